@@ -1,4 +1,5 @@
-// Until the user sees a folder of photographs and the first pages of a long document, and has saved that.
+// Measures how long the user waits for a folder of photographs, for the first pages of a long document, and
+// for saving the document.
 #include <cmath>
 
 #include <QApplication>
@@ -26,8 +27,8 @@ void ShowAllInSight(TPXCustomMView& view) {
     QCoreApplication::processEvents();
 }
 
-// A thousand names for one photograph, as they come from a camera when PIXOLAN_PHOTO names one with a
-// thumbnail. The user goes through all of them, windowful by windowful.
+// The folder has a thousand names for one photograph, which comes from a camera if PIXOLAN_PHOTO names one
+// with a thumbnail. The user scrolls through all of them, one window at a time.
 void SeeingAThousandPhotographs(benchmark::State& state) {
     QTemporaryDir folder;
     for (int i = 0; i < 1000; ++i)
@@ -46,8 +47,8 @@ void SeeingAThousandPhotographs(benchmark::State& state) {
     }
 }
 
-// Megapixels, and the seconds that the user has looked at the one before: meanwhile memory goes back to the
-// system, and on a virtual machine from there to its host.
+// The arguments are the megapixels, and the seconds for which the user has looked at the previous photograph.
+// Meanwhile its memory returns to the system, and on a virtual machine from there to the host.
 void TheNextPhotograph(benchmark::State& state) {
     QTemporaryDir folder;
     const int width = int(std::sqrt(state.range(0) * 1.5e6));
@@ -94,7 +95,7 @@ void ADocumentOfFiveHundredPages(benchmark::State& state) {
     }
 }
 
-// After a change of one page.
+// Saves the document after one page was changed.
 void SavingFiveHundredPages(benchmark::State& state) {
     QTemporaryDir folder;
     const QString fileName = folder.filePath("pages.tif");

@@ -1,4 +1,4 @@
-// Loading and saving TIFF and PNG files, saving WebP and HEIC, beside libvips on as many threads.
+// Loads and saves TIFF and PNG files, and saves WebP and HEIC, against libvips on as many threads.
 #include "vips_race.h"
 
 #include <QFileInfo>
@@ -40,7 +40,7 @@ void Load(const QString& fileName, TPXBitmap& bitmap) {
         TiffReadStream(stream, &bitmap, params, progress, pages);
 }
 
-// The photograph in a file that the peer has written, with the options that it takes behind a name.
+// The photograph in a file written by the peer. `options` are those that the peer accepts after a file name.
 struct TPhoto {
     TPhoto(const char* name, const char* options) : FileName(Folder.filePath(name)) {
         if (Peer)
@@ -70,7 +70,7 @@ void Saving(benchmark::State& state, const char* name, const char* options, void
     if (!photo.Peer)
         return state.SkipWithError("the photograph is missing");
     TPXBitmap bitmap;
-    const TPXLibrary library; // knows where WebP and HEIC are written
+    const TPXLibrary library; // needed to save WebP and HEIC
     const TPhoto source("source.png", "[compression=1]");
     Load(source.FileName, bitmap);
     const QString ours = photo.Folder.filePath("ours");
@@ -94,7 +94,7 @@ void Saving(benchmark::State& state, const char* name, const char* options, void
     state.counters["size_ratio"] = double(QFileInfo(ours).size()) / double(QFileInfo(photo.FileName).size());
 }
 
-// A gigabyte of grey pixels on its way to the screen, against what vipsthumbnail does.
+// Reduces a gigabyte of grey pixels to the size of the screen, against vipsthumbnail.
 void ShowingAHugeScan(benchmark::State& state) {
     constexpr int Side = 32000, Screen = 1920;
     QTemporaryDir folder;
@@ -138,7 +138,7 @@ CASE(Saving, png, "photo.png", "[compression=5]", [](TIOParams&) {});
 CASE(Saving, filtered_png, "photo.png", "[compression=5,filter=all]",
      [](TIOParams& params) { params.PNG_Filter = ioPNG_FILTER_ALL; });
 CASE(Saving, webp, "photo.webp", "[Q=80]", [](TIOParams&) {});
-CASE(Saving, heic, "photo.heic", "[Q=50]", [](TIOParams&) {}); // our 80, as that is told by JPEG's scale
+CASE(Saving, heic, "photo.heic", "[Q=50]", [](TIOParams&) {}); // our 80, which counts on JPEG's scale
 BENCHMARK(ShowingAHugeScan)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 }

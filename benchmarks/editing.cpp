@@ -1,4 +1,5 @@
-// What the user waits for in a window of 3840 x 2160: steps of a drag, the next picture, a save of layers.
+// Measures what the user waits for in a window of 3840 x 2160: the steps of a drag, the next picture, and
+// saving layers.
 #include <QApplication>
 #include <QMouseEvent>
 #include <QTemporaryDir>
@@ -32,7 +33,7 @@ struct TEditor {
         Show();
     }
 
-    // As many texts, figures and small pictures, each with a shadow.
+    // Adds equal numbers of texts, figures and small pictures, each with a shadow.
     void AddLayers(int count) {
         for (int i = 0; i < count; ++i) {
             const TRect place = Bounds(150 + i % 5 * 700, 100 + i / 5 * 500, 600, 400);
@@ -55,7 +56,7 @@ struct TEditor {
     }
 };
 
-// Each step by a few pixels, as the mouse goes.
+// Each step moves the mouse by a few pixels.
 void Drag(benchmark::State& state, TEditor& editor, QPoint from) {
     editor.Show();
     editor.Mouse(QEvent::MouseButtonPress, from);
@@ -83,7 +84,7 @@ void MovingALayerAmongTwenty(benchmark::State& state) {
     Drag(state, editor, {1900, 800});
 }
 
-// Until the first dab shows.
+// Measures the time until the first dab is visible.
 void BeginningABrushStroke(benchmark::State& state) {
     TEditor editor;
     editor.View.IO().LoadFromFile(RacePhoto(), true);
@@ -118,7 +119,7 @@ void ShowAgainAndAgain(benchmark::State& state, const QString& fileName) {
     }
 }
 
-// As cameras store it: the photograph of the races itself comes in several scans of the best quality.
+// Uses a file as cameras write it, since the photograph of the races has several scans of the best quality.
 void TheNextPhotograph(benchmark::State& state) {
     const QTemporaryDir folder;
     const QString fileName = folder.filePath("photo.jpg");

@@ -1,4 +1,4 @@
-// Tables, convolution, morphology and the Fourier transform of a photograph, beside OpenCV on as many
+// Runs tables, convolution, morphology and the Fourier transform on a photograph, against OpenCV on as many
 // threads.
 #include <QGuiApplication>
 #include <QImage>
@@ -13,7 +13,7 @@ using namespace pixolan;
 
 namespace {
 
-// Ours works in place and gets a fresh copy for each round; the peer's target is there beforehand.
+// Our functions work in place and get a fresh copy for each round. The peer's target is allocated before.
 void RaceOnPhoto(benchmark::State& state, const std::function<void(TPixolanProc&)>& ours,
                  const std::function<void(const cv::Mat&, cv::Mat&)>& peer) {
     QImage file = QImage(RacePhoto()).convertToFormat(QImage::Format_BGR888);

@@ -1,4 +1,4 @@
-// Painting a photo-sized picture into a 3840 x 2160 window, beside QPainter doing the same.
+// Paints a picture of a photograph's size into a 3840 x 2160 window, against QPainter.
 #include <cstring>
 
 #include <QGuiApplication>
@@ -16,7 +16,7 @@ namespace {
 constexpr int Width = 5640, Height = 3172;
 constexpr TPXRectangle Window{0, 0, 3840, 2160};
 
-// What is shown of the picture.
+// The visible parts of the picture
 constexpr TPXRectangle Parts[] = {{100, 100, 3840, 2160}, {0, 0, Width, Height}, {0, 0, 480, 270}};
 const char* const PartNames[] = {"one to one", "fitted", "800 %"};
 

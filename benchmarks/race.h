@@ -1,4 +1,5 @@
-// A race between the library and a peer. They take turns, so that whatever else the machine does hits both.
+// A race between the library and a peer. They take turns, so that any disturbance of the machine affects
+// both.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +13,7 @@
 
 namespace pixolan {
 
-// 17.9 megapixels, from Debian's mate-backgrounds; PIXOLAN_PHOTO names another.
+// A photograph of 17.9 megapixels from Debian's mate-backgrounds. PIXOLAN_PHOTO names another one.
 inline QString RacePhoto() {
     return qEnvironmentVariable("PIXOLAN_PHOTO",
                                 "/usr/share/backgrounds/mate/abstract/Elephants_5640x3172.jpg");
@@ -33,7 +34,7 @@ struct TBestTimes {
     }
 };
 
-// Prints the best times of both and the ratio of ours to the peer's, by the clock and by processor time.
+// Prints the best times of both, and the ratio of ours to the peer's in elapsed time and in processor time.
 // `prepare` runs before each round and isn't counted.
 inline void Race(
     benchmark::State& state, const std::function<void()>& ours, const std::function<void()>& peer,

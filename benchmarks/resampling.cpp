@@ -1,4 +1,4 @@
-// Reducing a photograph to the width of a screen, beside libvips on as many threads.
+// Reduces a photograph to the width of a screen, against libvips on as many threads.
 #include "vips_race.h"
 
 #include <QImage>

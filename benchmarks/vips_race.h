@@ -1,4 +1,4 @@
-// The program of a race against libvips. Include it first: GLib uses Qt's keywords as names.
+// The main program of a race against libvips. Must be included first, as GLib uses Qt's keywords as names.
 #pragma once
 
 #include <vips/vips.h>

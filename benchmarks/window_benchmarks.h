@@ -1,4 +1,4 @@
-// Benchmarks that need windows, which nobody has to see.
+// Runs benchmarks that need windows, without showing them.
 #pragma once
 
 #include <QApplication>

@@ -16,33 +16,32 @@ struct TTwainDestination {
     TPXBitmap* Bitmap = nullptr; // stays as it was unless a whole page arrives
     TIOParams* Params = nullptr; // may be null
     TPXMultiCallBack TakePage;
-    bool NativePixelFormat = false; // else 24 bits, or 1
+    bool NativePixelFormat = false; // false: 24 bits a pixel, or 1 if bilevel
 };
 
-// Returns when the pages have come or the dialog is closed. True when all came, or the settings were
-// confirmed. False when a batch broke off, whose pages so far have been delivered, and while another run is
-// going on. Without a dialog any thread may call it.
+// Returns when the pages have arrived or the dialog is closed. The result is True if all pages arrived or the
+// settings were confirmed. It is False if a batch broke off, whose earlier pages have been delivered, or if
+// another run is going on. Any thread may call this if no dialog is shown.
 bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainParams& params,
                   TProgressRec& progress);
 
 using TPXTWCloseCallBack = std::function<void()>;
-// Opens the source's dialog beside the program and returns. The run lasts until the user or
-// `PXTWAINAcquireClose` ends it, and `params` must too. `onClose` is called once, also when the result is
-// null.
+// Opens the source's modeless dialog and returns. The run lasts until the user or `PXTWAINAcquireClose` ends
+// it, and `params` must live as long. `onClose` is called once, even if the result is null.
 std::shared_ptr<TGrec> PXTWAINAcquireOpen(TPXTwainParams& params, bool nativePixelFormat,
                                           TPXMultiCallBack onPage, TPXTWCloseCallBack onClose);
-// Also from a handler of the run. Afterwards it touches nothing of the caller's; a transfer that is on the
-// stack frees the scanner on its way out.
+// May be called from a handler of the run. Afterwards the run uses nothing that belongs to the caller. If a
+// transfer is still on the stack, the scanner is released when that returns.
 void PXTWAINAcquireClose(std::shared_ptr<TGrec>& run);
 
-// False when the source manager can't be opened.
+// Returns False if the source manager can't be opened or another run is going on.
 bool TwainFillSourceList(std::vector<TTwainIdentity>& sources, TPXTwainShared& shared);
 QString TwainGetDefaultSourceName(TPXTwainShared& shared);
-// `name` is changed only by OK.
+// Changes `name` only if the user confirms the dialog.
 bool TwainSelectSourceDialog(QString& name, TPXTwainShared& shared, const QWidget* parent,
                              bool raiseIfNoManager);
 void TwainFreeShared(TPXTwainShared& shared);
-// The setting `IsInsideTwain`, for any thread.
+// Returns the setting `IsInsideTwain`. Any thread may call this.
 bool IsTwainBusy();
 
 }

@@ -1,13 +1,13 @@
 // Shows, grabs and records a camera, a film or a disc.
 //
-//   OpenPicture(view, {name}); // its first picture, whose place the film takes
+//   OpenPicture(view, {name}); // shows the first picture, which the film then replaces
 //   TPXDirectShow& player = view.IO().DShowParams();
 //   player.FileInput = name; // for a webcam instead: player.SetVideoInput(0);
 //   player.RenderVideo = true;
-//   player.Connect(); // records, too, where `FileOutput` names a file; until `Disconnect`
+//   player.Connect(); // if `FileOutput` names a file, records until `Disconnect`
 //   player.Run();
 //
-// By subject, and the file of each in video/:
+// Members by subject, with their source files in video/:
 //   devices and codecs, connecting, running     player_chain.cpp
 //   frames, position, drawing                   player_frames.cpp
 //   capture formats, inputs, TV, dialogs        player_camera.cpp
@@ -42,10 +42,10 @@ class TRecorder;
 
 enum TPXDirectShowState : uint8_t { gsStopped, gsPaused, gsRunning };
 enum TPXDSRunResult : uint8_t { pxdsSuccess, pxdsError, pxdsBusy };
-// Cameras have one output here, which serves both.
+// Both mean the same output, as a camera has only one.
 enum TPXDSCapturemode : uint8_t { pxdscCapture, pxdscPreview };
-// Devices follow the system clock. Without a clock, or with that of a device that is not in the chain, a film
-// runs as fast as it can be read.
+// The clock that sets the pace. All devices follow the system clock. Without a clock, or with the clock of a
+// device that is not in the chain, a film runs as fast as it can be read.
 enum TPXReferenceClock : uint8_t {
     rcDefault,
     rcNone,
@@ -67,78 +67,85 @@ enum TPXPropertyPages : uint8_t {
 enum TPXPropertyPagesType : uint8_t { pxtFilter, pxtInput, pxtOutput };
 enum TPXDVDMenu : uint8_t { pxdmTITLE, pxdmROOT, pxdmSUBPICTURE, pxdmAUDIO, pxdmANGLE, pxdmCHAPTER };
 
-// They count from the next `Connect` on.
+// Changes take effect with the next `Connect`.
 struct TPXDirectShowSettings {
-    // A film; it goes before a selected camera.
+    // The film to play. It takes precedence over a selected camera.
     QString FileInput;
-    // ".avi" or ".asf"; other names record nothing. An older file stays until `Disconnect`, and for good when
-    // nothing was recorded. A recording that its source or a full disk has cut short is kept too, beside an
-    // older file as "name (2).avi", and so is one whose place another recording has taken meanwhile. A camera
-    // whose microphone is lost is recorded on, with silence.
+    // The file to record, ".avi" or ".asf"; any other extension records nothing. An older file of that name
+    // is replaced in `Disconnect`, but kept if nothing was recorded. A recording that was cut short by its
+    // source or a full disk is saved beside the older file as "name (2).avi", and so is one whose name
+    // another recording has taken meanwhile. If a camera's microphone is lost, the recording goes on with
+    // silence.
     QString FileOutput;
-    // A disc's folder, or "default" for the first that is mounted. It goes before all else.
+    // The folder of a disc, or "default" for the first one that is mounted. It takes precedence over all
+    // other inputs.
     QString DVDInputPath;
     // Keeps the newest picture for `GetSample`, unless a video codec is selected.
     bool EnableSampleGrabber = false;
     TPXMediaSubtype SampleGrabberCapturePixelFormat = MEDIASUBTYPE_RGB32;
-    // In the place of the current layer's picture: give the view one of the film's size first.
+    // Shows the video in place of the current layer's picture. First give the view a picture of the film's
+    // size.
     bool RenderVideo = false;
     bool RenderAudio = false;
     TPXDSCapturemode CaptureMode = pxdscCapture;
     TPXReferenceClock ReferenceClock = rcDefault;
-    // For sound devices that follow another clock by themselves; none does here.
+    // Has no effect here: it is for sound devices that follow a clock of their own.
     int ClockErrorTolerance = -1;
-    // Selecting a device that is not there raises EPXException.
+    // Whether selecting a missing device raises EPXException.
     bool VerboseExceptions = false;
 };
 
-// For one thread. What needs a chain, or a part that it lacks, does nothing and answers false or 0.
+// Only one thread may use an object. Methods that need a chain, or a part that the chain lacks, do nothing
+// and return false or 0.
 class TPXDirectShow : public IPXVideoPlayer, public TPXDirectShowSettings {
 public:
     TPXDirectShow();
     ~TPXDirectShow() override;
-    // Back to the state of a new object.
+    // Resets the object to its initial state.
     void Refresh();
 
-    // Devices and codecs. A list is filled when it is read while it is empty.
+    // Devices and codecs. Reading an empty list fills it.
 
     const QStringList& VideoInputs();
     const QStringList& AudioInputs();
     const QStringList& VideoCodecs();
     const QStringList& AudioCodecs();
-    // A negative index selects none. `instanceIndex` counts among devices of one name. With a size the format
-    // is chosen too: of those that fit, the one with this bit rate, or for 0 with the highest.
+    // A negative index selects no device. `instanceIndex` counts devices of the same name. If a size is
+    // given, a format of that size is chosen, too: the one with this bit rate, or with the highest if
+    // `bitRate` is 0.
     void SetVideoInput(int index, int instanceIndex = 0, int width = 0, int height = 0,
                        const QByteArray& format = {}, int bitRate = 0);
     void SetAudioInput(int index, int instanceIndex = 0);
     void SetVideoCodec(int index);
     void SetAudioCodec(int index);
-    // 0 to 1; -1 is the codec's own. It counts until the first picture is recorded.
+    // From 0 to 1; -1 leaves it to the codec. Changes have no effect after the first picture has been
+    // recorded.
     double VideoCodecQuality() const;
     void SetVideoCodecQuality(double quality);
 
     // The chain
 
-    // Connected afterwards unless the video engine is missing; a source that is missing fails in `Run`.
+    // Fails only if the video engine is missing. If a source is missing, `Run` fails.
     void Connect();
-    // False when the chain has a recorder whose file could not be made, got no pictures or was cut short.
+    // Returns False if there was a recording whose file could not be created, got no pictures or was cut
+    // short.
     bool Disconnect();
     bool Connected() const override { return fConnected; }
     TPXDSRunResult Run();
     void Pause();
     void Stop();
     TPXDirectShowState State() const { return fState; }
-    // As text for people.
+    // Writes a readable list of the parts of the chain.
     void SaveGraph(const QString& fileName) const;
 
-    // Notices. Their LParam is `SenderNumber`.
+    // Notifications. Their LParam is `SenderNumber`.
 
     TControlNumber NotifyWindow() const { return fNotifyWindow; }
     void SetNotifyWindow(TControlNumber window, uint32_t newFrameMessage, uint32_t eventMessage);
     void NotifyView(TControlNumber view) override;
-    // Takes the oldest event, an EC_ code.
+    // Removes the oldest event, an EC_ code, from the queue.
     bool GetEventCode(int& event) override;
-    // No frame is announced while this is false.
+    // Whether new frames are announced.
     bool AcceptNextFrame() const { return fAcceptNextFrame; }
     void SetAcceptNextFrame(bool accept) override { fAcceptNextFrame = accept; }
     // Set by the owner, cleared by `Run`.
@@ -147,22 +154,22 @@ public:
 
     // Frames
 
-    // The newest picture as px24RGB; false when there is none. With `resample` the renderer's, but not the
-    // grabber's, is brought to the size that the bitmap had.
+    // Copies the newest picture as px24RGB. Returns False if there is none. With `resample`, a picture from
+    // the renderer (not one from the grabber) is scaled to the previous size of the bitmap.
     bool GetSample(TPXBitmap& destBitmap, bool resample = false);
-    // A frame in the grabber's format, last row first; empty: the grabber's own. One that is too short
-    // changes nothing.
+    // Converts a frame in the grabber's format, last row first. An empty buffer stands for the grabber's
+    // newest frame. A buffer that is too short changes nothing.
     bool BufferToTPXBitmap(std::span<const uint8_t> buffer, TPXBitmap& destBitmap);
 
-    // Time. `Duration` and `Position` count in units of 100 ns (tfTime), or in frames (tfFrame) until the
-    // next `Connect`. Setting any other format changes nothing.
+    // Time. `Duration` and `Position` are in units of 100 ns (tfTime) or in frames (tfFrame). Other formats
+    // are ignored, and `Connect` returns to tfTime.
 
     TPXTimeFormat TimeFormat() const { return fPlayer ? fTimeFormat : tfNone; }
     void SetTimeFormat(TPXTimeFormat format);
     int64_t ConvertTimeFormat(int64_t source, TPXTimeFormat sourceFormat, TPXTimeFormat targetFormat) const;
     int64_t Duration() const;
     int64_t Position() const;
-    // The nearest picture is ready when it returns.
+    // Returns when the nearest picture is ready.
     void SetPosition(int64_t position);
     double Rate() const;
     void SetRate(double rate);
@@ -179,13 +186,13 @@ public:
     TSize GetVideoRenderNativeSize() const override;
     void RepaintVideo(TCanvas& canvas) override;
 
-    // The camera. Both lists are filled by `Connect` and outlast `Disconnect`.
+    // The camera. `Connect` fills the lists of formats and inputs, which outlast `Disconnect`.
 
     int VideoFormatsCount() const { return int(fVideoFormats.size()); }
     const TPXVideoFormat& GetVideoFormats(int index) const;
-    // Size 0 and an empty name keep what is.
+    // A size of 0 or an empty format keeps the current one.
     void SetCurrentVideoFormat(int width, int height, const QByteArray& format);
-    // Leaves alone what it doesn't know; of a film that is the name.
+    // Leaves unknown values unchanged. For a film, the format is unknown.
     void GetCurrentVideoFormat(int& width, int& height, QByteArray& format) const;
     TPXTVStandards GetSupportedTVStandards();
     void SetTVStandard(TPXTVStandard standard);
@@ -196,12 +203,12 @@ public:
     int TunerChannel();
     void SetTunerChannel(int channel);
     bool TunerFindSignal();
-    // Connects first. False when there is no such dialog.
+    // Connects first if necessary. Returns False if there is no such dialog.
     bool ShowPropertyPages(TPXPropertyPages pages, TPXPropertyPagesType type, bool checkOnly = false);
 
     // Discs. Titles and chapters count from 1.
 
-    // A point of the window.
+    // The point is in pixels of the window.
     void DVDSelectAt(int x, int y);
     void DVDActivateButton();
     void DVDPlayAt(int title, int chapter);
@@ -240,7 +247,7 @@ private:
     bool fConnected = false;
     TPXDirectShowState fState = gsStopped;
     std::shared_ptr<IMediaSource> fSource;
-    TCamera* fCamera = nullptr; // the source, when it is one
+    TCamera* fCamera = nullptr; // `fSource` if that is a camera
     TDiscNavigator* fDisc = nullptr;
     std::unique_ptr<TMicrophone> fMicrophone;
     std::optional<TStreamFormat> fPictureFormat;

@@ -1,6 +1,6 @@
-// Delivers the samples of a camera, a microphone, a film or an address, one by one.
+// Delivers the samples of a camera, a microphone, a film or a URL, one by one.
 //
-// By subject, and the file of each in video/:
+// Members by subject, with their source files in video/:
 //   inputs, streams, media types      reader_inputs.cpp
 //   capturing, queue, receivers       reader_capture.cpp
 #pragma once
@@ -25,7 +25,7 @@ namespace pixolan {
 
 class TCamera;
 
-// The cameras or the microphones, as they were at `Populate`.
+// The cameras or microphones that `Populate` has found.
 class TPXMFDeviceList {
 public:
     void Populate(bool audio);
@@ -48,7 +48,7 @@ class IPXMediaFoundationReaderNotifyReceiver {
 public:
     virtual ~IPXMediaFoundationReaderNotifyReceiver() = default;
 
-    // On the reader's thread, under its lock: it must not wait for another thread.
+    // Called on the reader's thread with its lock held, so it must not wait for another thread.
     virtual void ReceiveNotify(TPXMediaFoundationSourceReader& sender,
                                TPXMediaFountationNotifyType notifyType,
                                const TPXMFReceivedSample& sample) = 0;
@@ -68,9 +68,9 @@ private:
     uint32_t fNotifyMessage;
 };
 
-// With a receiver at the time when the input is set, a thread reads, films in their own time, and the newest
-// samples wait in a queue. Without one `GetNextSample` reads itself. Without the video engine everything
-// answers false, 0 or nothing.
+// If there is a receiver when the input is set, a thread reads the samples, those of a film at its own speed,
+// and a queue holds the newest ones. Otherwise `GetNextSample` itself reads. If the video engine is missing,
+// every method returns false, 0 or nothing.
 class TPXMediaFoundationSourceReader : public TPXVideoSender {
 public:
     TPXMediaFoundationSourceReader();
@@ -78,7 +78,7 @@ public:
 
     bool IsAvailable() const { return fIsAvailable; }
 
-    // Inputs. Each takes the place of the one before. A device that is not in the list raises EPXException.
+    // Inputs. Each replaces the previous one. A device that is not in the list raises EPXException.
 
     const QStringList& VideoInputs();
     const QStringList& AudioInputs();
@@ -87,15 +87,15 @@ public:
     bool SetAudioInput(int index);
     bool SetAudioInput(const QString& name);
     bool SetFileInput(const QString& fileName);
-    // http and https. Servers may take their time: the windows live on meanwhile, and another input or the
-    // end of the reader ends the wait. An MP4 film whose index comes last is fetched whole first, up to 2 GB,
-    // from a server that can't begin in the middle.
+    // Opens an http or https address. Events are handled while it waits for the server. Setting another input
+    // or destroying the reader ends the wait. If an MP4 film has its index at the end and the server can't
+    // send parts of a file, the whole film is fetched first, up to 2 GB.
     bool SetURLInput(const QString& url);
-    // In units of 100 ns; 0: not known.
+    // In units of 100 ns; 0 if unknown.
     int64_t Duration() const { return fDuration; }
 
-    // Streams, by index or as the first of a type ("Video", "Audio"). Descriptions stay the reader's, and
-    // hold until the next change of input or type.
+    // Streams, given by index, or by type ("Video", "Audio") for the first of that type. The reader owns the
+    // descriptions, which are valid until the input or the type changes.
 
     int StreamCount() const { return int(fStreams.size()); }
     QString GetStreamType(int streamIndex) const;
@@ -106,13 +106,13 @@ public:
     const TPXDictionary* GetMediaType(const QString& streamType, int mediaTypeIndex) const;
     const TPXDictionary* GetCurrentMediaType(int streamIndex) const;
     const TPXDictionary* GetCurrentMediaType(const QString& streamType) const;
-    // At first the first stream of each type is selected.
+    // Initially the first stream of each type is selected.
     void SetSelectedStreams(int streamIndex, bool selected);
     void SetSelectedStreams(const QString& streamType, bool selected);
-    // Pictures come in a subtype that `DecodeSample` knows.
+    // Pictures are delivered in a subtype that `DecodeSample` supports.
     bool SelectMediaType(int streamIndex, int mediaTypeIndex);
     bool SelectMediaType(const QString& streamType, int mediaTypeIndex);
-    // Size and rate, where given, must be those of one of the stream's own types.
+    // A size or rate that is given must match one of the stream's own types.
     bool SetMediaTypeCustom(int streamIndex, const QString& jsonDescription);
     bool SetMediaTypeCustom(const QString& streamType, const QString& jsonDescription);
     bool SetMediaTypeVideo(int streamIndex, const QString& subType, int frameWidth = 0, int frameHeight = 0,
@@ -121,28 +121,28 @@ public:
                            double frameRate = 0, const QString& videoLighting = {});
     bool SetMediaTypeAudio(int streamIndex, const QString& subType);
     bool SetMediaTypeAudio(const QString& subType);
-    // Once it has been asked for, every picture goes through it.
+    // After the first call, every picture passes through the processor.
     TPXMediaFoundationVideoProcessor& VideoProcessor();
 
     // Capturing
 
-    // From the beginning. False without a receiver, and for a device that is in use.
+    // Starts from the beginning. Returns False if there is no receiver or the device is in use.
     //
-    // A source that breaks off, such as a camera that is unplugged, sends a last pxmfnENDOFSTREAM, whose
-    // sample has MF_SOURCE_READERF_ERROR, and `Capturing` is False then.
+    // If the source fails, for example because a camera is unplugged, a last pxmfnENDOFSTREAM is sent, whose
+    // sample has MF_SOURCE_READERF_ERROR, and `Capturing` becomes False.
     bool StartCapture(bool enableVideoFormatRGB32 = false);
-    // Whether it was capturing. No sample arrives afterwards.
+    // Returns whether it was capturing. No sample arrives after this call.
     bool PauseCapture();
     void ResumeCapture();
-    // Lets go of the device, so that other programs can use it.
+    // Releases the device, so that other programs can use it.
     void StopCapture();
     bool Capturing() const;
     void SetPosition(int64_t position);
     // Empties the queue.
     void Flush();
-    // The oldest of the queue; one without `Sample` when there is none.
+    // Takes the oldest sample from the queue. If there is none, `Sample` is empty in the result.
     TPXMFReceivedSample GetNextSample();
-    // At least 1.
+    // The length of the queue, at least 1.
     int SamplesBufferSize() const { return fSamplesBufferSize; }
     void SetSamplesBufferSize(int count) { fSamplesBufferSize = std::max(count, 1); }
     bool DiscardAudioSamples() const { return fDiscardAudioSamples; }
@@ -153,7 +153,7 @@ public:
     void PushNotifyReceiver(std::shared_ptr<IPXMediaFoundationReaderNotifyReceiver> notifyReceiver);
     void PopNotifyReceiver();
     void ClearNotifyReceivers();
-    // Exchanges only the receiver that it made itself.
+    // Replaces only the receiver that an earlier call has created.
     void NotifyView(TControlNumber view) override;
     TPXMediaFoundationSourceReader* AsSourceReader() override { return this; }
 
@@ -181,8 +181,7 @@ private:
     bool SetWantedType(int streamIndex, const TPXMediaType& wanted);
     void Select(int streamIndex, bool selected);
 
-    // For whatever touches the source. Nobody waits for the network here: a read that does is broken off, and
-    // made again.
+    // Locks the source. If a read is waiting for the network, it is interrupted, and repeated later.
     std::unique_lock<std::mutex> TakeSource();
     bool BeginReading();
     void Work();
@@ -198,9 +197,9 @@ private:
     std::atomic<int> fSamplesBufferSize = 1;
     std::atomic<bool> fDiscardAudioSamples = true;
 
-    // Guards what follows it. Who needs both locks takes this one first.
+    // Guards the members below. Code that needs both locks must take this one first.
     mutable std::recursive_mutex fLock;
-    std::shared_ptr<std::atomic<bool>> fIsGivenUp; // the address that is being opened
+    std::shared_ptr<std::atomic<bool>> fIsGivenUp; // abandons the address that is being opened
     std::condition_variable_any fWake;
     std::vector<TReceiver> fNotifyReceivers;
     TReceiver fViewReceiver;
@@ -208,23 +207,23 @@ private:
     std::unique_ptr<TPXMediaFoundationVideoProcessor> fVideoProcessor;
     std::deque<TPXMFReceivedSample> fReceivedSamples;
     std::optional<TPXMFReceivedSample> fNotYetDue;
-    std::optional<TMediaTime> fFirstTimeStamp; // the system's time at the stream's time 0
+    std::optional<TMediaTime> fFirstTimeStamp; // system time at stream time 0
     std::set<uint32_t> fInitializedStreams;
     bool fAsynchronous = false;
     bool fCapturing = false;
-    bool fReading = false; // until the end or an error
+    bool fReading = false; // the thread reads, until the end or an error
     bool fQuit = false;
-    // What the thread does before it reads on: the streams that it selects, and where it goes.
+    // Changes that the thread makes before its next read.
     std::map<int, bool> fSelections;
     std::optional<TMediaTime> fSeekTarget;
-    bool fInterrupted = false; // the read that the thread is making
+    bool fInterrupted = false; // whether the thread's current read was interrupted
 
-    // Held while the source is read. What follows it is changed under both locks.
+    // Held while the source is read. The members below are only changed under both locks.
     std::mutex fSourceLock; // taken by `TakeSource`
     std::unique_ptr<IMediaSource> fSource;
-    TCamera* fCamera = nullptr; // the source, when it is one
+    TCamera* fCamera = nullptr; // `fSource` if that is a camera
     std::vector<TReaderStream> fStreams;
-    uint64_t fSeekNumber = 0; // what was read under an older one is dropped
+    uint64_t fSeekNumber = 0; // samples read under an older number are dropped
 
     std::thread fThread;
 };

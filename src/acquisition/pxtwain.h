@@ -1,4 +1,4 @@
-// How a program sets up a TWAIN source: which one, with or without its dialog, and what it is to scan.
+// The settings of a TWAIN source: which one is used, whether its dialog is shown, and what it scans.
 #pragma once
 
 #include <vector>
@@ -13,12 +13,12 @@ namespace pixolan {
 
 class IScannerEngine;
 
-// What outlives a run, unless `pxtcReleaseTwainResources` is set.
+// Resources that are kept after a run, unless `pxtcReleaseTwainResources` is set.
 struct TPXTwainShared {
     IScannerEngine* hDSMLib = nullptr;
 };
 
-// The standard's value is the ordinal minus 1.
+// The TWAIN number of a filter is its ordinal minus 1.
 enum TPXTWFilter : uint8_t {
     pxtwUndefined,
     pxtwRed,
@@ -32,21 +32,23 @@ enum TPXTWFilter : uint8_t {
     pxtwBlack
 };
 
-// A setting that both the program and the source have a word in. The program's holds until it has been sent.
+// A setting that both the program and the source can change. The program's value is kept until it has been
+// sent.
 template <typename T>
 struct TPXTWSetting {
     T Value{};
     bool IsWritten = false;
 
     void Write(T value) { *this = {value, true}; }
-    // `hasBeenSent`: this is what the source has made of the program's value.
+    // Takes a value that the source has reported. `hasBeenSent` means that the source already knew the
+    // program's value.
     void Report(T value, bool hasBeenSent) {
         if (hasBeenSent || !IsWritten)
             Value = value;
     }
 };
 
-// What the source has reported, and what is to be sent to it before a scan.
+// The capabilities that the source has reported, with the changes to send to it before a scan.
 struct TPXTWSourceCaps {
     static constexpr int NotSent = -2;
 
@@ -77,9 +79,9 @@ struct TPXTWSourceCaps {
     bool fUndefinedImageSize = false;
 };
 
-// Reading a capability opens the source once, and the first look at the list of sources may take seconds.
-// Writing only stores: values reach the scanner with the next scan, or with `Update`. Of a list, what its
-// `Changed` names is sent.
+// The first read of a capability opens the source, and listing the sources for the first time may take
+// seconds. Setters only store a value, which is sent with the next scan or by `Update`. Of a list, only the
+// parts named by its `Changed` are sent.
 class TPXTwainParams : public TPXAcquireFrame {
 public:
     explicit TPXTwainParams(IPXAcquireOwner* owner = nullptr);
@@ -88,15 +90,15 @@ public:
 
     // Also forgets the sources and their capabilities.
     void SetDefaultParams();
-    // Everything but the last error.
+    // Copies everything but the last error.
     void Assign(const TPXTwainParams& source);
     void FreeResources();
     QWidget* Window() const { return OwnerWindow(fOwner); }
 
     bool VisibleDialog;
-    // The dialog has OK in place of Scan, and leaves its values in `SourceSettings`.
+    // The dialog has OK instead of Scan, and stores its values in `SourceSettings`.
     bool ShowSettingsOnly;
-    // Nothing is negotiated, and pages come as files.
+    // No capabilities are negotiated, and pages are transferred as files.
     bool CompatibilityMode;
     uint16_t Language;
     uint16_t Country;
@@ -111,11 +113,11 @@ public:
         LastErrorStr = text;
     }
     void ForgetLastError() { SetLastError(0, {}); }
-    // One for the whole program; empty: none.
+    // The whole program shares one log. An empty name means no log.
     static QString LogFile();
     static void SetLogFile(const QString& fileName);
 
-    // Who the program says it is; 32 characters each.
+    // How the program identifies itself to sources, in at most 32 characters each.
     const QString& AppVersionInfo() const { return fAppVersionInfo; }
     void SetAppVersionInfo(const QString& text) { fAppVersionInfo = text.left(LongestName); }
     const QString& AppManufacturer() const { return fAppManufacturer; }
@@ -128,18 +130,19 @@ public:
     // Sources
 
     void FillSourceList();
-    // After a search for scanners. The selected one stays so while it is there.
+    // Updates the list after a search for scanners. The selected source stays selected if it is still there.
     void ListSourcesAnew();
     bool SourceListValid() const { return fSourceListDataValid; }
     int SourceCount();
     QString GetSourceName(int index);
     int SourceNameToIndex(const QString& name);
-    // -1 when there is none.
+    // Returns -1 if there is no source.
     int GetDefaultSource();
     int SelectedSource() const { return fSelectedSource; }
-    // Another source is asked for its capabilities at once.
+    // Selecting another source reads its capabilities at once.
     void SetSelectedSource(int index);
-    // The whole name, else the source that shares the longest beginning with it.
+    // Selects the source of that name, or else the longest match in which one name is the beginning of the
+    // other.
     bool SelectSourceByName(const QString& name);
 
     // Capabilities
@@ -149,10 +152,10 @@ public:
     bool GetFromScanner();
     // Sends the settings and reads what the source has made of them.
     void Update();
-    // A line for the capability, or for each there is when that is 0.
+    // Writes a line for the capability, or for all known capabilities if that is 0.
     bool IterateParams(QStringList& lines, bool skipUnavailable, int capability = 0);
     bool IsCapabilitySupported(uint16_t capability);
-    // As they stand, for the engine.
+    // The stored values, for the engine. They are not read from the source first.
     TPXTWSourceCaps& Capabilities() { return fCapabilities; }
 
     TPXDoubleList& XResolution() { return Known().fXResolution; }
@@ -201,7 +204,7 @@ public:
     void SetProgressIndicators(bool on) { fCapabilities.fIndicators.Write(on); }
     int AutoDiscardBlankPages() { return Known().fAutoDiscardBlankPages.Value; }
     void SetAutoDiscardBlankPages(int value) { fCapabilities.fAutoDiscardBlankPages.Write(value); }
-    // Pages of a feeder; -1: all.
+    // The number of pages to take from a feeder; -1 for all.
     int AcceptedImages() { return Known().fAcceptedImages.Value; }
     void SetAcceptedImages(int value) { fCapabilities.fAcceptedImages.Write(value); }
     TPXTWFilter Filter() { return Known().fFilter.Value; }
@@ -211,13 +214,14 @@ public:
     double Shadow() { return Known().fShadow.Value; }
     void SetShadow(double value) { fCapabilities.fShadow.Write(value); }
 
-    // In inches from the corner of the bed; sent only when it is enabled.
+    // The frame is in inches from the corner of the bed, and is sent only if it is enabled.
     bool AcquireFrameEnabled() { return Known().fAcquireFrameEnabled.Value; }
     void SetAcquireFrameEnabled(bool on) { fCapabilities.fAcquireFrameEnabled.Write(on); }
     double AcquireFrame(int side) override;
     void SetAcquireFrame(int side, double inches) override;
 
-    // How pages come: as a file, else in strips, else whole. Only strips keep 16 bits a sample.
+    // How pages are transferred: as a file if set, else in strips if set, else whole. Only strips keep 16
+    // bits per sample.
     bool FileTransfer() const { return fCapabilities.fFileTransfer; }
     void SetFileTransfer(bool on) { fCapabilities.fFileTransfer = on; }
     bool BufferedTransfer() const { return fCapabilities.fBufferedTransfer; }

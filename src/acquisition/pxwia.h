@@ -1,6 +1,6 @@
-// Scanners and cameras as trees of items with numbered properties, the WIA way.
+// Scanners and cameras as trees of items with numbered properties, as in WIA.
 //
-// By subject, and the file of each in imaging/:
+// Members by subject, with their source files in imaging/:
 //   devices, the tree, properties, the frame    wia_items.cpp
 //   dialogs, taking a picture, transfers        wia_transfer.cpp
 #pragma once
@@ -65,7 +65,7 @@ struct TPXWiaItem {
     TPXWiaItemType ItemType; // as it was when the tree was read
 };
 
-// What a property may be set to: a range, or a list.
+// The values that a property accepts: a range or a list.
 struct TPXWiaValues {
     QVariant min = 0;
     QVariant max = 0;
@@ -77,11 +77,11 @@ struct TPXWiaValues {
     QVariant GetValues(int index) const { return Values.value(index); }
 };
 
-// False stops the transfer.
+// Returning False stops the transfer.
 using TPXWiaOnProgress = std::function<bool(int percent)>;
 
-// Whatever needs a device connects to the first one when none is connected. A null item stands for the first
-// picture of the tree, which on a scanner is the scan. Failures are False or an empty value.
+// Methods that need a device connect to the first one if none is connected. A null item stands for the first
+// picture of the tree; on a scanner that is the scan. On failure the result is False or an empty value.
 class TPXWia : public TPXAcquireFrame, public TEventSource {
 public:
     explicit TPXWia(IPXAcquireOwner* owner = nullptr) : fOwner(owner) {}
@@ -91,31 +91,31 @@ public:
     // Devices
 
     int DevicesInfoCount();
-    // Null behind the last; a negative index raises EPXException.
+    // Returns null for an index past the end. A negative index raises EPXException.
     const TPXWiaDeviceInfo* GetDevicesInfo(int index);
     int SourceNameToIndex(const QString& name);
     void Refresh();
     bool ConnectTo(int index);
     bool ConnectTo(const QString& name);
-    // With `exceptOnNoSource` a cancel raises EPXException.
+    // With `exceptOnNoSource`, raises EPXException if there is no device or the user cancels.
     bool ConnectToUsingDialog(bool exceptOnNoSource);
     int ConnectedDeviceIndex() const { return fCurrentIndex; }
 
     // The tree
 
-    // Null while nothing is connected.
+    // Null while no device is connected.
     TPXWiaItem* Device() const { return fRoot.get(); }
     void UpdateItems();
-    // Each node has its item as a void* under Qt::UserRole.
+    // Each node holds its TPXWiaItem as a void* in Qt::UserRole.
     void FillTreeView(QTreeWidget& tree, bool includeDescription);
     bool GetItemThumbnail(TPXWiaItem* item, TPXBitmap& bitmap);
-    // It stays in the tree until that is read again.
+    // The item stays in the tree until the tree is read again.
     void DeleteItem(TPXWiaItem& item);
     bool IsItemDeleted(TPXWiaItem& item);
     TPXWiaEvent LastEvent() const { return fLastEvent; }
     std::function<void(void* Sender)> OnItemsTreeUpdated;
 
-    // Properties, by the numbers of TImagingProperty. A GUID is its text in braces.
+    // Properties, by the numbers of TImagingProperty. A GUID is passed as text in braces.
 
     QVariant GetDeviceProperty(uint32_t property);
     bool SetDeviceProperty(uint32_t property, int value) { return SetDevicePropertyVariant(property, value); }
@@ -134,25 +134,27 @@ public:
 
     // Transfers
 
-    // What the user chooses becomes all that the tree holds. There is one dialog, whichever is asked for.
+    // Afterwards the tree holds only what the user has chosen. `systemDialog` has no effect, as there is only
+    // one dialog.
     bool ShowAcquireDialog(bool systemDialog);
-    // False also when a page can't be read, and when a camera that is to take a picture takes none.
+    // Also returns False if a page can't be read, or if a camera fails to take a picture.
     bool Transfer(TPXWiaItem* item, bool multiPage);
-    // Whether the last one broke off on the device's side.
+    // Whether the device caused the failure of the last transfer.
     bool HasDeviceFailed() const { return fHasDeviceFailed; }
 
-    TPXBitmap* ProcessingBitmap = nullptr; // gets each page that could be read; borrowed
-    TIOParams* ProcessingParams = nullptr; // get its description; null: the owner's
-    bool NativePixelFormat = false;        // grey scans stay grey; else 24 bits, or 1
+    TPXBitmap* ProcessingBitmap = nullptr; // receives each page that could be read; not owned
+    TIOParams* ProcessingParams = nullptr; // receive its description; null: the owner's
+    bool NativePixelFormat = false;        // true: keeps grey scans; false: 24 bits, or 1
     TPXMultiCallBack OnGetPage;
     TPXWiaOnProgress OnProgress;
-    // A camera takes a new picture in place of giving an old one. Connecting clears it for cameras only.
+    // Whether a camera takes a new picture instead of delivering an old one. Connecting to a camera clears
+    // this.
     bool TakePicture = true;
-    // That new picture, when it has arrived and could be read.
+    // Whether the new picture is deleted from the camera after it has been read.
     bool DeleteTakenPicture = false;
-    // Each page's bytes go into this file, with the extension of their format.
+    // If not empty, the data of each page is also saved to this file, with the extension of its format.
     QString SaveTransferBufferAs;
-    // What is asked for, and afterwards what came.
+    // The format to request; after a transfer, the one that was delivered.
     TPXTransferFormat TransferFormat = pxtfDefault;
 
 protected:

@@ -1,6 +1,6 @@
-// One way to every scanner, camera, phone and card, whichever of the three APIs serves it.
+// One interface to all scanners, cameras, phones and cards, whichever of the three APIs serves them.
 //
-// By subject, and the file of each in front/:
+// Members by subject, with their source files in front/:
 //   sources, choosing one, acquiring        sources.cpp
 //   the settings that the APIs share        common_settings.cpp
 #pragma once
@@ -21,7 +21,8 @@ class TPXAcquireParams : public TPXAcquireFrame {
 public:
     explicit TPXAcquireParams(IPXAcquireOwner* owner = nullptr) : fOwner(owner) {}
 
-    // Borrowed. An API without its object has no sources. The owner gives the third on first need.
+    // Not owned. An API without its object has no sources. The object for WIA comes from the owner on first
+    // use.
     TPXTwainParams* AttachedTwainParams = nullptr;
     TPXDcimAcquire* AttachedDCIMParams = nullptr;
     TPXWia* AttachedWIAParams();
@@ -29,40 +30,42 @@ public:
 
     // Sources
 
-    // As identifiers (see AcquireSourceToStr) or bare names; sorted unless only TWAIN or only WIA is asked
-    // for.
+    // Lists identifiers (see AcquireSourceToStr) or names. The list is sorted unless only TWAIN or only WIA
+    // is requested.
     void FillListWithSources(QStringList& list, TPXAcquireApis apis, bool nameOnly);
-    // By identifier or name: TWAIN first, then WIA, then camera folders.
+    // `name` is an identifier or a name, which is looked up in TWAIN, WIA and DCIM in this order.
     TPXAcquireSource FindSourceByName(const QString& name);
-    // Looks for devices anew. The TWAIN settings return to their defaults.
+    // Searches for devices again. The TWAIN settings return to their defaults.
     void Refresh(TPXAcquireApis apis = {});
 
-    // Until one is chosen, TWAIN and its default source, if it has any.
+    // Until a source is chosen, this is TWAIN with its default source, if it has any.
     TPXAcquireApi SelectedSourceApi();
     void SetSelectedSourceApi(TPXAcquireApi api) { fSelectedSourceApi = api; }
     TPXAcquireSource SelectedSource();
-    // Asks the user; a cancel changes nothing. Raises EPXException when there is nothing to choose from.
-    // Searches for devices anew, as `Acquire` does while it has none.
+    // Searches for devices and asks the user. A cancel changes nothing. Raises EPXException if there is
+    // nothing to choose from, except for WIA alone. `Acquire` also searches if there are no sources.
     bool SelectSource(TPXAcquireApis apis, int deviceGlyphHue);
-    // -1: the default source of that API.
+    // An index of -1 selects the default source of that API.
     bool SetSource(TPXAcquireApi api, int index = -1);
     bool SetSource(TPXAcquireApi api, const QString& name);
-    // A name, or a stored identifier. Its name counts before its place, which shifts as devices come and go.
+    // `text` is a name or a stored identifier. The name in an identifier takes precedence over the location,
+    // which changes as devices come and go.
     bool SetSourceByStr(const QString& text);
 
-    // Acquiring. False when nothing came, or not all: the pages before a fault have been delivered.
+    // Acquiring. The result is False if nothing or not everything arrived. Pages before a fault have been
+    // delivered.
 
-    // One picture. `bitmap` and `params`, which may be null, stay as they were when none comes.
+    // Acquires one picture. If none arrives, `bitmap` and `params`, which may be null, stay as they were.
     bool Acquire(TPXBitmap& bitmap, TIOParams* params, const TPXProgressEvent& onProgress,
                  bool nativePixelFormat);
-    // All of a feeder or a card.
+    // Acquires everything in a feeder or on a card.
     bool Acquire(const TPXMultiCallBack& onGetImage, const TPXProgressEvent& onProgress,
                  bool nativePixelFormat);
-    // Stops what is running.
+    // Set this to stop the current acquisition.
     std::atomic<bool> Aborting = false;
 
-    // Settings of the selected source. Where it has no such thing, a neutral value is read and nothing is
-    // set.
+    // Settings of the selected source. If the source lacks a setting, the getter returns a neutral value and
+    // the setter does nothing.
 
     bool VisibleDialog();
     void SetVisibleDialog(bool visible);
@@ -100,10 +103,10 @@ public:
     bool AutoDeskew();
     void SetAutoDeskew(bool on);
 
-    // By the numbers of TWAIN. With WIA, one that has no counterpart raises.
+    // Sizes have the numbers of TWAIN. With WIA, a number without a counterpart raises EPlatformError.
     int StandardSize();
     void SetStandardSize(int size);
-    // Of the bed, in inches and in pixels.
+    // The size of the bed, in inches and in pixels.
     double PhysicalWidth();
     double PhysicalHeight();
     int PhysicalWidthPixels() { return int(XResolution() * PhysicalWidth()); }
@@ -149,10 +152,10 @@ private:
     TPXWia* fWiaParams = nullptr;
     TPXAcquireApi fSelectedSourceApi = pxaNone;
     bool fWIAVisibleDialog = true;
-    bool fDuplex = false; // as it was last set, with whatever API
+    bool fDuplex = false; // as last set, whichever API was selected
 };
 
-// Page sizes between the numbers of the two standards. Both raise for a number that they don't know.
+// Convert page sizes between TWAIN and WIA. Both raise EPlatformError for an unknown number.
 int TwainSizeToWia(int size);
 int WiaSizeToTwain(int size);
 

@@ -12,7 +12,7 @@ class QStyleOptionViewItem;
 
 namespace pixolan {
 
-// Sources go in and out as identifiers (see AcquireSourceToStr).
+// Sources are passed as identifiers (see AcquireSourceToStr).
 class TPXAcquireForm : public QDialog {
 public:
     static constexpr int NoGlyphs = -900;
@@ -20,10 +20,10 @@ public:
     TPXAcquireForm();
 
     void SetSources(const QStringList& sources);
-    // Empty while none is selected; one that isn't listed selects none.
+    // Empty if no source is selected. Setting a source that isn't listed clears the selection.
     QString SelectedSource() const;
     void SetSelectedSource(const QString& source);
-    // The tint of the icons, or NoGlyphs. Counts when the dialog is first shown.
+    // The tint of the icons, or NoGlyphs. It takes effect when the dialog is first shown.
     int DeviceGlyphHue = -999;
     void UpdateLanguage();
 
@@ -42,7 +42,8 @@ private:
     bool fHaveActivated = false;
 };
 
-// One item of a list or combo box: the icon for the kind of device, when there are icons, and the name.
+// Draws an item of a list or combo box: the name of the source, with an icon for the kind of device if there
+// are icons.
 void DrawAcquireSourceItem(QPainter& painter, const QStyleOptionViewItem& item, const QString& source,
                            const TPXImageList& icons);
 

@@ -11,7 +11,7 @@
 
 namespace pixolan {
 
-// A storage that has such a folder.
+// A storage that has a DCIM folder.
 struct TPXPortableDevicesSource {
     QString Name;
     QString Path;
@@ -21,34 +21,36 @@ struct TPXPortableDevicesSource {
     bool IsDrive = false;
 };
 
-// What goes wrong is told to the user in a message box, for which nobody waits, and the result is False.
+// On failure the result is False, and a message box that doesn't block the caller tells the user why.
 class TPXDcimAcquire : public TEventSource {
 public:
     explicit TPXDcimAcquire(IPXAcquireOwner* owner = nullptr);
     TPXDcimAcquire(const TPXDcimAcquire&) = delete;
     TPXDcimAcquire& operator=(const TPXDcimAcquire&) = delete;
 
-    QString AcquireFormats;             // "*.jpg;*.png"; empty: all that are known
-    std::atomic<bool> Aborting = false; // ends a run; nothing stays of a file on its way
+    QString AcquireFormats;             // empty: all known formats
+    std::atomic<bool> Aborting = false; // ends a run; a partly copied file is removed
     TPXPortableDeviceLogEvent OnLog;
 
-    // Sources. The list is made on first need and kept; the selected one is found again after `Refresh`.
+    // Sources. The list is made on first use and kept. `Refresh` keeps the selected source if it is still
+    // there.
 
     bool Refresh();
     int SourceCount();
     TPXPortableDevicesSource GetSources(int index);
-    // By the name of the source or of its device; -1 for none.
+    // `name` is that of the source or of its device. Returns -1 if there is none.
     int SourceNameToIndex(const QString& name);
     int SelectedSource();
     void SetSelectedSource(int index);
 
-    // The first picture that can be read. `params` may be null.
+    // Reads the first readable picture. `params` may be null.
     bool Acquire(TPXBitmap& bitmap, TIOParams* params);
-    // All that can be read.
+    // Reads all readable pictures.
     bool Acquire(const TPXMultiCallBack& onGetImage, const TPXProgressEvent& onProgress);
-    // All files, films too, into one folder. None takes the place of another: "IMG_0001 (2).JPG".
+    // Copies all files, including films, into one folder. If a name is taken, the copy becomes "IMG_0001
+    // (2).JPG".
     bool CopyImages(const QString& folder, const TPXProgressEvent& onProgress, bool deleteFromSource);
-    // What the three are made of; each of bitmap, parameters, handler and folder may be missing.
+    // Does the work of the three methods above. Bitmap, parameters, handler and folder are all optional.
     bool AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* params, const TPXMultiCallBack& onGetImage,
                    const QString& folder, bool deleteFromSource, const TPXProgressEvent& onProgress);
 
@@ -60,7 +62,7 @@ private:
     TPXPortableDevices fPortableDevices;
     std::vector<TPXPortableDevicesSource> fSources;
     bool fSourcesInitialized = false;
-    QString fWhyNotListed; // of a device that couldn't be opened
+    QString fWhyNotListed; // error of a device that couldn't be opened
     QString fSelectedDeviceID;
     QString fSelectedFolderID;
 };

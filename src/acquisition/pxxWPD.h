@@ -1,6 +1,6 @@
 // Browsing cameras, phones, players and cards, and moving files to and from them.
 //
-// By subject, and the file of each in portable/:
+// Members by subject, with their source files in portable/:
 //   devices, folders, paths, searches       browsing.cpp
 //   copying, creating, deleting             copying.cpp
 //   full properties, capability report      inspection.cpp
@@ -22,30 +22,31 @@ class IPortableDevice;
 class TStream;
 struct TDeviceObject;
 
-// Nothing here raises: a failure is False, -1 or an empty result, with its reason in `LastError`. No device
-// stays open between calls. One object serves one thread at a time.
+// No method raises. On failure the result is False, -1 or empty, and `LastError` tells the reason. No device
+// stays open between calls. Only one thread at a time may use an object.
 //
-// An empty device ID stands for the active device where a method navigates; any other becomes the active one.
-// A depth of -1 has no limit, and 0 stays in the folder.
+// In methods that navigate, an empty device ID stands for the active device, and any other ID makes that
+// device active. A depth of -1 means no limit; 0 stays in the folder.
 class TPXPortableDevices : public TEventSource {
 public:
     bool Sorted = true;            // folders first, then by name
     bool HideEmptyDevices = false; // those without a storage
     TPXPortableDeviceLogEvent OnLog;
-    // Asked while a file comes from a device. False ends its transfer, and nothing of it stays.
+    // Called while a file is copied from a device. Returning False stops the transfer and removes the partial
+    // file.
     std::function<bool()> GoesOn;
     const QString& LastError() const { return fLastError; }
-    // Whose failure that was: the device's, or one on this side, such as a full disk.
+    // Whether the device caused the failure, and not this computer, for example with a full disk.
     bool HasDeviceFailed() const { return fHasDeviceFailed; }
 
-    // Devices. The list is read on first need, and again while it is empty.
+    // Devices. The list is read on first use, and again whenever it is empty.
 
     bool RefreshDevices();
     int DeviceCount();
     TPXPortableDevice GetDevices(int index);
     int DeviceIDToIndex(const QString& deviceID);
     QString LookupDeviceFriendlyName(const QString& deviceID);
-    // By name or description. Refreshes the list.
+    // Finds a device by name or description, after refreshing the list.
     QString LookupDeviceID(const QString& friendlyName);
 
     // The objects of the active folder, or those that the last search found
@@ -58,7 +59,7 @@ public:
     int ObjectCount();
     TPXWPDObject GetObjects(int index);
     int ObjectIDToIndex(const QString& objectID);
-    // In any case; the same case goes first.
+    // Ignores case, but prefers a name in the same case.
     int FilenameToIndex(const QString& fileName);
     bool ObjectIsFolder(const QString& objectID) { return ObjectIsFolder(ObjectIDToIndex(objectID)); }
     bool ObjectIsFolder(int index) { return GetObjects(index).ObjectType == pxwFolder; }
@@ -66,7 +67,7 @@ public:
     // An empty folder ID lists the storages.
     bool NavigateToFolderID(const QString& deviceID, const QString& folderID, bool includeSubFolders,
                             TPXWPDObjectTypes types);
-    // While no folder is active, every device is asked for it.
+    // If no folder is active, the folder is looked up on every device.
     bool NavigateToFolderID(const QString& folderID, bool includeSubFolders, TPXWPDObjectTypes types);
     // The device may be given by its name, or by a path that begins with "WPD:".
     bool NavigateToFolderPath(const QString& deviceID, const QString& path, bool includeSubFolders,
@@ -89,27 +90,30 @@ public:
     bool FindFilesByName(const QString& folderID, const QString& searchText, TPXWPDObjectTypes types,
                          int maxDepth);
 
-    // Copying. A move deletes only when the whole copy has reached its disk. Lists of indexes hold decimal
-    // numbers; a list ends at its first failure with -1, else with the number of its items.
+    // Copying. A move deletes the original only when the complete copy is safely on its disk. Indexes are
+    // passed as decimal numbers. A call for several files stops at the first failure and returns -1;
+    // otherwise it returns their number.
 
-    // Writes from the stream's position on and rewinds it. Without a thumbnail the whole file comes.
+    // Writes at the stream's position, and then rewinds the stream. If an object has no thumbnail, the whole
+    // file is copied.
     bool CopyStreamFromDevice(const QString& deviceID, const QString& objectID, TStream& destination,
                               bool thumbnail);
     bool CopyStreamFromDevice(int index, TStream& destination, bool thumbnail);
-    // Replaces a file of that name when the copy is complete. Nothing is deleted for its thumbnail. Where the
-    // device keeps a file that was to be moved, it is copied, and `LastError` says why.
+    // Replaces an existing file when the copy is complete. Copying a thumbnail never deletes the original. If
+    // the device refuses to delete a moved file, the copy stays, and `LastError` tells why.
     bool CopyFileFromDevice(const QString& deviceID, const QString& objectID, const QString& fileName,
                             bool thumbnail, bool moveFile);
     bool CopyFileFromDevice(int index, const QString& fileName, bool thumbnail, bool moveFile);
     int CopyFileFromDevice(const QStringList& indexes, const QString& folder, bool thumbnail, bool moveFile);
-    // Refuses a name that the folder has already.
+    // Fails if the folder already has a file of that name.
     bool CopyFileToDevice(const QString& deviceID, const QString& folderID, const QString& fileName,
                           bool moveFile);
     int CopyFileToDevice(const QString& deviceID, const QString& folderID, const QStringList& fileNames,
                          bool moveFile);
     bool CreateFolderOnDevice(const QString& deviceID, const QString& folderID, const QString& folderName);
 
-    // The number of objects, or -1 when one of them stays. The list of objects is not read again.
+    // Returns the number of deleted objects, or -1 if any of them remains. The list of objects is not
+    // refreshed.
     int DeleteFromDevice(const QString& deviceID, const QString& objectID, bool deleteSubObjects);
     int DeleteFromDevice(const QString& deviceID, const QString& objectID, bool deleteSubObjects,
                          QString& resultText);
@@ -128,10 +132,10 @@ public:
     bool GetObjectAdvancedProps(int index, TPXWPDObjectAdvancedProps& props);
     QString LookupObjectFriendlyName(const QString& deviceID, const QString& objectID);
     QString LookupObjectFriendlyName(const QString& objectID);
-    // What the device can do, as lines of text.
+    // Describes the capabilities of the device in lines of text.
     bool EnumDeviceProperties(const QString& deviceID, QStringList& lines);
 
-    // Opening a camera takes long: who makes many calls keeps the result meanwhile. Null after a failure.
+    // Opening a camera is slow: keep the result while making several calls. Returns null on failure.
     std::shared_ptr<IPortableDevice> OpenDevice(const QString& deviceID);
 
 private:
@@ -163,9 +167,10 @@ private:
     QString fActiveFolderID;
 };
 
-// What a local file may be called after a name from a device: its last part. Empty when that won't do.
+// Returns a valid local name for a file of a device: the last part of `name`, shortened if necessary. Empty
+// if there is none.
 QString LocalNameForDeviceFile(const QString& name);
-// What stands behind LoadPortableDeviceFile.
+// Implements LoadPortableDeviceFile.
 std::unique_ptr<TMemoryStream> FetchDeviceFile(const QString& path);
 
 }

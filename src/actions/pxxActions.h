@@ -1,8 +1,9 @@
-// Ready-made commands for the viewer. Put one into a menu or a toolbar and it finds its view, or name one:
+// Ready-made commands for the viewer. A command in a menu or a toolbar finds its view, unless `BindTo` names
+// one:
 //
 //   menu->addAction(new TPixolanViewZoomIn(menu));
 //
-// By subject, and the file of each in commands/:
+// Commands by subject, with their source files in commands/:
 //   the base                          view_action.cpp
 //   fitting, zoom, selection          view_commands.cpp
 //   mouse modes                       mouse_commands.cpp
@@ -44,21 +45,23 @@ protected:
     using TTargetAction::TTargetAction;
     bool MeetsNeeds(TPixolanView& view) const override;
 
-    // A disabled view answers false, null and 0.
+    // For a disabled view these methods return false, null or 0.
     static bool ViewEnabled(const TPixolanView& view) { return view.isEnabled(); }
     static bool HasImage(TPixolanView& view, bool allowBaseLayer);
     static bool HasSelection(const TPixolanView& view) { return ViewEnabled(view) && view.Selected(); }
     static TPXLayer* TargetLayer(TPixolanView& view);
     static int TargetLayerCount(TPixolanView& view, bool countBackgroundLayer);
-    // Layer -1 is the current one. OnActionExecute follows.
+    // Calls DoLayerNotify and then OnActionExecute. A `layerIndex` of -1 means the current layer.
     void NotifyLayerChange(TPixolanView& view, TPXLayerEvent event, int layerIndex = -1);
-    // The same with pxlAction, where that leaves nothing to be saved.
+    // Sends the same events, with pxlAction, but doesn't mark the picture as modified.
     void NotifyWithoutChange(TPixolanView& view);
-    // Until the scope ends, a view that keeps undo steps for the user's changes does so for the program's.
+    // Until the scope ends, a view that saves undo steps for the user's changes also saves them for changes
+    // by code.
     [[nodiscard]] static TControlScope BeginAutoUndo(TPixolanView& view);
     static void SaveUndoIfAuto(TPixolanView& view, const QString& caption, TPXUndoSource source,
                                int operation);
-    // When another picture has come: a step of the former one would put its pixels under the new one's name.
+    // Called after another picture has been loaded. Otherwise an undo step would restore the old picture
+    // under the name of the new one.
     static void ForgetUndoSteps(TPixolanView& view);
 };
 
@@ -93,7 +96,7 @@ class TPixolanViewDeselect : public TBasePixolanViewAction {
 
 class TPixolanViewMouseInteract : public TBasePixolanViewAction {
 public:
-    bool Exclusive;            // switching on ends all other modes, also those that could go with it
+    bool Exclusive;            // switching on also ends modes that could stay on
     bool AllowDeselect = true; // a second click switches it off
 
 protected:
@@ -166,7 +169,8 @@ public:
     int Slope = 20;
     int Cut = 25;
     int Neighbour = 2;
-    // 1 tone mapping, 2 gain and offset, 3 Wallis filter, 4 white balance; else by the four values above.
+    // 1 tone mapping, 2 gain and offset, 3 Wallis filter, 4 white balance; any other value uses the members
+    // above.
     int AutoEnhanceMethod = 0;
 };
 
@@ -242,7 +246,7 @@ PX_ACTION(TPixolanViewSeekLast, TPixolanViewBaseSeek);
 
 // ---- Opening and saving -----------------------------------------------------------------------------------
 
-// What fails is told to the user, and leaves picture, undo steps, `Modified` and the file as they were.
+// A failure is reported to the user, and leaves the picture, undo steps, `Modified` and the file unchanged.
 class TPixolanViewFileAction : public TBasePixolanViewAction {
 public:
     // The file that was last opened or saved by this command.
@@ -250,17 +254,20 @@ public:
 
 protected:
     TPixolanViewFileAction(const TRow& row, QObject* owner) : TBasePixolanViewAction(row, owner) {}
-    // When the view works in the background these return at once, and what follows a success waits for the
-    // end of the work.
+    // If the view works in the background, these methods return at once, and the steps that follow a success
+    // wait for the end of the work.
     void Open(TPixolanView& view, const TPictureToOpen& picture);
     static bool HasSomethingToSave(TPixolanView& view);
-    // In a file that can't hold layers they become one picture, and in one without transparency white shows.
+    // Whether layers are merged for a file that can't hold them, and transparent parts become white for a
+    // file without transparency.
     enum class TMerging : uint8_t { Never, IfAgreed, Always };
-    // False when the user cancels. The view stays modified when layers are neither written nor merged. The
-    // dialog proposes the quality of the picture's file. `allPages`: the others of its TIFF file go with it.
+    // Returns False if the user cancels. The view stays modified if layers are neither saved nor merged. The
+    // dialog proposes the quality of the picture's file. `allPages` also saves the other pages of the
+    // picture's TIFF file.
     bool SaveAs(TPixolanView& view, TPixolanIO::TFileDialogOptions options, TMerging merging,
                 bool allPages = false);
-    // To the picture's own file. Where that would harm what else is in it, the user is asked for another.
+    // Saves to the picture's own file. If that would damage its other contents, asks the user for another
+    // file.
     bool SaveBack(TPixolanView& view, TPixolanIO::TFileDialogOptions options, TMerging merging);
 
 private:
@@ -280,10 +287,10 @@ public:
     TIOFileType LimitToFileType = -1;
 };
 
-// Of a file with many pages it replaces the one that is shown, or else asks for another name. It doesn't ask
-// when the file's type holds less than the view shows: layers become one picture, and what is transparent
-// becomes white. `TPixolanViewLayersSave` asks; a program with this command can do so by `LosesTransparency`
-// and `LosesTranslucentParts`.
+// In a file with several pages, replaces the visible page, or asks for another name if that is impossible.
+// Doesn't ask if the type of the file can't hold everything that the view shows: layers are merged, and
+// transparent parts become white. `TPixolanViewLayersSave` does ask; a program that uses this command can
+// check `LosesTransparency` and `LosesTranslucentParts`.
 class TPixolanViewSave : public TPixolanViewFileAction {
     PX_ACTION_ROW(TPixolanViewSave, TPixolanViewFileAction);
 
@@ -308,7 +315,7 @@ public:
 
 // ---- Painting tools ---------------------------------------------------------------------------------------
 
-// Switches a tool on, and at the second click goes back to the mouse modes that it found.
+// Switches a tool on. A second click restores the previous mouse modes.
 class TPixolanViewToolAction : public TBasePixolanViewAction {
 protected:
     TPixolanViewToolAction(const TRow& row, QObject* owner, TPXMouseInteractItem mode)
@@ -328,7 +335,7 @@ private:
 class TPixolanViewBaseBrushTool : public TPixolanViewToolAction {
 public:
     TPXBrushFill BrushFill() const { return fBrushFill; }
-    void SetBrushFill(TPXBrushFill fill); // the words follow
+    void SetBrushFill(TPXBrushFill fill); // also changes caption and hint
     TPXCursorShape BrushShape = pxcsCircle;
     int EraserOpacity; // percent
     void UpdateLanguage() override;
@@ -397,7 +404,7 @@ private:
     void TearDown(TPixolanView& view) override;
 
     TPXGridKind fFormerGrid = pxdgNone;
-    TPXGridKind fGuides = pxdgNone; // its own, until it is switched off
+    TPXGridKind fGuides = pxdgNone; // the guides that this tool shows while it is on
 };
 
 class TPixolanViewPromptForColor : public TBasePixolanViewAction {

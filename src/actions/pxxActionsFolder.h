@@ -1,4 +1,4 @@
-// Ready-made commands for the grid that browses folders. Their rows stand in commands/folder_commands.cpp.
+// Ready-made commands for the grid that browses folders. Their rows are in commands/folder_commands.cpp.
 #pragma once
 
 #include "actions/commands/target_action.h"
@@ -43,7 +43,7 @@ public:
     bool InplaceEditing = true;
 };
 
-// Asks for a folder, and begins there the next time.
+// Asks for a folder, and proposes the same one the next time.
 class TPXFolderMViewTransferAction : public TBasePXFolderMViewAction {
 protected:
     TPXFolderMViewTransferAction(const TRow& row, QObject* owner) : TBasePXFolderMViewAction(row, owner) {}
@@ -59,7 +59,8 @@ PX_ACTION(TPXFolderMViewCopySelectedFilesToFolder, TPXFolderMViewTransferAction)
 class TPXFolderMViewVerbAction : public TBasePXFolderMViewAction {
 public:
     TShellExecuteVerb Verb() const { return fVerb; }
-    void SetVerb(TShellExecuteVerb verb); // the words follow, unless the program has set a caption
+    // also changes caption and hint, unless the program has set a caption
+    void SetVerb(TShellExecuteVerb verb);
     void UpdateLanguage() override;
 
 protected:

@@ -1,6 +1,6 @@
 // Ready-made commands for the layers of a viewer.
 //
-// By subject, and the file of each in commands/:
+// Commands by subject, with their source files in commands/:
 //   adding, merging, arranging, aligning    layer_stack_commands.cpp
 //   opening and saving                      file_commands.cpp
 //   mouse modes                             layer_mouse_commands.cpp
@@ -15,7 +15,7 @@ namespace pixolan {
 
 // ---- Adding, merging, arranging, aligning -----------------------------------------------------------------
 
-// The new layer goes just above the current one.
+// The new layer is inserted above the current one.
 class TPixolanViewLayersAdd : public TBasePixolanViewAction {
 public:
     explicit TPixolanViewLayersAdd(QObject* owner = nullptr) : TPixolanViewLayersAdd(Row, owner) {}
@@ -105,7 +105,7 @@ class TPixolanViewLayersSave : public TPixolanViewFileAction {
 
 public:
     bool EnableOnlyWhenChanged = true;
-    bool AutoSaveMerged = true; // for a format without layers, once the user agrees
+    bool AutoSaveMerged = true; // if the format can't hold layers and the user agrees
 };
 
 class TPixolanViewLayersPromptToSave : public TPixolanViewFileAction {
@@ -118,8 +118,8 @@ public:
     QString DialogTitle;
     bool LockToQZN = false;
     bool AutoSaveMerged = true;
-    // Offers the type that the picture's file has, also when it has got layers since. Otherwise those are
-    // offered a layers file.
+    // Proposes the type of the picture's own file, even if layers have been added since. Otherwise a picture
+    // with layers is proposed a layers file.
     bool OffersOwnType = false;
 };
 
@@ -129,7 +129,7 @@ public:
 class TPixolanViewMouseInteractLayers : public TBasePixolanViewAction {
 public:
     bool Exclusive = false; // switching on ends all other modes
-    bool AllowEditing;      // the layers can also be moved, or their points
+    bool AllowEditing;      // also allows moving the layers, or their points
 
 protected:
     TPixolanViewMouseInteractLayers(const TRow& row, QObject* owner, bool allowEditing = false);
@@ -186,7 +186,7 @@ class TPXLayerEditText : public TBasePixolanViewAction {
     bool Run(TPixolanView& view) override;
 
 public:
-    // Else the text is edited in place, as formatted text always is.
+    // If false, the text is edited in place. Formatted text always is.
     bool UseDialogForLineLayers = true;
     bool UseDialogForTextLayers = false;
 };
@@ -245,7 +245,7 @@ protected:
     TPXLayersSetPropertiesAction(const TRow& row, QObject* owner) : TBasePixolanViewAction(row, owner) {}
     bool Run(TPixolanView& view) override;
     virtual QString LayerProp() const { return QLatin1String(fRow.property); }
-    // At first the opposite of the check mark. Nothing, and the command does nothing.
+    // By default the opposite of the check mark. If it is empty, the command does nothing.
     virtual std::optional<QString> NewValue(TPixolanView& view);
 };
 
@@ -283,7 +283,7 @@ PX_ACTION(TPXLayerFlipVert, TPXLayerBaseFlip);
 
 class TPXLineLayerBaseShape : public TPXLayersSetPropertiesAction {
 public:
-    int Shape = -1; // a TPXLineEndShape, which takes turns with none; -1 steps through them all
+    int Shape = -1; // a TPXLineEndShape to switch on and off; -1 steps through all shapes
 
 protected:
     TPXLineLayerBaseShape(const TRow& row, QObject* owner) : TPXLayersSetPropertiesAction(row, owner) {}
@@ -312,7 +312,8 @@ PX_ACTION(TPXAngleLayerDecreaseAngle, TPXAngleLayerBaseStep);
 
 // ---- Font and alignment of its text -----------------------------------------------------------------------
 
-// For text layers and the labels of lines; while formatted text is edited in place, for its selection.
+// Changes text layers and the labels of lines, or the selected text if formatted text is being edited in
+// place.
 class TPXLayersSetTextPropertiesAction : public TBasePixolanViewAction {
 protected:
     TPXLayersSetTextPropertiesAction(const TRow& row, QObject* owner) : TBasePixolanViewAction(row, owner) {}

@@ -55,21 +55,21 @@ using TPXAutoSaveErrorEvent =
 // The constructors of these commands take `AutoSaveChanges` after the owner.
 class TPixolanMViewProcAction : public TBasePixolanMViewAction {
 public:
-    // The picture is written back to its file, at full size. Metadata that the program has set in the list go
-    // along with an effect, but not with a turn alone, nor what it sets while the file is written: a view of
-    // thumbnails then has those of the file again.
+    // Whether the changed picture is written back to its file, at full size. Metadata that the program has
+    // set in the list are saved with an effect, but not when the picture is only turned, nor if they are set
+    // during the saving: a view of thumbnails then shows those of the file again.
     bool AutoSaveChanges;
-    // Without a handler the user is told.
+    // Without a handler, the user gets a message.
     TPXAutoSaveErrorEvent OnAutoSaveError;
-    // False without a file, and for one that may hold layers, or more images than the command changes.
+    // Returns False if there is no file, or if it may hold layers or more images than the command changes.
     bool CanAutoSaveChanges(QObject* target) const;
 
 protected:
     TPixolanMViewProcAction(const TRow& row, QObject* owner, bool autoSaveChanges)
         : TBasePixolanMViewAction(row, owner), AutoSaveChanges(autoSaveChanges) {}
-    // Runs `change`. Where the picture's file is to follow, `save` writes what has become of the picture;
-    // what that raises is reported, and all is as it was. So it is, without a word, when the user calls the
-    // save off: then `goesOn` answers False.
+    // Runs `change`. If the picture's file must be updated, `save` then writes the changed picture. If it
+    // raises, the error is reported and the change is undone. If the user cancels the saving, `goesOn`
+    // returns False, and the change is undone without a message.
     using TSaver = std::function<void(int idx, const TPXBitmap& changed,
                                       const std::function<bool(int percent)>& goesOn)>;
     void AutoSave(TPixolanMView& view, const std::function<void()>& change, const TSaver& save);
@@ -89,7 +89,7 @@ PX_ACTION(TPixolanMViewDoAdjustPreviews, TPixolanMViewPreviewsAction);
 PX_ACTION(TPixolanMViewDoEffectPreviews, TPixolanMViewPreviewsAction);
 PX_ACTION(TPixolanMViewDoEditPreviews, TPixolanMViewPreviewsAction);
 
-// A JPEG file is flipped and turned without loss.
+// JPEG files are flipped and turned without loss.
 class TPixolanMViewTurnAction : public TPixolanMViewProcAction {
 protected:
     TPixolanMViewTurnAction(const TRow& row, QObject* owner, bool autoSaveChanges = false)
@@ -138,7 +138,7 @@ PX_ACTION(TPixolanMViewSortByCreateDate, TPixolanMViewBaseSortAction);
 PX_ACTION(TPixolanMViewSortByEditDate, TPixolanMViewBaseSortAction);
 PX_ACTION(TPixolanMViewSortByImageSize, TPixolanMViewBaseSortAction);
 
-// There are three columns: a fourth takes the place of the third.
+// Up to three columns are shown: a fourth replaces the third.
 class TPixolanMViewShowColumn : public TBasePixolanMViewAction {
 public:
     explicit TPixolanMViewShowColumn(QObject* owner = nullptr,

@@ -24,7 +24,7 @@ public:
     explicit TBasePXRichEditAction(QObject* owner = nullptr) : TTargetAction(NoRow, owner) {}
     QWidget* RichEdit() const { return Bound(); }
     void SetRichEdit(QWidget* editor) { BindTo(editor); }
-    // Both take a control of the wrong kind for none.
+    // Both treat a control of the wrong kind as no target.
     void UpdateTarget(QObject* target) override;
     void ExecuteTarget(QObject* target) override;
 

@@ -1,12 +1,12 @@
-// The menus that a right click brings up, for a program that wants them in a menu of its own.
+// The context menus of the controls, for programs that show them in menus of their own.
 //
 //   of a view                       menus/view_menu.cpp     of the grids    menus/grid_menus.cpp
 //   of the editors                  menus/editor_menu.cpp   the groups      menus/drop_downs.cpp
 //   what they share with toolbars   menus/catalogue.cpp
 //
-// Each builder first empties the menu. The commands that it makes belong to the menu, work on the control
-// that was named, have no shortcuts, and carry their ID as tag. The settings' OnAddPopupMenuItem and
-// OnAddCustomPopupMenuItem leave items out and add others.
+// Each builder first empties the menu. Its commands belong to the menu, work on the given control, have no
+// shortcuts, and have their ID as tag. With the events OnAddPopupMenuItem and OnAddCustomPopupMenuItem of the
+// settings, programs leave out items and add others.
 #pragma once
 
 #include <functional>
@@ -22,7 +22,7 @@ class TPixolanView;
 class TPXAction;
 class TPXCustomMView;
 
-// What the settings' events get as `toolbarID`.
+// The `toolbarID` that the events of the settings receive.
 inline constexpr int ViewMenuID = 11000;        // + TPXViewMode
 inline constexpr int MViewMenuID = 12000;       // + TPXMViewMenu
 inline constexpr int FolderMViewMenuID = 12002; // + TPXMViewMenu
@@ -37,19 +37,18 @@ void BuildMViewPopupMenu(QMenu& menu, TPXCustomMView& grid, TPixolanMViewButtons
 void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMViewButtons buttons,
                               int menuID);
 
-// Appends the commands that belong to the drop-down button or submenu with this ID, which becomes their tag.
-// Their `data()` is the number of a picture, for a button that stands for one of them. `adopt` sees each of
+// Appends the commands of the drop-down button or submenu with this ID, which becomes their tag. Their
+// `data()` is the number of an icon, for a button that stands for the command. `adopt` is called with each of
 // them first. An ID without a group adds nothing.
 void AddDropDownActions(QMenu& menu, int buttonID, const std::function<void(TPXAction&)>& adopt = {});
 
-// Underlines a letter of each item that has none, also in submenus, so that the keyboard reaches them all.
+// Underlines a letter in each item that has none, also in submenus, so that the keyboard can reach all items.
 void UnderlineLetters(QMenu& menu);
 
 // Frees the menu's items and submenus.
 void ClearPopupMenu(QMenu& menu);
 
-// From now on views, grids and editors show these menus and their hover toolbars. Part of the library's
-// start.
+// Makes views, grids and editors show these menus and their hover toolbars. Called when the library starts.
 void OfferMenusAndToolbars();
 
 }

@@ -1,12 +1,12 @@
-// Toolbars that fill themselves. A program puts one into its window and names the control:
+// Toolbars that fill themselves. A program adds one to its window and attaches the control:
 //
 //   auto* toolbar = new TPixolanViewToolbar(&window);
 //   toolbar->SetAttachedPixolanView(&view);
 //   window.addToolBar(toolbar);
 //
-// By subject, and the file of each in toolbars/:
+// Contents by subject, with their source files in toolbars/:
 //   properties, events, when to rebuild   toolbar.cpp           which buttons, in order   ../menus/catalogue.cpp
-//   making the buttons                    toolbar_builder.cpp   what is no plain command  special_controls.cpp
+//   making the buttons                    toolbar_builder.cpp   boxes and drop-downs      special_controls.cpp
 //   the windows that hover                hover_toolbars.cpp    how boxes look            painted_box.cpp
 #pragma once
 
@@ -29,22 +29,22 @@ namespace pixolan {
 
 class TPXLayer;
 
-// What the events get as `toolbarID`.
+// The `toolbarID` that the events receive.
 inline constexpr int ViewToolbarID = 10000; // + TPXViewMode
 inline constexpr int RichEditToolbarID = 13000;
-// The program's own buttons have IDs from here on.
+// The IDs of the program's own buttons begin here.
 inline constexpr int FirstCustomButtonID = 30000;
-// As a toolbar's hue: that of the settings.
+// As the hue of a toolbar, this stands for the hue in the settings.
 inline constexpr int SettingsHue = -1000;
 
 TPixolanViewToolbarParams& ToolbarParamsOf(TPXViewMode mode);
 
-// The layer's kind, or this for text with formats.
+// Returns FormattedTextKind for text with formats, and the layer's kind for any other layer.
 inline constexpr int FormattedTextKind = 104;
 int GetEffectiveLayerKind(const TPXLayer& layer);
 
-// The buttons are made anew when something changes that they depend on, but never while one of them is at
-// work or has its menu open: that waits.
+// The buttons are created again when anything that they depend on changes. While one of them is at work or
+// has its menu open, this is postponed.
 class TCustomPixolanToolbar : public QToolBar,
                               public TEventSource,
                               public IPXLanguageUpdatable,
@@ -52,41 +52,44 @@ class TCustomPixolanToolbar : public QToolBar,
 public:
     ~TCustomPixolanToolbar() override;
 
-    // The one that was named; else the first that suits among the parent's children, then in its window.
+    // Returns the attached control, else the first suitable one among the parent's children, then in its
+    // window.
     virtual QWidget* GetAttachedControl() const = 0;
 
     bool WideToolbar() const { return fWideToolbar; } // single buttons in place of drop-down groups
     void SetWideToolbar(bool wide) { Change(fWideToolbar, wide); }
-    // Such as Ctrl+V. A key that a menu of the program has, too, does nothing while this is on.
+    // Whether buttons have shortcuts such as Ctrl+V. If a menu of the program has the same key, that does
+    // nothing.
     bool KeyboardShortcuts() const { return fKeyboardShortcuts; }
     void SetKeyboardShortcuts(bool on) { Change(fKeyboardShortcuts, on); }
     int ImageHue() const { return fImageHue; } // see TPXImageListOptions::Tint
     void SetImageHue(int hue) { Change(fImageHue, hue); }
-    double Scaling() const { return fScaling; } // beyond that of the screen
+    double Scaling() const { return fScaling; } // in addition to that of the screen
     void SetScaling(double scaling) { Change(fScaling, scaling); }
-    // The program's pictures in place of the library's; borrowed.
+    // Icons of the program that replace those of the library; not owned.
     const TPXImageList* Images() const { return fImages; }
     void SetImages(const TPXImageList* images) { Change(fImages, images); }
     bool LockUpdate() const { return fLockUpdate; }
     void SetLockUpdate(bool lock);
 
-    // Makes the buttons anew, now if it can.
+    // Creates the buttons again, at once if possible.
     void UpdateButtons();
-    // A moment later. A full update makes the buttons anew, the other only when it has to.
+    // Schedules an update. Only a full update always creates the buttons again.
     void UpdateToolbar(bool fullUpdate) override;
     void UpdateSize();
     QSize sizeHint() const override;
     void UpdateLanguage() override;
     bool IsToolbarVisible() const override { return isVisible(); }
 
-    // Separators count. Null outside the list.
+    // `index` includes separators. Returns null if it is out of range.
     QWidget* GetButton(int index) const;
-    // The ID of one of `actions()`; 0 for a separator.
+    // Returns the ID of one of `actions()`, or 0 for a separator.
     static int ButtonID(const QAction& action);
-    // What GetEffectiveLayerKind said of the selected layer when the buttons were made; -1 without one.
+    // The result of GetEffectiveLayerKind for the selected layer when the buttons were created; -1 without a
+    // view.
     int CurrentStateID() const { return fCurrentStateID; }
 
-    // Each is followed by the event of the same meaning in the settings.
+    // After each of these events, the corresponding one of the settings is called.
     TPXAddButtonEvent OnAddButton;
     TPXAddButtonImageEvent OnAddButtonImage;
     TPXAddCustomButtonEvent OnAddCustomButton;
@@ -96,7 +99,7 @@ public:
 protected:
     TCustomPixolanToolbar(QWidget* parent, bool wide);
 
-    // All that the buttons depend on, besides the properties above and the language.
+    // Everything that the buttons depend on, except the properties above and the language.
     struct TPlan {
         QPointer<QWidget> Control = {};
         int ToolbarID = 0;
@@ -133,14 +136,14 @@ private:
     void RefreshControls();
     bool IsBusy() const;
     [[nodiscard]] TControlScope Busy();
-    // Both answer whether a handler has handled it.
+    // Both return whether a handler has handled the event.
     bool DoButtonExecute(QObject& sender, int id);
     bool DoButtonUpdate(QObject& sender, int id);
     bool AskHandlers(TPXActionEvent own, TPXActionEvent TPXGlobalSettings::*shared, QObject& sender, int id);
     QIcon Icon(int imageID);
 
     QPointer<QWidget> fControl;
-    std::unique_ptr<QObject> fListener; // to the signals of the control that the buttons were made for
+    std::unique_ptr<QObject> fListener; // receives the signals of the control that the buttons work on
     bool fWideToolbar;
     bool fKeyboardShortcuts = true;
     int fImageHue = SettingsHue;
@@ -160,7 +163,8 @@ class TPixolanViewToolbar : public TCustomPixolanToolbar {
 public:
     explicit TPixolanViewToolbar(QWidget* parent = nullptr) : TCustomPixolanToolbar(parent, false) {}
 
-    // Borrowed; either may go first. The buttons work on it wherever the focus is.
+    // Not owned; view and toolbar may be destroyed in any order. The buttons work on this view wherever the
+    // focus is.
     TPixolanView* AttachedPixolanView() const;
     void SetAttachedPixolanView(TPixolanView* view);
     QWidget* GetAttachedControl() const override;
@@ -170,7 +174,7 @@ public:
     TPXViewMode ButtonMode() const { return fButtonMode; }
     void SetButtonMode(TPXViewMode mode);
     TPixolanViewButtons CurrentPixolanViewButtons() const;
-    // Only the buttons for the kind of the selected layer are there.
+    // Whether only the buttons for the kind of the selected layer are shown.
     bool AutoHideButtons() const { return fAutoHideButtons; }
     void SetAutoHideButtons(bool hide) { Change(fAutoHideButtons, hide); }
 
@@ -187,7 +191,8 @@ class TPXRichEditToolbar : public TCustomPixolanToolbar {
 public:
     explicit TPXRichEditToolbar(QWidget* parent = nullptr) : TCustomPixolanToolbar(parent, true) {}
 
-    // A TPXRichEdit, a QTextEdit, or a view whose text layers are edited in place. Anything else is none.
+    // A TPXRichEdit, a QTextEdit, or a view whose text layers are edited in place. Any other control counts
+    // as null.
     QWidget* AttachedRichEdit() const { return Attached(); }
     void SetAttachedRichEdit(QWidget* editor);
     QWidget* GetAttachedControl() const override;
@@ -211,18 +216,18 @@ class TPXHoverToolbar : public QFrame {
 public:
     bool LockUpdate() const { return fToolbar->LockUpdate(); }
     void SetLockUpdate(bool lock) { fToolbar->SetLockUpdate(lock); }
-    // Takes the size of its buttons and the place that the settings give it.
+    // Adapts the size to the buttons, and moves to the place given by the settings.
     void Reposition();
     void setVisible(bool visible) override;
 
 protected:
-    // Takes the toolbar over, and locks it.
+    // Takes ownership of the toolbar, and locks its updates.
     TPXHoverToolbar(QWidget* owner, TCustomPixolanToolbar* toolbar);
 
-    // On the screen.
+    // Returns the position on the screen.
     virtual QPoint Place(QWidget& control) = 0;
     virtual void Repositioned() = 0;
-    // Beside `reference`, wherever the screen ends.
+    // Returns a position beside `reference`, even if that is outside the screen.
     QPoint Beside(const QRect& reference, TPXToolbarPosition position, TAlignment alignment) const;
     int LowestTop(const QRect& workArea) const;
 
@@ -232,7 +237,7 @@ private:
     void Arrange();
 
     TTimer fTimer;
-    QRect fPlace; // that the settings give it
+    QRect fPlace; // given by the settings
 };
 
 class TPixolanViewHoverToolbar : public TPXHoverToolbar {
@@ -247,7 +252,7 @@ public:
     TPixolanViewButtons CurrentPixolanViewButtons() const { return Toolbar().CurrentPixolanViewButtons(); }
     int CurrentStateID() const { return Toolbar().CurrentStateID(); }
 
-    // Shows the view's own for a mode, or hides it.
+    // Shows the view's own toolbar for a mode, or hides it if there is none.
     static void ShowFor(TPixolanView& view, std::optional<TPXViewMode> mode);
 
 protected:

@@ -13,7 +13,7 @@ namespace pixolan {
 
 static constexpr size_t MaxColors = 1024;
 
-// Null when the image has more colours than that.
+// Returns null when the image has more than `maxColors` colours.
 static std::unique_ptr<TColorNumbers> CollectColors(const TPXBitmap& image, int maxColors) {
     auto colors = std::make_unique<TColorNumbers>(maxColors);
     for (int y = 0; y < image.Height(); ++y) {
@@ -25,7 +25,7 @@ static std::unique_ptr<TColorNumbers> CollectColors(const TPXBitmap& image, int 
     return colors;
 }
 
-// The colours without those that are missed least: few pixels change, and little.
+// Returns the colours without those that are missed least: few pixels change, and only a little.
 static std::vector<TRGB> MostNeeded(const TPXBitmap& image, const TColorNumbers& colors, size_t wanted) {
     struct TUse {
         TRGB Color;
@@ -77,7 +77,7 @@ TPXQuantizer::TPXQuantizer(const TPXBitmap& image, std::span<TRGB> colorMap, boo
     colorMap = colorMap.first(size_t(fColors));
     if (image.PixelFormat() == px24RGB)
         fExact = CollectColors(fImage, fColors);
-    // A ramp needs two ends.
+    // A ramp needs at least two entries.
     fGrayScale = !alwaysSubSample && fColors > 1 && image.IsGrayScale(0);
     if (image.PixelFormat() == px8p)
         std::copy_n(image.PaletteBuffer(), std::min(fColors, image.PaletteLength()), colorMap.begin());
@@ -89,7 +89,7 @@ TPXQuantizer::TPXQuantizer(const TPXBitmap& image, std::span<TRGB> colorMap, boo
 
 TPXQuantizer::~TPXQuantizer() = default;
 
-// False when it would change greys that the palette has room for.
+// Returns false when the ramp would change greys that the palette has room for.
 bool TPXQuantizer::MakeRamp(std::span<TRGB> colorMap) {
     for (int i = 0; i < fColors; ++i) {
         const auto grey = uint8_t(i * (255.0 / (fColors - 1)) + 0.5);
@@ -108,7 +108,8 @@ void TPXQuantizer::ReduceColors(std::span<TRGB> colorMap) {
         std::copy(fExact->Colors().begin(), fExact->Colors().end(), colorMap.begin());
         return;
     }
-    // Such as an edited picture that had a palette. Few entries serve better as means of what they stand for.
+    // This is for images such as an edited picture that had a palette. Small palettes are left out: their
+    // entries are better means of many colours.
     constexpr int Fewest = 128, Most = 256;
     const bool maySpareSome = fColors >= Fewest && fColors <= Most;
     if (const auto all = maySpareSome ? CollectColors(fImage, 2 * fColors) : nullptr) {

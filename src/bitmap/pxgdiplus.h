@@ -75,7 +75,7 @@ enum TPXCanvasPenLineCap : uint8_t {
     pxlcAnchorMask
 };
 
-// The smooth drawing is always there: these stay for callers that count its users.
+// Smooth drawing is always available. These remain for callers that count its users.
 inline void LoadGdiPlus() {}
 inline void UnloadGdiPlus(bool /*force*/) {}
 
@@ -85,10 +85,10 @@ struct TPXGradientPoints {
     QPointF P1;
     QPointF P2;
 };
-// Where a gradient over `rect` begins and ends.
+// Returns where a gradient over `rect` begins and ends.
 TPXGradientPoints CalcGradientPoints(TPXGDIPlusGradient direction, const TRect& rect);
 
-// A pen with transparency, parts of pixels as width, joins and caps. A plain pen behind it follows.
+// A pen with transparency, fractional width, joins and caps. A plain pen behind it follows its changes.
 class TPXPen {
 public:
     explicit TPXPen(TPen* pen = nullptr); // borrowed
@@ -101,11 +101,11 @@ public:
     void SetWidth(float width);
     TPenStyle Style() const { return fStyle; }
     void SetStyle(TPenStyle style);
-    TPenMode Mode() const { return fMode; } // of plain drawing only
+    TPenMode Mode() const { return fMode; } // for plain drawing only
     void SetMode(TPenMode mode);
     TPXCanvasPenLineJoin LineJoin() const { return fLineJoin; }
     void SetLineJoin(TPXCanvasPenLineJoin join) { fLineJoin = join; }
-    void SetMiterLimit(float limit) { fMiterLimit = limit; } // of pxljMiterClipped
+    void SetMiterLimit(float limit) { fMiterLimit = limit; } // for pxljMiterClipped
     TPXCanvasPenLineCap LineStartCap() const { return fLineStartCap; }
     void SetLineStartCap(TPXCanvasPenLineCap cap) { fLineStartCap = cap; }
     TPXCanvasPenLineCap LineEndCap() const { return fLineEndCap; }
@@ -114,7 +114,7 @@ public:
     bool IsVisible() const {
         return fStyle != psClear && fColor != clNone && fTransparency > 0 && fWidth > 0;
     }
-    // It has one cap for both ends, and only the plain ones. Open paths go through Stroke.
+    // A QPen has a single, plain cap for both ends, so open paths are drawn with Stroke.
     QPen ToQPen() const;
     void Stroke(QPainter& painter, const QPainterPath& path) const;
 
@@ -131,7 +131,8 @@ private:
     TPXCanvasPenLineCap fLineEndCap = pxlcFlat;
 };
 
-// A brush with transparency, a colour behind hatches, and gradients. A plain brush behind it follows.
+// A brush with transparency, a colour behind hatches, and gradients. A plain brush behind it follows its
+// changes.
 class TPXBrush {
 public:
     explicit TPXBrush(TBrush* brush = nullptr); // borrowed
@@ -140,7 +141,7 @@ public:
     void SetColor(TColor color); // a clear brush stays clear
     int Transparency() const { return fTransparency; }
     void SetTransparency(int transparency) { fTransparency = transparency; }
-    // Between the lines of a hatch, and at the end of a gradient.
+    // The colour between the lines of a hatch, and at the end of a gradient.
     TColor BackColor() const { return fBackColor; }
     void SetBackColor(TColor color) { fBackColor = color; }
     int BackTransparency() const { return fBackTransparency; }
@@ -152,14 +153,14 @@ public:
     const TBitmap* Bitmap() const { return fBrush ? fBrush->Bitmap() : nullptr; }
     void SetBitmap(const TBitmap* bitmap);
 
-    // From Color to BackColor over `rect`. gpgNone with an empty rectangle ends the gradient.
+    // The gradient runs from Color to BackColor over `rect`. gpgNone with an empty rectangle ends it.
     void SetGradient(TPXGDIPlusGradient direction, const TRect& rect);
     void SetGradient(TPXGDIPlusGradient direction, int width, int height);
     bool HasGradient() const { return fHasGradient; }
 
     bool IsVisible() const;
     QBrush ToQBrush() const;
-    // What lies under a hatch; no brush for the others.
+    // Returns what lies under a hatch, and no brush for other styles.
     QBrush BackQBrush() const;
 
 private:
@@ -174,8 +175,9 @@ private:
     TPXGradientPoints fGradPoints;
 };
 
-// A vector picture in the WMF or EMF format. One that can't be read has no size and is none of the kinds.
-// That goes for a drawing in EMF+ records alone, too: only their copy in the older form is played.
+// A vector picture in the WMF or EMF format. A picture that can't be read has no size and is of none of the
+// kinds. The same is true of a drawing that has only EMF+ records: only their copy in the older form is
+// played.
 class TPXMetafile {
 public:
     explicit TPXMetafile(const QString& fileName);
@@ -203,13 +205,14 @@ struct TPXKeyPoint {
     float size = 0;
 };
 
-// Draws smoothly, or through the plain canvas where the caller or the settings want that. Operations that
-// only smooth drawing has raise "Method requires GDI+" on a plain one.
+// Draws smoothly, or through the plain canvas when the caller or the settings want that. Operations that only
+// smooth drawing has raise "Method requires GDI+" on a plain canvas.
 //
-// FillRect and Rectangle cover one pixel less to the right and below than on a plain canvas: callers add it.
+// FillRect and Rectangle cover one pixel less to the right and below than on a plain canvas, so callers add
+// it.
 class TPXCanvas {
 public:
-    // The canvas is borrowed; its clip and transform are put back at the end.
+    // The canvas is borrowed. Its clip and transform are restored at the end.
     explicit TPXCanvas(TCanvas& canvas, bool antiAlias = true, bool useGDIPlus = true);
     ~TPXCanvas();
     TPXCanvas(const TPXCanvas&) = delete;
@@ -231,23 +234,23 @@ public:
     void SetCompositingMode(TPXCanvasCompositingMode mode,
                             TPXCanvasCompositingQuality quality = pxCompositingQualityDefault);
     TPXCanvasTextStyling& TextStyling() { return fTextStyling; }
-    int FontTransparency() const { return fFontTransparency; } // of text without styling
+    int FontTransparency() const { return fFontTransparency; } // for text without styling
     void SetFontTransparency(int transparency) { fFontTransparency = transparency; }
-    // Off, text keeps a sixth of its size free at both sides.
+    // When this is off, text keeps a sixth of its size free on both sides.
     bool TypographicDrawText() const { return fTypographicDrawText; }
     void SetTypographicDrawText(bool typographic) { fTypographicDrawText = typographic; }
 
-    // The bitmap that the canvas draws on, borrowed; without one the size is -1.
+    // The bitmap that the canvas draws on, borrowed. Without one, the size is -1.
     TPXBitmap* Owner() const { return fOwner; }
     void SetOwner(TPXBitmap* owner) { fOwner = owner; }
     int CanvasWidth() const;
     int CanvasHeight() const;
-    // The owner's reduced copy (see TPXBitmap); nullptr without an owner.
+    // Returns the owner's reduced copy (see TPXBitmap), or nullptr without an owner.
     TBitmap* GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
-    // What lives as long as the canvas, such as a region of a bitmap that takes back what was drawn on it. It
-    // goes last.
+    // An object that lives as long as the canvas and is released last, such as a region of a bitmap that
+    // takes back what was drawn on it.
     void SetROIBitmap(std::shared_ptr<void> bitmap) { fROIBitmap = std::move(bitmap); }
-    // Called when the canvas is about to go.
+    // Called before the canvas is destroyed.
     std::function<void()> OnDestroy;
 
     // ---- Where drawing lands ------------------------------------------------------------------------------
@@ -265,12 +268,12 @@ public:
     void MoveTo(int x, int y) { SetPenPos({x, y}); }
     void LineTo(int x, int y);
     void DrawLine(double x1, double y1, double x2, double y2);
-    // The part of a circle that bends the line by `curve` (0: straight), and its bounds.
+    // The part of a circle that bends the line by `curve` (0: straight). ExtendByCurvedLine adds its bounds.
     void DrawCurvedLine(double x1, double y1, double x2, double y2, double curve);
     static void ExtendByCurvedLine(TRect& bounds, double x1, double y1, double x2, double y2, double curve);
-    // A smooth curve through all points.
+    // Draws a smooth curve through all points.
     void DrawCurvedLine(std::span<const TPoint> points);
-    // Many lines from (Left, Top) to (Right, Bottom). clNone and a negative width keep the pen's.
+    // Draws lines from (Left, Top) to (Right, Bottom). clNone and a negative width keep the pen's values.
     void DrawLines(std::span<const TRect> lines, TColor lineColor, int lineWidth, TPXGPPenStyle lineStyle);
 
     // ---- Rectangles and ellipses --------------------------------------------------------------------------
@@ -279,7 +282,7 @@ public:
     void FillRect(const TRect& rect, TColor color);
     void Rectangle(const TRect& rect);
     void Rectangle(int x1, int y1, int x2, int y2) { Rectangle(TRect{x1, y1, x2, y2}); }
-    // Sets pen and brush, which stay so. clNone leaves out the outline or the filling.
+    // Changes pen and brush permanently. clNone leaves out the outline or the filling.
     void RectangleEx(int x1, int y1, int x2, int y2, TColor penColor, int penWidth, int penTransparency,
                      TColor brushColor, int brushTransparency);
     void RoundRect(int x1, int y1, int x2, int y2, int cornerWidth, int cornerHeight);
@@ -287,7 +290,7 @@ public:
     void Ellipse(double x1, double y1, double x2, double y2) { Ellipse(TDRect(x1, y1, x2, y2)); }
     void GradientFillRect(const TRect& rect, TPXGDIPlusGradient direction);
     void GradientFillRect(const TRect& rect, TColor fromColor, TColor toColor, TPXGDIPlusGradient direction);
-    // Many at once: TRect includes its right and bottom edge.
+    // These draw many figures at once. A TRect includes its right and bottom edge.
     void DrawRects(std::span<const TRect> rects, TColor lineColor, int lineWidth, bool ellipses,
                    TBrushStyle brushStyle);
     void DrawRects(std::span<const TPXRectangle> rects, TColor lineColor, int lineWidth, bool ellipses,
@@ -297,13 +300,13 @@ public:
 
     // ---- Arcs and pies ------------------------------------------------------------------------------------
 
-    // Counter-clockwise inside `box` from the ray through `from` to the ray through `to`.
+    // These run counter-clockwise inside `box` from the ray through `from` to the ray through `to`.
     void Arc(const TRect& box, TPoint from, TPoint to);
     void Pie(const TRect& box, TPoint from, TPoint to);
     // Angles clockwise from the right.
     void Pie(double x, double y, double width, double height, double startAngle, double sweepAngle);
-    // The arc of a circle of that radius between two points, and its circle's bounds. Nothing when they lie
-    // too far apart or on each other.
+    // The arc of a circle with the given radius between two points; ExtendByArc adds the circle's bounds.
+    // Both do nothing when the points are too far apart or equal.
     void Arc(double x1, double y1, double x2, double y2, double radius, bool invert);
     static void ExtendByArc(TRect& bounds, double x1, double y1, double x2, double y2, double radius,
                             bool invert);
@@ -312,17 +315,18 @@ public:
 
     void Polyline(std::span<const TPoint> points);
     void Polygon(std::span<const TPoint> points);
-    // These points may hold markers, which separate sub-paths.
+    // The points may include markers, which separate sub-paths.
     void PolylineD(std::span<const TDPoint> points, bool closed);
     void PolygonD(std::span<const TDPoint> points) { PolylineD(points, true); }
-    // A single sub-path that is smoothed (0 to 100) is fitted into `box` afterwards.
+    // A single sub-path that is smoothed (`smoothing` 0 to 100) is fitted into `box` afterwards.
     void DrawDPointsPolyline(std::span<const TDPoint> points, bool closed, int smoothing, const TRect& box);
     void DrawShape(const TRect& rect, TPXShape shape);
     void DrawLinesPath(std::span<const TDPoint> points, bool closePath);
     void DrawLinesPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 
-    // ---- Text (a layout rectangle includes its right and bottom edge)
-    // --------------------------------------
+    // ---- Text ---------------------------------------------------------------------------------------------
+    //
+    // A layout rectangle includes its right and bottom edge.
 
     void DrawText(const QString& text, const TRect& boundingRect, TPXAlignment alignment = pxjLeft);
     void DrawText(const QString& text, const TRect& boundingRect, int angle, TPXAlignment alignment);
@@ -331,11 +335,11 @@ public:
     void TextRect(const TRect& rect, int x, int y, const QString& text);
     TSize MeasureText(const QString& text, int angle = 0);
     TSize MeasureText(const QString& text, const TRect& boundingRect, int angle);
-    // The text with its lines broken as they have to be where it is turned within `room`. Upright lines that
+    // Returns the text with the line breaks that it needs when it is turned within `room`. Upright lines that
     // don't fit are left out.
     QString WrapText(const QString& text, TSize room, int angle);
-    // Breaks no more lines. They are aligned among themselves; the bounds of all, turned and enlarged, begin
-    // at `corner`.
+    // Adds no line breaks. The lines are aligned to each other; the bounds of all lines, turned and enlarged,
+    // begin at `corner`.
     void DrawTextLines(const QString& lines, TPoint corner, int angle, TPXAlignment alignment,
                        double scale = 1);
     TSize TextExtent(const QString& text);
@@ -348,20 +352,23 @@ public:
     void GDITextOut(int x, int y, const QString& text) { fCanvas.TextOut(x, y, text); }
     void GDITextRect(const TRect& rect, int x, int y, const QString& text, bool opaque);
 
-    // ---- Pictures (below 1 x 1 they keep their size). False when there is no picture to draw
-    // ----------------
+    // ---- Pictures -----------------------------------------------------------------------------------------
+    //
+    // Pictures drawn below 1 x 1 keep their own size. These return false when there is no picture to draw.
 
     bool DrawImage(const QString& fileName, double x, double y, double width, double height);
     bool DrawImage(TStream& stream, double x, double y, double width, double height);
     bool DrawImage(const TBitmap& bitmap, double x, double y, double width, double height);
-    // False also when only a part could be drawn: the file is damaged, or has records that are not played.
+    // Also returns false when only a part could be drawn, because the file is damaged or has records that are
+    // not played.
     bool Draw(const TPXMetafile& metafile, double x, double y, double width, double height,
               const std::function<bool(int percent)>& progress = {});
 
-    // ---- Complete figures (see pxxCanvasUtils.h). `calculateOnly` draws nothing
-    // -----------------------------
+    // ---- Complete figures ---------------------------------------------------------------------------------
+    //
+    // See pxxCanvasUtils.h. `calculateOnly` draws nothing.
 
-    // Without a width or height the box grows to the text. The result is the size that was taken.
+    // Without a width or height the box grows to the text. Returns the size that was used.
     TSize AdvancedDrawText(int x, int y, int width, int height, const QString& text,
                            const TPXTextStyle& style, const TPXFrameStyle& frame = {}, bool antiAlias = true,
                            bool calculateOnly = false);
@@ -372,7 +379,7 @@ public:
                             bool usePreferredAR = true, bool antiAlias = true, bool calculateOnly = false);
     TRect AdvancedDrawPolyline(std::span<const TPoint> points, const TPXPolylineStyle& style,
                                bool antiAlias = true, bool calculateOnly = false);
-    // The ends of the arms with the vertex between them.
+    // `points` are the ends of the arms with the vertex between them.
     TRect AdvancedDrawAngle(std::span<const TPoint> points, const TPXAngleStyle& style, bool antiAlias = true,
                             bool calculateOnly = false);
 
@@ -410,13 +417,13 @@ private:
     bool fTypographicDrawText = true;
 };
 
-// The path that the points and their formats describe.
+// Returns the path that the points and their formats describe.
 QPainterPath FormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
-// The bounds of a path with all its control points and arcs, in whole pixels; markers don't count. Raises
-// "Invalid Path" for no points.
+// Returns the bounds of a path with all its control points and arcs, in whole pixels; markers don't count.
+// Raises "Invalid Path" when there are no points.
 TDRect GetFormattedPathBounds(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 
-// Prepares the fonts before somebody waits for them. Never raises.
+// Prepares the fonts, so that the first text appears without a delay. Never raises.
 void WarmUpCanvasText(TCanvas& canvas);
 
 }

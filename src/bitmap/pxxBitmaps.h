@@ -1,6 +1,6 @@
 // Images in memory: the raster interface and TPXBitmap.
 //
-// TPXBitmap by subject, and the file of each in pixels/; those with a star stand in
+// The methods of TPXBitmap by subject, with their files in pixels/; files with a star are in
 // processing/bitmap_methods/:
 //   storage, rows, moving state       bitmap_storage.cpp
 //   pixels of a TBitmap, canvases     bitmap_surface.cpp
@@ -78,12 +78,12 @@ constexpr double pxNoFill = -1;
 
 int PixelFormatBitCount(TPXPixelFormat format);
 int PixelFormatChannelCount(TPXPixelFormat format);
-// The first `width` pixels of a row. The rest of the last byte becomes 0.
+// Copies the first `width` pixels of a row. The unused bits of the last byte become 0.
 void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount);
-// What distances from the middle level are multiplied by: 1 for a contrast of 0, 0 for -100, 11 for 100.
+// Returns the factor for distances from the middle level: 1 for a contrast of 0, 0 for -100, 11 for 100.
 double ContrastFactor(double contrast);
 
-// What every raster offers. Row 0 is the top row. Nobody computes addresses across rows.
+// The interface of all rasters. Row 0 is the top row. Addresses must not be computed across rows.
 class TPXBaseBitmap {
 public:
     TPXBaseBitmap() = default;
@@ -105,7 +105,7 @@ public:
     virtual int GetPaletteLen() const = 0;
     virtual int GetPaletteUsed() const = 0;
     virtual void SetPaletteUsed(int value) = 0;
-    // False when the storage cannot be had; the raster is then empty.
+    // Returns false when there is no room; the raster is then empty.
     virtual bool Allocate(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill,
                           int alpha = 255) = 0;
     virtual void AssignImage(TPXBaseBitmap& source) = 0;
@@ -123,40 +123,41 @@ public:
 // Writes pixel (x, y) of a computed image, in the image's format, to `pixel`.
 using TPXRenderVirtualPixel = std::function<void(TPXBitmap& sender, int x, int y, void* pixel)>;
 
-// Whoever shows a bitmap and wants to hear of changes (a view).
+// The object that shows a bitmap and is told of its changes, such as a view.
 class IPXBitmapOwner {
 public:
     virtual ~IPXBitmapOwner() = default;
     virtual void BitmapUpdated(TPXUpdateReason reason) = 0;
-    // Images with alpha in the fourth byte stay as they are when they are taken over.
+    // Whether images that come with alpha in the fourth byte keep it there.
     virtual bool NativePixelFormat() const = 0;
-    // Of a bitmap without parameters of its own; 0: not known.
+    // The resolution of a bitmap without parameters of its own; 0 when it is unknown.
     virtual int ImageDpi() const { return 0; }
 };
 
-// The effects that a bitmap shows over its original pixels: TPXImageEffectsList, as lower folders know it.
+// The effects that a bitmap shows over its original pixels. The interface of TPXImageEffectsList for lower
+// folders.
 class IPXEffectsChain {
 public:
     virtual ~IPXEffectsChain() = default;
     virtual bool Enabled() const = 0;
     // Applies the effects anew when the list has changed.
     virtual void Update() = 0;
-    // Somebody else has changed the pixels, or with `newPicture` replaced them: the effects and their
-    // original are forgotten, and the chain goes on from what the bitmap holds.
+    // Called when something else has changed the pixels or, with `newPicture`, replaced them. The effects and
+    // their original are forgotten, and the chain goes on from what the bitmap holds.
     virtual void Reset(bool newPicture) = 0;
 };
 
-// How a bitmap is painted onto another. Fields left out paint it as it is, with its alpha.
+// How a bitmap is painted onto another. The defaults paint it as it is, with its alpha.
 struct TPXRenderOptions {
-    bool EnableAlpha = true;      // the source's own alpha takes part
-    bool SolidBackground = false; // left and right of the painted rectangle the target's rows are all alike
-    int Transparency = 255;       // 0 invisible .. 255; caps the alpha of each pixel
+    bool EnableAlpha = true;         // uses the source's own alpha
+    bool SolidBackground = false;    // the target's rows are all alike where the image is painted
+    int Transparency = 255;          // 0 invisible .. 255; caps the alpha of each pixel
     TResampleFilter Filter = rfNone; // rfNone: nearest pixel
     TPXRenderOperation RenderOperation = pxlNormal;
     double Opacity = 1;             // 0..1, multiplies the capped alpha
     const TRect* UpdRect = nullptr; // only this part of the target is written, right and bottom included
-    // Source column of each target column and source row of each target row, from the target rectangle's left
-    // and top on. Empty: computed from the rectangles. Borrowed.
+    // The source column of each target column and the source row of each target row, counted from the left
+    // and top of the target rectangle. When empty, they are computed from the rectangles. Borrowed.
     std::span<const int> XLUT;
     std::span<const int> YLUT;
 };
@@ -171,12 +172,12 @@ struct TPXRenderSpan {
     bool SolidBackground;
     TPXRenderOperation RenderOperation;
     int Transparency;
-    bool UseAlpha; // the source's own alpha takes part
+    bool UseAlpha; // uses the source's own alpha
     double Opacity;
 };
 
-// What makes up the image itself: SwitchTo and Swap move it as a whole. Shared pointers remember how to
-// delete what is complete only in other headers.
+// What makes up the image itself: SwitchTo and Swap move it as a whole. Shared pointers are used for types
+// that are complete only in other headers, since they can delete those.
 struct TPXBitmapImage {
     int fWidth = 0;
     int fHeight = 0;
@@ -207,7 +208,7 @@ struct TPXBitmapImage {
     bool fIsVirtual = false;
 };
 
-// What changes how the image is painted, and never its pixels.
+// Settings that change how the image is painted, but never its pixels.
 struct TPXBitmapSettings {
     double fBlackValue = 0;
     double fWhiteValue = 0;
@@ -224,7 +225,7 @@ public:
 
     TPXBitmap();
     TPXBitmap(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill, int alpha = 255);
-    // px24RGB. Takes nothing but a TColor: a pixel format would pass for one.
+    // Makes a px24RGB image. Accepts only a TColor, because a pixel format would otherwise be taken for one.
     template <std::same_as<TColor> Color>
     TPXBitmap(int width, int height, Color fillColor, int alpha = 255)
         : TPXBitmap(width, height, px24RGB, fillColor, alpha) {}
@@ -238,11 +239,12 @@ public:
 
     // ---- Storage ------------------------------------------------------------------------------------------
     //
-    // An image of at most MinFileSize bytes lies in memory, a larger one in a temporary file that is mapped:
-    // rows are plain addresses everywhere, and all of them are valid until the storage changes.
+    // An image of at most MinFileSize bytes is stored in memory, a larger one in a temporary file that is
+    // mapped. So rows are plain addresses everywhere, and all of them are valid until the storage changes.
 
-    // An unchanged size and format keeps the pixels. Fill clNone: white and fully transparent. An alpha below
-    // 255 creates the alpha channel. False when the storage cannot be had: the bitmap is then 0 x 0.
+    // Keeps the pixels when size and format stay the same and nothing is filled. clNone as fill value gives
+    // white, fully transparent pixels. An alpha below 255 creates the alpha channel. Returns false when there
+    // is no room; the bitmap is then 0 x 0.
     bool Allocate(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill,
                   int alpha = 255) override;
     template <std::same_as<TColor> Color>
@@ -259,8 +261,8 @@ public:
     int BitCount() const { return fLocation == pxTBitmap ? GetBitCount() : fBitCount; }
     int64_t RowLen() const { return fLocation == pxTBitmap ? GetRowLen() : fRowLen; }
     int ChannelCount() const;
-    // A new size keeps the pixels at the top left; new ones are 0. A size that cannot be had raises
-    // std::bad_alloc and leaves the image as it was.
+    // These keep the pixels at the top left; new ones are 0. They raise std::bad_alloc, with the image
+    // unchanged, when there is no room.
     void SetWidth(int value) override { SetSize(value, Height()); }
     void SetHeight(int value) override { SetSize(Width(), value); }
     void SetSize(int width, int height);
@@ -272,9 +274,9 @@ public:
     int BitAlignment() const { return fBitAlignment; }
     void SetBitAlignment(int value); // bits, a multiple of 8
     TPXBitmapOrigin Origin() const { return fLocation == pxTBitmap ? pxboTOPLEFT : fOrigin; }
-    void SetOrigin(TPXBitmapOrigin value); // the image reads the same afterwards
+    void SetOrigin(TPXBitmapOrigin value); // the picture stays the same
     int FragmentsCount() const { return fStore.FragmentsCount(); }
-    // The lowest address of the pixels, null when they lie in fragments.
+    // Returns the lowest address of the pixels, or null when they lie in fragments.
     uint8_t* Memory();
 
     // ---- Rows ---------------------------------------------------------------------------------------------
@@ -294,8 +296,8 @@ public:
     }
 
     uint8_t* GetScanline(int row) override;
-    // `width` pixels from column `col` on (px1g: the row's start). A computed image makes just these; the
-    // address is then valid until the next call.
+    // Returns `width` pixels from column `col` on; for px1g, the start of the row. A computed image makes
+    // only these, and the address is then valid until the next call.
     virtual uint8_t* GetSegment(int row, int col, int width);
     const uint8_t* GetSegment(int row, int col, int width) const {
         return const_cast<TPXBitmap*>(this)->GetSegment(row, col, width);
@@ -303,20 +305,21 @@ public:
 
     // ---- Moving the state ---------------------------------------------------------------------------------
 
-    // Moves the image into `target`, whose own goes; this bitmap is empty afterwards.
+    // Moves the image into `target`, where it replaces the old one. This bitmap is empty afterwards.
     void SwitchTo(TPXBitmap& target);
     // Moves size, format, rows and palette of `source` here, into the surface when there is one. Alpha
-    // channel, profile and settings stay. Nobody is told.
+    // channel, profile and settings stay. Doesn't call OnChanged.
     void TakePixels(TPXBitmap& source);
     void Swap(TPXBitmap& target);
     // SwitchTo, TakePixels and Swap leave the settings of painting where they are: contrast, offsets, window,
-    // colour map and mask. Where another picture comes, they go with theirs.
+    // colour map and mask. This exchanges them too, for cases in which another picture comes in.
     void SwapSettings(TPXBitmap& other);
     void ResetSettings() { static_cast<TPXBitmapSettings&>(*this) = {}; }
-    // Gives each the image of the other, with all that Assign copies but the parameters, and needs no room
-    // for it. False when one of them is a surface or lies with a caller. Nobody is told.
+    // Exchanges the images of both bitmaps, with everything that Assign copies except the parameters, and
+    // needs no memory for it. Returns false when one of them is computed, is a surface or has pixels of a
+    // caller. Doesn't call OnChanged.
     bool ExchangeImage(TPXBitmap& other);
-    // A stack of copies: RestoreState brings the last one back.
+    // SaveState puts a copy on a stack, and RestoreState brings the last copy back.
     void SaveState();
     void RestoreState();
 
@@ -330,7 +333,7 @@ public:
     TPXCanvas& PXCanvas();
     // Takes over size and format of a TBitmap that was changed directly.
     void UpdateFromTBitmap();
-    // The pixels stay the caller's, who keeps them alive.
+    // In all of these the pixels belong to the caller, who keeps them alive.
     void EncapsulateTBitmap(TBitmap* bitmap, bool freeImage = true);
     void EncapsulateMemory(void* memory, int width, int height, TPXPixelFormat format, bool freeImage = true,
                            TPXBitmapOrigin origin = pxboBOTTOMLEFT);
@@ -341,19 +344,21 @@ public:
 
     // ---- Alpha channel ------------------------------------------------------------------------------------
     //
-    // A px8g bitmap of the image's size, 255 opaque. None of these does anything on an alpha channel itself.
+    // The alpha channel is a px8g bitmap of the image's size, in which 255 is opaque. Called for an alpha
+    // channel itself, none of these does anything.
 
     static std::unique_ptr<TPXBitmap> CreateAsAlphaChannel(int width, int height,
                                                            TPXLocation location = pxMemory);
-    // Creates the channel, fully opaque, when there is none. Null only on an alpha channel.
+    // Returns the channel, and creates it fully opaque when there is none. Null only for an alpha channel
+    // itself.
     TPXBitmap* AlphaChannel() { return GetAlphaChannel(); }
-    // The channel or null.
+    // Returns the channel or null.
     TPXBitmap* AlphaChannelOpt() { return GetAlphaChannelOpt(); }
     const TPXBitmap* AlphaChannelOpt() const { return const_cast<TPXBitmap*>(this)->GetAlphaChannelOpt(); }
-    // For reading: the channel as px8g in the image's size, which is a copy where it has another. Null
-    // without one.
+    // Returns the channel for reading, as px8g in the image's size. It is a copy when the channel has another
+    // format or size, and null when there is no channel.
     std::shared_ptr<const TPXBitmap> FittedAlphaChannel() const;
-    // `validate` removes a channel that is 255 everywhere and then says no.
+    // `validate` removes a channel that is 255 everywhere, and then returns false.
     bool HasAlphaChannel(bool validate);
     bool HasAlphaChannel() const { return AlphaChannelOpt() != nullptr; }
     void ReplaceAlphaChannel(std::unique_ptr<TPXBitmap> value);
@@ -372,7 +377,7 @@ public:
         return fPixelFormat == px32RGB ? fAlphaLocation : iaAlphaChannel;
     }
     void SetAlphaLocation(TPXAlphaLocation value);
-    // Every sample has its largest value; kept for alpha channels. SyncFull finds it out.
+    // Whether every sample has its largest value. Kept for alpha channels; SyncFull determines it.
     bool Full() const { return fFull; }
     void SetFull(bool value) { fFull = value; }
     bool SyncFull();
@@ -381,24 +386,26 @@ public:
 
     // ---- Assigning and copying ----------------------------------------------------------------------------
 
-    // Where there is no room for the copy these raise std::bad_alloc. An image that is no surface is then as
-    // it was.
+    // These raise std::bad_alloc when there is no room for the copy. An image that is no surface is then
+    // unchanged.
 
-    // Pixels, alpha and rendering settings; `assignParams` also copies the source's own parameters.
+    // Copies pixels, alpha and rendering settings; `assignParams` also copies the source's own parameters.
     void Assign(const TPXBitmap& source) { AssignEx(source, true); }
     void Assign(TBitmap& source) { AssignEx(source); }
     void Assign(const QImage& source) { AssignEx(source); }
     void AssignEx(const TPXBitmap& source, bool assignParams = true);
     void AssignEx(TBitmap& source);
     void AssignEx(const QImage& source);
-    // Pixels, palette and profile; the alpha channel stays.
+    // Copies pixels, palette and profile; the alpha channel stays.
     void AssignImage(TPXBaseBitmap& source) override;
     void AssignImage(const TPXBitmap& source);
     void AssignRect(const TPXBitmap& source, const TRect& sourceRect,
-                    bool assignParams = true); // all included
+                    bool assignParams = true); // right and bottom included
     void AssignRect(TBitmap& source, const TRect& sourceRect);
-    void AssignRect(TPXView& source, const TRect& sourceRect, bool assignParams = true); // its present image
-    // Both sizes negative: exactly that size; else fitted into it, never enlarged; 0: the image's own.
+    // Copies from the image that the view shows now.
+    void AssignRect(TPXView& source, const TRect& sourceRect, bool assignParams = true);
+    // Two negative sizes are taken exactly; two positive ones limit the image, which is never enlarged; 0
+    // stands for the image's own size.
     void AssignTo(TBitmap& dest, int maxWidth = 0, int maxHeight = 0, TResampleFilter filter = rfNone) const;
     void AssignTo(TPXBitmap& dest, int maxWidth = 0, int maxHeight = 0,
                   TResampleFilter filter = rfNone) const;
@@ -408,27 +415,29 @@ public:
                         TPXBitmapOrigin origin, int64_t rowLen);
     void CopyPaletteTo(TPXBaseBitmap& dest) const override;
 
-    // Rectangles are clipped to both images. Differing formats copy nothing, except px1g into px24RGB.
+    // Rectangles are clipped to both images. Nothing is copied between different formats, except from px1g to
+    // px24RGB.
     void CopyRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
                     bool copyAlpha = false) const;
     void CopyToEx(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
                   bool copyAlpha, TPXMergeMethod alphaMerge = pxmmReplaceWithSrc,
                   bool ellipticalCopy = false) const;
-    // Both px8g. `mergePercent` is a factor: 1.0 takes the source as it is.
+    // Both images are px8g. `mergePercent` is a factor: 1.0 takes the source as it is.
     void MergeRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
                      TPXMergeMethod method, double mergePercent = 1, bool ellipticalMerge = false) const;
     void MergeAlphaRectTo(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY, int width, int height,
                           TPXMergeMethod method, double mergePercent = 1);
-    // Cuts out what the mask selects, in the size of its box. `background` clNone: transparent.
+    // Cuts out what the mask selects, in the size of the mask's box. With clNone as `background` the rest is
+    // transparent.
     void CopyWithMask1(TPXBitmap& dest, TPXMask& sourceMask, std::optional<TColor> background = {}) const;
-    // Puts this image, of the size of the mask's box, into `dest` where the mask selects.
+    // Copies this image, which has the size of the mask's box, into `dest` where the mask selects.
     void CopyWithMask2(TPXBitmap& dest, TPXMask& destMask) const;
 
     // ---- Exchange with other rasters ----------------------------------------------------------------------
 
     void CopyToTBitmap(TBitmap& dest, bool alphaToRGBA = false) const;
     void CopyFromTBitmap(TBitmap& source, bool syncRGBA = true);
-    // Without `alpha32Bit` the alpha channel, which must be there, becomes a mask: all or nothing.
+    // Without `alpha32Bit` each alpha becomes 0 or 255, and an image without alpha raises EPXException.
     void AddToImageList(std::vector<QImage>& dest, bool alpha32Bit = true) const;
     void CopyFromTPXMask(TPXMask* source); // null: everything selected
     void CopyToTPXMask(TPXMask& dest) const;
@@ -436,7 +445,7 @@ public:
     void MergeFromTDibBitmap(TPXDibbitmap& source, int x, int y);
     void CopyToTDibBitmap(TPXDibbitmap& dest, int sourceX, int sourceY, int sourceWidth,
                           int sourceHeight) const;
-    // A packed DIB: the bitmap header, the colour table, the rows. False for bytes that are none.
+    // Reads a packed DIB: the bitmap header, the colour table, the rows. Returns false for other data.
     bool CopyFromDIB(const QByteArray& dib);
     bool CopyFromDIB(const QByteArray& bitmapInfo, const QByteArray& pixels);
     QByteArray CreateDIB() const;
@@ -447,18 +456,19 @@ public:
 
     // ---- Pixel formats ------------------------------------------------------------------------------------
 
-    // Converts the pixels. When the memory is missing it raises std::bad_alloc and the image stays as it was.
+    // Converts the pixels. Raises std::bad_alloc, with the image unchanged, when there is no room.
     void SetPixelFormat(TPXPixelFormat value);
-    // This bitmap has the source's size and the wanted format already.
+    // This bitmap must already have the source's size and the wanted format.
     void CopyAndConvertFormat(const TPXBitmap& source);
-    // Is the format among the allowed ones? `autoConvert` converts to the nearest that is.
+    // Returns whether the format is among the allowed ones. `autoConvert` converts to the nearest one that
+    // is.
     bool CheckFormat(TPXPixelFormats allowedFormats, bool autoConvert);
     TPXDitherMethod DefaultDitherMethod() const { return fDefaultDitherMethod; }
     void SetDefaultDitherMethod(TPXDitherMethod value) { fDefaultDitherMethod = value; }
 
     // ---- Single pixels ------------------------------------------------------------------------------------
     //
-    // Those named after a format neither check the format nor the coordinates.
+    // The functions that are named after a format check neither the format nor the coordinates.
 
     TRGB Pixels(int x, int y) const;
     void SetPixels(int x, int y, TRGB value);
@@ -493,12 +503,12 @@ public:
     TRGB* PaletteBuffer() { return GetPaletteBuffer(); }
     const TRGB* PaletteBuffer() const { return const_cast<TPXBitmap*>(this)->GetPaletteBuffer(); }
     int PaletteLength() const { return GetPaletteLen(); } // 256 for px8p, else 0
-    // How many entries mean something, and how many colours a conversion to px8p makes.
+    // How many entries are in use, and how many colours a conversion to px8p makes.
     int PaletteUsed() const { return GetPaletteUsed(); }
     void SetPaletteUsed(int value) override { fPaletteUsed = value; }
     void SetPalette(int index, TRGB value) override;
     void SetPaletteEntries(std::span<const TRGB> entries); // from entry 0 on
-    // Every painted pixel is replaced by the entry of its grey value. Empty: none.
+    // Replaces every painted pixel by the map's entry for its grey value. An empty map ends this.
     void AssignColorMap(const TPXArrayOfTRGB& map) { fColorMap = map; }
     const TPXArrayOfTRGB& ColorMap() const { return fColorMap; }
 
@@ -513,7 +523,7 @@ public:
     void GradientFill(double startValue, double endValue, TPXGradientDir direction);
     void GradientFillRect(int x1, int y1, int x2, int y2, double startValue, double endValue,
                           TPXGradientDir direction);
-    // On the alpha channel. `scaled` multiplies what is there by value / 255.
+    // These work on the alpha channel. `scaled` multiplies the present alpha by value / 255.
     void AlphaFill(uint8_t value, bool scaled = false);
     void AlphaFill(uint8_t startValue, uint8_t endValue, TPXGradientDir direction);
     void AlphaFillRect(int x1, int y1, int x2, int y2, uint8_t value, bool scaled = false);
@@ -543,8 +553,8 @@ public:
                            int transparency = 255, TResampleFilter filter = rfNone,
                            TPXRenderOperation operation = pxlNormal, double opacity = 1) const;
 
-    // For printing and canvases without a back buffer: the whole image, `backgroundColor` under transparent
-    // pixels. A gamma of 0 or 1 changes nothing.
+    // For printing and for canvases without a back buffer. Paints the whole image, with `backgroundColor`
+    // under transparent pixels. A gamma of 0 or 1 changes nothing.
     void RenderToCanvas(TCanvas& dest, int x, int y, int width, int height, TResampleFilter filter = rfNone,
                         double gamma = 0, TColor backgroundColor = clWhite,
                         bool maintainAspectRatio = false) const;
@@ -561,12 +571,14 @@ public:
     void SetChannelOffset(TPXChannel channel, int value);
     int Contrast() const { return fContrast; } // 0 none, -100..100
     void SetContrast(int value) { fContrast = value; }
-    // In units of a sample. When they differ, samples up to black become 0, from white on the maximum.
+    // In units of a sample. When the two differ, samples up to the black value become 0, and those from the
+    // white value on the maximum.
     double BlackValue() const { return fBlackValue; }
     void SetBlackValue(double value) { fBlackValue = value; }
     double WhiteValue() const { return fWhiteValue; }
     void SetWhiteValue(double value) { fWhiteValue = value; }
-    // Offsets, contrast, window and render operation apply inside it only. Created empty: everywhere.
+    // Offsets, contrast, window and render operation apply only inside this mask. It is created empty, which
+    // means everywhere.
     TPXMask& AdjustmentsMask();
     const TPXMask* AdjustmentsMaskOpt() const { return fAdjustmentsMask.get(); }
 
@@ -580,8 +592,8 @@ public:
     void Negative();
     void Negative(TPXChannels channels);
     void ConvertToGray();
-    // Lays `bitmap` (px24RGB or px32RGB) over this image and merges both alphas. A size of -1 is the bitmap's
-    // own.
+    // Paints `bitmap` (px24RGB or px32RGB) over this image and merges both alphas. A size of -1 means the
+    // bitmap's own.
     void MergeWithAlpha(const TPXBitmap& bitmap, int dstX, int dstY, int dstWidth = -1, int dstHeight = -1,
                         int transparency = 255, TResampleFilter filter = rfNone,
                         TPXRenderOperation operation = pxlNormal, bool resample = true, int srcX = 0,
@@ -589,13 +601,13 @@ public:
 
     // ---- Size, crop, rotation -----------------------------------------------------------------------------
 
-    // This bitmap when it has that size and format (pxNull: any), else a copy that this bitmap keeps for the
-    // next call; `recreate` makes it anew.
+    // Returns this bitmap when it has that size and format (pxNull: any), else a copy that this bitmap keeps
+    // for the next call. `recreate` makes the copy anew.
     TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
                          bool applyFilter = true);
-    // A copy that this bitmap keeps until it is asked with another `id`.
+    // Returns a copy that this bitmap keeps until it is asked with another `id`.
     TBitmap& GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
-    // The size of the canvas; the content is not scaled.
+    // Changes the size of the canvas; the content is not scaled.
     void Resize(int newWidth, int newHeight, double backgroundValue = 0, int fillAlpha = 255,
                 TPXHAlign horizAlign = pxhLeft, TPXVAlign vertAlign = pxvTop);
     void ResizeBorders(int addLeft, int addTop, int addRight, int addBottom, double backgroundValue = 0,
@@ -613,22 +625,23 @@ public:
     void Rotate(double angle, TPXAntialiasMode antialiasMode = pxrFast, TColor backgroundColor = clWhite);
     void RotateEx(double angle, TPXAntialiasMode antialiasMode, TColor backgroundColor,
                   const TPXProgressEvent& onProgress);
-    // How the picture was turned, mirrored and resized since it was loaded, whatever else was done to it.
+    // How the picture has been turned, mirrored and resized since it was loaded, whatever else was done to
+    // it.
     const TPXTurns& Turns() const { return fTurns; }
     void SetTurns(const TPXTurns& value) { fTurns = value; }
-    // One side -1: by the aspect ratio.
+    // A side of -1 follows from the aspect ratio.
     void Resample(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false,
                   bool shrinkOnly = false);
     void Resample(double scaleBy, TResampleFilter filter);
-    // What is drawn on the region goes back into this bitmap when the region is freed. A region whose bitmap
-    // went first is freed without effect.
+    // What is drawn on the region is copied back into this bitmap when the region is freed. A region that
+    // outlives this bitmap is freed without effect.
     std::unique_ptr<TPXBitmap> CreateROIBitmap(TRect rect, TPXPixelFormat format = pxNull,
                                                bool performAlphaCompositing = false);
     std::unique_ptr<TPXCanvas> CreateROICanvas(const TRect& rect, bool antiAlias = true,
                                                bool useGDIPlus = true, bool performAlphaCompositing = false);
     std::unique_ptr<TPXCanvas> CreateROICanvas(bool antiAlias = true, bool useGDIPlus = true,
                                                bool performAlphaCompositing = false);
-    // Alpha values drawn with the canvas of an alpha channel; -1: off.
+    // The alpha value with which the canvas of an alpha channel draws; -1 for off.
     int CanvasCurrentAlpha() const { return fCanvasCurrentAlpha; }
     void SetCanvasCurrentAlpha(int value);
     void FillWithShape(TPXShape shape, int width, int height, TColor borderColor, int borderWidth,
@@ -640,7 +653,7 @@ public:
 
     // ---- Loading and saving -------------------------------------------------------------------------------
     //
-    // False when it failed; a failed save leaves the old file.
+    // These return false when they fail. A failed save leaves the old file.
 
     bool LoadFromFile(const QString& fileName, bool checkUnknown = true);
     bool LoadFromStream(TStream& stream, TIOFileType format = TIOFileType(-1));
@@ -657,8 +670,8 @@ public:
     // A numbered resource of a program or library made for Windows.
     bool LoadFromResource(const QString& modulePath, const QString& resType, int resID,
                           TIOFileType format = TIOFileType(-1));
-    // The image as a file in text form: "image/png;base64,...". Setting raises EPXException for unreadable
-    // text.
+    // The image as a file in text form: "image/png;base64,...". SetAsBase64 raises EPXException for
+    // unreadable text.
     QByteArray AsBase64();
     void SetAsBase64(const QByteArray& value);
     const QString& Filename() const { return fFilename; }
@@ -675,15 +688,15 @@ public:
     bool IsGrayScale(int tolerance = 0) const;
     bool IsPaletteNull() const;
     bool IsSize(int width, int height, TPXPixelFormat format = pxNull) const;
-    // Lower-case hexadecimal. Samples > 0 reads just that many bytes.
+    // Returns lower-case hexadecimal digits. With `samples` above 0, only that many bytes are read.
     QByteArray GetHash(QCryptographicHash::Algorithm algorithm = QCryptographicHash::Md5, int samples = 0,
                        bool includeAlpha = false) const;
     bool Equals(const TPXBitmap& bitmap) const;
     int64_t CalcRawSize() const;
-    // The image with its rendering settings. The result is the number of bytes written.
+    // Saves the image with its rendering settings. Returns the number of bytes written.
     int64_t SaveRawToStream(TStream& stream) const;
     QByteArray SaveRawToBuffer() const;
-    // False and an untouched bitmap for bytes that hold no complete image.
+    // Returns false, with the bitmap unchanged, for data that hold no complete image.
     bool LoadRawFromStream(TStream& stream);
     bool LoadRawFromBuffer(const QByteArray& buffer);
 
@@ -697,7 +710,7 @@ public:
 
     // ---- Owner, events, parameters ------------------------------------------------------------------------
 
-    // The bitmap was changed: sets Modified and calls OnChanged.
+    // Called after the bitmap was changed. Sets Modified and calls OnChanged.
     void Changed();
     bool Modified() const { return fModified; }
     void SetModified(bool value);
@@ -714,9 +727,9 @@ public:
     bool ParamsEnabled() const { return fIOParams != nullptr; }
     void SetParamsEnabled(bool value);
     TIOParams& Params();
-    // The pixels as an image of the vision library, and back. Null for an empty bitmap; raises EPXException
-    // where that library is missing. Without `clone` the image shares this bitmap's rows, and must go before
-    // they do.
+    // The pixels as an image of the vision library, and back. Returns null for an empty bitmap, and raises
+    // EPXException when that library is missing. Without `clone` the image shares this bitmap's rows, and
+    // must be freed before they are.
     std::shared_ptr<TPXVisionImage> GetPXVisionImage(bool clone);
     void AssignPXVisionImage(const TPXVisionImage& source);
 
@@ -744,7 +757,8 @@ protected:
     virtual TPXBitmap* GetAlphaChannel();
     virtual TPXBitmap* GetAlphaChannelOpt() { return fAlphaChannel.get(); }
 
-    // Size and format without storage; rows come from the overridden methods, the provider or the event.
+    // Sets size and format without storage; the rows come from the overridden methods, the provider or the
+    // event.
     void MakeVirtual(int width, int height, TPXPixelFormat format, int bitAlignment);
 
 private:
@@ -770,12 +784,12 @@ private:
     void CopyAttributes(const TPXBitmap& source, const TPXRectangle& part, bool assignParams);
     void CopyParams(const TPXBitmap& source);
     bool LoadRaw(TStream& stream, int64_t largestSize);
-    // Into a new bitmap. Raises EStreamError when the stream ends early.
+    // Reads into a new bitmap. Raises EStreamError when the stream ends early.
     bool ReadRaw(TStream& stream, int64_t largestSize);
-    // Images that come with alpha in the fourth byte keep it there.
+    // Whether images that come with alpha in the fourth byte keep it there.
     bool KeepsNativePixelFormat() const;
     TSize SizeFor(int maxWidth, int maxHeight) const;
-    // Pixels of another format, of the same size, into those of this one.
+    // Converts pixels of the same size and another format into those of this bitmap.
     void ConvertRows(const TPXBitmap& source);
     void ConvertToBilevel(const TPXBitmap& source);
     void ConvertToPalette(const TPXBitmap& source);
@@ -809,9 +823,9 @@ private:
     std::vector<std::unique_ptr<TPXBitmap>> fSavedBitmaps;
     int fCanvasCurrentAlpha = -1;
 
-    // Brings a region of interest back into its bitmap when it is freed.
+    // Copies a region of interest back into its bitmap when the region is freed.
     std::function<void(TPXBitmap& region)> fWriteBack;
-    // Made for regions, which learn from it whether this bitmap is still there.
+    // Made for regions, which learn from it whether this bitmap still exists.
     std::shared_ptr<TPXBitmap> fSelf;
 
     QString fFilename;
@@ -822,8 +836,8 @@ private:
     IPXBitmapOwner* fOwner = nullptr;
 };
 
-// Replaces `bitmap` by the graphic at that size; a side of 0 or less is the graphic's own. With
-// `nativeFormat` the alpha stays in the fourth byte; else it is a channel, and none when it is the same
+// Replaces `bitmap` by the graphic at that size; a side of 0 or less means the graphic's own. With
+// `nativeFormat` the alpha stays in the fourth byte; else it becomes a channel, unless it is the same
 // everywhere.
 void DrawGraphicToBitmap(const QImage& graphic, TPXBitmap& bitmap, int width = -1, int height = -1,
                          bool nativeFormat = false);

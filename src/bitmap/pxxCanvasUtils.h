@@ -20,50 +20,52 @@ namespace pixolan {
 
 class TPXCanvas;
 
-// An ellipse, a rectangle or a rounded one, not turned. `roundSize` is the corners' diameter.
+// Draws an ellipse, a rectangle or a rounded rectangle, not turned. `roundSize` is the diameter of the
+// corners.
 void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure, int roundSize,
                             bool antiAlias);
 
-// A line that leaves nothing free inside of such a shape fills it. Drawn along the outline, it would leave
-// holes and reach out of a small box.
+// Whether a line is so wide that it leaves nothing free inside such a shape. FilledByLine then makes it the
+// filling: drawn along the outline, it would leave holes and reach out of a small box.
 bool LineFillsShape(const TPXLineStyle& line, const TDRect& box);
 TPXFrameStyle FilledByLine(TPXFrameStyle figure, const TDRect& box);
 
-// Both return the box that the figure was fitted into, empty when nothing was to be drawn.
+// Both return the box that the figure was fitted into, or an empty one when there was nothing to draw.
 TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure,
                         const TPXDrawing& drawing);
 TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                            const TPXPolylineStyle& style, const TPXDrawing& drawing);
 
-// Where those two draw: the middle of the line, without its curving.
+// PlaceShape and PlacePolyline return where these two draw: the middle of the line, without its curving.
 TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure);
-// The same for an ellipse, a rectangle or a rounded one that fills its box upright, without rounding and from
-// the corners of pixels. Empty for other figures.
+// Returns the same for an ellipse, a rectangle or a rounded rectangle that fills its box upright, but without
+// rounding and counted from the corners of pixels. Returns an empty path for other figures.
 QPainterPath UprightShapePath(const TRect& box, const TPXFrameStyle& figure);
 TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
                              const TPXDrawing& drawing = {});
-// Curving makes them smaller or larger; what that leaves is fitted into this.
+// Returns the rectangle into which a curved figure is fitted, since curving makes it smaller or larger.
 TRect RoomForCurve(const TRect& box, const TPXLineStyle& line);
-// How much smaller than its box a figure is for its line, which in mitred corners reaches out farther than
-// half its width. Unzoomed.
+// Returns how much smaller than its box a figure is because of its line, unzoomed. In mitred corners a line
+// reaches out farther than half its width.
 int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style);
-// A path's curves and arcs as short lines. Each sub-path ends in a marker, which says whether it is closed.
+// Returns a path with its curves and arcs as short lines. Each sub-path ends in a marker that says whether it
+// is closed.
 TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
-// The points that a line runs through when `curve` bends it; none when it stays straight.
+// Returns the points that a line runs through when `curve` bends it, and none when it stays straight.
 TPXDPointArray GetCurvedLinePoints(TPoint from, TPoint to, double curve);
 
-// The rectangle of a text box without frame and text.
+// The rectangle of a text box that has neither frame nor text.
 inline constexpr TRect kNoTextRect{-99999, -99999, -99999, -99999};
 
 struct TPXTextResult {
-    QString Lines;     // as they are shown, with a line feed between every two
+    QString Lines;     // as shown, with line feeds between the lines
     TSize UprightSize; // of the lines, unzoomed
-    TDPoint Middle;    // that they are turned about, unzoomed
+    TDPoint Middle;    // the centre about which they are turned, unzoomed
     TRect TextRectUnzoomed;
     TRect OuterRect; // kNoTextRect when there is neither frame nor text
     TSize Size;      // the right and bottom edge, counted from 0
 };
-// A text in its frame. A box without width grows to the text when the style says AutoSize.
+// Draws a text in its frame. A box without width grows to the text when the style says AutoSize.
 TPXTextResult DrawTextOnCanvas(TPXCanvas& canvas, const TRect& box, const QString& text,
                                const TPXTextStyle& style, const TPXFrameStyle& frame,
                                const TPXDrawing& drawing);
@@ -72,13 +74,14 @@ TPXTextResult DrawTextOnCanvas(TPXCanvas& canvas, const TRect& box, const QStrin
 inline constexpr int kUndefinedPoint = -1000000;
 
 struct TPXLineResult {
-    TRect Rect; // all that the figure covers
+    TRect Rect; // everything that the figure covers
     TRect LabelRect;
     TPoint LabelTextPos;
     TPXEndShapeDrawInfo StartShape;
     TPXEndShapeDrawInfo EndShape;
 };
-// A line from `ends[0]` to `ends[1]`, bent by `curve` (0: straight). With `ruler` the label is its length.
+// Draws a line from `points[0]` to `points[1]`, bent by `curve` (0: straight). With `ruler` the label is its
+// length.
 TPXLineResult DrawLineOnCanvas(TPXCanvas& canvas, const TRect& box, const std::array<TPoint, 2>& points,
                                const TPXLineStyle& line, const TPXLineEnds& ends, double curve,
                                const TPXLabelStyle& label, const std::optional<TPXRulerStyle>& ruler,
@@ -88,8 +91,8 @@ struct TPXAngleResult {
     TRect Rect;
     TPoint VertexPos;
 };
-// `points`: the first arm's end, the vertex, the second arm's end. `angle`: the measured angle in degrees,
-// before the style's mode.
+// `points` are the first arm's end, the vertex and the second arm's end. `angle` is the measured angle in
+// degrees, before the style's mode is applied.
 TPXAngleResult DrawAngleOnCanvas(TPXCanvas& canvas, std::span<const TPoint> points, double angle,
                                  const TPXAngleStyle& style, const TPXDrawing& drawing);
 

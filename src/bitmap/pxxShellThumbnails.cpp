@@ -33,8 +33,8 @@ bool IsExplorerThumbnailFile(const QString& fileName) {
     return FileNameMatchesExtMask(fileName, PXGlobalSettings().MViewExplorerThumbnailExts());
 }
 
-// They lie in the user's cache by size, named by a digest of the file's address, and say which version of the
-// file they show.
+// The thumbnails are in the user's cache, sorted by size and named by a digest of the file's address. They
+// say which version of the file they show.
 QImage GetExplorerThumbnail(const QString& fileName, int width, int height) {
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
     if (!file)

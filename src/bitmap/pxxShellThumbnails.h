@@ -11,8 +11,8 @@ class TPXBitmap;
 // Whether the file is of a type that is shown by the desktop's thumbnail, judged by its extension.
 bool IsExplorerThumbnailFile(const QString& fileName);
 
-// The file's thumbnail, no larger than the box and with the file's proportions. Null when the desktop has
-// none of this version of the file.
+// Returns the file's thumbnail, no larger than the box and with the file's proportions, or null when the
+// desktop has none for this version of the file.
 QImage GetExplorerThumbnail(const QString& fileName, int width, int height);
 
 // These clear the bitmap and return false when there is no picture wider than 10 pixels.

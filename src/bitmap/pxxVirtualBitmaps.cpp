@@ -17,7 +17,7 @@ static void CopyRenderingSettings(const TPXBitmap& source, TPXBitmap& view) {
     view.SetWhiteValue(source.WhiteValue());
 }
 
-// For a px24RGB view: only what the source's format honours, in units of a byte.
+// Gives a px24RGB view the settings that the source's format honours, in units of a byte.
 static void ConvertRenderingSettings(const TPXBitmap& source, TPXBitmap& view) {
     TPXPixelFormat format = source.PixelFormat();
     double unit = format == px16g || format == px48RGB ? 257 : format == px32f ? 1 / 255.0 : 1;
@@ -55,8 +55,8 @@ TPXVirtualRotatedBitmap::TPXVirtualRotatedBitmap(TPXBitmap& source, double rotat
         [this](TPXBitmap&, int x, int y, void* pixel) { RenderVirtualPixel(x, y, pixel); });
     ConvertRenderingSettings(source, *this);
 
-    // The sum of a column's and a row's part is rounded once, when a pixel is taken: parts rounded by
-    // themselves would show some rows twice and skip their neighbours.
+    // The sum of a column's and a row's part is rounded once, when a pixel is read: parts rounded separately
+    // would show some rows twice and skip their neighbours.
     double centerX = (width - 1) / 2.0, centerY = (height - 1) / 2.0;
     auto fixed = [](double value) { return int64_t(std::nearbyint(value * 65536)); };
     for (int x = 0; x < width; ++x) {

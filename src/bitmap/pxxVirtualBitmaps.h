@@ -5,23 +5,24 @@
 
 namespace pixolan {
 
-// Makes the pixels of a computed image; owned by the TPXBitmap that it serves, `container`.
+// Makes the pixels of a computed image. Owned by the TPXBitmap that it serves, which is passed as
+// `container`.
 class TPXVirtualBitmapProvider {
 public:
     virtual ~TPXVirtualBitmapProvider() = default;
     // Paints the span of `span.Dest`.
     virtual void Render(const TPXBitmap& container, const TPXRenderSpan& span) = 0;
-    // `width` pixels of a row from column `col` on, valid until the next call.
+    // Returns `width` pixels of a row from column `col` on, valid until the next call.
     virtual uint8_t* GetSegment(TPXBitmap& container, int row, int col, int width) = 0;
     virtual void DrawTo(TPXBitmap& dest) = 0;
 };
 
-// Another bitmap turned counter-clockwise about its centre, with a background where it does not reach. As
-// large as one that is turned smoothly; px8g for an alpha channel, else px24RGB. Size and format of the
-// source are taken once; its pixels are read live.
+// Another bitmap turned counter-clockwise about its centre, with a background where it does not reach. It has
+// the size of a bitmap that is turned smoothly, and the format px8g for an alpha channel, else px24RGB. Size
+// and format of the source are read once, its pixels whenever they are needed.
 class TPXVirtualRotatedBitmap : public TPXBitmap {
 public:
-    // The source outlives the view.
+    // `source` must outlive the view.
     TPXVirtualRotatedBitmap(TPXBitmap& source, double rotation, TColor background);
     TPXVirtualRotatedBitmap(std::unique_ptr<TPXBitmap> source, double rotation, TColor background);
 
@@ -39,10 +40,10 @@ private:
     std::vector<int64_t> fArx1, fArx2, fAry1, fAry2;
 };
 
-// A rectangle of another bitmap, sharing its rows. A px1g source works from column 0 only.
+// A rectangle of another bitmap, sharing its rows. With a px1g source the rectangle must begin at column 0.
 class TPXVirtualClippedBitmap : public TPXBitmap {
 public:
-    // Right and bottom included, limited to the source, which outlives the view.
+    // `rect` includes right and bottom and is limited to the source, which must outlive the view.
     TPXVirtualClippedBitmap(TPXBitmap& source, const TRect& rect);
     TPXVirtualClippedBitmap(std::unique_ptr<TPXBitmap> source, const TRect& rect);
 

@@ -1,4 +1,4 @@
-// Rows from one kind of colours to another, as the settings want it done.
+// Conversion of colours as the settings want it, and the colour profiles of files.
 #pragma once
 
 #include "bitmap/color_profile/color_matching.h"
@@ -10,28 +10,30 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// With `params`, their colour profiles apply where colour management is on.
+// Converts a row of pixels. With `params`, their colour profile applies if colour management is on.
 inline void ConvertColorRow(const void* input, TPXCMSColorSpace inputSpace, void* output,
                             TPXCMSColorSpace outputSpace, int width, TIOParams* params) {
     const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
     (convert ? convert : ConvertColorSpaceRow)(input, inputSpace, output, outputSpace, width, params);
 }
 
-// The parameters of a picture that was read without them.
+// Gives the parameters the profile of a picture that was read without them.
 void TakeProfile(const TPXBitmap& picture, TIOParams& params);
 
-// Of the document whose parameters and background these are. Null stands for sRGB.
+// Returns the profile of a document with these parameters and this background profile. Null stands for sRGB.
 const TPXICC* ProfileForDocument(TIOParams* params, const TPXICC* ofBackground);
 
-// After a picture was read: converts its colours where colour management is on, else it keeps the profile.
+// Called after a picture was read: converts its colours if colour management is on, else attaches the profile
+// to it.
 void ApplyInputProfile(TPXBitmap& bitmap, TIOParams& params);
 
-// For parameters that were read before the picture was: the same profile may have been applied to it.
+// Updates `params`, which were read before the picture: `read` tells whether reading the picture has applied
+// the same profile.
 void FollowProfile(TIOParams& read, TIOParams& params);
 
-// The profile for a file with colours of this kind, as profiles name it: "RGB ", "GRAY", "CMYK" or "Lab ".
-// Empty where there is only one for others: it would make readers refuse the file, or show it wrongly, and so
-// would one that was applied.
+// Returns the profile for a file with colours of this kind, as profiles name it: "RGB ", "GRAY", "CMYK" or
+// "Lab ". Empty when the profile is for other colours, as readers would refuse the file or show it wrongly,
+// or when it has been applied already.
 QByteArray ProfileToWrite(TIOParams& params, const char* colors);
 const char* ProfileColorsOf(TPXPixelFormat format);
 const char* ProfileColorsOf(TIOJPEGColorspace colorSpace);
@@ -39,7 +41,8 @@ constexpr bool HasInks(TIOJPEGColorspace colorSpace) {
     return colorSpace == ioJPEG_CMYK || colorSpace == ioJPEG_YCbCrK;
 }
 
-// A conversion that the program has put in may not be made for several threads.
+// Whether the built-in conversion is used. One that the program has installed may not be safe for several
+// threads.
 inline bool IsColorConversionOurs() {
     const TPXConvertColorFunction convert = PXGlobalSettings().ConvertColorFunction();
     return !convert || convert == ConvertColorSpaceRow;

@@ -18,7 +18,7 @@ TDecodingBesideOthers::~TDecodingBesideOthers() {
 
 void TDecodingBesideOthers::WaitForTurn(int64_t bytes) {
     constexpr int64_t Small = 16 << 20, Most = 640 << 20;
-    // Whoever has a share and waits for more might wait for ever.
+    // A thread that has a share already doesn't wait for more: it could wait for ever.
     if (TDecodingBesideOthers* const own = gOfThisThread; own && !own->fShare && bytes > Small)
         own->fShare = std::make_unique<TMemoryShare>(bytes, Most, own->fGoesOn);
 }

@@ -1,4 +1,5 @@
-// Thumbnails are made on many threads at once, each of a whole picture: large ones wait for each other.
+// Thumbnails are made from whole pictures on many threads at once. To limit the memory, large pictures wait
+// for each other.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +10,8 @@ namespace pixolan {
 
 class TMemoryShare;
 
-// While it lives, AllocateImage waits on this thread until the pictures that such threads hold are few
-// enough, but no longer than `goesOn` answers true.
+// While an object of this class lives, AllocateImage on its thread waits until the large pictures of all such
+// threads take little enough memory, or until `goesOn` returns false.
 class TDecodingBesideOthers {
 public:
     explicit TDecodingBesideOthers(std::function<bool()> goesOn);
@@ -18,7 +19,7 @@ public:
     TDecodingBesideOthers(const TDecodingBesideOthers&) = delete;
     TDecodingBesideOthers& operator=(const TDecodingBesideOthers&) = delete;
 
-    // Does nothing on other threads.
+    // Does nothing on threads without such an object.
     static void WaitForTurn(int64_t bytes);
 
 private:

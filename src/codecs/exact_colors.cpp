@@ -8,7 +8,7 @@ namespace pixolan {
 
 namespace {
 
-// Calls `take` for each pixel until it answers false.
+// Calls `take` for each pixel until it returns false.
 template <typename F>
 bool ForEachColor(const TPXBitmap& picture, F&& take) {
     const std::shared_ptr<const TPXBitmap> channel = picture.FittedAlphaChannel();
@@ -28,7 +28,7 @@ bool ForEachColor(const TPXBitmap& picture, F&& take) {
 }
 
 TExactColors IndexExactly(const TPXBitmap& picture, int mostColors) {
-    constexpr TRGBA None = {1, 1, 1, 0}; // transparent pixels are all zero
+    constexpr TRGBA None = {1, 1, 1, 0}; // never found: transparent pixels are all zero
     TColorTable<TRGBA> colors(mostColors);
     TRGBA last = None;
     if (!ForEachColor(picture,

@@ -1,4 +1,4 @@
-// Pictures of few colours as indexes, with nothing lost.
+// Converts pictures of few colours to indexes, with nothing lost.
 #pragma once
 
 #include <memory>
@@ -10,14 +10,14 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Every entry has one alpha. All pixels that are fully transparent share one entry, whatever colour they
-// hide.
+// All pixels of one entry have the same alpha. Fully transparent pixels share a single entry, whatever colour
+// they hide.
 struct TExactColors {
     std::unique_ptr<TPXBitmap> Bitmap; // px8p, with a copy of the alpha channel
     std::vector<TRGBA> Colors;
 };
 
-// No bitmap when the picture has more colours than that, at most 256.
+// Returns no bitmap when the picture has more than `mostColors` colours, which is at most 256.
 TExactColors IndexExactly(const TPXBitmap& picture, int mostColors);
 
 }

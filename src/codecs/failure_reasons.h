@@ -5,13 +5,13 @@
 
 namespace pixolan {
 
-// Into the log, unless somebody on this thread collects them.
+// Writes the reason to the log, unless a TFailureReasons on this thread collects it.
 void ReportFailureReason(const QString& reason);
-// With the file's name in front, unless the reason has it.
+// Puts the file's name in front, unless the reason has it.
 void ReportFailureReason(const QString& fileName, const QString& reason);
 
-// Collects what codecs on this thread report while it lives: the component that runs them knows the file's
-// name. What a handler does meanwhile, with whichever component, is not about that file.
+// Collects what codecs on this thread report while it lives, since the component that runs them knows the
+// file's name. Reports from event handlers that run meanwhile go to the log, as they aren't about that file.
 class TFailureReasons {
 public:
     TFailureReasons();
@@ -25,7 +25,7 @@ private:
     friend void ReportFailureReason(const QString& reason);
 
     TFailureReasons* fOuter;
-    int fDepth; // among the handlers
+    int fDepth; // HandlerDepth() at the start
 };
 
 }

@@ -49,7 +49,7 @@ bool RunCodec(TProgressRec& progress, const std::function<void()>& body) {
 }
 
 double TImageData::MostSampleBytes() const {
-    // A large file may be cut off after its first rows.
+    // Allows for a large file that was cut off after its first rows.
     constexpr int64_t CutOff = 256;
     return double(Bytes) *
            double(std::max(Expansion == ExpansionUnlimited ? ExpansionLZW : Expansion, CutOff));
@@ -114,7 +114,7 @@ static void CheckLeft(TStream& stream, int64_t count, const char* format) {
 
 QByteArray ReadExactly(TStream& stream, int64_t count, const char* format) {
     CheckLeft(stream, count, format);
-    // Growing in steps would copy all of it once more.
+    // The memory is taken at once, as growing in steps would copy all of it again.
     if (count > (64 << 20) && count > AvailableMemory())
         throw std::bad_alloc();
     QByteArray bytes(count, Qt::Uninitialized);
@@ -149,7 +149,7 @@ int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexce
 TInflater::TInflater(const void* data, int64_t size)
     : fState(std::make_unique<z_stream_s>()), fInput(static_cast<const uint8_t*>(data)),
       fInputLeft(std::max<int64_t>(size, 0)) {
-    constexpr int ZlibOrGzip = MAX_WBITS + 32; // whichever it is
+    constexpr int ZlibOrGzip = MAX_WBITS + 32; // detects which one it is
     fResult = inflateInit2(fState.get(), ZlibOrGzip);
 }
 

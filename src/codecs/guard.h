@@ -1,12 +1,13 @@
-// What stands between the codecs and hostile files. Every number in a file is a claim until it has been
-// compared with what the file really holds.
+// Protects the codecs against hostile files. Every number in a file is a claim until it has been compared
+// with what the file really holds.
 //
 // How all codecs are called:
 // - A reader takes the stream at the image's first byte, the bitmap, the parameters and the progress record.
 //   Without a bitmap (nullptr) it only fills the parameters. Where the picture has alpha, it comes back in
 //   `alphaMask`; a caller that passes nullptr there doesn't want it.
 // - A writer takes the stream, the bitmap, the parameters and the progress record.
-// - Failure is the progress record's abort flag. What was decoded until then stays in the bitmap.
+// - A codec that fails sets the progress record's abort flag. What was decoded until then stays in the
+// bitmap.
 // - Content tests and counters leave the stream's position as it was. They raise nothing but the EFileError
 //   of a device that fails.
 #pragma once
@@ -33,8 +34,8 @@ public:
     EImageDataError(const char* format, const QString& reason);
 };
 
-// Some codecs call others and forgive what these can't read. That holds for damaged data, never for a device
-// that fails: while one of these lives on the thread, RunCodec lets an EFileError through.
+// Some codecs call others and ignore data that these can't read, but they must not ignore a device that
+// fails. While an object of this class lives on the thread, RunCodec lets an EFileError through.
 class TInsideCodec {
 public:
     TInsideCodec();
@@ -43,12 +44,13 @@ public:
     TInsideCodec& operator=(const TInsideCodec&) = delete;
 };
 
-// Runs the body of a codec. An exception ends in the abort flag, and its text in the log; the result is false
-// when the flag is set afterwards.
+// Runs the body of a codec. An exception sets the abort flag, and its text is reported. Returns false when
+// the flag is set afterwards.
 bool RunCodec(TProgressRec& progress, const std::function<void()>& body);
 
-// Runs a content test or a counter and puts the stream back where it was. An exception counts as `otherwise`,
-// unless a device has failed: then nobody knows what the file holds.
+// Runs a content test or a counter and puts the stream back where it was. Returns `otherwise` after an
+// exception, except when a device has failed: the EFileError is passed on, as nobody knows what the file
+// holds.
 template <typename T, typename F>
 T PeekStream(TStream& stream, T otherwise, F&& body) {
     int64_t start = stream.Position();
@@ -73,10 +75,11 @@ constexpr int64_t ExpansionRunLength = 128; // runs of up to 256 in two bytes
 constexpr int64_t ExpansionJPEG = 512;      // Huffman codes: a bit for 8 x 8 samples of the largest component
 constexpr int64_t ExpansionDeflate = 1032;  // 258 bytes in two bits
 constexpr int64_t ExpansionLZW = 2731;      // a string as long as the table in twelve bits
-// Codings that can say "nothing more here" in a few bytes: wavelets, arithmetic codes, runs with an end mark.
+// For codings that can declare the rest of a picture empty in a few bytes: wavelets, arithmetic codes, runs
+// with an end mark.
 constexpr int64_t ExpansionUnlimited = 0;
 
-// What a file has for its pixels.
+// Describes the data that a file has for its pixels.
 struct TImageData {
     TImageData(int64_t bytes, int64_t bitsPerPixel = 0, int64_t expansion = ExpansionLZW)
         : Bytes(bytes), BitsPerPixel(bitsPerPixel), Expansion(expansion) {}
@@ -96,8 +99,8 @@ struct TImageData {
 void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelFormat pixelFormat,
                     const TImageData& data);
 
-// The same check, then the allocation; raises when the memory can't be had. `fillValue` as in
-// TPXBitmap::Allocate.
+// Makes the same check, then allocates the bitmap. Raises EImageDataError when there is no memory for it.
+// `fillValue` as in TPXBitmap::Allocate.
 void AllocateImage(TPXBitmap& bitmap, const char* format, int64_t width, int64_t height,
                    TPXPixelFormat pixelFormat, const TImageData& data, double fillValue = -1);
 
@@ -106,23 +109,24 @@ void CheckWrittenSize(const char* format, const TPXBitmap& bitmap, int longestSi
 
 // ---- Reading ----
 
-// What a reader raises when it leaves a partial picture.
+// Returns the error that a reader raises when it leaves a partial picture.
 EImageDataError DataEndsInRow(const char* format, int row, int height);
 
 int64_t BytesLeft(TStream& stream);
 
-// Exactly `count` bytes. Raises EImageDataError before any memory is taken when the stream holds fewer.
+// Reads exactly `count` bytes. Raises EImageDataError when the stream holds fewer; the first function does so
+// before it takes any memory.
 QByteArray ReadExactly(TStream& stream, int64_t count, const char* format);
 void ReadExactly(TStream& stream, void* buffer, int64_t count, const char* format);
 
-// For routines that a library calls back, which no exception may leave: 0 stands for one. That of a read is
-// kept, for the caller of the library to raise.
+// For callbacks of libraries, which no exception may leave: they return 0 instead. A reader's exception is
+// kept in `error`, for the caller of the library to raise.
 int64_t ReadOrNothing(TStream& stream, void* bytes, int64_t count, std::exception_ptr& error) noexcept;
 int64_t WriteOrNothing(TStream& stream, const void* bytes, int64_t count) noexcept;
 
 // ---- Deflate ----
 
-// zlib data, decompressed as far as the caller wants. The data must outlive it.
+// Decompresses zlib data as far as the caller wants. The data must outlive this object.
 class TInflater {
 public:
     TInflater(const void* data, int64_t size);
@@ -130,9 +134,9 @@ public:
     TInflater(const TInflater&) = delete;
     TInflater& operator=(const TInflater&) = delete;
 
-    // Returns the bytes that came, fewer than asked where the data ends or is damaged.
+    // Returns the number of bytes read, which is smaller than `size` where the data ends or is damaged.
     int64_t Read(void* output, int64_t size);
-    // Nothing is left, and nothing was damaged.
+    // Whether all data has been read and none of it was damaged.
     bool IsComplete();
 
 private:
@@ -142,8 +146,8 @@ private:
     int64_t fInputLeft;
 };
 
-// For texts and profiles whose size the file doesn't tell. Empty when the data is damaged or grows above the
-// limit.
+// Decompresses texts and profiles whose size the file doesn't tell. Empty when the data is damaged or grows
+// above the limit.
 constexpr int64_t MaxInflatedMetadata = 64 << 20;
 QByteArray InflateBounded(const void* data, int64_t size, int64_t limit = MaxInflatedMetadata);
 

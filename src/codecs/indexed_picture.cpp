@@ -17,7 +17,7 @@ TIndexedPicture::TIndexedPicture(TPXBitmap& bitmap, int colors)
 
 TIndexedPicture::~TIndexedPicture() = default;
 
-// The entries that the image's samples stand for.
+// Returns the colours that the samples of an 8-bit image stand for.
 static std::vector<TRGB> OwnPalette(TPXBitmap& image) {
     if (image.PixelFormat() == px8p)
         return {image.PaletteBuffer(), image.PaletteBuffer() + image.PaletteLength()};
@@ -27,7 +27,8 @@ static std::vector<TRGB> OwnPalette(TPXBitmap& image) {
     return grays;
 }
 
-// Samples of 8 bits need no search for colours. False when the image uses too many of them.
+// Keeps the samples of images with 1 or 8 bits as indexes, which saves the search for colours. Returns false
+// for other images, and when the image uses too many of its colours.
 bool TIndexedPicture::KeepIndexes(int colors) {
     if (fImage->PixelFormat() == px1g) {
         fPalette = {{0, 0, 0}, {255, 255, 255}};
@@ -69,12 +70,12 @@ void TIndexedPicture::Quantize(int colors) {
     if (fAlpha)
         DropTransparentColors();
     fPalette.resize(size_t(colors));
-    // With an entry less than all, for transparency, a ramp would miss most greys by one.
+    // If an entry is reserved for transparency, the steps of a grey ramp would miss most greys by one.
     const bool hasRamp = std::has_single_bit(fPalette.size());
     fQuantizer = std::make_unique<TPXQuantizer>(*fImage, fPalette, !hasRamp);
 }
 
-// They all become the first colour that is seen.
+// Gives all fully transparent pixels the colour of the first visible one.
 void TIndexedPicture::DropTransparentColors() {
     std::optional<TRGB> seen;
     for (int y = 0; y < fImage->Height() && !seen; ++y) {

@@ -1,4 +1,4 @@
-// A bitmap as indexes into a palette, for files that have one.
+// Turns a bitmap into indexes for files with a palette.
 #pragma once
 
 #include <array>
@@ -15,15 +15,15 @@ class TPXQuantizer;
 
 class TIndexedPicture {
 public:
-    // At most `colors` entries, 2 to 256. Pictures that have no more colours keep them exactly; with an alpha
-    // channel those of its transparent pixels don't count. The bitmap outlives this object.
+    // Makes a palette of `colors` entries, 2 to 256. Pictures that have no more colours keep them exactly;
+    // the colours of fully transparent pixels don't count. The bitmap must outlive this object.
     TIndexedPicture(TPXBitmap& bitmap, int colors);
     ~TIndexedPicture();
 
     const std::vector<TRGB>& Palette() const { return fPalette; }
-    // The first entry is black, the last one white, with even steps between them.
+    // Whether the palette goes from black to white in even steps.
     bool IsGrayScale() const;
-    // An index a pixel. Several threads may ask at once.
+    // Writes one index per pixel. Several threads may call this at once.
     void GetRow(int y, uint8_t* indexes);
 
 private:
@@ -36,10 +36,11 @@ private:
     std::unique_ptr<TPXBitmap> fCopy;
     std::unique_ptr<TPXQuantizer> fQuantizer;
     std::vector<TRGB> fPalette;
-    std::array<uint8_t, 256> fIndexes = {}; // in the palette, of the image's own
+    std::array<uint8_t, 256> fIndexes = {}; // from the image's own indexes to the palette's
 };
 
-// Two indexes to a byte, the first in its high half. `packed` may be where the indexes are.
+// Packs two indexes into each byte, the first one into the high half. `packed` may be the buffer of the
+// indexes.
 void PackNibbles(std::span<const uint8_t> indexes, uint8_t* packed);
 
 }

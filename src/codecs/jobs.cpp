@@ -50,8 +50,8 @@ void RunJobsInOrder(int threads, int64_t count, const std::function<QByteArray(i
         {
             std::unique_lock guard(lock);
             waiting[job] = std::move(result);
-            // Before a slow disk the whole file would pile up. Nobody waits for long, since `take` may itself
-            // be waiting for a thread of the pool.
+            // Without this, results would pile up in memory when the disk is slow. The wait is short, since
+            // `take` may itself be waiting for a thread of the pool.
             if (thread != 0)
                 hasTaken.wait_for(guard, std::chrono::milliseconds(250),
                                   [&] { return !isTaking || std::ssize(waiting) <= 4 * threads; });

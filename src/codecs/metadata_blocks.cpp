@@ -125,8 +125,8 @@ void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params) {
 
 // ---- XMP in JPEG markers ----
 //
-// A packet that no marker holds is cut into pieces, each behind the packet's digest, its size and the piece's
-// offset. The marker for usual packets then names the digest.
+// A packet that is too long for a marker is cut into pieces, each behind the packet's digest, its size and
+// the piece's offset. The usual XMP marker then names the digest.
 
 static constexpr QByteArrayView XmpIdentifier("http://ns.adobe.com/xap/1.0/\0", 29),
     PieceIdentifier("http://ns.adobe.com/xmp/extension/\0", 35);
@@ -148,7 +148,7 @@ static bool IsPieceOf(const QByteArray& digest, const QByteArray& marker) {
            marker.mid(PieceIdentifier.size(), DigestSize) == digest;
 }
 
-// What stands in the pieces with this digest; empty when they aren't all there.
+// Returns the joined pieces with this digest; empty when some are missing.
 static QByteArray JoinPieces(const QList<QByteArray>& markers, const QByteArray& digest) {
     std::map<qsizetype, QByteArray> pieces; // by their offsets
     qsizetype size = 0;
@@ -175,19 +175,20 @@ static const QRegularExpression& NamedDigest() {
 }
 
 static QByteArray DigestNamedIn(const QByteArray& packet) {
-    if (!packet.contains("xmpNote:HasExtendedXMP")) // a long one takes milliseconds
+    if (!packet.contains("xmpNote:HasExtendedXMP")) // faster than the expression
         return {};
     const auto found = NamedDigest().match(QString::fromLatin1(packet));
     return (found.captured(1) + found.captured(2)).toLatin1();
 }
 
-// A packet that stands in the pieces alone; empty where they hold only the rest of a shorter one.
+// Returns a packet that is stored completely in the pieces; empty when they only hold the rest of a shorter
+// one.
 static QByteArray PacketInPieces(const QList<QByteArray>& markers, const QByteArray& packet) {
     const QByteArray digest = DigestNamedIn(packet);
     return !digest.isEmpty() && packet == PacketNaming(digest) ? JoinPieces(markers, digest) : QByteArray();
 }
 
-// The names that the start of a packet gives to address spaces, each with its address.
+// Returns the namespaces that the start of a packet declares: the address of each prefix.
 static std::map<QString, QString> NamespacesOf(const QByteArray& start) {
     static const QRegularExpression declaration(R"x(\sxmlns:([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'))x");
     std::map<QString, QString> names;
@@ -226,13 +227,13 @@ QByteArray RestOfXmpPacket(const TIOParams& params) {
 void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest) {
     QByteArray packet = params.XMP_Info();
     params.SetXMP_Info(packet.replace(DigestNamedIn(packet), DigestOf(rest)));
-    for (const QByteArray& piece : PiecesOf(rest)) // the old ones go when the file is written
+    for (const QByteArray& piece : PiecesOf(rest)) // the writer drops the old ones
         params.JPEG_MarkerList().AddMarker(jmAPP1, piece);
 }
 
 QByteArray WholeXmpPacket(const TIOParams& params) {
     const QByteArray &packet = params.XMP_Info(), rest = RestOfXmpPacket(params);
-    // Its descriptions go behind those of the packet, which learns the names that they use.
+    // Appends the descriptions of the rest to those of the packet, and declares the namespaces that they use.
     const qsizetype from = rest.indexOf("<rdf:Description"), to = rest.lastIndexOf("</rdf:RDF>");
     constexpr QByteArrayView Start = "<rdf:RDF", End = "</rdf:RDF>";
     if (from < 0 || to < from || packet.indexOf(Start) < 0 || packet.indexOf(End) < 0)
@@ -284,12 +285,13 @@ void SetXmpOrientation(QByteArray& packet, int orientation) {
 }
 
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params) {
-    // Readers know no pieces besides those that a marker names.
+    // Readers only know the pieces that a marker names, so a packet that must be cut is joined with its rest
+    // first.
     const QByteArray before = FirstPacket(markers),
                      now = FitsMarker(params.XMP_Info()) ? params.XMP_Info() : WholeXmpPacket(params),
                      digest = DigestNamedIn(now);
     QList<QByteArray> fresh = BuildXmpMarkers(now), result;
-    // The pieces of a packet that goes, or names others now, go too.
+    // The old pieces are dropped when their packet is, or when it names others now.
     const auto old = std::ranges::find_if(
         markers, [](const QByteArray& marker) { return marker.startsWith(XmpIdentifier); });
     const bool keepsPieces =
@@ -306,7 +308,7 @@ QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOP
         } else if (std::exchange(isFirst, false)) {
             result += std::exchange(fresh, {});
         } else if (!now.isEmpty()) {
-            // A second one has other properties. Of these, a turn concerns the orientation.
+            // A second packet has properties of its own. It stays, but must not contradict the first one.
             if (before != now) {
                 DropChangedTexts(packet, before, now);
                 SetXmpOrientation(packet, params.EXIF_Orientation());
@@ -328,10 +330,10 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
     return packet;
 }
 
-// Without the properties that are a JPEG or PNG file in Base64, whatever their names: phones keep the
-// untouched photograph there, and how far away everything is.
+// Removes properties that contain a JPEG or PNG file in Base64, whatever their names: phones store the
+// unedited photograph and its depth map there.
 static QByteArray WithoutPictures(const QByteArray& packet) {
-    if (!packet.contains("/9j/") && !packet.contains("iVBORw0KGgo")) // a long one takes milliseconds
+    if (!packet.contains("/9j/") && !packet.contains("iVBORw0KGgo")) // faster than the expression
         return packet;
     static const QRegularExpression pictures(
         R"x(\s[\w:.-]++\s*=\s*(["'])\s*(?:/9j/|iVBORw0KGgo)[^"'<]*+\1|)x"
@@ -340,7 +342,7 @@ static QByteArray WithoutPictures(const QByteArray& packet) {
 }
 
 void DropOldPictures(TIOParams& params) {
-    // An image editor shows the layers that it finds beside a picture in its stead.
+    // An image editor shows the layers that it finds in this block instead of the picture.
     params.SetTIFF_PhotoshopImageSourceData(nullptr);
     params.TIFF_PhotoshopImageResources = WithoutThumbnailResource(params.TIFF_PhotoshopImageResources);
 
@@ -348,7 +350,7 @@ void DropOldPictures(TIOParams& params) {
     if (const QByteArray rest = WithoutPictures(packet); rest != packet)
         params.SetXMP_Info(rest);
 
-    // Cameras have a larger preview in their notes, and some in markers of their own.
+    // Cameras store a larger preview in their maker notes, and some in markers of their own.
     params.EXIF_Block = WithoutPreviews(params.EXIF_Block);
     params.EXIF_MakerNote().ChangeBytes(WithoutJpegs);
     TPXMarkerList& markers = params.JPEG_MarkerList();
@@ -362,14 +364,14 @@ void DropOldPictures(TIOParams& params) {
     for (const QByteArray& segment : resources)
         markers.AddMarker(jmAPP13, segment);
 
-    // News agencies have one among their records, with its format and version.
+    // The IPTC records of news agencies contain a preview, with its format and version.
     TPXIPTCInfoList& records = params.IPTC_Info();
     for (const int dataSet : {200, 201, 202})
         while (records.IndexOf(2, dataSet) >= 0)
             records.DeleteItem(records.IndexOf(2, dataSet));
 }
 
-// What a packet says of films and gain maps behind the picture.
+// Finds the properties that announce a film or a gain map behind the picture.
 static const QRegularExpression& Announcements() {
     static const QRegularExpression announcements(QStringLiteral(
         R"(\s(?:GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)\s*=\s*(?:"[^"]*"|'[^']*')|)"
@@ -379,7 +381,7 @@ static const QRegularExpression& Announcements() {
 }
 
 QByteArray XmpOfPictureAlone(const QByteArray& packet) {
-    const std::string_view text(packet.constData(), size_t(packet.size())); // looks faster through long ones
+    const std::string_view text(packet.constData(), size_t(packet.size())); // searches faster than QByteArray
     const auto holds = [&](const char* prefix) { return text.find(prefix) != text.npos; };
     if (!holds("GCamera:") && !holds("hdrgm:") && !holds("Container:"))
         return packet;

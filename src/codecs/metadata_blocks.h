@@ -15,21 +15,21 @@ class TIOParams;
 class TPXBitmap;
 class TStream;
 
-// "Exif" and a zero byte stand before the data in JPEG markers.
+// Whether the data of a JPEG marker begins with "Exif" and a zero byte.
 bool IsExifMarker(const QByteArray& data);
-// Fills the EXIF fields, and the thumbnail where there is one. Without `hasHeader` the data is the bare TIFF
-// structure. False when it is none.
+// Fills the EXIF fields, and the thumbnail if there is one. Without `hasHeader` the data is the bare TIFF
+// structure. Returns false when there is no such structure.
 bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader);
-// Whether there is something to say: the data of a file, or any field that was set without one.
+// Whether there is EXIF data to write: that of a file, or any field that was set without one.
 bool HasExifToWrite(const TIOParams& params);
-// The block that the parameters have from a file, equal to the byte unless a field or the thumbnail was
-// changed; then with the changes in it (exif/exif_block.h). Without one, all fields.
+// Returns the EXIF block that the parameters have from a file, byte for byte unless a field or the thumbnail
+// was changed; then with these changes (exif/exif_block.h). Without such a block, all fields make a new one.
 QByteArray BuildExifBlock(TIOParams& params, bool withHeader);
-// The same for a JPEG marker, without the thumbnail where there is no room for it. Raises EImageDataError
-// when the rest is too long as well.
+// Makes the same block for a JPEG marker, without the thumbnail if there is no room for it. Raises
+// EImageDataError when the rest is too long as well.
 QByteArray BuildExifMarker(TIOParams& params);
 
-// What a file gets besides EXIF data: what the parameters have of it, in place of its own.
+// Which metadata of a file are replaced by those of the parameters, besides the EXIF data.
 struct TBesideEXIF {
     bool XMP = false;
     bool IPTC = false;
@@ -37,57 +37,62 @@ struct TBesideEXIF {
 
 QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail);
 
-// False where the picture's file has told no resolution, and nobody has set one since: new files are to be as
-// silent. Only the shape of pixels that aren't square needs numbers.
+// Returns false when the picture's file gave no resolution and none was set since: a new file shouldn't give
+// one either. Pixels that aren't square always need one, to tell their shape.
 bool HasDpiToWrite(const TIOParams& params);
 
-// What formats with places for them carry beside the pixels.
+// The metadata that a format stores beside the pixels, each in a place of its own.
 struct TMetadataBlocks {
     QByteArray Exif = {}; // a TIFF structure
     QByteArray Xmp = {};
     QByteArray Profile = {};
 };
-// `colors` is what profiles call those of the file.
+// `colors` names the colours of the file as profiles do, such as "RGB ".
 TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors);
-// The same for files that have no other place for the resolution: EXIF data say it, if need be alone.
+// Does the same for formats without a field for the resolution: the EXIF data contain it, and may consist of
+// it alone.
 TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors);
 void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
-// For an EXIF orientation of 2 to 8: turns the picture, and the parameters say so.
+// Turns a picture with an EXIF orientation of 2 to 8 upright, and records that in the parameters.
 void TurnUpright(TPXBitmap& picture, int orientation, TIOParams& params);
-// The parameters alone: the picture lies so already, of which the file's header tells nothing.
+// Only records in the parameters that the picture has been turned upright already. `picture` is its size now,
+// which the file's header doesn't tell.
 void TellUpright(TIOParams& params, TSize picture);
 
-// The position of the TIFF header of an EXIF block, from the stream's position on; -1 when there is none.
+// Searches for an EXIF block from the stream's position on. Returns the position of its TIFF header, or -1
+// when there is none.
 int64_t FindExifInStream(TStream& stream);
-// Fills the EXIF fields and the thumbnail from the TIFF structure at the stream's position, which stays.
-// False when there is none.
+// Fills the EXIF fields and the thumbnail from the TIFF structure at the stream's position, which doesn't
+// change. Returns false when there is no such structure.
 bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP);
 
-// The data of all APP1 markers of a JPEG file, from which the XMP packet is read, and the same with the
-// parameters' packet in its place.
+// `markers` are the data of all APP1 markers of a JPEG file. The first function reads the XMP packet from
+// them; the second one returns them with the parameters' packet instead.
 void ReadXmpMarkers(const QList<QByteArray>& markers, TIOParams& params);
 QList<QByteArray> ReplaceXmpMarkers(const QList<QByteArray>& markers, const TIOParams& params);
-// What a JPEG file keeps of the parameters' packet in markers of its own, as the first one has no room for
-// it. Empty when there is none, and none can be added.
+// Returns the part of the parameters' packet that a JPEG file keeps in markers of its own, because the first
+// marker has no room for it. Empty when there is none; then SetRestOfXmpPacket can't add one.
 QByteArray RestOfXmpPacket(const TIOParams& params);
 void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest);
-// The parameters' packet for formats that have room for all of it: with the rest that a JPEG file keeps in
-// markers of its own.
+// Returns the parameters' packet with the rest that a JPEG file keeps in markers of its own, for formats that
+// have room for all of it.
 QByteArray WholeXmpPacket(const TIOParams& params);
-// As an image editor has it in a JPEG or TIFF file: see `RightsResources`.
+// Returns what image editors store in a JPEG or TIFF file about the rights to the picture
+// (`RightsResources`).
 QByteArray RightsToWrite(const TIOParams& params);
-// Where the packet tells one.
+// Changes the orientation in the packet, if it has one.
 void SetXmpOrientation(QByteArray& packet, int orientation);
-// The packet with what it says of the picture made true: its size, and its orientation where one is given. A
-// thumbnail goes.
+// Returns the packet with the properties that it has of the picture corrected: its size, and its orientation
+// if that is given. Thumbnails are removed.
 QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orientation);
-// Once the pixels are others than those of the file that the parameters came from: takes out every block in
-// which the old picture is still to be seen. The EXIF thumbnail is up to the caller.
+// Removes every block that still shows the old picture, after the pixels have changed. The EXIF thumbnail is
+// up to the caller.
 void DropOldPictures(TIOParams& params);
-// Without what announces a film or a gain map behind the picture, where the new file has none.
+// Removes the properties that announce a film or a gain map behind the picture, for new files without them.
 QByteArray XmpOfPictureAlone(const QByteArray& packet);
-// The packet with what the old one announces, where all that is still there. One without any may be empty.
+// Returns the packet with the properties of `old` that announce a film or a gain map, for files that still
+// hold these. `packet` may be empty.
 QByteArray WithAnnouncementsOf(const QByteArray& old, QByteArray packet);
 
 }

@@ -18,8 +18,8 @@ namespace pixolan {
 
 TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fileType)
     : fRow(FormatRow(fileType)), fParams(params), fFormBefore(params), fBitmap(&picture) {
-    // Parameters that were made for this save know nothing of the picture's colours. Nor do those whose
-    // profile has become colours of the screen, where the picture has got its inks back.
+    // The picture's own profile is used when the parameters have none, as they were made for this save. It is
+    // also used for a CMYK picture that has got its inks back after the parameters' profile was applied.
     const TPXICC* const own = picture.ColorProfileOpt();
     const bool hasOther = params.InputICCProfile_Assigned();
     fIsProfileLent = own && own->IsValid() && !own->IsApplied() &&
@@ -34,13 +34,13 @@ TPictureForm::TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fi
         ConvertToSRGB();
         return;
     }
-    // What the last file said of itself alone.
+    // These fields are only valid for the last file itself.
     const auto forget = [&](auto... fields) { ((params.*fields = params.WantedByCaller(fields)), ...); };
     forget(&TIOFileForm::GIF_XPos, &TIOFileForm::GIF_YPos, &TIOFileForm::GIF_FlagTranspColor,
            &TIOFileForm::GIF_TranspColor, &TIOFileForm::ICO_Sizes, &TIOFileForm::ICO_BitCount);
 
-    // Brings the alpha of the fourth bytes into a channel. And inks that are mixed with white don't look like
-    // the same colours on a white screen.
+    // Changing the pixel format moves the alpha from the fourth bytes into a channel. Inks must be converted
+    // before they are mixed with white, or the colours would look different on a screen.
     const TPXPixelFormat format = fBitmap->PixelFormat();
     const bool takesInks =
         fRow.Pixels.Has(pxCMYK) && (fRow.FileType != ioJPEG || HasInks(params.JPEG_ColorSpace));
@@ -79,7 +79,7 @@ TPXBitmap& TPictureForm::Copy() {
 
 // ---- Colours ----
 
-// Whether the file has a place for it, and colours of its kind.
+// Whether the file has a place for the profile, and colours that match it.
 bool TPictureForm::CarriesProfile() const {
     if (!fRow.Is(ftColorProfile))
         return false;
@@ -100,7 +100,7 @@ bool TPictureForm::CarriesProfile() const {
                 .isEmpty();
 }
 
-// Others take the colours for sRGB where the file has no profile for them.
+// Readers take the colours of a file without a profile for sRGB.
 void TPictureForm::ConvertToSRGB() {
     if (!fParams.InputICCProfile_Assigned())
         return;
@@ -113,7 +113,7 @@ void TPictureForm::ConvertToSRGB() {
         return;
     TPXBitmap& picture = Copy();
     fIsConverted = ConvertColors(picture, profile, sRGB);
-    // An SVG document holds it as a file of its own, which would get the old profile.
+    // An SVG document holds the picture as a file of its own, which would get the old profile.
     if (picture.ParamsEnabled())
         picture.Params().ResetInfo({pxrICC});
     picture.ColorProfile().Clear();
@@ -178,8 +178,8 @@ void TPictureForm::AdjustAlpha() {
     }
 }
 
-// All that can be seen at all lies over white. Resampling leaves fainter waves beside each edge, which would
-// be a white rim on a dark page.
+// Lays all visible pixels over white and makes them opaque. Resampling leaves faint waves beside each edge;
+// they become clear, as they would be a white rim on a dark page.
 void TPictureForm::MakeAlphaOnOff() {
     constexpr uint8_t FaintestSeen = 8;
     auto alpha = std::make_unique<TPXBitmap>(*fBitmap->FittedAlphaChannel());
@@ -209,7 +209,7 @@ void TPictureForm::UseFewColors() {
         Copy().SetPixelFormat(px16g);
         return;
     }
-    // A second sample was an alpha channel, which may be opaque.
+    // The second of two samples was an alpha channel, which doesn't count if it is opaque.
     const bool hadOneSample = fParams.SamplesPerPixel == 1 || (fParams.SamplesPerPixel == 2 && !fHasAlpha);
     const bool hadFewColors = (hadOneSample && fParams.BitsPerSample <= 8) ||
                               fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
@@ -220,13 +220,13 @@ void TPictureForm::UseFewColors() {
     if (!mayHaveFew || fRow.Is(ftOneCodingForAll) || (fHasAlpha && !fRow.GreysWithAlpha.Has(px8p)) ||
         (fRow.PaletteBits.IsEmpty() && !HasOnlyGreys(*fBitmap)))
         return;
-    if (fRow.FileType == ioJPEG) { // no colours need be counted
+    if (fRow.FileType == ioJPEG) { // no need to count colours
         Copy().SetPixelFormat(px8g);
         return;
     }
     TExactColors few = IndexExactly(*fBitmap, 256);
     if (!few.Bitmap) {
-        // A palette has no room for each colour in each transparency.
+        // The palette has no room for each colour in each transparency.
         const bool keepsGreys = format != px8p && fRow.GreysWithAlpha.Has(format);
         if (hasSmallSamples && fRow.Alpha == TAlphaKept::All && !keepsGreys)
             Copy().SetPixelFormat(px24RGB);
@@ -245,7 +245,7 @@ void TPictureForm::UseFewColors() {
         fCopy->SetPixelFormat(isBilevel ? px1g : px8g);
 }
 
-// They take half the room of colours with alpha, or less.
+// Greys with alpha take at most half the room of colours with alpha.
 void TPictureForm::UseGreysWithAlpha() {
     const TPXPixelFormat format = fBitmap->PixelFormat(), greys = format == px48RGB ? px16g : px8g;
     if (!fHasAlpha || !fRow.GreysWithAlpha.Has(greys) || fParams.IsDepthSetByCaller() ||
@@ -256,7 +256,7 @@ void TPictureForm::UseGreysWithAlpha() {
         Copy().SetPixelFormat(greys);
 }
 
-// To the nearest format that the writer takes and that holds the picture.
+// Converts the picture to the nearest format that the writer takes and that holds the picture.
 void TPictureForm::ConvertForWriter() {
     TPXPixelFormats taken = fRow.Pixels;
     const bool isSavedBack = fParams.FileTypeAsRead() == fRow.FileType;
@@ -275,7 +275,7 @@ void TPictureForm::ConvertForWriter() {
     if (format != fBitmap->PixelFormat())
         Copy().SetPixelFormat(format);
     if (fCopy && !fHasAlpha)
-        fCopy->RemoveAlphaChannel(); // not every reader takes an opaque one with greys
+        fCopy->RemoveAlphaChannel(); // some readers refuse an opaque one with greys
 }
 
 // ---- Parameters ----
@@ -285,13 +285,13 @@ void TPictureForm::ChooseDepth() {
     needed.SamplesPerPixel = fBitmap->ChannelCount();
     needed.BitsPerSample = fBitmap->BitCount() / fBitmap->ChannelCount();
     if (fHasAlpha && TPXPixelFormats{px8g, px16g}.Has(fBitmap->PixelFormat()))
-        needed.SamplesPerPixel = 2; // tells them from a palette
+        needed.SamplesPerPixel = 2; // distinguishes them from a palette
     if (fBitmap->PixelFormat() == px8p)
-        // Writers take one bit for two colours, never for a single one.
+        // Writers use one bit per pixel only for exactly two colours.
         for (int bits = 8; bits >= 1 && fColorCount <= 1 << bits; --bits)
             if (fRow.PaletteBits.Has(bits) && (bits > 1 || fColorCount == 2))
                 needed.BitsPerSample = bits;
-    // The setting makes the caller's depth an upper limit.
+    // With AutoSetBitDepth, the caller's depth is only an upper limit.
     const bool isMore =
         fParams.BitsPerSample * fParams.SamplesPerPixel >= needed.BitsPerSample * needed.SamplesPerPixel;
     const bool isCallers = fParams.IsDepthSetByCaller() && !(PXGlobalSettings().AutoSetBitDepth() && isMore);
@@ -302,7 +302,7 @@ void TPictureForm::ChooseDepth() {
     fParams.SamplesPerPixel = needed.SamplesPerPixel;
 }
 
-// Greys that only the last file has left would take the picture's colours away.
+// A colour space of greys that only remains from the last file must not take the picture's colours away.
 void TPictureForm::ChooseColorSpaces(bool hasCallersDepth) {
     const TPXPixelFormat format = fBitmap->PixelFormat();
     const bool isGray = GreyFormats.Has(format);
@@ -332,7 +332,8 @@ void TPictureForm::ChooseColorSpaces(bool hasCallersDepth) {
                                                               : ioTIFF_RGB;
 }
 
-// The last file's coding may not do for this picture. The caller's is his own affair.
+// Replaces a compression that remains from the last file if it doesn't suit this picture. One that the caller
+// has chosen stays.
 void TPictureForm::ChooseCompression() {
     TIOTIFFCompression& coding = fParams.TIFF_Compression;
     if (coding == fParams.WantedByCaller(&TIOFileForm::TIFF_Compression))

@@ -1,6 +1,6 @@
-// A picture in the form in which a file will have it: with the fewest bits that hold its colours and its
-// transparency, as well as the format can, unless the caller has asked for a depth of his own. In sRGB, where
-// its colour profile can't go along.
+// Brings a picture into the form in which a file stores it: with the fewest bits that hold its colours and
+// its transparency, as far as the format can, unless the caller has chosen a depth. The colours become sRGB
+// if the file can't hold their profile.
 #pragma once
 
 #include <memory>
@@ -13,25 +13,27 @@ namespace pixolan {
 class TPXBitmap;
 class TPXICC;
 
-// What is transparent becomes white. Pixel formats in which white isn't the largest value become px24RGB.
+// Lays the picture over white, without an alpha channel afterwards. Pixel formats in which white isn't the
+// largest value become px24RGB.
 void LayOverWhite(TPXBitmap& picture);
-// Otherwise that happens when it is written. A fax stays one: what was wiped off is white paper.
+// Whether the file will keep the transparency. Otherwise the picture is laid over white when it is written. A
+// black and white fax remains one: its transparent parts become white paper.
 bool KeepsTransparency(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture);
 bool AsksForPalette(const TIOParams& params);
-// Otherwise all of it becomes opaque, over white, or clear. The palette of a PNG file may have no room for
-// each colour in each transparency.
+// Whether the file will keep partly transparent pixels. Otherwise these become opaque, over white, or clear.
+// The palette of a PNG file may have no room for each colour in each transparency.
 bool KeepsTranslucentParts(const TFormatRow& format, const TIOParams& params, const TPXBitmap& picture);
 
 class TPictureForm {
 public:
-    // As long as the object lives, the parameters say how the picture is to be coded. Both must outlive it,
-    // and are afterwards as they were.
+    // While the object lives, the parameters say how the picture is to be coded; afterwards they are as
+    // before. Both arguments must outlive it.
     TPictureForm(TPXBitmap& picture, TIOParams& params, TIOFileType fileType);
     ~TPictureForm();
     TPictureForm(const TPictureForm&) = delete;
     TPictureForm& operator=(const TPictureForm&) = delete;
 
-    // The picture itself where that will do.
+    // Returns the original picture if it needs no changes.
     TPXBitmap& Bitmap() { return *fBitmap; }
 
 private:
@@ -53,8 +55,8 @@ private:
     const TIOFileForm fFormBefore;
     TPXBitmap* fBitmap;
     std::unique_ptr<TPXBitmap> fCopy;
-    bool fIsProfileLent = false;            // to the parameters, by the picture
-    std::unique_ptr<TPXICC> fProfileBefore; // which they had, if any
+    bool fIsProfileLent = false;            // whether the parameters have the picture's profile
+    std::unique_ptr<TPXICC> fProfileBefore; // of the parameters, if they had one
     bool fIsConverted = false;              // to sRGB
     bool fHasAlpha = false;
     int fColorCount = 256; // of the palette, when the picture has one

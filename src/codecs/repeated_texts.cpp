@@ -15,7 +15,7 @@ namespace pixolan {
 
 namespace {
 
-// Empty when there is none, also below.
+// This function and the next one return an empty text for a missing value.
 QString DateInXmp(const QByteArray& exif) {
     const double date = ExifStrToDateTime(AnsiToText(exif));
     return date == 0 ? QString()
@@ -30,10 +30,10 @@ QString PlaceInXmp(double degrees, QChar positive, QChar negative) {
 }
 
 struct TRepeatedField {
-    QString (*Exif)(const TMetadataTexts& texts); // as an XMP packet has it
+    QString (*Exif)(const TMetadataTexts& texts); // returns the text as XMP packets have it
     std::array<const char*, 3> Xmp;
     std::array<int, 2> Iptc = {};                           // data sets of record 2
-    enum : uint8_t { Text, List, OnlyRemoved } Kind = Text; // a list has semicolons
+    enum : uint8_t { Text, List, OnlyRemoved } Kind = Text; // the items of a list are separated by semicolons
     std::array<const char*, 2> Png = {};                    // keys of texts
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
@@ -85,7 +85,7 @@ constexpr std::array<TRepeatedField, 13> RepeatedFields = {{
      {"exif:GPSLatitude"}},
     {[](const TMetadataTexts& texts) { return PlaceInXmp(texts.EXIF.EXIF_GPSLongitude(), 'E', 'W'); },
      {"exif:GPSLongitude"}},
-    // Every format has a place of its own for it.
+    // The resolution is only removed, as every format has a field of its own for it.
     {[](const TMetadataTexts& texts) { return FormatTextDot("%.1f %.1f", texts.DpiX, texts.DpiY); },
      {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"},
      {},
@@ -102,7 +102,7 @@ QStringList ValuesOf(const TRepeatedField& field, const QString& text) {
     return values;
 }
 
-// Each program lays out its elements in its own way.
+// Returns the text without the elements around it, which each program nests in its own way.
 QString WordsOf(const QByteArray& packet, const char* name) {
     static const QRegularExpression tag("<[^>]*>");
     return XmpProperty(packet, name).replace(tag, " ").simplified();
@@ -116,7 +116,7 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
     if (dataSet == DateCreated || dataSet == DateDigitized)
         return {texts[0].left(10).remove('-')};
     if (dataSet == TimeCreated || dataSet == TimeDigitized)
-        return {texts[0].mid(11).remove(':') + old.mid(6)}; // with the zone that it had
+        return {texts[0].mid(11).remove(':') + old.mid(6)}; // keeps the old time zone
     return texts;
 }
 
@@ -125,7 +125,7 @@ QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
 static TMetadataTexts TextsBefore(const TIOParams& params) {
     if (const TMetadataTexts* ofFile = params.TextsOfFile())
         return *ofFile;
-    if (params.EXIF_Block.isEmpty()) // all that there is comes from the program
+    if (params.EXIF_Block.isEmpty()) // all texts come from the program
         return params.MetadataTexts();
     TIOParams before;
     ParseExifBlock(params.EXIF_Block, before, IsExifMarker(params.EXIF_Block));
@@ -168,7 +168,7 @@ static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params)
                     if (key && params.PNG_TextKeys[at] == QLatin1String(key))
                         value = text;
     }
-    DropChangedTexts(rest, {}, packet); // which has no text twice
+    DropChangedTexts(rest, {}, packet); // a packet has no text twice
     params.SetXMP_Info(packet);
     if (rest != oldRest)
         SetRestOfXmpPacket(params, rest);
@@ -176,7 +176,7 @@ static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params)
 }
 
 void RepeatTexts(TIOParams& params) {
-    // Who takes out the EXIF data as a whole leaves the other kinds.
+    // When the EXIF data is removed as a whole, the other places keep their texts.
     Repeat(params, !params.EXIF_Block.isEmpty() || params.EXIF_PixelHash != 0, params);
 }
 

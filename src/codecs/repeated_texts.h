@@ -1,6 +1,6 @@
-// Author, rights, title, dates, place and the like stand in the EXIF fields, which programs set. Photo
-// managers write them a second time into the XMP packet, a third time into the IPTC records, and a fourth
-// time into the texts of a PNG file, and show one of these.
+// Programs set author, rights, title, dates, place and the like in the EXIF fields. Photo managers write the
+// same texts into the XMP packet, the IPTC records and the texts of a PNG file as well, and show any one of
+// these.
 #pragma once
 
 #include <QByteArray>
@@ -9,12 +9,13 @@ namespace pixolan {
 
 class TIOParams;
 
-// Where the other kinds have a text that has changed in the EXIF fields since `params` were read or written,
-// it becomes the new one there, or is taken out, unless the program has changed it there itself.
+// Copies texts that have changed in the EXIF fields since `params` were read or written to the other places
+// that have them, or removes them there. A text that the program has changed in such a place itself stays.
 void RepeatTexts(TIOParams& params);
-// The same for fields that are to come from `source`. A text that it lacks stays.
+// Does the same for EXIF fields that are to come from `source`. A text that `source` lacks stays.
 void RepeatTextsOf(const TIOParams& source, TIOParams& params);
-// Programs that read a second packet, too, would show the text or the place that the first one had before.
+// Removes the texts and the place that differ between `before` and `now` from a second packet. Programs that
+// read it, too, would show the old ones.
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 
 }

@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// An exception counts as false, and its text goes to the log.
+// Returns false after an exception, whose text is reported.
 static bool Attempt(const std::function<bool()>& change) {
     bool isDone = false;
     TProgressRec unwatched;
@@ -41,7 +41,7 @@ static bool ReplaceContent(TStream& stream, int64_t start, const TRewrite& rewri
     const std::unique_ptr<TStream> work = WorkStream(oldSize - start);
     if (!rewrite(stream, *work))
         return false;
-    // The room is taken before the first old byte goes.
+    // The space is allocated before the first old byte is overwritten, as the disk may be full.
     const int64_t newSize = start + work->Size();
     try {
         if (newSize > oldSize)

@@ -1,4 +1,4 @@
-// Changing a file or a stream, which keeps its old bytes until all of the new ones are there.
+// Replaces the content of a file or a stream, which keeps its old bytes until all of the new ones are there.
 #pragma once
 
 #include <functional>
@@ -9,13 +9,16 @@
 
 namespace pixolan {
 
-// Makes the new content from the old, in an empty stream. When it returns false or raises, nothing changes.
+// Makes the new content from the old one, in an empty stream. When it returns false or raises, nothing
+// changes.
 using TRewrite = std::function<bool(TStream& source, TStream& target)>;
 
-// Each answers whether the content was replaced: not on a full disk, for one. Only a file that can't be
-// opened raises. With a new name there are two files afterwards, and the old one is as it was.
+// Both functions return whether the content was replaced, thus false when the disk is full, for example. Only
+// a file that can't be opened raises an exception. With `newName`, the result is a second file, and the old
+// one stays as it was.
 bool RewriteFile(const QString& fileName, const TRewrite& rewrite, const QString& newName = {});
-// From the stream's position on; it ends, and stands, behind the new content afterwards.
+// Rewrites the stream from its position on. Afterwards the stream ends, and is positioned, behind the new
+// content.
 bool RewriteStream(TStream& stream, const TRewrite& rewrite);
 
 }

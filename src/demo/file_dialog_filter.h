@@ -5,9 +5,9 @@
 
 namespace pixolan {
 
-// Descriptions with their patterns in brackets, as file dialogs take them.
+// Descriptions with their patterns in brackets, as file dialogs expect them.
 QStringList OpenPictureFilters();
-// The one that stands first when the dialog opens.
+// The filter that is selected when the dialog opens.
 inline constexpr int PreselectedFilter = 8;
 
 }

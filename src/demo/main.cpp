@@ -10,7 +10,8 @@ int main(int argc, char** argv) {
     application.setApplicationName(QStringLiteral("Pixolan"));
     const pixolan::TPXLibrary library;
     pixolan::PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
-    // Wide-gamut photographs in their true colours. Loading makes sRGB of them, but nothing is saved here.
+    // Shows wide-gamut photographs in their true colours. They are converted to sRGB on loading, but nothing
+    // is saved here.
     pixolan::PXGlobalSettings().SetEnableCMS(true);
     pixolan::TForm1 Form1;
     Form1.show();

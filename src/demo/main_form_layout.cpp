@@ -1,4 +1,4 @@
-// The controls of the main window and where they stand.
+// The controls of the main window and their layout.
 #include <QApplication>
 #include <QCheckBox>
 #include <QGridLayout>
@@ -35,7 +35,7 @@ QFrame* MaroonStrip(QWidget* parent) {
     return strip;
 }
 
-// While the control has the focus.
+// The keys only work while the control has the focus.
 void OnKeys(QWidget* control, const QList<QKeySequence>& keys, const std::function<void()>& action) {
     auto* shortcut = new QShortcut(control);
     shortcut->setKeys(keys);
@@ -223,7 +223,8 @@ void TForm1::BuildStatusBar() {
         StatusPanels[i]->setFixedWidth(Widths[i]);
         StatusBar1->addWidget(StatusPanels[i], i == 0 ? 1000 : 1);
     }
-    // In a narrow window the empty panel gives way, and then the folder: names and numbers stay whole.
+    // In a narrow window, the empty panel shrinks first, and then the folder, so that names and numbers stay
+    // complete.
     for (QLabel* yielding : {StatusPanels.front(), StatusPanels.back()}) {
         yielding->setMinimumWidth(0);
         yielding->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -232,7 +233,7 @@ void TForm1::BuildStatusBar() {
     PixolanView1->DelayZoomFilter = true; // while the picture moves, it is drawn quickly
     PixolanView1->DelayZoomTime = 1;
     PixolanView1->OnViewChange = [this](TPXView&, int) {
-        // Letters and thin lines stay even. Enlarged further, the picture shows its single pixels.
+        // The filter keeps letters and thin lines even. At a higher zoom, single pixels must be visible.
         const TResampleFilter filter = PixolanView1->Zoom() < 200 ? rfWICCubicHQ : rfNone;
         if (PixolanView1->ZoomFilter() != filter)
             PixolanView1->SetZoomFilter(filter);

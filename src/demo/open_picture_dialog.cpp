@@ -26,7 +26,7 @@ TOpenPictureDialog::TOpenPictureDialog(QWidget* parent)
     WatchSelection(*this, [this] { LoadPreview(selectedFiles().value(0)); });
 }
 
-// On a thread of its own: the user can go on choosing while a picture is read.
+// Loads on another thread, so that the user can go on choosing.
 void TOpenPictureDialog::LoadPreview(const QString& fileName) {
     fPreview->clear();
     ++fSelected;
@@ -36,7 +36,7 @@ void TOpenPictureDialog::LoadPreview(const QString& fileName) {
         fLoader.Want({});
 }
 
-// A file without a preview can still be opened, and the answer comes then.
+// A file without a preview can still be opened, and an error is reported only then.
 void TOpenPictureDialog::ShowPreview() {
     for (const TEntryRead& read : fLoader.TakeFinished()) {
         if (read.Serial != fSelected || !read.Picture)

@@ -128,7 +128,7 @@ void TForm1::Fit1Click() {
 // Capturing
 
 void TForm1::Capture(TPXCSSource source, const QString& fileName) {
-    // Without a window manager a minimised window stays where it is.
+    // Without a window manager, a window can't be minimised and must be hidden.
     struct TAway {
         TForm1& Form;
         explicit TAway(TForm1& form) : Form(form) {
@@ -195,7 +195,7 @@ void TForm1::PixolanView1DrawBackBuffer() {
     canvas.LineTo(fMoved.X, fMoved.Y);
 }
 
-// Through the pixel of the picture that lies under the mouse, from edge to edge of what is shown.
+// The lines go through the pixel under the mouse, from edge to edge of the visible picture.
 void TForm1::DrawCrosshairs(TCanvas& canvas) {
     TPixolanView& view = *PixolanView1;
     const int column = view.XScr2Bmp(fMoved.X);
@@ -224,11 +224,11 @@ void TForm1::PixolanView1MouseMove(TShiftState shift, int x, int y) {
     if (shift.Has(ssLeft))
         fMoved = {x, y};
     ShowPixelUnderMouse();
-    if (shift.Has(ssLeft) && UseOnMouseMove1->isChecked()) // else the lines stay where they are
+    if (shift.Has(ssLeft) && UseOnMouseMove1->isChecked()) // otherwise the lines stay where they are
         PixolanView1->Update();
 }
 
-// Also when the picture has moved and the mouse hasn't.
+// Also called when the picture has moved, but not the mouse.
 void TForm1::ShowPixelUnderMouse() {
     TPixolanView& view = *PixolanView1;
     if (fMouse == TPoint{-1, -1})

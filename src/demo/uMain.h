@@ -26,7 +26,7 @@ class TForm1 : public QMainWindow {
 public:
     TForm1();
 
-    // Shows the picture; false, with a message, when it could not be loaded.
+    // Shows the picture. Returns false, after a message, if it can't be loaded.
     bool OpenFile(const QString& fileName);
 
     QCheckBox* Fit1;

@@ -19,16 +19,16 @@ public:
 
     // ---- What it shows ------------------------------------------------------------------------------------
 
-    // Borrowed; it may go at any time. Null clears the box.
+    // Not owned; it may be destroyed at any time. Null clears the box.
     TPixolanProc* AttachedPixolanProc() const;
     void SetAttachedPixolanProc(TPixolanProc* proc);
-    // Counts the attached component's picture anew, which stays as it is. Without one it draws the last
-    // histogram again.
+    // Computes the histogram of the attached component's picture, without changing the picture. If none is
+    // attached, draws the last histogram again.
     void Update();
     void UpdateFromBitmap(const TPXBitmap& bitmap);
     void UpdateFromHistogram(const TPXHistogram& histogram);
     void Clear();
-    // The histogram that was given last, as a picture of this size with its border.
+    // Draws the histogram that was last set by one of the functions above. The size includes the border.
     void GetPXBitmap(TPXBitmap& dest, int width, int height, int borderWidth = 0) const;
 
     // ---- How ----------------------------------------------------------------------------------------------
@@ -47,7 +47,7 @@ public:
     void SetScale(THistogramScale scale) { Set(fLook.Scale, scale); }
     TColor Background() const { return fLook.Background; }
     void SetBackground(TColor color);
-    // These two show at the next update.
+    // These two take effect at the next update.
     TColor GrayColor() const { return fLook.GrayColor; }
     void SetGrayColor(TColor color) { fLook.GrayColor = color; }
     TFont& Font() { return fLook.Font; }
@@ -60,7 +60,8 @@ public:
     void SetMouseInteract(THistogramMouseInteract interact);
     TColor SelectionColor() const { return fSelectionColor; }
     void SetSelectionColor(TColor color);
-    // 0 to 255, for hues alone to 359; negative without a selection. Setting a negative one removes it.
+    // From 0 to 255, or to 359 if only hues are shown. Negative if there is no selection; setting a negative
+    // level removes it.
     int MinSelected() const { return std::min(fEnds[0], LastLevel()); }
     int MaxSelected() const { return std::min(fEnds[fMouseInteract == mhSelectValue ? 0 : 1], LastLevel()); }
     void SetMinSelected(int level) { SetEnd(0, level); }
@@ -92,8 +93,8 @@ private:
 
     QPointer<QObject> fProc;
     TPXHistogram fLastHistogram;
-    // What is in the picture, kept so that another size needs no counting. Nothing before the first update
-    // from the attached component.
+    // The displayed histogram, kept so that a change of size needs no new counting. Empty before the first
+    // update from the attached component.
     std::optional<TPXHistogram> fShown;
     THistogramLook fLook;
     TBitmap fPicture; // without the selection

@@ -11,7 +11,7 @@ class THSVBox : public TPXColorControl {
 public:
     explicit THSVBox(QWidget* parent = nullptr);
 
-    // Hue 0 to 359, the others 0 to 99; setters bring a value into its range.
+    // The hue is 0 to 359, the others are 0 to 99. Setters bring a value into its range.
     int Hue() const { return fHSV.H; }
     int Sat() const { return fHSV.S; }
     int Val() const { return fHSV.V; }
@@ -27,10 +27,10 @@ public:
     void SetRGB(uint8_t red, uint8_t green, uint8_t blue) { SetColor(RGB(red, green, blue)); }
     TColor Color() const { return fColor; }
     void SetColor(TColor color);
-    // What a click there would pick; beside the square the current colour.
+    // Returns the colour that a click at this point would pick, or the current colour outside the square.
     TColor GetColorAt(int x, int y) const;
 
-    // Of the gap between square and bar.
+    // The colour of the gap between square and bar.
     TColor Background() const { return fBackground; }
     void SetBackground(TColor color);
     // Negative widths are ignored.
@@ -39,7 +39,7 @@ public:
     int BarsDistance() const { return fBarsDistance; }
     void SetBarsDistance(int width);
 
-    // Only when the user picks.
+    // Called only when the user picks a colour.
     std::function<void(THSVBox&)> OnChange;
 
 protected:
@@ -67,7 +67,7 @@ private:
     int fBarsDistance = 5;
     TPart fDragged = TPart::None;
     TBitmap fPicture;     // without the markers
-    int fPictureHue = -1; // -1: the picture is stale
+    int fPictureHue = -1; // -1: the picture is outdated
 };
 
 }

@@ -1,4 +1,4 @@
-// The dialog in which the user chooses how a picture is to be saved, and sees what comes of it.
+// The dialog in which the user chooses the save options of a picture and sees their result.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -13,24 +13,24 @@ namespace pixolan {
 
 class TPixolanView;
 
-// The pages edit a copy of the parameters. OK and Apply write it back, with the file type of the page in
-// front; turning the page drops what wasn't applied.
+// The pages edit a copy of the parameters. OK and Apply write it back, with the file type of the current
+// page. Changing the page discards changes that were not applied.
 class TfIOPreviews : public TPXDialogForm, private IFormatPageOwner {
 public:
-    // The picture is copied, the parameters are borrowed.
+    // Copies the picture, but not the parameters.
     TfIOPreviews(const TPXBitmap& picture, TIOParams& params, QWidget* over = nullptr);
 
-    // False when it comes to no page: ppAUTO alone, for a file type that has none.
+    // Returns False if there is no page to show: with ppAUTO alone, for a file type without a page.
     bool SetPreviewParams(TPreviewParams pages);
-    // Without the options that few people need.
+    // Whether to hide options that few people need.
     void SetSimplified(bool simplified);
-    // Saves the picture to memory and shows what that reads as, with its size.
+    // Saves the picture to memory, reads it back, and shows it with its size.
     void ShowResultPreview();
     void UpdateParams(TIOParams& destParams);
 
     TIOParams& Params;
     TIOParams CurrentParams;
-    // What the chosen colours ask of the picture; pxNull where no format has just these.
+    // The pixel format that the chosen colours require; pxNull if there is none for them.
     TPXPixelFormat PixelFormat;
     bool DefaultLockPreview = false;
     TPXDitherMethod DefaultDitherMethod = pxThreshold;
@@ -43,7 +43,7 @@ public:
     QLabel* lblCompressedSize;
     QPushButton* btnPreview;
     QPushButton* btnApply;
-    QCheckBox* chkLockPreview; // the result follows each change
+    QCheckBox* chkLockPreview; // updates the result after each change
 
 protected:
     void showEvent(QShowEvent* event) override;

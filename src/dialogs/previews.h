@@ -13,33 +13,33 @@ class QStackedWidget;
 
 namespace pixolan {
 
-// Only the tab in front counts. The result is made of a copy that is reduced to about the size in which the
-// source is shown; zooming into the source brings the picture's own pixels.
+// Only the effect of the current tab is applied. The result is made from a copy that is reduced to about the
+// size in which the source is shown; zooming into the source uses the picture's own pixels.
 class TfPreviews : public TPXDialogForm, private IEffectPageOwner {
 public:
-    // Picture and mask are copied. `region`, without right and bottom, is the box of what is selected.
+    // Copies picture and mask. `region` is the box of the selection; its right and bottom are exclusive.
     TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXMask* mask, QWidget* over = nullptr);
     ~TfPreviews() override;
 
-    // The same picture with all that lies upon it, for the tabs that size and cut both together.
+    // Sets the same picture with all layers above it, for the tabs that resize and crop both together.
     void SetPictureWithLayers(const TPXBitmap& picture);
 
     TPreviewEffects PreviewEffects() const { return fEffects; }
     void SetPreviewEffects(TPreviewEffects effects);
     TPreviewEffect ActiveTab() const { return Page().Row.Operation; }
-    // One that isn't offered changes nothing.
+    // Does nothing if the effect isn't offered.
     void SetActiveTab(TPreviewEffect effect);
 
-    // The effect in front, and the parameters of all. The bounds of `effect` stay.
+    // Copies the current effect and the parameters of all effects. The bounds in `effect` are kept.
     void ApplyTo(TPXImageEffect& effect) const;
     void ApplyTo(TPXBitmap& bitmap, const TRect& region, const TPXMask* mask) const;
     QString UndoCaption() const { return Chosen().Description(false); }
     QStringList OperationsLog() const { return {Chosen().Description(true)}; }
 
-    // Makes the result now, which else waits until the user's input has been handled.
+    // Makes the result now. Otherwise this waits until the user's input has been handled.
     void ShowResult();
 
-    // To be set before the form is shown.
+    // Set these before the form is shown.
     TPXImageEffect IPDialogParams;
     TPRPreviewsParams PreviewsParams;
     QString FiltersInitialDir;
@@ -81,10 +81,10 @@ private:
     TPXImageEffect fAtOpening;
     bool fOpened = false;
 
-    // With a selection the source is either its box or the whole picture, and the other one waits here.
+    // If there is a selection, the source is either its box or the whole picture. This is the other one.
     TPXBitmap fOtherSource;
     bool fShowsWhole = false;
-    TPXBitmap fWithLayers; // or the whole picture without them, as long as they are shown
+    TPXBitmap fWithLayers; // while layers are shown, the whole picture without them
     bool fShowsLayers = false;
     TPXMask fMask; // of the box; empty when all of it is selected
     TPXBitmap fReduced;

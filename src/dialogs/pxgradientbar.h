@@ -28,7 +28,7 @@ public:
     TColor Color() const { return RGB().ToColor(); }
     TRGB RGB() const { return Step(fColorIndex); }
 
-    // Only when the user moves the grip.
+    // Called only when the user moves the grip.
     std::function<void(TPXGradientBar&)> OnChange;
 
 protected:
@@ -38,9 +38,9 @@ protected:
 
 private:
     TRGB Step(int index) const;
-    // From the first pixel to the last.
+    // The distance from the first pixel to the last.
     int Span() const { return (fDirection == gdHorizontal ? ClientWidth() : ClientHeight()) - 1; }
-    // Across the whole bar.
+    // Returns the area between two positions along the bar.
     TRect Stripe(int from, int to) const;
     void Pick(int x, int y);
 

@@ -1,4 +1,5 @@
-// The dialogs that ask for a picture to open or for a name to save under, and show the file that is selected.
+// The dialogs that ask for a picture to open or for a name to save under, with a preview of the selected
+// file.
 //
 //   the window, its list and its places        files/common_dialog.cpp
 //   filter, running, the chosen names          files/open_dialog.cpp
@@ -39,7 +40,7 @@ enum TPXCommonDialogView : uint8_t {
     pxdvDetails
 };
 
-// Those of the first two lines take effect here; the others are only kept.
+// Only the options in the first two lines have an effect; the others are just stored.
 enum TOpenOption : uint8_t {
     ofOverwritePrompt, ofAllowMultiSelect, ofCreatePrompt, ofNoReadOnlyReturn, ofNoDereferenceLinks,
     ofEnableSizing, ofForceShowHidden, ofExtensionDifferent,
@@ -57,28 +58,29 @@ enum TPXPreviewSize : uint8_t { pxspDefault, pxspTall, pxspLarge };
 enum TPXSaveDlgOption : uint8_t { sdShowPreview, sdShowAdvanced };
 using TPXSaveDlgOpt = TSet<TPXSaveDlgOption, uint8_t>;
 
-// Fills the viewer, or with `paramsOnly` just the parameters of its IO component, in the dialog's place.
+// Loads the file into the viewer in place of the dialog. With `paramsOnly`, only fills the parameters of the
+// viewer's IO component.
 using TPXFileDlgPreviewEvent = std::function<void(TOpenPixolanDialog& sender, TPXView& viewer,
                                                   const QString& fileName, bool paramsOnly)>;
 
-// Owns the window, which lasts from one run to the next.
+// Owns the window, which is kept from one run to the next.
 class TPXCommonDialog : public TEventSource {
 public:
     virtual ~TPXCommonDialog();
     TPXCommonDialog(const TPXCommonDialog&) = delete;
     TPXCommonDialog& operator=(const TPXCommonDialog&) = delete;
 
-    // Returns when the user has decided. True when a file was chosen.
+    // Returns when the user has decided: True if a file was chosen.
     virtual bool Execute() = 0;
     // The window while it is open, else null.
     QFileDialog* Handle() const { return fRunning ? fWindow.get() : nullptr; }
 
     bool ShowPlacesBar = true;
     TPXCommonDialogView FileView = pxdvDefault;
-    // With the row below the list and the texts below the preview.
+    // Whether there is a row below the list, and texts below the preview.
     bool ExtendedDialog = true;
-    bool Ctl3D = false;  // only kept
-    int HelpContext = 0; // only kept
+    bool Ctl3D = false;  // stored without effect
+    int HelpContext = 0; // stored without effect
 
     TNotifyEvent OnShow;
     TNotifyEvent OnClose;
@@ -86,13 +88,13 @@ public:
 protected:
     TPXCommonDialog();
 
-    // Above the active window. True when it was accepted.
+    // Runs the window above the active one. Returns True if it was accepted.
     bool TaskModalDialog();
     virtual void DoShow();
     virtual void DoClose();
-    // The user has confirmed; Qt has yet to check the name and to ask before replacing a file.
+    // Called when the user has confirmed, before Qt checks the name and asks whether to replace a file.
     virtual void CompleteName() = 0;
-    // After Qt's questions.
+    // Called after Qt's questions.
     virtual bool DoCanClose() = 0;
 
     QFileDialog& Window() const { return *fWindow; }
@@ -119,7 +121,8 @@ public:
 
     // ---- Names --------------------------------------------------------------------------------------------
 
-    // Preselected before, chosen afterwards, and selected at this moment while the dialog is open.
+    // Before the dialog opens, the preselected name; while it is open, the one that is currently selected;
+    // afterwards, the chosen one.
     QString FileName() const;
     void SetFileName(const QString& fileName) { fFileName = fileName; }
     QString FileNameW() const { return FileName(); }
@@ -129,28 +132,30 @@ public:
     int SelectedFrame = 0;
     const QString& InitialDir() const { return fInitialDir; }
     void SetInitialDir(const QString& folder);
-    // For a name without one, until the user chooses another type. Empty: that of the type.
+    // The extension for names without one, until the user chooses another type. If empty, it is that of the
+    // type.
     QString DefaultExt;
     QString Title;
     QStringList HistoryList; // folders
     TOpenOptions Options{ofHideReadOnly, ofEnableSizing};
-    TFileEditStyle FileEditStyle = fsEdit; // only kept
-    // The desktop's own dialog, without preview and events.
+    TFileEditStyle FileEditStyle = fsEdit; // stored without effect
+    // Uses the desktop's own dialog, which has no preview and sends no events.
     bool ModernDialog = false;
 
     // ---- Types (see platform/desktop/dialog_filter.h) -----------------------------------------------------
 
     QString Filter() const { return AutoSetFilter() ? DefaultFilter() : fFilter; }
-    // An empty one switches `AutoSetFilter` on, any other off.
+    // An empty filter switches `AutoSetFilter` on, any other switches it off.
     void SetFilter(const QString& filter);
     bool AutoSetFilter() const { return fAutoSetFilter; }
     void SetAutoSetFilter(bool automatic);
-    // Made of the registered formats and the next three.
+    // Built from the registered formats and the next three members.
     virtual QString DefaultFilter() const;
     TPXShowFormats ShowFormats = pxsfImagesAndVideos;
     TIOFileType AutoSetFilterFileType = -1; // above 0: this format alone
     QString ExtendedFilters;
-    // The entry that is selected, from 1. At the start the file name and `FilterDefault` go before it.
+    // The selected entry, counted from 1. When the dialog opens, the file name and `FilterDefault` take
+    // precedence.
     int FilterIndex() const;
     void SetFilterIndex(int index) { fFilterIndex = index; }
     TIOFileType FilterDefault = -1;
@@ -165,7 +170,7 @@ public:
     bool GetExifThumbnail = false;
     bool AutoAdjustDPI = false;
     bool FilteredAdjustDPI = false;
-    // For controls of one's own.
+    // Panels to which programs can add controls.
     QWidget& PicturePanel() const;
     QWidget& InfoPanel() const;
     QCheckBox& PreviewCheck() const;
@@ -182,7 +187,7 @@ public:
 
 protected:
     virtual bool IsSaveDialog() const { return false; }
-    // Between the two events for custom controls.
+    // Called between the two events for custom controls.
     virtual bool Run();
     // `usualExtension` selects the type when `FilterDefault` doesn't.
     bool RunWindow(bool showPreview, const QString& usualExtension);
@@ -194,9 +199,10 @@ protected:
     virtual void DoFolderChange();
 
     QString BuildFilter(TPXShowFormats formats) const;
-    // With its dot, in lower case; empty for a name that ends in no known type's.
+    // Returns the extension with its dot, in lower case. Empty if the name doesn't end in that of a known
+    // type.
     QString ExtensionOf(const QString& fileName) const;
-    // What the selected name ends in, or would be given.
+    // Returns the extension that the selected name has or would be given.
     QString CurrentExtension() const;
     TPXFilePreview& Preview() const { return *fPreview; }
 
@@ -212,30 +218,31 @@ private:
     QString fFilter;
     bool fAutoSetFilter = true;
     int fFilterIndex = 1;
-    // While it is open
+    // Valid while the dialog is open
     QString fShownFilter;
     QString fMissingExtension; // with its dot
     QString fLastSelection;
 };
 
-// Its Advanced button edits the save parameters of the attached component. Cancelling takes that back.
+// The Advanced button edits the save parameters of the attached component. Cancelling the dialog restores
+// them.
 class TSavePixolanDialog : public TOpenPixolanDialog {
 public:
     TSavePixolanDialog();
     ~TSavePixolanDialog() override;
 
-    // Borrowed. A component must last until it is detached or the dialog goes; a view, of one image or of
-    // many, may go at any time. A list without images makes `Execute` answer False at once.
+    // Not owned. A component must exist until it is detached or the dialog is destroyed; a view, of one image
+    // or of many, may be destroyed at any time. If a list has no images, `Execute` returns False at once.
     void SetAttachedPixolanIO(TPixolanIO* io);
     void SetAttachedPixolanIO(TPixolanMIO* mio);
     void SetAttachedPixolanIO(TPXView* view);
     void SetAttachedPixolanIO(std::nullptr_t);
-    // What is attached, or the component of the attached view. One of them at most.
+    // Return what is attached, or the component of the attached view. At most one of them is not null.
     TPixolanIO* AttachedPixolanIO() const;
     TPixolanMIO* AttachedPixolanMIO() const;
 
     TPXSaveDlgOpt ExOptions{sdShowPreview, sdShowAdvanced};
-    // For a list of images only formats that hold several.
+    // Whether a list of images is only offered formats that hold several.
     bool AutoMultiOnly = true;
     QString DefaultFilter() const override;
 
@@ -256,7 +263,7 @@ private:
     TAdvancedPages AdvancedPagesOfName() const;
     void UpdateAdvancedButton();
     void ShowAdvanced();
-    // Null for an image that there isn't.
+    // Returns null if there is no such image.
     TIOParams* WorkingParams(int image) const;
     void RememberParams(int images);
     void RestoreParams();

@@ -16,11 +16,12 @@ class TPXCursorToolInteraction;
 class TPXOwnerDrawComboBox;
 struct TBrushStrength;
 
-// Shows the tool that is active: the retouch tool, the clone tool, or else the brush. No tool changes before
-// OK, except that one gives up a shape that it can't paint with.
+// Shows the active tool: the retouch tool, the clone tool, or else the brush. Tools change only after OK,
+// except that a shape with which the tool can't paint is replaced at once.
 class TPXBrushProps : public TPXDialogForm {
 public:
-    // True for OK. With `applyAll` the other two tools get what they have in common with the active one.
+    // Returns True for OK. `applyAll` also gives the other two tools the settings that they share with the
+    // active one.
     static bool ShowProperties(TPixolanView& view, bool applyAll);
 
     QLabel *lblBrushProps, *lblBrushShape, *lblBrushColor, *lblGradient, *lblBrushWidth, *lblBrushHeight,
@@ -28,7 +29,7 @@ public:
     QComboBox* cmbBrushShape;
     TPXColorButton *btnBrushColor, *btnBrushColor2;
     TPXOwnerDrawComboBox* cmbGradient;
-    // A number and its arrows are one control, which has both names.
+    // A number and its arrows are one control with two names.
     QSpinBox *updBrushWidth, *updBrushHeight, *updRotate, *updFeathering;
     QSpinBox *&edtBrushWidth = updBrushWidth, *&edtBrushHeight = updBrushHeight, *&edtRotate = updRotate,
              *&edtFeathering = updFeathering;
@@ -52,7 +53,7 @@ private:
 
     const QPointer<TPixolanView> fPixolanView;
     TPXCursorToolInteraction& fTool;
-    TPXBrushToolInteraction* const fBrush; // the same tool when it is the brush, else null
+    TPXBrushToolInteraction* const fBrush; // the tool if that is the brush, else null
     const TBrushStrength& fStrength;       // what the slider edits
     int fLoadedStrength = 0;
     TPXBitmap fBrushImage;

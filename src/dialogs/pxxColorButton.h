@@ -11,33 +11,34 @@ namespace pixolan {
 
 class TPXColorButton;
 
-// Leaves `palette` empty for the system's colour dialog. The entries must last until the user has chosen.
+// If the handler leaves `palette` empty, the system's colour dialog is used. The entries must remain valid
+// until the user has chosen.
 using TGetPaletteEvent = std::function<void(TPXColorButton& sender, std::span<const TRGB>& palette)>;
 
-// Any mouse button, Return and Space open the picker; with Shift they switch to clNone and back, where that
-// is allowed.
+// Any mouse button, Return and Space open the picker. With Shift, they switch to clNone and back if that is
+// allowed.
 class TPXColorButton : public TPXColorControl {
 public:
     explicit TPXColorButton(QWidget* parent = nullptr);
 
     TColor SelectedColor() const { return fSelectedColor; }
     void SetSelectedColor(TColor color);
-    // The last one that was not clNone. Colours of a palette don't count.
+    // The last colour other than clNone. Colours chosen from a palette are not remembered.
     TColor PriorColor() const { return fPriorColor; }
     bool EnableTransparency() const { return fEnableTransparency; }
     void SetEnableTransparency(bool enable);
     TColor FrameColor() const { return fFrameColor; } // clNone: no frame
     void SetFrameColor(TColor color);
-    TColor DisabledColor = clBtnFace; // clNone: the selected one stays in sight
-    // Lines as the settings' ColorDialogCustomColors has them, which all pickers share. Those that the owner
-    // puts here replace them when the picker opens; afterwards these are the settings' again.
+    TColor DisabledColor = clBtnFace; // clNone: still shows the selected colour
+    // Lines as in the settings' ColorDialogCustomColors, which all pickers share. Lines that the owner sets
+    // replace those of the settings when the picker opens; after that, these are the settings' lines again.
     QStringList CustomColors;
 
-    // Below the button unless `centered`. False when the user cancels.
+    // Opens the picker below the button, or in the middle if `centered`. Returns False if the user cancels.
     bool PromptForColor(bool centered);
 
     std::function<void(TPXColorButton&)> OnChange;
-    // After `OnChange`, when it was the user.
+    // Called after `OnChange` if the change was made by the user.
     std::function<void(TPXColorButton&)> OnSelectColor;
     TGetPaletteEvent OnGetPalette;
 

@@ -3,7 +3,7 @@
 //   curves, mouse, preview    colors/color_curve.cpp
 //   drawing                   colors/color_curve_drawing.cpp
 //
-// Who only applies stored curves needs no control: see processing/tone/tone_curves.h.
+// Applying stored curves needs no control: see processing/tone/tone_curves.h.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -28,7 +28,7 @@ enum TPXCurveDisplayOption : uint8_t {
 };
 using TPXCurveDisplayOptions = TSet<TPXCurveDisplayOption, uint8_t>;
 
-// Adjustment is up and down, movement sideways.
+// Adjustment moves a point up and down, movement moves it sideways.
 enum TPXCurveEditingOption : uint8_t { cePointAddition, cePointRemoval, cePointAdjustment, cePointMovement };
 using TPXCurveEditingOptions = TSet<TPXCurveEditingOption, uint8_t>;
 
@@ -42,7 +42,7 @@ public:
     // ---- The curves ---------------------------------------------------------------------------------------
 
     const TPXToneCurves& Curves() const { return fCurves; }
-    // The one that is shown and edited.
+    // The channel whose curve is shown and edited.
     TPXCurveChannel Channel() const { return fChannel; }
     void SetChannel(TPXCurveChannel channel);
     TPoint GetCurvePoint(TPXCurveChannel channel, int index) const {
@@ -53,16 +53,17 @@ public:
 
     void ResetChannelCurve(TPXCurveChannel channel);
     void ResetAllCurves();
-    // Of the current channel. A refusal is told as `ErrorAction` says; adding then answers -1.
+    // Change the curve of the current channel. Errors are reported according to `ErrorAction`; AddCurvePoint
+    // then returns -1.
     int AddCurvePoint(TPoint point);
     void DeleteCurvePoint(int index);
 
     QString WriteCurveToStr() const { return fCurves.ToString(); }
-    // Counts as no change.
+    // Doesn't count as a change.
     void ReadCurveFromStr(const QString& text);
     void LoadCurveFromFile(const QString& fileName);
     void SaveCurveToFile(const QString& fileName) const;
-    // An empty bitmap gets the source first.
+    // An empty bitmap is first filled with the source.
     void ApplyCurve(TPXBitmap& bitmap) const;
 
     bool CurveChanged = true;
@@ -77,13 +78,13 @@ public:
     // Keeps a copy.
     void AssignSource(const TPXBitmap& source);
     void Clear();
-    // Borrowed; it may go at any time. Its picture is replaced.
+    // Not owned; it may be destroyed at any time. The preview replaces its picture.
     TPixolanView* PreviewPixolanView() const;
     void SetPreviewPixolanView(TPixolanView* view);
-    // Else the preview is reduced to the size of the view.
+    // If false, the preview is reduced to the size of the view.
     bool PreviewFullSize() const { return fPreviewFullSize; }
     void SetPreviewFullSize(bool fullSize);
-    // Makes anew whatever is stale, and draws the plot.
+    // Recomputes whatever is outdated, and draws the plot.
     void Update();
 
     // ---- Look ---------------------------------------------------------------------------------------------
@@ -92,11 +93,11 @@ public:
     void SetDisplayOptions(TPXCurveDisplayOptions options) { Set(fDisplayOptions, options); }
     int Margin() const { return fMargin; }
     void SetMargin(int margin) { Set(fMargin, margin); }
-    // The margin has the colour of the window, not `Color`.
+    // Whether the margin has the colour of the window instead of `Color`.
     bool ParentColor() const { return fParentColor; }
     void SetParentColor(bool parentColor) { Set(fParentColor, parentColor); }
 
-    // These show at the next update.
+    // These take effect at the next update.
     TColor Color = clBtnFace;
     TColor BackgroundColor = clWhite;
     TColor BorderColor = clWindowFrame;
@@ -110,7 +111,7 @@ public:
     TPXShape PointShape = pxsRectangle;
     int HistogramHeight = 90; // percent of the plot
 
-    // Between levels and pixels of the control.
+    // Convert between levels and pixels of the control.
     TPoint LevelsToPixel(TPoint levels) const;
     TPoint PixelToLevels(TPoint pixel) const;
 

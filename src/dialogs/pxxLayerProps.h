@@ -1,5 +1,5 @@
-// An editor for the properties of one layer of a view, to put into any window. Its sources stand in
-// properties/:
+// An editor for the properties of one layer of a view, which can be part of any window. Its source files are
+// in properties/:
 //
 //   which layer, heading, tabs, timers, cancelling ... layer_editor.cpp, layer_snapshot.cpp
 //   the controls and their captions .................. layer_frame.cpp
@@ -31,9 +31,9 @@ enum TPXHeadingMode : uint8_t { pxhNone, pxhAuto, pxhCustom };
 
 using TPXLayerPropsEvent = std::function<void(TPXLayerProps& sender, TPXLayerPropsFrame& frame)>;
 
-// An edit reaches the layer after a short delay. It goes to the layer that the frame was loaded from, and
-// touches no other property than its own: what a control can't show exactly stays as it is. Of one that turns
-// the layer, the view's handlers hear as they do while the mouse turns it: pxlRotating.
+// An edit reaches the layer after a short delay. It is applied to the layer from which the frame was loaded,
+// and changes only its own property: a value that a control can't show exactly is kept. If an edit turns the
+// layer, the view's handlers receive pxlRotating, as when the mouse turns it.
 class TPXLayerProps : public QWidget, public TEventSource, public IPXLanguageUpdatable {
 public:
     explicit TPXLayerProps(QWidget* parent = nullptr);
@@ -54,15 +54,16 @@ public:
 
     // ---- Loading, keeping, cancelling ---------------------------------------------------------------------
 
-    // Writes the edits that wait, then loads the frame and notes the layer as it is for `CancelChanges`.
+    // Applies pending edits, loads the frame, and remembers the state of the layer for `CancelChanges`.
     void Update();
     void LockUpdate() { ++fLockUpdateCount; }
     void UnlockUpdate();
-    // Writes the edits that wait. Nothing so far can be cancelled afterwards.
+    // Applies pending edits. Changes made so far can't be cancelled afterwards.
     void ApplyChanges();
-    // Drops the edits that wait, and makes the layer what it was at the last `Update`.
+    // Discards pending edits, and restores the state of the layer at the last `Update`.
     void CancelChanges();
-    // Where the view does so for its user's changes. Edits of one layer in a row are one step.
+    // Whether edits save undo steps, provided that the view does so for the user's changes. Successive edits
+    // of one layer are one step.
     bool SavesUndo = true;
 
     // ---- Look ---------------------------------------------------------------------------------------------
@@ -76,7 +77,8 @@ public:
     void DebugShowAllTabs();
     void UpdateLanguage() override;
 
-    // These show at the next `Update`. Gradient samples have the layer's colours until one of the two is set.
+    // These take effect at the next `Update`. Gradient samples have the layer's colours until one of the two
+    // is set.
     bool ComboBoxShowText = true;
     TColor ComboBoxShapeColor = TListLook().ShapeColor;
     TColor GradientColor1 = TListLook().GradientColor1;
@@ -98,12 +100,12 @@ private:
 
     void ConnectActions();
     void ViewChanged(TPXChangeType change);
-    TPXLayer* LoadedLayer() const; // null when it has left the view
+    TPXLayer* LoadedLayer() const; // null if it is no longer in the view
     void LoadFrame();
     void UpdateHeading();
     void UpdateTabs(const TPXLayer* layer);
     void UpdateListLook(const TPXLayer* layer);
-    // These three are false when a handler of the view has destroyed the editor.
+    // These three return False if a handler of the view has destroyed the editor.
     bool SaveUndoStep();
     bool ApplyWaitingEdits();
     bool ChangeLayer(const TLayerChange& change, bool tellsTurn = true);
@@ -120,7 +122,8 @@ private:
     TPXHeadingMode fHeadingMode = pxhAuto;
     QString fHeading;
     bool fShowAdvanced = false;
-    // An address may be used again, and a file may give several layers one identity: it takes both.
+    // Both are needed to recognise the layer: an address may be used again, and layers from one file may have
+    // the same GUID.
     const TPXLayer* fLoadedLayer = nullptr;
     QUuid fLoadedGuid;
     std::unique_ptr<TLayerSnapshot> fOriginalProperties;

@@ -11,12 +11,12 @@ class TPXLayerProps;
 // Edits show in the view while the dialog is open.
 class TPXLayerPropertiesDlg : public TPXDialogForm {
 public:
-    // True for OK. An empty caption is the dialog's own.
+    // Returns True for OK. An empty caption stands for the default one.
     static bool ShowProperties(TPixolanView& view, int layerIdx, const QString& dlgCaption = {},
                                bool revertOnCancel = true);
 
-    // The tab that the next dialog opens with, if its layer has that tab: 0 General, 1 Style, 2 Shape, 3
-    // Line, 4 Text, 5 Angle, 6 Advanced. A dialog that closes leaves its own here.
+    // The tab with which the next dialog opens, if its layer has that tab: 0 General, 1 Style, 2 Shape, 3
+    // Line, 4 Text, 5 Angle, 6 Advanced. Each dialog stores its last tab here when it closes.
     static inline int LastPage = 0;
 
     TPXLayerProps* const PXLayerProps;

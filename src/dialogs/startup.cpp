@@ -16,7 +16,7 @@ void OfferDialogsToViews() {
         TOpenPixolanDialog dialog;
         dialog.ModernDialog = PXGlobalSettings().UseWindowsOpenSaveDialogs();
         dialog.ShowFormats = pxsfImagesOnly;
-        // A name alone can't say which frame was selected.
+        // The result is only a name, which can't tell the selected frame.
         dialog.ShowAllFrames = false;
         return dialog.Execute() ? dialog.FileName() : QString();
     };

@@ -1,8 +1,8 @@
-// Effects and lists of them in a stream:
+// The stream format of effects and of lists of effects:
 //   signature, version, the effect's own settings
 //   for each row of the table its operation, the length of what follows, and the parameters in their order
-// Rows may come and go, and a row may get more parameters at its end: readers pass over what they don't know,
-// and what they don't find has its default.
+// Rows may be added and removed, and a row may get more parameters at its end. Readers skip what they don't
+// know, and use the default for what they don't find.
 #include <cmath>
 
 #include "effects/effect_table.h"
@@ -32,7 +32,7 @@ void CheckHeader(TStream& stream, QByteArrayView signature) {
     Check(stream.ReadValue<uint8_t>() == Version);
 }
 
-// What no editor can set may take an effect hours.
+// A value that no editor can set might make an effect run for hours.
 bool IsInRange(const TEffectParameter& parameter, double value) {
     switch (parameter.Kind) {
     case TParameterKind::Switch:
@@ -124,7 +124,7 @@ void TPXImageEffectsList::SaveToStream(TStream& stream) const {
     stream.WriteBytes(list.Bytes());
 }
 
-// The list grows with what is really there, whatever the count says.
+// The list grows with the effects that are really there, whatever the count says.
 void TPXImageEffectsList::LoadFromStream(TStream& stream) {
     CheckHeader(stream, ListSignature);
     const auto count = stream.ReadValue<int32_t>();

@@ -22,7 +22,7 @@ namespace {
 using E = TPXImageEffect;
 using enum TParameterKind;
 
-// ---- What is stored of a parameter that is no number ----
+// ---- The stored form of parameters that aren't numbers ----
 
 void WriteField(TStream& stream, const QString& text) {
     StreamWriteString(stream, text);
@@ -103,7 +103,7 @@ TEffectParameter Paint(TMsgLanguageWords word, TColor E::*field, TColor usual) {
     return Bound({word, Color}, field, usual);
 }
 
-// The first choice is the default. `last` is the type's last value, where the choices don't have it.
+// The first choice is the default. `last` is the last value of the type, if the choices don't include it.
 template <typename T>
 TEffectParameter OneOf(TMsgLanguageWords word, T E::*field, const std::vector<TEffectChoice>& choices,
                        T last = {}) {
@@ -130,7 +130,7 @@ TEffectParameter Under(TMsgLanguageWords heading, TEffectParameter parameter) {
     return parameter;
 }
 
-// "(0 -1 0 | -1 5 -1 | 0 -1 0) / 1"
+// Returns a text such as "(0 -1 0 | -1 5 -1 | 0 -1 0) / 1".
 QString FilterText(const E& e) {
     QStringList rows;
     for (const auto& row : e.UserFilt_Values.Values)
@@ -138,7 +138,7 @@ QString FilterText(const E& e) {
     return QStringLiteral("(%1) / %2").arg(rows.join(QStringLiteral(" | "))).arg(e.UserFilt_Values.Divisor);
 }
 
-// ---- The calls that take more than a line ----
+// ---- Functions that take more than a line ----
 
 int PartOf(int side, double percent) {
     return RoundCoordinate(side * percent / 100);
@@ -155,7 +155,7 @@ void Equalize(const TEffectTarget& on, const E& e) {
         return on.Proc.HistAutoEqualize();
     if (e.Equalize_Method == pxemThreshold)
         return on.Proc.Threshold(GrayOf(low), GrayOf(high), GrayOf(0), GrayOf(255));
-    // The operation looks for its white after it has moved its black, and does nothing for two equal levels.
+    // HistEqualize looks for white after it has moved black, and does nothing when the two levels are equal.
     const int white = std::max(RoundCoordinate((high - low) * 255.0 / (255 - low)), 1);
     on.Proc.HistEqualize(GrayOf(low), GrayOf(white == low ? white + 1 : white));
 }
@@ -266,7 +266,8 @@ void Resize(const TEffectTarget& on, const E& e) {
     const TSize own{on.Bitmap.Width(), on.Bitmap.Height()};
     const bool isPreview = on.StandsFor.Width > 0;
     TSize size = ResizedSize(e, isPreview ? on.StandsFor : own);
-    // A preview shows the proportions, and how coarse a small result is. It needs no more pixels for that.
+    // A preview shows the proportions, and how coarse a small result is. More pixels than these aren't needed
+    // for that.
     constexpr int LargestPreview = 1024;
     const int longest = std::max({own.Width, own.Height, LargestPreview});
     if (isPreview)
@@ -280,7 +281,7 @@ void Crop(const TEffectTarget& on, const E& e) {
 }
 
 void Sharpen(const TEffectTarget& on, const E& e) {
-    // A pixel without neighbours would be compared with black, and glare.
+    // A pixel without neighbours would be compared with black, and become far too bright.
     if (e.Sharpen_Size >= 2 && on.Bitmap.Width() > 1 && on.Bitmap.Height() > 1)
         on.Proc.Sharpen(e.Sharpen_Intensity, e.Sharpen_Size);
 }
@@ -324,7 +325,7 @@ std::vector<TEffectRow> MakeTable() {
           Whole(PXMsg_Saturation, &E::HSV_Saturation, -100, 100, 0),
           Whole(PXMsg_Value, &E::HSV_Value, -100, 100, 0)},
          [](On on, const E& e) {
-             // The way through whole degrees and percents changes colours by itself.
+             // Converting to whole degrees and percents changes colours by itself.
              if (e.HSV_Hue != 0 || e.HSV_Saturation != 0 || e.HSV_Value != 0)
                  on.Proc.HSVvar(e.HSV_Hue, e.HSV_Saturation, e.HSV_Value);
          }},
@@ -569,7 +570,8 @@ TSize ResizedSize(const TPXImageEffect& effect, TSize picture) {
     const TSize asked{effect.Resize_Width, effect.Resize_Height};
     if (asked.Width <= 0 && asked.Height <= 0)
         return picture;
-    // Of 2400 x 1600 pixels a width of 1024 makes 683 rows: the nearest number, as other programs have it.
+    // A picture of 2400 x 1600 pixels gets 683 rows at a width of 1024. This is the nearest number, as in
+    // other programs.
     constexpr int AsNeeded = std::numeric_limits<int>::max();
     if (asked.Width == -1 || asked.Height == -1)
         return CalcFitSize(

@@ -44,7 +44,8 @@ void TPXImageEffectsList::SetEnabled(bool value) {
     fEnabled = value;
 }
 
-// Where something else was edited or undone, the bitmap still holds what the chain shows.
+// After other things were edited or undone, the bitmap still holds what the chain shows, and nothing has to
+// be reset.
 void TPXImageEffectsList::Reset(bool newPicture) {
     if (!fEnabled || (!newPicture && fOriginal && HashOfPicture(*fOwner) == fShownDigest))
         return;
@@ -62,13 +63,13 @@ void TPXImageEffectsList::Update() {
         fOriginal = CopyOf(*fOwner);
         fShownDigest = HashOfPicture(*fOwner);
     }
-    // Also if an effect fails: the picture then stays as it was, and the next update doesn't fail again.
+    // Set even if an effect fails: the picture then stays as it was, and the next update doesn't fail again.
     fShown = fEffects;
     const std::unique_ptr<TPXBitmap> result = CopyOf(*fOriginal);
     for (const TPXImageEffect& effect : fShown)
         ApplyImageEffect(*result, effect);
 
-    // How the owner is rendered is none of the chain's business.
+    // The chain doesn't change how the owner is rendered.
     fOwner->RemoveAlphaChannel();
     const TPXAlphaLocation alphaLocation = result->AlphaLocation();
     result->SetAlphaLocation(iaAlphaChannel);
@@ -82,8 +83,8 @@ void TPXImageEffectsList::Update() {
     fOwner->UpdateOwner(pxurImageEdited);
 }
 
-// Somebody has drawn on the picture, or replaced it, without a word: the effects that it shows are a part of
-// it now, and those that came since begin from there.
+// Called when the picture was drawn on or replaced without notice. The effects that it shows are now a part
+// of it, and effects that were added since are applied to this picture.
 void TPXImageEffectsList::ForgetShown() {
     const auto differing = std::mismatch(fEffects.begin(), fEffects.end(), fShown.begin(), fShown.end());
     fEffects.erase(fEffects.begin(), differing.first);

@@ -1,4 +1,4 @@
-// The record of an effect, and applying it.
+// The record of an effect, and how it is applied
 #include <QLocale>
 
 #include "bitmap/mask/mask.h"
@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// Empty where there is nothing to say.
+// Returns an empty text when there is nothing to describe.
 QString Describe(const TEffectParameter& parameter, const TPXImageEffect& effect) {
     const QString word = LookupMsgWord(parameter.Word);
     const double value = parameter.Get ? parameter.Get(effect) : 0;

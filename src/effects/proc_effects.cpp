@@ -1,4 +1,4 @@
-// TPixolanProc: effects by their record.
+// The methods of TPixolanProc that apply effects
 #include "effects/pxxProcEffects.h"
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"
@@ -60,7 +60,7 @@ QString TPixolanProc::ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList
                     applied << effect.Description(true);
             }
         } catch (const std::exception&) {
-            // One that fails takes those before it along.
+            // If an effect fails, those before it are undone as well.
             if (chosen.size() > 1)
                 target.AssignEx(before, false);
             throw;

@@ -33,25 +33,27 @@ enum TPXTransparencyMethod : uint8_t { pxtmColor, pxtmFloodFill, pxtmChromaKey }
 enum TPXColorEffect : uint8_t { pxceGray, pxceSepia, pxceNegative, pxceGrayWorld };
 enum TPXOtherEffect : uint8_t { pxoeWave, pxoePencilSketch, pxoeCartoon };
 
-// Holds the parameters of all effects, so that an editor remembers each; `Operation` says which count. Their
-// ranges and defaults stand in the table. Lengths are pixels unless they say otherwise.
+// Holds the parameters of all effects, so that an editor remembers each; only those of `Operation` are
+// applied. Their ranges and defaults are in the table. Lengths are in pixels, unless a comment says
+// otherwise.
 class TPXImageEffect {
 public:
     explicit TPXImageEffect(TPreviewEffect operation = peAll);
     void Assign(const TPXImageEffect& source) { *this = source; }
     friend bool operator==(const TPXImageEffect&, const TPXImageEffect&) = default;
 
-    // "Contrast (Brightness: 20)". `loggingStr` also names the parameters that have their default.
+    // Returns a text such as "Contrast (Brightness: 20)". With `loggingStr` it includes parameters that have
+    // their default.
     QString Description(bool loggingStr) const;
 
-    // All parameters, of whatever effect. A value outside its range raises EPXException when it is saved, and
-    // so does a stream that holds no effect when it is loaded: the record then stays as it was.
+    // Store the parameters of all effects. Saving raises EPXException for a value outside its range. Loading
+    // raises EPXException when the stream has no effect, and then leaves the record as it was.
     void SaveToStream(TStream& stream) const;
     void LoadFromStream(TStream& stream);
 
     TPreviewEffect Operation; // peAll: none
     bool Enabled = true;
-    // Where the editor stood last, at 96 dots per inch; -1: nowhere yet.
+    // Last position of the editor, at 96 dots per inch; -1: none yet
     int DialogLeft = -1, DialogTop = -1, DialogWidth = -1, DialogHeight = -1;
 
     // ---- Colours ------------------------------------------------------------------------------------------
@@ -67,7 +69,7 @@ public:
     TPXEnhanceMethod AutoEnhance_Method;
     int AutoEnhance_Slope, AutoEnhance_Cut, AutoEnhance_Saturation;
     double AutoEnhance_Gamma;
-    QString ColorCurve_Points; // as TPXToneCurves writes them; empty: straight
+    QString ColorCurve_Points; // in the format of TPXToneCurves; empty: no change
     int Levels_Shadow, Levels_MidTone, Levels_Highlight, Levels_OutShadow, Levels_OutHighlight;
     TPXColorEffect OtherColor_Method;
     int OtherColor_SepiaDepth;
@@ -76,14 +78,15 @@ public:
 
     TGraphFilter UserFilt_Values;
     double BumpMap_Left, BumpMap_Top, BumpMap_Width,
-        BumpMap_Height; // middle and size, percent of the picture
+        BumpMap_Height; // centre and size, in percent of the picture
     int BumpMap_Source;
     TColor BumpMap_Color;
-    double Lens_Left, Lens_Top, Lens_Width, Lens_Height; // the same
+    double Lens_Left, Lens_Top, Lens_Width, Lens_Height; // centre and size, in percent of the picture
     double Lens_Refraction;
     TPXMorphMethod Morph_Method;
     int Morph_WindowSize;
-    // Frequencies to remove, in cycles a pixel, -0.5 to 0.5. Each zone's mirror image goes with it.
+    // Frequencies to remove, in cycles per pixel, from -0.5 to 0.5. The mirror image of each zone is removed
+    // as well.
     std::vector<QRectF> FFT_Zones;
     bool FFT_GrayScale;
     int Pixelize_BlockSize;
@@ -93,7 +96,7 @@ public:
     bool PencilSketch_GrayScale;
     double PencilSketch_Lightness;
     int Cartoon_Radius, Cartoon_Contrast;
-    bool Cartoon_Overlay; // the lines lie on the picture, else on white
+    bool Cartoon_Overlay; // the lines are drawn on the picture, otherwise on white
 
     // ---- Editing ------------------------------------------------------------------------------------------
 
@@ -102,7 +105,7 @@ public:
     TPXAntialiasMode Rotate_Quality;
     TColor Rotate_Background;
     int Sharpen_Intensity, Sharpen_Size;
-    int Resize_Width, Resize_Height; // 0 keeps a side, -1 lets it follow the other one
+    int Resize_Width, Resize_Height; // 0 keeps a side, -1 derives it from the other one
     bool Resize_MaintainAspectRatio;
     TResampleFilter Resize_Filter;
     TPXShadowPosition SoftShadow_Position;
@@ -116,18 +119,18 @@ public:
     int Smoothing_Radius;
     TPXTransparencyMethod Transparency_Method;
     TColor Transparency_Color;
-    double Transparency_Left, Transparency_Top; // where the flood starts, percent of the picture
-    int Transparency_Tolerance;                 // levels; for a chroma key hundredths of its own measure
+    double Transparency_Left, Transparency_Top; // where the fill starts, in percent of the picture
+    int Transparency_Tolerance; // in levels; for a chroma key, in hundredths of its own unit
     int Transparency_Saturation, Transparency_Feathering;
 };
 
-// False when nothing was done: the effect is none or not enabled, the bitmap is empty, or the caller has
-// aborted. The bitmap is converted to a pixel format that the effect takes.
+// Returns False when nothing was done, because the effect is peAll or disabled, the bitmap is empty, or the
+// caller has aborted. The bitmap is converted to a pixel format that the effect supports.
 bool ApplyImageEffect(TPXBitmap& bitmap, const TPXImageEffect& effect, const TProgressRec& progress = {});
 
-// Effects in the order in which they are applied. As the chain of a bitmap, while it is enabled, it keeps the
-// bitmap's original pixels: any effect can be changed or taken out again, and `Update` shows the result. So
-// does the next update of a view.
+// Effects in the order in which they are applied. An enabled chain of a bitmap keeps the bitmap's original
+// pixels, so that any effect can be changed or removed later. `Update` shows the result, and so does the next
+// update of a view.
 class TPXImageEffectsList : public IPXEffectsChain {
 public:
     explicit TPXImageEffectsList(TPXBitmap* owner = nullptr) : fOwner(owner) {}
@@ -140,12 +143,12 @@ public:
     void Insert(int index, const TPXImageEffect& effect);
     void Delete(int index);
     void Clear() { fEffects.clear(); }
-    // As those of an effect. Loading replaces the effects, and a chain shows them at its next update.
+    // See the methods of an effect. Loading replaces the effects; a chain shows them at its next update.
     void SaveToStream(TStream& stream) const;
     void LoadFromStream(TStream& stream);
 
     bool Enabled() const override { return fEnabled; }
-    // Switching off forgets the effects and the original. The bitmap stays as it is.
+    // Switching the chain off discards the effects and the original pixels. The bitmap stays as it is.
     void SetEnabled(bool value);
     void Update() override;
     void Reset(bool newPicture) override;
@@ -157,9 +160,9 @@ private:
     TPXBitmap* fOwner;
     bool fEnabled = false;
     std::vector<TPXImageEffect> fEffects;
-    std::vector<TPXImageEffect> fShown;   // in the owner's pixels
-    size_t fShownDigest = 0;              // of these
-    std::unique_ptr<TPXBitmap> fOriginal; // null while those are the original
+    std::vector<TPXImageEffect> fShown; // already applied to the owner's pixels
+    size_t fShownDigest = 0; // hash of these pixels
+    std::unique_ptr<TPXBitmap> fOriginal; // null while the owner has its original pixels
 };
 
 }

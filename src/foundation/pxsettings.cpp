@@ -42,7 +42,7 @@ const QString& BuiltinCustomColors() {
     return colors;
 }
 
-// Without blanks and control characters at the end.
+// Removes blanks and control characters at the end.
 QString TrimRight(const QString& text) {
     qsizetype length = text.size();
     while (length > 0 && text[length - 1].unicode() < 33)
@@ -259,7 +259,7 @@ void TPXGlobalSettings::UnregisterToolbar(IPXAutomaticToolbar& toolbar) {
 }
 
 void TPXGlobalSettings::UpdateToolbars(bool fullUpdate) {
-    // Updating one may register or remove others.
+    // Updating a toolbar may register or remove others, so this works on a copy.
     const std::vector<IPXAutomaticToolbar*> toolbars = ToolbarList();
     for (IPXAutomaticToolbar* toolbar : toolbars)
         if (std::count(ToolbarList().begin(), ToolbarList().end(), toolbar) && toolbar->IsToolbarVisible())

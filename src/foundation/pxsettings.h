@@ -1,11 +1,11 @@
 // The process-wide settings.
 //
-//   settings.inc       the settings that only store a value, with their defaults
-//   settings_groups.h   groups of settings that are handed around as one
-//   pxsettings.cpp     instances, accessors that do more, toolbars, passwords, status text
+//   settings.inc        the settings that only store a value, with their defaults
+//   settings_groups.h   groups of settings that are passed on together
+//   pxsettings.cpp      instances, accessors that do more, toolbars, passwords, status text
 //   system_facts.cpp    what is read from the screen and the machine
-//   engines.cpp        who decodes and encodes a format; plug-ins and their log
-//   pxwords.cpp        the language and its words
+//   engines.cpp         the engines that decode and encode formats; plug-ins and their log
+//   pxwords.cpp         the language and its words
 #pragma once
 
 #include <array>
@@ -71,22 +71,22 @@ public:
     static constexpr int Year = 2025;
 
     QString VersionStr() const { return QStringLiteral("14.2.1 Beta"); }
-    // In the short form of the user's locale.
+    // Uses the short form of the user's locale.
     QString DateStr() const;
     // The version that the codec and vision engines have to report.
     QString PXLibVersionStr() const { return QStringLiteral("8.1.6.0"); }
-    // Version, plug-ins and engines, a line each.
+    // Returns version, plug-ins and engines, one on each line.
     QString Status() const;
-    // Empty for a plug-in that is not loaded or has no version.
+    // Returns an empty text for a plug-in that is not loaded or has no version.
     QString GetPlugInVersion(TPXPlugIn plugIn) const;
 };
 
-// The settings that stand in one place. Every further instance reads and writes the values of the first one,
-// but has events of its own; events that several instances may set are asked in the order in which the
-// instances were made.
+// The settings, stored once for the whole process. Every further instance reads and writes the values of the
+// first one, but has events of its own. Events that several instances may set are called in the order in
+// which the instances were made.
 //
-// Settings are written on the GUI thread and read from any. Groups that are changed in place, and the events
-// of an instance, are set before workers begin.
+// Settings are written on the GUI thread and read from any thread. Groups that are changed in place, and the
+// events of an instance, must be set before workers begin.
 class TPXGlobalSettings {
 public:
     TPXGlobalSettings();
@@ -111,18 +111,18 @@ public:
         int Green;
         int Blue;
     };
-    // Percent.
+    // In percent.
     TGrayCoefficients GetColorToGrayCoefficients() const;
     int RGBToGray(TRGB color) const;
 
-    // The most threads that one operation uses; at least 1.
+    // The largest number of threads that one operation uses; at least 1.
     int ImageProcMaxThreads() const {
         return Values().ImageProcMaxThreads;
     }
     void SetImageProcMaxThreads(int count) {
         Values().ImageProcMaxThreads = count > 1 ? count : 1;
     }
-    // The processor cores, counted at the first call. Setting DefaultCoresCount to -1 counts again.
+    // The number of processor cores, counted at the first call. Setting DefaultCoresCount to -1 counts again.
     int CoreCount() const;
     int DefaultCoresCount() const {
         return Values().DefaultCoresCount;
@@ -192,15 +192,16 @@ public:
     void SetWebPEngine(TPXImagingEngine engine) {
         SetImagingEngine(5, engine);
     }
-    // JPEG, PNG, JPEG 2000 and camera RAW at once.
+    // Sets the engine for JPEG, PNG, JPEG 2000 and camera RAW.
     void SetImagingEngines(TPXImagingEngine engine);
 
-    // The engine in force. It is remembered until the choice changes or `recheck` asks to find it again.
+    // Returns the engine in use. It is remembered until the choice changes or `recheck` asks to determine it
+    // again.
     TPXImagingEngine ActiveJPEGEngine(bool recheck = false) const;
     TPXImagingEngine ActivePNGEngine(bool recheck = false) const;
     TPXImagingEngine ActiveJPEG2000Engine(bool recheck = false) const;
     TPXImagingEngine ActiveCameraRawEngine(bool recheck = false) const;
-    // `loading`: to read, else to write.
+    // Returns the engine that reads with `loading`, else the one that writes.
     TPXImagingEngine ActivePDFEngine(bool loading) const;
     TPXImagingEngine ActiveWebPEngine(bool loading) const;
 
@@ -212,11 +213,11 @@ public:
         Values().ActivePlugIns = plugIns.ToBits();
     }
     // Loads plug-ins, all of them for an empty set, from the program's folder or from where the system finds
-    // them. One that can't be loaded is left out of the result.
+    // them. Returns all plug-ins that are loaded then.
     TPXPlugIns RegisterPlugIns(TPXPlugIns plugIns, bool exeFolderOnly);
     TPXPlugIns RegisterPlugIns(const QString& folder, TPXPlugIns plugIns);
-    // True when all of them are loaded. Each is tried once; with `raiseException` it is tried again, and one
-    // that is missing raises EPXException.
+    // Returns true when all of them are loaded. Loading is tried only once, but with `raiseException` again,
+    // and then a missing plug-in raises EPXException.
     bool PlugInAvailable(TPXPlugIns plugIns, bool raiseException = false) const;
 
     bool DLLLoadingLogEnabled() const {
@@ -230,7 +231,7 @@ public:
     void SetDLLLoadingLog(const QString& text);
     void AppendDLLLoadingLog(const QString& line, bool blankLineBefore = false) const;
 
-    // Line `index` of the status text, 0 to 12.
+    // Returns line `index` of the status text, 0 to 12.
     QString GetDebugStr(int index) const;
     const TPXVersion& PixolanVersion() const {
         return fVersion;
@@ -247,12 +248,12 @@ public:
     TMsgLanguage CurrentMsgLanguage() const;
     bool MsgLanguage_IsEnglish() const;
     QString MsgLanguage_IfEnglish(const QString& english, const QString& other) const;
-    // Those that are offered to the user, in the order of a menu.
+    // The languages that are offered to the user, in the order of a menu.
     TMsgLanguages GetLanguages() const;
     QString GetLanguageWord(TMsgLanguageWords msg) const;
     void SetLanguageWord(TMsgLanguage language, TMsgLanguageWords msg, const QString& translation);
     void SetLanguageWordA(TMsgLanguage language, TMsgLanguageWords msg, const QByteArray& translation);
-    // Lets every window, control and action of the program show its words anew.
+    // Makes every window, control and action of the program update its words.
     void UpdateLanguage();
 
     // The credit in exported documents.
@@ -281,14 +282,15 @@ public:
     TPXSizeRect& LayerPropertiesDialogBounds() const {
         return Values().LayerPropertiesDialogBounds;
     }
-    // Lines of the form ColorX=BBGGRR, X from A to P. An empty text reads as the built-in colours.
+    // Lines of the form ColorX=BBGGRR, X from A to P. An empty text stands for the built-in colours.
     QString ColorDialogCustomColors() const;
     void SetColorDialogCustomColors(const QString& text) {
         Write(Values().ColorDialogCustomColors, text);
     }
 
-    // The password of a protected PDF or archive, from the first OnPassword handler that decides, else from
-    // the user. Nothing when there is none; other file types ask nobody. Work in line asks on the GUI thread.
+    // Returns the password of a protected PDF or archive, from the first OnPassword handler that decides,
+    // else from the user. Returns nothing when there is none, and for other file types. Queued operations ask
+    // on the GUI thread.
     std::optional<QString> RequestDocumentPassword(void* sender, const QString& fileName,
                                                    TIOFileType fileType);
     // Puts the version's status and, when it is enabled, the plug-in log on the clipboard.
@@ -320,10 +322,10 @@ public:
     TPXRichEditToolbarParams& RichEditorToolbar() const {
         return Values().RichEditorToolbar;
     }
-    // Borrowed: a toolbar registers when it is made and leaves before it goes.
+    // Toolbars are borrowed: each registers when it is made, and unregisters before it is destroyed.
     void RegisterToolbar(IPXAutomaticToolbar& toolbar);
     void UnregisterToolbar(IPXAutomaticToolbar& toolbar);
-    // Refreshes the visible ones; a full update makes their buttons anew.
+    // Refreshes the visible toolbars; a full update rebuilds their buttons.
     void UpdateToolbars(bool fullUpdate);
 
     // The machine, as it was when the settings were made
@@ -337,7 +339,8 @@ public:
     int SystemColors() const {
         return Values().SystemColors;
     } // bits per pixel
-    // A file with the colour profile of the monitor that shows the active window; empty when it has none.
+    // Returns the name of a file with the colour profile of the monitor that shows the active window, or an
+    // empty text when it has none.
     QString CurrentMonitorProfile() const;
     int SystemDpiX() const {
         return Values().SystemDpiX;
@@ -366,13 +369,13 @@ public:
     int HScrollHeight() const {
         return Values().ScrollBarSize;
     }
-    // Pens and touch screens.
+    // The number of pens and touch screens.
     int PointerDeviceCount() const;
 
     // Events of this instance
 
-    TPXGetLanguageWordEvent OnGetLanguageWord; // has the last say on every word
-    TPXPasswordEvent OnPassword;               // never waits for a thread that waits for the work which asks
+    TPXGetLanguageWordEvent OnGetLanguageWord; // may change every word
+    TPXPasswordEvent OnPassword; // must never wait for a thread that waits for the work that asks
     TPXAddButtonEvent OnAddToolbarButton;
     TPXAddButtonImageEvent OnAddToolbarButtonImage;
     TPXAddCustomButtonEvent OnAddCustomToolbarButton;
@@ -381,8 +384,8 @@ public:
     TPXActionEvent OnToolbarButtonExecute;
     TPXActionEvent OnToolbarButtonUpdate;
 
-    // The handlers that the instances have for an event, in the order in which those were made. They are
-    // copies: an instance may go while a worker calls them.
+    // Returns the handlers that the instances have set for an event, in the order in which the instances were
+    // made. They are copies, because an instance may be destroyed while a worker calls them.
     template <typename Handler>
     static std::vector<Handler> HandlersOf(Handler TPXGlobalSettings::*event) {
         std::vector<Handler> handlers;
@@ -433,7 +436,7 @@ private:
         std::array<std::atomic<TPXImagingEngine>, 6> Engines{};
         std::array<std::atomic<TPXImagingEngine>, 4> ResolvedEngines{};
         std::atomic<uint8_t> ActivePlugIns = 0;
-        std::atomic<uint8_t> CheckedPlugIns = 0; // tried already
+        std::atomic<uint8_t> CheckedPlugIns = 0; // those that were tried already
         QString DLLLoadingLog;
         std::atomic<bool> DLLLoadingLogEnabled = false;
         QString ColorDialogCustomColors;
@@ -460,7 +463,7 @@ private:
         return gValues ? *gValues : DefaultValues();
     }
     static TValues& DefaultValues();
-    static inline TValues* gValues = nullptr; // between the library's start and stop
+    static inline TValues* gValues = nullptr; // set between the library's start and stop
     TPXImagingEngine ImagingEngine(int format) const {
         return Values().Engines[format];
     }
@@ -470,7 +473,7 @@ private:
     TPXVersion fVersion;
 };
 
-// The instance that the library makes at its start and frees last. Outside of that time the answer is an
+// Returns the instance that the library makes at its start and frees last. Outside of that time, returns an
 // instance whose settings all have their defaults.
 TPXGlobalSettings& PXGlobalSettings();
 

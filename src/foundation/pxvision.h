@@ -12,30 +12,33 @@ namespace pixolan {
 
 class TEngineLoader;
 
-// How a plug-in is loaded and left. The subsystem that talks to an engine registers it at its start.
+// How a plug-in is loaded and unloaded. The subsystem that uses an engine registers it at its start.
 struct TPXPlugInLoader {
-    // Loads the engine when that has not happened yet, from `folder` or, when that is empty, from where the
-    // system finds it. True when it can be used. With `raiseError` a missing engine raises EPXException.
+    // Loads the engine unless that has happened already, from `folder` or, when that is empty, from where the
+    // system finds it. Returns true when the engine can be used. With `raiseError` a missing engine raises
+    // EPXException.
     std::function<bool(const QString& folder, bool raiseError)> Load;
     std::function<QString()> Version;
     std::function<void()> Unload;
 };
 void SetPlugInLoader(TPXPlugIn plugIn, TPXPlugInLoader loader);
-// The same for a plug-in that is just an engine of the platform.
+// Registers a plug-in that is just an engine of the platform.
 void SetPlugInEngine(TPXPlugIn plugIn, TEngineLoader& engine);
 
 // Loads a plug-in and notes in the settings whether it is active. Callable from any thread.
 bool LoadPlugIn(TPXPlugIn plugIn, const QString& folder, bool raiseError);
 QString PlugInVersion(TPXPlugIn plugIn);
 
-// The folder for an availability test: that of the program, or empty for where the system looks.
+// Returns the folder for an availability test: that of the program, or an empty text for where the system
+// looks.
 QString PlugInFolder(bool useExeFolder);
 
 // Called by the library's start and stop.
 void RegisterBuiltinPlugIns();
 void UnloadPlugIns();
 
-// What else an engine choice depends on. The subsystems that know set it at their start.
+// Other facts on which the choice of an engine depends. The subsystems that know them set them at their
+// start.
 struct TPXEngineFacts {
     bool NativeJPEG = false;
     bool NativePNG = false;
@@ -52,7 +55,7 @@ bool PXLibAvailable(bool useExeFolder = false, bool raiseError = false);
 // The vision library warps, repairs and denoises. It is optional.
 bool PXVisionAvailable(bool useExeFolder = false, bool raiseError = false);
 
-// How the vision library names a pixel format.
+// The vision library's description of a pixel format.
 struct TPXVisionType {
     uint32_t Depth = 0;
     int Channels = 0;
@@ -60,10 +63,10 @@ struct TPXVisionType {
     friend bool operator==(const TPXVisionType&, const TPXVisionType&) = default;
 };
 TPXVisionType PixelFormatToVisionType(TPXPixelFormat format);
-// pxNull for a combination without a format.
+// Returns pxNull for a combination without a format.
 TPXPixelFormat VisionTypeToPixelFormat(TPXVisionType type);
 
-// Blue in the low byte.
+// Converts a value that holds blue in its low byte.
 TRGB PXVisionRGBToTRGB(uint32_t value);
 
 }

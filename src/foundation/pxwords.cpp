@@ -64,7 +64,7 @@ static_assert(std::size(cLanguages) == msUser + 1);
 
 using TWords = std::map<TMsgLanguageWords, QString>;
 
-// Words that are looked up on any thread while a file is loaded or a word is changed.
+// The words. They are looked up on any thread, also while a file is loaded or a word is changed.
 struct TWordStore {
     std::shared_mutex Lock;
     std::map<TMsgLanguage, TWords> FromFiles;
@@ -108,7 +108,7 @@ TWords ReadWordFile(const QString& fileName) {
     return words;
 }
 
-// The language that a word file is for; msSystem for a file of another name.
+// Returns the language of a word file, or msSystem for a file with another name.
 TMsgLanguage LanguageOfFile(const QFileInfo& file) {
     const QStringList parts = file.fileName().split('.');
     if (parts.size() == 3 && parts[0] == QStringLiteral("pxlang") &&
@@ -142,8 +142,8 @@ bool IsUserEnglish() {
     return language == QLocale::English || language == QLocale::C;
 }
 
-// Has Qt speak the current language where that has words: on the buttons of questions and in its dialogs for
-// files, colours and fonts. An Arabic window is mirrored then.
+// Makes Qt use the current language where Qt has a translation: on the buttons of questions and in its
+// dialogs for files, colours and fonts. In Arabic, windows are mirrored.
 void FollowLanguageInQt() {
     static QPointer<QTranslator> current;
     delete current;
@@ -235,7 +235,7 @@ void InitLanguagePlugIn(const QString& folderOrFile, bool reload) {
         if (!words.empty())
             store.FromFiles[language] = std::move(words);
     }
-    // Later: any thread may have asked for a word.
+    // Queued, because any thread may have asked for a word.
     if (!store.FromFiles.empty())
         QMetaObject::invokeMethod(QCoreApplication::instance(), FollowLanguageInQt, Qt::QueuedConnection);
 }

@@ -1,7 +1,7 @@
 // The words of the user interface, each looked up by its number in the language of the settings.
 //
-// English is built in. Another language is a plain text file, pxlang.<code>.txt (pxlang.de.txt), of lines
-// `PXMsg_Cancel=Abbrechen` in UTF-8. What it leaves out stays English.
+// English is built in. Another language is a plain text file, pxlang.<code>.txt (pxlang.de.txt), with lines
+// such as `PXMsg_Cancel=Abbrechen` in UTF-8. Words that it leaves out stay English.
 #pragma once
 
 #include <QString>
@@ -18,25 +18,26 @@ enum TMsgLanguageWords : uint16_t {
 };
 static_assert(PXMsg_EffectOrigin == 950, "language files know the words by number: new ones go to the end");
 
-// The word in the current language. Callable from any thread.
+// Returns the word in the current language. Callable from any thread.
 QString LookupMsgWord(TMsgLanguageWords word);
 
-// What the platform asks the user (SetQuestionTexts).
+// Returns the text of a question that the platform asks the user (SetQuestionTexts).
 enum TQuestion : uint8_t;
 QString TranslatedQuestion(TQuestion question);
 
-// Overrides a word in one language. An empty English text changes nothing; in other languages the word
-// becomes empty.
+// Overrides a word in one language. An empty text changes nothing in English; in other languages it makes the
+// word empty.
 void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QString& text);
-// The same for text in the language's old code page.
+// Does the same with text in the language's old code page.
 void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QByteArray& ansiText);
-// Done when the library shuts down.
+// Called when the library shuts down.
 void ClearCustomizedWords();
 
-// Loads the word files of a folder, or one word file. `reload` forgets those loaded before.
+// Loads the word files of a folder, or one word file, unless words have been loaded already. `reload` forgets
+// those first.
 void InitLanguagePlugIn(const QString& folderOrFile, bool reload);
 void FreeLanguagePlugIn();
-// False when no word file is found; with `raiseError` that raises EPXException.
+// Returns false when no word file is found; with `raiseError` that raises EPXException.
 bool LoadLanguagePlugIn(const QString& folder, bool raiseError);
 bool LanguagePlugInAvailable(bool useExeFolder, bool raiseError);
 

@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// What a control is about to paint. The numbers are those that settings and callers use.
+// The parts of controls that are painted. Settings and callers use these numbers.
 enum TThemedColorRole : int {
     tcrSystemColor = 0,
     tcrEdit = 1,
@@ -35,12 +35,12 @@ enum TThemedColorRole : int {
     tcrPanel = 23
 };
 
-// Under a light theme the controls keep the library's own colours, so that they look the same everywhere; a
-// dark one counts as a style of its own.
+// Whether the theme is dark. Under a light theme the controls keep the library's own colours, so that they
+// look the same everywhere.
 bool IsCustomStyleActive(const QPalette& palette);
 
-// The colour to paint with: that of the theme when the style is active, the settings' EnableTheming is on (or
-// `allowCustomStyle`), and `color` is one of the library's default colours; else `color` itself.
+// Returns the colour to paint with: that of the theme when the style is active, the settings' EnableTheming
+// is on (or `allowCustomStyle`), and `color` is one of the library's default colours; else `color` itself.
 TColor GetThemedColor(const QPalette& palette, int role, TColor color, bool allowCustomStyle = false);
 
 }

@@ -33,7 +33,8 @@ std::vector<TStartStep>& Steps() {
     return steps;
 }
 
-// Stops the first `count` steps, the last one first. All of them get their turn; the first exception is kept.
+// Stops the first `count` steps, the last one first. An exception doesn't keep the others from being stopped;
+// the first one is returned.
 std::exception_ptr StopSteps(size_t count) {
     std::exception_ptr first;
     auto guarded = [&first](void (*stop)()) {

@@ -84,56 +84,57 @@ struct TPXVideoState;
 
 // Works on one bitmap: its own, or that of the view or the bitmap attached to it.
 //
-// Every operation ends with `Aborting` telling whether it failed. Methods that answer a Boolean answer the
-// opposite of it. Errors of readers and writers arrive there too; wrong use, such as saving without a bitmap,
+// `Aborting` tells after each operation whether it failed; methods that return a bool return the opposite.
+// Errors of readers and writers are reported this way, too. Wrong use, such as saving without a bitmap,
 // raises EPXException, and a file that can't be opened raises EFileError.
 //
-// With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only put
-// the work in line and return at once: with True, or -1 where they answer a count. (`LoadFromFile` answers
-// False then for TIFF and GIF files, and LoadFromAVI always.) One thread of the component does it in order,
-// and each work ends with a notice. Streams handed over must live until then. A view goes on showing its old
-// picture until the GUI thread has taken the new one over.
+// With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only
+// queue the work and return at once, with True, or with -1 where they return a count. (`LoadFromFile` then
+// returns False for TIFF and GIF files, and `LoadFromAVI` always.) The component has one thread, which does
+// the work in order and sends a notice at the end of each. A stream that is passed to these methods must live
+// until then. A view goes on showing its old picture until the GUI thread has taken over the new one.
 //
-// A load that brings no pixels changes nothing: picture, parameters and `Modified` stay as they were.
+// A load that yields no pixels changes nothing: picture, parameters and `Modified` stay as they were.
 class TPixolanIO : public TIOParamsOwner, public TEventSource {
 public:
     TPixolanIO();
-    // Attached to the bitmap, which stays the caller's.
+    // Attaches the bitmap, which the caller still owns.
     explicit TPixolanIO(TPXBitmap& bitmap);
     explicit TPixolanIO(TBitmap& bitmap);
-    // Waits for the work in line.
+    // Waits for the queued work.
     virtual ~TPixolanIO();
     TPixolanIO(const TPixolanIO&) = delete;
     TPixolanIO& operator=(const TPixolanIO&) = delete;
 
-    // Attaching a bitmap or a view. At most one is attached; nullptr ends it.
+    // Attaching a bitmap or a view. At most one is attached; nullptr detaches it.
 
-    // The component works on the view's current bitmap and follows its changes. Without a view it gets an
-    // empty bitmap of its own. Raises when the view has no bitmap.
+    // Makes the component work on the view's current bitmap and follow its changes. Without a view the
+    // component gets an empty bitmap of its own. Raises when the view has no bitmap.
     TPXAttachedView* AttachedPixolan() const { return fPixolanView; }
     void SetAttachedPixolan(TPXAttachedView* view);
-    // nullptr while a view is attached leaves the view, but no longer follows its bitmap.
+    // While a view is attached, nullptr doesn't detach the view, but the component no longer follows the
+    // changes of its bitmap.
     TPXBitmap* AttachedPXBitmap() const { return fPXBitmap; }
     void SetAttachedPXBitmap(TPXBitmap* bitmap);
     TBitmap* AttachedBitmap() const { return fBitmap; }
     void SetAttachedBitmap(TBitmap* bitmap);
-    // Works on the control's bitmap, and has it painted after a load.
+    // Makes the component work on the control's bitmap, and repaint the control after a load.
     TImage* AttachedTImage() const { return fTImage; }
     void SetAttachedTImage(TImage* image);
 
-    // The bitmap that is worked on, borrowed. Setting it leaves attachments as they are.
-    // Work in line for a view gets a picture of its own here.
+    // The bitmap that the component works on; the component doesn't own it. Setting it leaves attachments as
+    // they are. Queued work for a view gets a bitmap of its own from `PXBitmap`.
     TPXBitmap* PXBitmap() const;
     void SetPXBitmap(TPXBitmap* bitmap);
     virtual TBitmap* GetBitmap();
     void SetBitmap(TBitmap* bitmap);
 
-    // The bitmap's own parameters when it has them switched on, else the component's. Readers fill them,
-    // writers obey them. Waits for the work in line, which uses them.
+    // Returns the bitmap's own parameters if it has them enabled, else the component's. Readers fill them,
+    // writers obey them. Waits for the queued work, which uses them.
     TIOParams& Params() { return GetCurrentParams(); }
     TIOParams& GetCurrentParams();
-    // What is known of a picture of the view, which may have been turned. Null while another one is on its
-    // way.
+    // Returns the parameters of a picture of the view, which may have been turned. Null while work is queued,
+    // which may bring another picture.
     TIOParams* ParamsOf(TPXBitmap& picture);
     void AssignParams(TPixolanIO& source);
     void AssignParams(const TIOParams& source);
@@ -141,48 +142,53 @@ public:
     // Settings
 
     TColor Background();
-    // With a view attached it is changed only when `ChangeBackground` is on.
+    // Changes the background of an attached view only when `ChangeBackground` is on.
     void SetBackground(TColor color);
     bool ChangeBackground = false;
     bool NativePixelFormat();
     void SetNativePixelFormat(bool value);
     TPXDitherMethod DefaultDitherMethod() const { return fDefaultDitherMethod; }
     void SetDefaultDitherMethod(TPXDitherMethod method);
-    // Write and expect a header before each JPEG, TIFF and PCX image in a stream, so that several can follow
+    // Whether each JPEG, TIFF and PCX image in a stream has a header before it, so that several can follow
     // one another.
     bool StreamHeaders = false;
-    // Make the pixels square after a load, with or without a filter.
+    // Whether pixels are made square after a load, and whether a resampling filter is used for that
     bool AutoAdjustDPI = false;
     bool FilteredAdjustDPI = false;
-    // Read JPEG and PNG through the system's decoders. Here those are the ones that the library uses anyway.
+    // Whether JPEG and PNG are read through the system's decoders, which here are those that the library uses
+    // anyway
     bool WicFastLoading = false;
     TPXGIFFrameCaching GIFFrameCaching = pxfcAuto;
     bool AsyncMode = false;
     static QString PixolanVersion();
-    // One for the whole program.
+    // The unit is the same for the whole program.
     static TPXDialogsMeasureUnit DialogsMeasureUnit();
     static void SetDialogsMeasureUnit(TPXDialogsMeasureUnit unit);
 
     // Notifications, progress, refreshing
 
-    // Whether the last operation failed; in a finish handler, the one that it is called for. While one runs
-    // on another thread: whether it was asked to stop.
+    // Whether the last operation failed; in a finish handler, the operation that it reports. While an
+    // operation runs on another thread: whether it was asked to stop.
     bool Aborting() const;
-    // True calls off the first operation whose end wasn't told yet. It stops at its next step, or is done.
+    // True cancels the first operation whose end hasn't been reported yet. It stops at its next step, unless
+    // it is already done.
     void SetAborting(bool value);
-    // Why the last one failed, with the file's name, as it stands in the log. Empty when that isn't known.
+    // Returns why the last operation failed, with the file's name, as written to the log. Empty when the
+    // reason isn't known.
     QString FailureText() const;
     TPXTask ProgressTask() const { return fProgressTask; }
-    // With a view, both come on the GUI thread. A handler calls the work off by `SetAborting(true)`; what it
-    // raises is ignored, and the work goes on. Drawing on a picture that is being saved changes the file.
+    // With a view, both events are fired on the GUI thread. A handler cancels the work with
+    // `SetAborting(true)`. Exceptions of a handler are ignored, and the work goes on. Drawing on a picture
+    // while it is being saved changes the file.
     TPXProgressEvent OnProgress;
     TNotifyEvent OnFinishWork;
-    // Shows the view or the bitmap's owner that the picture is a new one, which counts as a change.
+    // Tells the view or the bitmap's owner that the picture has changed.
     void Update();
-    // The same for what was loaded. Whether it counts as changed has been said before: by
-    // `SetLoadedModified`, or to the view.
+    // Tells them that a picture was loaded. Whether it counts as modified must have been set before, by
+    // `SetLoadedModified` or in the view.
     void ShowLoaded();
-    // A picture that came into one of several layers changes their document.
+    // Sets whether the loaded picture counts as modified. A view with several layers always does: a picture
+    // that was loaded into one of them changes the document.
     void SetLoadedModified(bool modified);
     void ClearModified(bool allLayers);
     // Makes the picture's pixels square by enlarging it.
@@ -195,59 +201,62 @@ public:
 
     // Working on another thread
 
-    // Returns when nothing is running or in line. With `abortAll` what runs is stopped at its next step, and
-    // what waits is dropped. A work that needs a password has it asked for meanwhile; the handler may call
-    // this, too, which then returns at once.
+    // Waits until no work is running or queued. With `abortAll` the running work is asked to stop at its next
+    // step, and the queued work is dropped. Meanwhile the user may be asked for a password that the work
+    // needs. When the handler of that question calls this method, it returns at once.
     void WaitThreads(bool abortAll);
-    // What runs is held at its next progress report, what waits does not begin.
+    // Holds the running work at its next progress report, and keeps queued work from starting.
     void SuspendThreads();
     void ResumeThreads();
-    // Works that run or wait.
+    // Returns the number of works that are running or queued.
     int ThreadsCount();
     int AsyncRunning() { return ThreadsCount(); }
-    // The parameters are at work, so that `Params` would wait.
+    // Whether work is running or queued, so that `Params` would have to wait for it.
     bool HasWorkInLine() const;
     bool CalledFromWorkerThread() const;
-    // For one who needs the outcome of a work of his own for the attached view, whatever else is in line:
-    // `ended` is called after the handlers of that work's end, and `FailureText` tells of it there. False
-    // when it isn't done, and no longer in line. What those handlers raise comes after `ended`.
+    // Runs `start` and reports the outcome of the work that it does or queues for the attached view, whatever
+    // else is queued. `ended` is called after the handlers of that work's end, and can ask `FailureText` for
+    // the reason. Returns False when the work has ended without success. An exception of those handlers is
+    // passed on after `ended`.
     bool FollowWork(const std::function<void()>& start, std::function<void(TPXWorkOutcome)> ended);
 
-    // Loading whatever it is. A name may end in "::" and the number of the picture in the file. Of a damaged
-    // file comes what is there, with False. Only a JPEG, or a TIFF page that lacks less than half of its
-    // rows, comes with True: `Params().JPEG_WarningTot` tells it from a whole one. So does a DICOM file
-    // without a picture, a report: the bitmap is empty, and `Params().DICOM_ContainsImage` False.
+    // Loading files of any type. A name may end in "::" and the number of the picture in the file. The
+    // readable part of a damaged file is loaded, and the result is False. There are exceptions: a damaged
+    // JPEG, or a TIFF page that lacks less than half of its rows, returns True, and
+    // `Params().JPEG_WarningTot` is above 0. A DICOM file without a picture (a report) returns True as well;
+    // the bitmap is empty then, and `Params().DICOM_ContainsImage` is False.
 
     virtual bool LoadFromFile(const QString& fileName, TIOFileType fileFormat); // 0: the content decides
-    // By the extension. With `checkUnknown` the content has the last word: where the extension says nothing,
-    // or the file turns out to be something else.
+    // Chooses the reader by the extension. With `checkUnknown` the content decides when the extension is
+    // unknown or the file turns out to be of another type.
     virtual bool LoadFromFile(const QString& fileName, bool checkUnknown);
-    // The same in place of all that the attached view shows: its other layers, undo steps and selection. True
-    // also for what is left of a damaged file. `OpenPicture` of the viewer does it for every kind of file.
+    // Loads the file in place of everything that the attached view shows, including other layers, undo steps
+    // and the selection. Also returns True for the readable part of a damaged file. The viewer's
+    // `OpenPicture` does the same for every kind of file.
     bool LoadDocument(const QString& fileName, int index = 0);
-    // By the content; the extension decides where that says nothing.
+    // Chooses the reader by the content, or by the extension when the content isn't recognised.
     virtual bool LoadFromFileAuto(const QString& fileName);
     virtual bool LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat);
     virtual bool LoadFromStream(TStream& stream, TIOFileType fileFormat);
     virtual bool LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat);
-    // Always at once: the memory is the caller's.
+    // Never queued, as the caller owns the memory.
     virtual bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
     bool LoadFromURL(const QString& url);
-    // A resource that is built into this program, such as ":/pictures/logo".
+    // Loads a resource that is built into this program, such as ":/pictures/logo".
     bool LoadFromResource(const QString& name, TIOFileType format);
-    // A resource of a program or library made for Windows.
+    // Loads a resource of a program or library made for Windows.
     bool LoadFromResource(const QString& modulePath, const QString& resourceType, const QString& resourceName,
                           TIOFileType format);
     bool LoadFromResource(const QString& modulePath, TPXResourceType resourceType, int resourceIndex,
                           TIOFileType format);
-    // The thumbnail that the desktop keeps of a file.
+    // Loads the thumbnail that the desktop keeps of a file.
     bool LoadThumbnailFromExplorer(const QString& fileName, int desiredWidth, int desiredHeight);
 
-    // Saving by type or extension. An existing file is replaced when the new one is complete, and not before.
+    // Saving by type or extension. An existing file is replaced only when the new one is complete.
 
-    // 0: the extension decides, then the type that was loaded, then JPEG.
+    // With type 0 the extension decides, then the type that was loaded, then JPEG is used.
     virtual void SaveToFile(const QString& fileName, TIOFileType imageFormat);
-    // True isn't a type, as it would be in `LoadFromFile`.
+    // Catches calls such as `SaveToFile(name, true)`, since `LoadFromFile` accepts a bool there.
     template <std::same_as<bool> NoType>
     void SaveToFile(const QString& fileName, NoType) = delete;
     virtual void SaveToStream(TStream& stream, TIOFileType fileType);
@@ -256,13 +265,14 @@ public:
 
     virtual void SaveToText(const QString& fileName, TIOFileType imageFormat, TPXTextFormat textFormat);
     virtual void SaveToText(TStream& stream, TIOFileType imageFormat, TPXTextFormat textFormat);
-    // Base64 only, also as a data URI.
+    // Reads Base64 only, also as a data URI.
     bool LoadFromText(const QString& fileName, TPXTextFormat textFormat);
     bool LoadFromText(TStream& stream, TPXTextFormat textFormat);
 
     // Steps through a file
 
-    // The index of the picture loaded, -1 when that failed. An empty name means the file loaded last.
+    // Returns the index of the loaded picture, or -1 on failure. An empty name means the file that was loaded
+    // last.
     int Seek(TPXIOSeekDestination destination, const QString& fileName = {});
     int Seek(TPXIOSeekDestination destination, TStream& stream, TIOFileType fileFormat);
 
@@ -282,7 +292,7 @@ public:
     bool LoadFromStreamDICOM(TStream& stream);
     void SaveToFileDICOM(const QString& fileName);
     void SaveToStreamDICOM(TStream& stream);
-    // The number of frames; -1 when it failed.
+    // Returns the number of frames, or -1 on failure.
     int LoadFromFileGIF(const QString& fileName);
     int LoadFromStreamGIF(TStream& stream);
     void SaveToFileGIF(const QString& fileName);
@@ -321,7 +331,7 @@ public:
     bool LoadFromStreamTGA(TStream& stream);
     void SaveToFileTGA(const QString& fileName);
     void SaveToStreamTGA(TStream& stream);
-    // The number of pages; -1 when it failed.
+    // Returns the number of pages, or -1 on failure.
     int LoadFromFileTIFF(const QString& fileName);
     int LoadFromStreamTIFF(TStream& stream);
     void SaveToFileTIFF(const QString& fileName);
@@ -336,7 +346,7 @@ public:
     void SaveToStreamWebP(TStream& stream);
     void ParamsFromStreamWebP(TStream& stream);
 
-    // The formats of the system's decoders.
+    // Formats of the system's decoders
     bool LoadFromFileWIC(const QString& fileName, TIOFileType fileFormat);
     bool LoadFromStreamWIC(TStream& stream, TIOFileType fileFormat);
     void SaveToFileWIC(const QString& fileName, TIOFileType fileFormat);
@@ -346,20 +356,21 @@ public:
     void SaveToFileHDP(const QString& fileName);
     void SaveToStreamHDP(TStream& stream);
 
-    // Inserting and replacing pages of an existing file. Which one, the parameters say; the answer is the
-    // number of pages afterwards.
+    // Inserting and replacing pages of an existing file. The parameters say which page. Methods that return
+    // an int return the number of pages afterwards.
 
     int InsertToFileGIF(const QString& fileName);
     int ReplaceFileGIF(const QString& fileName);
     int InsertToFileTIFF(const QString& fileName);
     int InsertToStreamTIFF(TStream& stream);
-    // The reduced copies behind a page go with it, unless it still has its pixels. With a new name the old
-    // file stays as it was.
+    // Also removes the reduced copies that follow the page, unless the new picture has the same pixels. With
+    // `newName` the old file stays unchanged.
     int ReplaceFileTIFF(const QString& fileName, const QString& newName = {});
     int ReplaceStreamTIFF(TStream& stream);
     void InsertToFileDCX(const QString& fileName);
 
-    // Metafiles. Width and height 0 mean the picture's own, a negative one is derived from the other.
+    // Metafiles. A width and height of 0 mean the picture's own size; a negative one is derived from the
+    // other.
 
     bool ImportMetafile(TMetafile& metafile, int width, int height, bool withAlpha, TColor backgroundFill,
                         bool maintainAR);
@@ -382,16 +393,19 @@ public:
     bool LoadFromStreamRAW(TStream& stream);
     bool LoadJpegFromFileCRW(const QString& fileName);
 
-    // Parameters without the picture, which films don't tell. The bitmap stays as it is; never put in line.
+    // Reading parameters without the picture. Films have none. The bitmap stays as it is, and the work is
+    // never queued.
 
     virtual bool ParamsFromFile(const QString& fileName, TIOFileType format);
-    virtual bool ParamsFromFile(const QString& fileName, bool useExtension); // by that alone, or the content
+    // Decides by the extension alone, or by the content.
+    virtual bool ParamsFromFile(const QString& fileName, bool useExtension);
     virtual bool ParamsFromStream(TStream& stream, TIOFileType format);
     virtual bool ParamsFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format);
 
-    // Writing metadata into a file without touching its pixels. That of the parameters takes the place of all
-    // that the file has: `ParamsFromFile` reads it before. EXIF data take XMP packet and IPTC records along,
-    // but into no other file than was read. Input and output may be the same file.
+    // Writing metadata into a file without touching its pixels. The metadata of the parameters replaces all
+    // that the file has, so call `ParamsFromFile` first to keep the file's own. EXIF data are written
+    // together with the XMP packet and the IPTC records, unless those were read from another file. Input and
+    // output may be the same file.
     bool InjectJpegIPTC(const QString& inputFileName, const QString& outputFileName);
     bool InjectJpegIPTC(const QString& fileName);
     bool InjectJpegIPTC(TStream& input, TStream& output);
@@ -407,8 +421,8 @@ public:
 
     // Screen capture
 
-    // `window` is a window of the display, or the index of a monitor; only the sources that name one look at
-    // it. The picture stays as it is when the capture fails; `CaptureError` then says why.
+    // `window` is a window of the display or the index of a monitor, and is only used by sources that need
+    // one. When the capture fails, the picture stays as it is and `CaptureError` says why.
     bool CaptureFromScreen(TPXCSSource source, bool withMouseCursor = false, uint32_t window = 0);
     QString CaptureError() const { return fCaptureError; }
 
@@ -416,7 +430,7 @@ public:
 
     bool LoadFromFileQZN(const QString& fileName, bool append);
     bool LoadFromStreamQZN(TStream& stream, bool append);
-    // `selectedOnly`: a copy of those layers; the document stays that of its own file.
+    // With `selectedOnly`, saves a copy of the selected layers; the document still belongs to its own file.
     void SaveToFileQZN(const QString& fileName, bool selectedOnly);
     void SaveToStreamQZN(TStream& stream, bool selectedOnly);
     bool ImportFromFileSVG(const QString& fileName, int width, int height, bool maintainAR);
@@ -428,7 +442,7 @@ public:
     void SaveToFilePSD(const QString& fileName);
     void SaveToStreamPSD(TStream& stream);
 
-    // PDF. Width and height are the wanted size of the page in pixels; -1 or 0 leave it to the engine.
+    // PDF. Width and height are the wanted size of the page in pixels; with -1 or 0 the engine chooses it.
 
     bool LoadFromFilePDF(const QString& fileName, int width, int height, const QString& password);
     bool LoadFromStreamPDF(TStream& stream, int width, int height, const QString& password);
@@ -440,15 +454,15 @@ public:
     void ClosePDFFile();
 
     // A PostScript document of many pages: create, save each page, close. Closing replaces the old file,
-    // unless there is no page or one has failed.
+    // unless there are no pages or one has failed.
 
     void CreatePSFile(const QString& fileName);
     void SaveToPS();
     void ClosePSFile();
 
-    // Archives. A name may go on to a member: "album.zip/2020/a.jpg". Otherwise the member -1 is, for
-    // loading, the one that `ImageIndex` names or for 0 the first picture, and for extracting all of them.
-    // What is no archive raises EPX7zException.
+    // Archives. A name may include the path of a member: "album.zip/2020/a.jpg". Otherwise, with member -1,
+    // loading takes the member that `ImageIndex` names (for 0, the first picture), and extracting takes all
+    // of them. A file that is no archive raises EPX7zException.
 
     bool LoadFromFileZIP(const QString& fileName, int fileIndex = -1, const QString& password = {});
     bool LoadFromStreamZIP(TStream& stream, int fileIndex = -1, const QString& password = {});
@@ -461,16 +475,17 @@ public:
     bool ExtractFromStreamZIP(TStream& stream, const std::vector<uint32_t>& fileIndexes,
                               const QString& destFolder, bool useFullPath, const QString& password = {});
 
-    // Videos: AVI files frame by frame, and single frames of other videos. The answers are numbers of frames.
+    // Videos: AVI files frame by frame, and single frames of other videos. Opening returns the number of
+    // frames.
 
-    // One AVI file at a time is open, for reading or for writing.
+    // Only one AVI file can be open at a time, for reading or for writing.
     int OpenAVIFile(const QString& fileName);
     bool LoadFromAVI(int frameIndex);
     bool IsOpenAVI();
-    // `codec` is four letters, "DIB " for no compression. Without one the user is asked; a program without
-    // windows compresses nothing. The first picture decides the size. An older file stays until
-    // `CloseAVIFile` has completed the new one; what a full disk has cut short is kept beside it, as
-    // "name (2).avi".
+    // `codec` is a code of four letters; "DIB " means no compression. When it is empty the user is asked, or
+    // a program without windows compresses nothing. The first picture decides the size. An existing file
+    // stays until `CloseAVIFile` has completed the new one. If the disk fills up, the incomplete film is kept
+    // beside it, as "name (2).avi".
     TPXCreateAVIFileResult CreateAVIFile(const QString& fileName, double framesPerSecond,
                                          const QByteArray& codec, const QString& wavFileName);
     void SaveToAVI();
@@ -479,26 +494,26 @@ public:
     bool LoadFromMediaFile(int frameIndex);
     bool IsOpenMediaFile();
     void CloseMediaFile();
-    // Both are made on first use, and report to the attached view.
+    // Both objects are created on first use, and report to the attached view.
     TPXDirectShow& DShowParams();
     TPXMediaFoundationSourceReader& MediaFoundationSourceReader();
-    // The view calls it when its number for messages has changed.
+    // Called by the view when its number for messages has changed.
     void UpdateMediaNotifyTarget();
-    // What a view needs of `DShowParams`; nullptr while nobody has asked for those.
+    // Returns the part of `DShowParams` that a view needs, or nullptr if `DShowParams` was never called.
     IPXVideoPlayer* VideoPlayerOpt() const;
 
     // Scanners and cameras
 
-    // One picture from the selected source. The old one stays when none comes. With the source's dialog it is
-    // never put in line: the dialog keeps the program alive.
+    // Acquires one picture from the selected source. The old picture stays when none is acquired. With the
+    // source's own dialog the work is never queued, as the dialog keeps the program responsive.
     bool Acquire(bool resetParams);
     bool SelectAcquireSource(TSet<TPXAcquireApi, uint8_t> apis, int deviceGlyphHue);
-    // By name, or by index; -1 is the default source.
+    // Selects a source by name or by index; -1 is the default source.
     bool SetAcquireSource(TPXAcquireApi api, const QString& location);
     bool SetAcquireSource(TPXAcquireApi api, int location = -1);
     TPXAcquireSource SelectedAcquireSource(); // acquisition/front/acquire_types.h
-    // The scanner's dialog stays open beside the program, and each page takes the place of the picture unless
-    // `OnAcquireBitmap` handles it. False without a view, and while it is open already.
+    // Opens the scanner's dialog, which stays open beside the program. Each scanned page replaces the picture
+    // unless `OnAcquireBitmap` handles it. Returns False without a view, and when the dialog is already open.
     bool TwainAcquireOpen();
     void TwainAcquireClose();
     TPXAcquireParams& AcquireParams();
@@ -510,64 +525,65 @@ public:
     virtual void DoAcquireBitmap(TPXBitmap& bitmap, TIOParams*& params, int dpiX, int dpiY);
     virtual void DoAcquireClose();
 
-    // Printing. Without a canvas the printer is used, in a job of its own unless it is printing already. A
-    // layout that leaves no room for the picture raises EPXException before anything is printed.
+    // Printing. Without a canvas the pages go to the printer, as a separate job unless one is already being
+    // printed. A layout that leaves no room for the picture raises EPXException before anything is printed.
 
-    // The answer is the number of pages. `autoOrient` turns the picture to suit the paper.
+    // Returns the number of pages. `autoOrient` turns the picture to suit the paper.
     int PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content = {},
                    const TPXPrintHeading& heading = {}, bool autoOrient = false);
-    // On the printer, fitted within the same margin on all sides.
+    // Prints on the printer, fitted to the page within the same margin on all sides.
     int PrintImage(double margins, TPXVerticalPos verticalPos, TPXHorizontalPos horizontalPos,
                    const TPXPrintHeading& heading = {}, bool autoOrient = false);
     void PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection = 1,
                        TPXPrintContent content = {});
-    // With `printing` each tile of a poster begins a new page. `previewPage` draws that tile alone, -1 all.
+    // With `printing` each tile of a poster begins a new page. `previewPage` is the only tile to draw; -1
+    // draws all.
     int PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
                      const TPXPrintLayout& layout, const TPXPrintHeading& heading = {}, bool printing = true,
                      int previewPage = -1, bool autoOrient = false);
     void PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, double dpiX, double dpiY,
                          const TPXPrintRectangle& place, double gammaCorrection, bool maintainAR);
-    // One page as `printer` (nullptr: the program's) would print it, reduced to fit `maximum`. The answer is
-    // the number of pages; 0, and an empty page, when the layout leaves no room.
+    // Draws one page as `printer` would print it, reduced to fit `maximum`; nullptr stands for the program's
+    // printer. Returns the number of pages, or 0 and an empty page when the layout leaves no room.
     int PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
                           const TPXPrintLayout& layout, TPXPrintContent content = {},
                           const TPXPrintHeading& heading = {}, int previewPage = 0);
     int PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destination, TSize maximum, TPrinter* printer,
                             const TPXPrintLayout& layout, const TPXPrintHeading& heading = {},
                             int previewPage = 0);
-    // The component's bitmap itself, borrowed, or a copy with the layers merged and the annotations drawn.
-    // Empty when there is no bitmap, or when it was called off.
+    // Returns the component's bitmap itself, which it still owns, or a copy with the layers merged and the
+    // annotations drawn. Null when there is no bitmap or the operation was cancelled.
     std::shared_ptr<const TPXBitmap> PreparePrintBitmap(TPXPrintContent content);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
-    // One for the whole program; setting it begins the file anew.
+    // The log file is shared by the whole program. Setting its name clears the file.
     static QString PrintLogFile();
     static void SetPrintLogFile(const QString& fileName);
-    TResampleFilter PrintingFilterOnSubsampling = rfWICCubicHQ; // and where a picture is enlarged
+    TResampleFilter PrintingFilterOnSubsampling = rfWICCubicHQ; // also for enlarging
     bool PrintingMaintainAR = true;
     bool ResetPrinter = true;
     TPXPrintPageEvent OnPrintPage;
-    int PrintIndex = 0; // what that event is told as the picture's index
+    int PrintIndex = 0; // passed to `OnPrintPage` as the picture's index
 
     // Dialogs
 
-    // True when the user confirmed. `merged`: what is to be saved is this picture, and not the component's.
+    // Returns whether the user confirmed. `merged` is the picture to be saved, if not the component's own.
     bool DoPreviews(TPreviewParams pages, const TPXBitmap* merged = nullptr);
     bool DoPrintPreviewDialog(TPXDialogType dialogType = pxdtDialog, const QString& taskName = {},
                               bool printAnnotations = false, const QString& caption = {},
                               bool printLayers = false);
-    // The chosen file, empty when the user cancelled.
+    // The dialogs return the chosen file, or an empty name when the user cancelled.
     struct TFileDialogOptions {
         QString InitialDir;
         QString InitialFileName;
         QString Title;
-        QString Filter;          // in place of the one that is built from the formats
-        QString ExtendedFilters; // besides it
+        QString Filter; // replaces the filter that is built from the formats
+        QString ExtendedFilters; // added to that filter
         int FilterIndex = 0;
         TIOFileType DefaultFileType = 0;
         TIOFileType LimitToFileType = 0;
         TPXShowFormats ShowFormats = pxsfImagesAndVideos;
         bool AlwaysAnimate = false;
-        bool OverwritePrompt = true; // when saving
+        bool OverwritePrompt = true; // only for saving
     };
     QString ExecuteOpenDialog(const TFileDialogOptions& options);
     QString ExecuteSaveDialog(const TFileDialogOptions& options);
@@ -578,71 +594,77 @@ public:
     TPXDoPreviewsEvent OnDoPreviews;
     TPXIOPreviewEvent OnIOPreview;
 
-    // For the methods that load and save, and for those of other folders.
+    // For the implementation of this class, and for other folders of the library
 
-    // Where the last loaded picture came from. Unlike the parameters, no dialog and no caller changes it.
+    // Where the last loaded picture came from. Unlike the parameters, this is never changed by a dialog or a
+    // caller.
     struct TPictureSource {
         QString FileName = {};
         int ImageIndex = 0;
-        // The parameters may have the name of this file, too, which holds another picture.
+        // A file that holds another picture, though `Params().Filename` may name it
         QString OtherFile = {};
-        // That holds the picture, as it was when it was read or written last.
+        // The file that holds the picture, as it was when last read or written
         TFileStamp Holder = {};
-        int HeldPicture = 0;    // there: what `ShownPicture` was then
-        size_t HeldLook = 0;    // and `HashOfLook`; 0: not known
-        bool IsReduced = false; // the file's picture has more pixels
-        bool IsFlat = false;    // what the file has as layers, or as a drawing, is one picture here
-        // Of its decode; none: not known.
+        int HeldPicture = 0; // `ShownPicture` when `Holder` was read or written
+        size_t HeldLook = 0; // `HashOfLook` at that time; 0: unknown
+        bool IsReduced = false; // the picture in the file has more pixels
+        bool IsFlat = false; // the file has layers or a drawing, which were merged into one picture
+        // Number of warnings while decoding; empty when unknown
         std::optional<int> Warnings = {};
-        // The file may be gone when the picture is saved.
+        // Kept because the file may be gone when the picture is saved
         TFineness Fineness = {};
         std::shared_ptr<TFileOfInks> Inks = {};
-        // The user has agreed that the layers become one picture there, or can't be edited again.
+        // The file for which the user has agreed that the layers are merged, or can't be edited again
         QString MergedFile = {};
-        // The user wants what is transparent to be white there, or the picture to be smaller.
+        // The file for which the user has agreed to lose transparency or pixels
         QString LesserFile = {};
     } PictureSource;
-    // Tells a picture from what is pasted in its place: see TPXTurns::Picture.
+    // Returns the PictureNumber of the view's background or of the bitmap. It changes when the picture is
+    // turned, and when another one is pasted in its place.
     int ShownPicture();
-    // It was to be saved, and hasn't been: that has failed, or was called off. Before another picture takes
-    // its place, a view's owner asks here.
+    // Whether the picture was to be saved and hasn't been, because that failed or was cancelled. The owner of
+    // a view checks this before it shows another picture.
     std::atomic<bool> AwaitsSave = false;
-    // The file has the picture now, and the picture its name.
+    // Records that the file now holds the picture, and that the picture has the file's name.
     void TakeNameOfSaved(const QString& fileName, TIOFileType fileType);
     // Raises when there is nothing to load into, or nothing to save.
     void CheckBitmapAvailable(bool forSave);
-    // False when there is no bitmap, or it can't get one of the allowed pixel formats (none: any will do).
+    // Returns False when there is no bitmap, or when it can't be converted to one of the allowed pixel
+    // formats. An empty set allows any format.
     bool PrepareBitmap(bool forSave, TPXPixelFormats allowedFormats, bool syncAlpha);
-    // Puts the work in line and answers True when it is not to be done now.
+    // Queues the work and returns True, or returns False when the caller is to do it now.
     bool Queued(std::function<void()> work);
-    // The same for work that reads the picture: at its turn `PXBitmap` is what it is to save. It fails when
-    // the load before it has failed, and nobody had heard of that yet.
+    // Does the same for work that reads the picture: when its turn comes, `PXBitmap` is the picture to save.
+    // The save fails when the load queued before it has failed and that failure hasn't been reported yet.
     bool QueuedSave(std::function<void()> work);
-    // Runs `body` now, as one operation: what it calls is not put in line, and however many works it runs,
-    // there is one notice of their start and one of their end. What its handlers do is no part of it. False
-    // when it ends with `Aborting`.
+    // Runs `body` now, as one operation: nothing that it calls is queued, and however many works it runs,
+    // there is one notice of their start and one of their end. What its handlers do isn't part of it. Returns
+    // False when the operation ends with `Aborting`.
     bool RunOperation(const std::function<void()>& body);
-    // An operation between the notices of a work, when there is a bitmap to work on.
+    // Runs an operation between the notices of a work, if there is a bitmap to work on.
     bool RunWork(TPXIOWorkType workType, const std::function<void()>& body);
-    // A work that saves what the attached view shows, whatever the component's bitmap is. Handlers can't open
-    // another file there meanwhile.
+    // Runs a work that saves what the attached view shows, whatever the component's bitmap is. Meanwhile,
+    // handlers can't open another file in the view.
     bool SaveView(const std::function<void()>& save);
-    // A work that loads. `read` fills an empty bitmap and `Params`, whose metadata is reset. When it leaves
-    // pixels there, they become the component's picture; otherwise the load has failed and changed nothing.
+    // Runs a work that loads. `read` fills an empty bitmap and `Params`, whose metadata is reset before. If
+    // it yields pixels, they become the component's picture; otherwise the load has failed and changes
+    // nothing.
     bool LoadPicture(const QString& fileName, TIOFileType fileType,
                      const std::function<void(TPXBitmap& picture)>& read);
-    // The same within another kind of work; the parameters are left to `make`. False when no pixels came.
+    // Does the same within another kind of work, but leaves the parameters to `make`. Returns False when
+    // there are no pixels.
     bool ReplacePicture(const std::function<void(TPXBitmap& picture)>& make);
-    // The notice with which the running operation will end.
+    // Sets the notice that is sent at the end of the running operation.
     void FinishWith(TPXIOWorkType workType);
-    // An operation that can't begin: `Aborting` and the notice pxftAborted. Answers False.
+    // Reports an operation that can't begin, with `Aborting` and the notice pxftAborted. Returns False.
     bool RefuseWork(const QString& reason = {});
-    // For another try within an operation. A request to stop stays.
+    // Clears a failure before another try within the operation. A request to stop stays.
     void ClearAborting();
-    // Reads a GIF picture as an animation shows it.
+    // Reads a GIF frame as the animation shows it.
     void LoadGIFComposed(TCodecLoad& load);
     TProgressRec ProgressRecord();
-    // For work on the layers of the attached view, which ends with that.
+    // Returns the record for work on the layers of the attached view. The work ends when the view is
+    // destroyed.
     TProgressRec ProgressOnView();
     void SetProgressTask(TPXTask task);
     virtual void FireAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled);
@@ -696,33 +718,34 @@ private:
     bool LoadFromArchive(const TArchiveSource& source, int fileIndex);
     bool LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append);
 
-    std::shared_ptr<TIOParams> fParams;    // an operation may outlive the component
-    std::unique_ptr<TPXBitmap> fOwnBitmap; // empty while another bitmap is worked on
+    std::shared_ptr<TIOParams> fParams; // shared, as an operation may outlive the component
+    std::unique_ptr<TPXBitmap> fOwnBitmap; // null while another bitmap is used
     TPXBitmap* fPXBitmap = nullptr;
-    TPXBitmap* fWorkerBitmap = nullptr; // what stands for it in work for a view; the worker's alone
+    // Replaces `fPXBitmap` in queued work for a view; only used by the worker thread
+    TPXBitmap* fWorkerBitmap = nullptr;
     TBitmap* fBitmap = nullptr;
     TImage* fTImage = nullptr;
     TPXAttachedView* fPixolanView = nullptr;
     void* fViewSubscription = nullptr;
     TColor fBackground = clBlack;
-    std::atomic<TColor> fViewBackground = clBlack; // as it was when work was put in line
+    std::atomic<TColor> fViewBackground = clBlack; // as it was when the work was queued
     TPXDitherMethod fDefaultDitherMethod{};
 
     std::shared_ptr<TPXIOOperation> fOperation;
     std::atomic<TPXTask> fProgressTask = pxtUnknown;
-    std::unique_ptr<TPXHandOver> fHandOver; // made when work for a view is first put in line
-    // Of the last work in line that brings a picture: whether it has failed. None when its end was heard of.
+    std::unique_ptr<TPXHandOver> fHandOver; // created when work for a view is first queued
+    // Whether the last queued load has failed. Null once its end has been reported.
     std::shared_ptr<std::atomic<bool>> fLoadInLine;
     std::shared_ptr<TPXIOQueue> fQueue;
 
-    std::shared_ptr<TPXVideoState> fVideoState; // made on first use
+    std::shared_ptr<TPXVideoState> fVideoState; // created on first use
 
-    bool fTakingOver = false; // the GUI thread puts a loaded picture in
+    bool fTakingOver = false; // the GUI thread is putting in a loaded picture
     bool fSeeking = false;
-    bool fLoading = false; // the image index is that of the file being read, not of the view's document
+    bool fLoading = false; // the image index belongs to the file being read, not to the view's document
     std::shared_ptr<TPdfOutput> fPDFOutput;
-    std::unique_ptr<TGIFComposition> fGIFComposition; // of the frame shown last
-    std::shared_ptr<TGIFFrames> fGIFFrames;           // all of the file, for pxfcAllFrames
+    std::unique_ptr<TGIFComposition> fGIFComposition; // of the last frame shown
+    std::shared_ptr<TGIFFrames> fGIFFrames; // all frames of the file, for pxfcAllFrames
     std::shared_ptr<TArchiveCache> fArchiveCache;
     std::shared_ptr<TPSFile> fPSFile;
 

@@ -8,9 +8,9 @@
 //   archives                                        archives/mio_archives.cpp
 //   PDF                                             pdf/files/mio_pdf.cpp
 //   scanners and cameras                            acquisition/front/mio_acquisition.cpp
-//   an image to a page                              viewer/services/mio_printing.cpp
+//   printing one image per page                     viewer/services/mio_printing.cpp
 //   contact sheets                                  printing/contact_sheets.cpp
-//   the forms for both                              dialogs/printing/opening.cpp
+//   the dialogs for both                            dialogs/printing/opening.cpp
 #pragma once
 
 #include <atomic>
@@ -29,41 +29,41 @@
 
 namespace pixolan {
 
-// In place of the index of an image.
+// Used instead of the index of an image
 inline constexpr int AllImages = -7;
 inline constexpr int SelectedImages = -9; // or the frame that a view of single images shows
 
 using TPXAfterAcquireBitmapEvent = std::function<void(void* Sender, int index)>;
 
-// One image on its way from a file into the list.
+// An image that is being read from a file into the list
 struct TPXImageRead {
     int Index;         // in the file
-    TPXBitmap& Bitmap; // a new, empty one; left empty, it adds nothing, unless `Pending` is set
-    TIOParams& Params; // new ones, which only say what to read
+    TPXBitmap& Bitmap; // new and empty; if it stays empty, nothing is added unless `Pending` is set
+    TIOParams& Params; // new, and only say how to read
     TProgressRec& Progress;
-    int Count;                            // of the file's images: the reader may learn it while it reads
+    int Count; // number of images in the file; the reader may learn it while it reads
     std::optional<double> DelayTime = {}; // milliseconds
     std::optional<TColor> Background = {};
-    // Called with the entry's index once it stands in the list.
+    // Called with the entry's index once it is in the list
     std::function<void(int idx)> Describe = {};
-    // In place of a bitmap, or beside it when it can be made again: see TPXImageInfo. The parameters tell its
-    // size.
+    // Set instead of the bitmap, or in addition if the picture can be made again: see TPXImageInfo. The
+    // parameters give its size.
     TPXPictureMaker Pending = {};
-    bool IsPartial = false; // the rest is damaged in the file
-    // Those before it are as many pixels as the file may fill at once: it comes with `Pending` alone, or not
-    // at all.
+    bool IsPartial = false; // the rest of the image is damaged in the file
+    // The images before this one already have as many pixels as the file may fill at once. This one can only
+    // be added with `Pending` alone.
     bool IsTooMuch = false;
 };
 
-// One that nobody has changed since it came from a file, before it is decoded for a TPXImageWrite.
+// An image that hasn't been changed since it came from a file, before it is decoded for a TPXImageWrite
 struct TPXImageCopy {
-    int Index; // in the file that is written
+    int Index; // in the file that is being written
     TIOParams& Params;
     TProgressRec& Progress;
-    const TPXPictureMaker& Pending; // as it was read
+    const TPXPictureMaker& Pending; // makes the picture as it was read
 };
 
-// One image on its way from the list into a file.
+// An image that is being written from the list into a file
 struct TPXImageWrite {
     int Index; // in the file
     int Count;
@@ -74,19 +74,19 @@ struct TPXImageWrite {
     double DelayTime; // milliseconds
 };
 
-// Works on one list: its own, one that is attached, or that of the attached view. After that view has gone
-// there is none, and nothing succeeds.
+// Works on one list: its own, one that is attached, or that of the attached view. When that view is
+// destroyed, there is no list any more and every operation fails.
 //
-// Everything runs on the caller's thread. An operation ends with `Aborting` telling whether it failed, and
-// with one OnFinishWork; methods that answer a Boolean answer the opposite of `Aborting`. A file that can't
-// be opened raises EFileError.
+// Everything runs on the caller's thread. `Aborting` tells after each operation whether it failed, and there
+// is one OnFinishWork; methods that return a bool return the opposite of `Aborting`. A file that can't be
+// opened raises EFileError.
 //
-// Loading adds images behind the view's selected one, else at the end; those read before a failure stay.
-// Saving replaces a file when the new one is complete, and not before.
+// Loading adds images after the view's selected one, or at the end of the list. If it fails, the images read
+// before stay. Saving replaces a file only when the new one is complete.
 class TPixolanMIO : public TEventSource {
 public:
     TPixolanMIO();
-    // Attached to the list, which stays the caller's.
+    // Attaches the list, which the caller still owns.
     explicit TPixolanMIO(TPXCustomMultiBitmap& list);
     virtual ~TPixolanMIO();
     TPixolanMIO(const TPixolanMIO&) = delete;
@@ -94,23 +94,24 @@ public:
 
     // Attaching a list or a view
 
-    // Without a view the component gets an empty list of its own.
+    // Without a view, the component gets an empty list of its own.
     TPXAttachedMView* AttachedMView() const { return fMView; }
     void SetAttachedMView(TPXAttachedMView* view);
-    // nullptr while a view is attached changes nothing.
+    // While a view is attached, nullptr changes nothing.
     TPXCustomMultiBitmap* AttachedPXMBitmap() const { return fPXMBitmap; }
     void SetAttachedPXMBitmap(TPXCustomMultiBitmap* list);
-    // The list that is worked on, borrowed. A view that is attached stays so, and its list comes first.
+    // The list that the component works on; the component doesn't own it. An attached view stays attached,
+    // and its list takes precedence.
     TPXCustomMultiBitmap* PXMBitmap() const;
     void SetPXMBitmap(TPXCustomMultiBitmap* list);
 
-    // Parameters of the images; null and 0 without a list.
+    // Parameters of the images. Null and 0 without a list.
 
     TIOParams* Params(int idx);
     int ParamsCount();
     TIOMultiParams* ParamsList();
     void DuplicateCompressionInfo(bool includePDFInfo = true);
-    // Those of all images of a file, without adding any image.
+    // Read the parameters of all images of a file, without adding any image.
     bool ParamsFromFile(const QString& fileName, TIOFileType format);
     bool ParamsFromFile(const QString& fileName, bool useExtension);
     bool ParamsFromStream(TStream& stream, TIOFileType format);
@@ -118,14 +119,15 @@ public:
 
     // Settings
 
-    // Make the pixels square after a load, with or without a filter.
+    // Whether pixels are made square after a load, and whether a resampling filter is used for that
     bool AutoAdjustDPI = false;
     bool FilteredAdjustDPI = false;
     bool NativePixelFormat = false;
-    // A TIFF page that can't be decoded stays, as far as it came, and the others are read.
+    // Whether a TIFF page that can't be decoded is kept as far as it was read, so that the other pages can be
+    // loaded
     bool AllowMalformedPages = false;
     TPXDitherMethod DefaultDitherMethod = pxThreshold;
-    const QString& LastFilename() const { return fLastFilename; } // of the last file read
+    const QString& LastFilename() const { return fLastFilename; } // the last file read
     static QString PixolanVersion() { return TPixolanIO::PixolanVersion(); }
     static TPXDialogsMeasureUnit DialogsMeasureUnit() { return TPixolanIO::DialogsMeasureUnit(); }
     static void SetDialogsMeasureUnit(TPXDialogsMeasureUnit unit) { TPixolanIO::SetDialogsMeasureUnit(unit); }
@@ -133,36 +135,36 @@ public:
     // Notifications, progress
 
     bool Aborting() const { return fAborting; }
-    // True stops the operation that is running at its next step.
+    // True stops the running operation at its next step.
     void SetAborting(bool value);
     TPXTask ProgressTask() const { return fProgressTask; }
     TPXProgressEvent OnProgress;
     TNotifyEvent OnFinishWork;
-    // Shows the view that the list has changed.
+    // Tells the view that the list has changed.
     void Update();
     virtual void DoFinishWork();
 
-    // Loading whatever it is
+    // Loading files of any type
 
-    // By the extension. With `checkUnknown` the content has the last word.
+    // Chooses the reader by the extension. With `checkUnknown` the content decides when that fails.
     bool LoadFromFile(const QString& fileName, bool checkUnknown = false);
-    // 0 means that the content decides.
+    // With type 0 the content decides.
     bool LoadFromFile(const QString& fileName, TIOFileType fileFormat);
     bool LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat);
-    // By the content; the extension decides where that says nothing.
+    // Chooses the reader by the content, or by the extension when the content isn't recognised.
     bool LoadFromFileAuto(const QString& fileName);
     bool LoadFromStream(TStream& stream, TIOFileType fileFormat = 0);
     bool LoadFromStreamFormat(TStream& stream, TIOFileType fileFormat);
     bool LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileType format = 0);
     bool LoadFromURL(const QString& url);
-    // Names separated by vertical bars. A file that can't be read is left out: `Aborting` tells so
-    // afterwards, and TFailureReasons (codecs/failure_reasons.h) has its name. With `loadWhenViewed` a view
-    // only gets the names.
+    // `fileNames` are separated by vertical bars. Files that can't be read are left out; `Aborting` is set at
+    // the end, and TFailureReasons (codecs/failure_reasons.h) has their names. With `loadWhenViewed` a view
+    // only gets the names, and loads the files when it shows them.
     void LoadFromFiles(const QString& fileNames, bool autoDetect = false, bool loadWhenViewed = false);
 
-    // Saving by type or extension. `selectedOnly` counts with a view.
+    // Saving by type or extension. `selectedOnly` is ignored without a view.
 
-    // 0: the extension decides, then the type that was loaded, then TIFF.
+    // With type 0 the extension decides, then the type that was loaded, then TIFF is used.
     void SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly = false);
     void SaveToFile(const QString& fileName, bool selectedOnly = false);
     void SaveToStream(TStream& stream, TIOFileType fileFormat, bool selectedOnly = false);
@@ -180,15 +182,16 @@ public:
     // Frames of different sizes or pixel formats raise EPXException.
     void SaveToFileDICOM(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamDICOM(TStream& stream, bool selectedOnly = false);
-    // Each frame whole, as the animation shows it.
+    // Loads each frame as the animation shows it.
     bool LoadFromFileGIF(const QString& fileName);
     bool LoadFromStreamGIF(TStream& stream);
-    // The file repeats for ever; the stream gets the frames alone.
+    // An animation that has no loop count repeats for ever when saved to a file, and isn't repeated when
+    // saved to a stream.
     void SaveToFileGIF(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamGIF(TStream& stream, bool selectedOnly = false);
     bool LoadFromFileICO(const QString& fileName);
     bool LoadFromStreamICO(TStream& stream);
-    // The first 32 images.
+    // Saves the first 32 images.
     void SaveToFileICO(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamICO(TStream& stream, bool selectedOnly = false);
     void SaveToFilePS(const QString& fileName, bool selectedOnly = false);
@@ -198,7 +201,7 @@ public:
     void SaveToFileTIFF(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamTIFF(TStream& stream, bool selectedOnly = false);
 
-    // PDF. Width and height are the wanted size of a page in pixels; -1 or 0 leave it to the engine.
+    // PDF. Width and height are the wanted size of a page in pixels; with -1 or 0 the engine chooses it.
 
     bool LoadFromFilePDF(const QString& fileName, int width = -1, int height = -1,
                          const QString& password = {});
@@ -206,16 +209,17 @@ public:
     void SaveToFilePDF(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamPDF(TStream& stream, bool selectedOnly = false);
 
-    // Archives. Loading takes the members that are pictures; in a view the tag of each is the member's index.
+    // Archives. The members that are pictures are loaded. In a view, the tag of each image is the index of
+    // its member.
 
     bool LoadFromFileZIP(const QString& fileName, const QString& password = {});
     bool LoadFromStreamZIP(TStream& stream, const QString& password = {});
-    // A name that goes on into the archive stands for that member.
+    // If the name includes the path of a member, that member is extracted.
     bool ExtractFromFileZIP(const QString& fileName, int fileIndex, const QString& destFolder,
                             bool useFullPath, const QString& password = {});
     bool ExtractFromFileZIP(const QString& fileName, const std::vector<uint32_t>& fileIndexes,
                             const QString& destFolder, bool useFullPath, const QString& password = {});
-    // The members whose images are selected in the view, or all.
+    // Extracts the members whose images are selected in the view, or all.
     bool ExtractFromFileZIP(const QString& fileName, bool selectedOnly, const QString& destFolder,
                             bool useFullPath, const QString& password = {});
     bool ExtractFromStreamZIP(TStream& stream, int fileIndex, const QString& destFolder, bool useFullPath,
@@ -225,7 +229,8 @@ public:
     bool ExtractFromStreamZIP(TStream& stream, bool selectedOnly, const QString& destFolder, bool useFullPath,
                               const QString& password = {});
 
-    // Videos. For an AVI file without a codec the user is asked for one, also by SaveToFile; "DIB " is none.
+    // Videos. If an AVI file is saved without a codec, also by `SaveToFile`, the user is asked for one. "DIB
+    // " means no compression.
 
     bool LoadFromFileAVI(const QString& fileName);
     void SaveToFileAVI(const QString& fileName, const QByteArray& codec = {}, bool selectedOnly = false,
@@ -234,10 +239,10 @@ public:
 
     // Scanners and cameras
 
-    // New images go before the view's selected one, or to the end.
+    // Adds the new images at the end, or before the view's selected one.
     bool Acquire(bool appendAtEnd = true);
     bool SelectAcquireSource(TSet<TPXAcquireApi, uint8_t> apis, int deviceGlyphHue);
-    // By name, or by index; -1 is the default source.
+    // Selects a source by name or by index; -1 is the default source.
     bool SetAcquireSource(TPXAcquireApi api, const QString& location);
     bool SetAcquireSource(TPXAcquireApi api, int location = -1);
     TPXAcquireSource SelectedAcquireSource();
@@ -247,52 +252,53 @@ public:
     TPXTwainParams& TwainParams();
     TPXDcimAcquire& DCIMParams();
     TPXWia& WIAParams();
-    // Takes one acquired page into the list. Its parameters there; null when a handler has taken it instead.
+    // Takes an acquired page into the list. Returns its parameters there, or null when a handler has taken
+    // the page.
     virtual TIOParams* DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY);
     virtual void DoAcquireClose();
     TPXAcquireBitmapEvent OnAcquireBitmap;
     TPXAfterAcquireBitmapEvent OnAfterAcquireBitmap;
     TNotifyEvent OnAcquireClose;
 
-    // Printing. Without a canvas the printer is used.
+    // Printing. Without a canvas the pages go to the printer.
 
-    // An image to a page; the index may be AllImages or SelectedImages.
+    // Print one image per page. The index may be AllImages or SelectedImages.
     void PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
                     bool printAnnotations = false, const TPXPrintHeading& heading = {},
                     bool autoOrient = false);
     void PrintImagePos(int imageIndex, TCanvas* canvas, const TPXPrintRectangle& place,
                        double gammaCorrection = 1, bool printAnnotations = false);
-    // As TPixolanIO::PreviewPrintImage.
+    // See TPixolanIO::PreviewPrintImage.
     int PreviewPrintImage(int imageIndex, TBitmap& destination, TSize maximum, TPrinter* printer,
                           const TPXPrintLayout& layout, bool printAnnotations = false, int previewPage = 0);
-    // Contact sheets, with lengths in inches. A layout that leaves no room for the images raises EPXException
-    // before anything is printed or saved; the methods that only draw answer 0 sheets for it. Those two may
-    // take a view's thumbnails for the images.
+    // Contact sheets, with lengths in inches. If a layout leaves no room for the images, printing and saving
+    // raise EPXException before anything is printed or saved, and the methods that only draw return 0 sheets.
+    // The latter may use a view's thumbnails instead of the images.
     void PrintImages(TCanvas* canvas, const TPXContactSheet& sheet);
     int PreviewPrintImages(TBitmap& destination, TSize maximum, TPrinter* printer,
                            const TPXContactSheet& sheet, int pageNo);
-    // The same with lengths in pixels. The number of sheets comes also without a bitmap.
+    // Draws a contact sheet with lengths in pixels. Returns the number of sheets, also without a bitmap.
     int PrintImagesToBitmap(TPXBitmap* destination, TSize size, const TPXContactSheet& sheet, int pageNo);
-    // A negative page stands for all, under the names of ContactSheetFileName.
+    // A negative page number saves all sheets, under the names that ContactSheetFileName returns.
     void PrintImagesToFile(const QString& fileName, int jpegQuality, TSize size, const TPXContactSheet& sheet,
                            int pageNo);
-    // The parameters say how the files are coded; nothing else in them counts.
+    // Only the values of `coding` that say how a file is coded are used.
     void PrintImagesToFile(const QString& fileName, const TIOParams& coding, TSize size,
                            const TPXContactSheet& sheet, int pageNo);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
-    TResampleFilter PrintingFilterOnSubsampling = rfWICCubicHQ; // and where a picture is enlarged
+    TResampleFilter PrintingFilterOnSubsampling = rfWICCubicHQ; // also for enlarging
     bool PrintingMaintainAR = true;
     bool ResetPrinter = true;
     TPXPrintPageEvent OnPrintPage;
 
     // Dialogs
 
-    // True when the user confirmed. The index may be AllImages or SelectedImages.
+    // Return whether the user confirmed. The index may be AllImages or SelectedImages.
     bool DoPreviews(int idx, TPreviewParams pages);
     bool DoPrintPreviewDialog(const QString& taskName = {}, bool printAnnotations = false,
                               const QString& caption = {}, bool thumbnailPrinting = false);
     bool DoSavePreviewDialog(const QString& caption = {}, const QString& heading = {});
-    // The chosen files; none when the user cancelled.
+    // Return the chosen files, or nothing when the user cancelled.
     QStringList ExecuteOpenDialog(const TPixolanIO::TFileDialogOptions& options, bool multiSelect = false);
     QString ExecuteSaveDialog(const TPixolanIO::TFileDialogOptions& options);
     TIOPreviewsParams PreviewsParams;
@@ -301,37 +307,37 @@ public:
     bool PreviewFontEnabled = false;
     TPXDoPreviewsEvent OnDoPreviews;
 
-    // For the methods that load and save, and for those of other folders (see multi/multi_formats.h).
+    // For the methods that load and save, and for other folders (see multi/multi_formats.h)
 
-    // Runs `body` as one operation, when there is a list: `Aborting` is cleared before, and set when `body`
-    // raises. However many of them run within each other, there is one OnFinishWork.
+    // Runs `body` as one operation if there is a list. `Aborting` is cleared before, and set when `body`
+    // raises. Nested operations share one OnFinishWork.
     bool RunOperation(TPXTask task, const std::function<void()>& body);
-    // An operation that adds images: `read` is called for each, until `Aborting` is set. An image that comes
-    // with `Aborting` is dropped, unless it is known to be partial. A type of 0 leaves the type and the name
-    // in the parameters to `read`. The size of the file tells how many pixels it may fill.
+    // Runs an operation that adds images. `read` is called for each, until `Aborting` is set. An image that
+    // comes with `Aborting` is dropped unless it is marked as partial. With type 0, `read` must set the type
+    // and the name in the parameters itself. `fileSize` limits the number of pixels.
     bool LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read,
                     int64_t fileSize = INT64_MAX);
-    // An operation that hands `write` one image after the other, then calls `close` unless `Aborting` is set.
-    // Without any image it fails. Where `copy` answers true, it has taken the image as its old file has it.
-    // `repeat` is asked before, where the image is known to become what the last one has become: small files
-    // can name the same picture a thousand times.
+    // Runs an operation that passes one image after the other to `write`, then calls `close` unless
+    // `Aborting` is set. Fails when there are no images. If `copy` returns True, it has copied the image as
+    // it is in its old file. `repeat` is called first when the image will become the same as the last one,
+    // since small files can refer to the same picture a thousand times.
     void SaveImages(TIOFileType fileType, bool selectedOnly, const std::function<void(TPXImageWrite&)>& write,
                     const std::function<void()>& close = {},
                     const std::function<bool(const TPXImageCopy&)>& copy = {},
                     const std::function<bool(const TPXImageCopy&)>& repeat = {});
-    // Around the two above: the file is opened or safely replaced, and its name is kept.
+    // Used around the two methods above: they open the file or replace it safely, and remember its name.
     bool LoadFile(const QString& fileName, const std::function<void(TStream&)>& load);
-    bool LoadNamed(const QString& fileName, const std::function<void()>& load); // opens it itself
+    bool LoadNamed(const QString& fileName, const std::function<void()>& load); // `load` opens the file
     void SaveFile(const QString& fileName, const std::function<void(TStream&)>& save);
     std::vector<int> ImagesToWrite(bool selectedOnly) const;
-    // For an entry that is loaded on demand: the page that it names, whatever was done to the picture since.
+    // Returns the page that an entry loaded on demand stands for, whatever was done to the picture since.
     // Null when the file has changed since, or is of another type.
     TPXPictureMaker PageInFile(int idx, TIOFileType fileType);
     TProgressRec ProgressRecord();
-    bool DoProgress(int percent); // false: stop
+    bool DoProgress(int percent); // returns False to stop
     void SetProgressTask(TPXTask task);
 
-    // The list, through the view when there is one.
+    // Access to the list, through the view if there is one
     bool HasImageList() const { return PXMBitmap() != nullptr; }
     int InsertionIndex() const;
     void InsertImageAt(int idx);
@@ -369,17 +375,17 @@ private:
 
     TPXAttachedMView* fMView = nullptr;
     void* fMViewChangeHandle = nullptr;
-    std::unique_ptr<TPXMultiBitmap> fOwnList; // empty while another list is worked on
+    std::unique_ptr<TPXMultiBitmap> fOwnList; // null while another list is used
     TPXCustomMultiBitmap* fPXMBitmap = nullptr;
-    std::weak_ptr<const void> fListLife; // the list may go in a handler
+    std::weak_ptr<const void> fListLife; // a handler may destroy the list
 
     std::atomic<bool> fAborting = false;
-    bool fHasWrittenAll = false; // the list's images, by the last save
-    bool fStopRequested = false; // by a handler of OnProgress, which is more than one file's failure
+    bool fHasWrittenAll = false; // the last save has written all images of the list
+    bool fStopRequested = false; // by a handler of OnProgress; unlike a failure, it also stops the next files
     TPXTask fProgressTask = pxtUnknown;
     int fOperationDepth = 0;
-    int fPercent = 0; // that the running operation has told last
-    // The files that it has opened for their pages.
+    int fPercent = 0; // last progress reported by the running operation
+    // Files that the running operation has opened to copy their pages
     std::map<QString, TPXPagesOfFile> fPagesOfFiles;
     QString fLoadingFileName;
     QString fLastFilename;

@@ -1,5 +1,5 @@
 // Archives as containers of pictures: ZIP, 7z, RAR, TAR, CAB, ISO, LZH, and files compressed with gzip or
-// bzip2. Their engine is loaded on first use. Passwords open ZIP archives only.
+// bzip2. Their engine is loaded on first use. Only ZIP archives can be opened with a password.
 #pragma once
 
 #include <functional>
@@ -20,53 +20,55 @@ class EPX7zException : public EPXException {
     using EPXException::EPXException;
 };
 
-// Loads the engine now, from the folder if that is not empty. With `raiseError` a missing one raises.
+// Loads the engine now, from the folder if that isn't empty. With `raiseError` a missing engine raises.
 bool LoadSevenZipLibrary(const QString& folder, bool raiseError);
 bool LoadSevenZipFromAppFolder(bool fromAppFolder, bool raiseError);
-QString Get7ZipDLLVersion(); // empty while it is not loaded
+QString Get7ZipDLLVersion(); // empty until the engine is loaded
 
 bool IsZipStream(TStream& stream);
-// Folders count too. 0 when it can't be read.
+// Returns the number of members including folders, or 0 when the archive can't be read.
 int GetArchiveItemCount(const QString& fileName);
 
-// The last one that has opened a member. It is tried before anybody is asked, and so are some before it: an
-// archive and those within it may have several. An empty one forgets them all.
+// The last password that has opened a member. It and some earlier ones are tried before the user is asked, as
+// an archive and those within it may have different passwords. Setting an empty one forgets them all.
 QString LastArchivePassword();
 void SetLastArchivePassword(const QString& password);
 
-// An open archive, for one thread at a time. It is read in sequence: members taken in rising order cost one
-// pass over it, and each step back a new beginning.
+// An open archive, for one thread at a time. It is read sequentially: extracting members in ascending order
+// takes one pass over it, and each step back begins anew.
 class T7zInArchive {
 public:
-    // All raise EPX7zException for what is no archive. A borrowed stream is read from its position on, and
-    // must outlive the object.
+    // All constructors raise EPX7zException when the data isn't an archive. A borrowed stream is read from
+    // its position on, and must outlive the object.
     explicit T7zInArchive(const QString& fileName, const QString& password = {});
     explicit T7zInArchive(TStream& stream, const QString& password = {});
-    // `fileName` is that of an archive within another one, for whoever is asked for its password.
+    // `fileName` is the name of an archive within another one, which is shown when its password is asked for.
     T7zInArchive(std::unique_ptr<TStream> stream, const QString& fileName, const QString& password);
     ~T7zInArchive();
 
     int ItemCount() const { return int(fItems.size()); }
     const TArchiveMember& Item(int index) const { return fItems.at(size_t(index)); }
-    // False when the archive breaks off, so that there may have been more members.
+    // Returns False when the archive is cut off, so that there may have been more members.
     bool IsComplete() const { return fIsComplete; }
     bool HasEncryptedItems() const;
-    // In any case of its letters where no member has just this one; -1 when there is none.
+    // Ignores upper and lower case if no member has exactly this path. Returns -1 when there is no such
+    // member.
     int FindItemByPath(const QString& path) const;
 
-    // Gets the member piece by piece, the first time with `position` 0, and again from 0 when another
-    // password is tried. False: no more of it is wanted.
+    // Receives a member piece by piece, beginning with `position` 0. When another password is tried, it
+    // begins again with 0. Returns False when no more is wanted.
     using TReceiver = std::function<bool(int64_t position, QByteArrayView piece)>;
-    // These raise EPX7zException for damaged data, a size that the machine has no room for, and a missing or
-    // wrong password. With `prompt` the settings are asked for one until it fits or none is given.
+    // Raise EPX7zException for damaged data, a size that the memory can't hold, and a missing or wrong
+    // password. With `prompt` the settings are asked for a password until it fits or none is given.
     void ExtractItem(int index, const TReceiver& receive, bool prompt);
     void ExtractItemToStream(int index, TStream& stream, bool prompt);
-    // All members without `indexes`. Only files come out, each whole or not at all, and never outside the
-    // folder: a name that leads out of it raises before anything is written. False when it was stopped.
+    // Extracts all members when `indexes` is nullopt. Only files are written, each completely or not at all,
+    // and never outside the folder: a name that leads out of it raises before anything is written. Returns
+    // False when it was stopped.
     bool ExtractToFolder(std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath,
                          bool prompt, const std::function<bool(int percent)>& onProgress = {});
 
-    // The same with False in place of EPX7zException, whose text is reported as the reason.
+    // Do the same, but return False instead of raising EPX7zException, and report its text as the reason.
     bool ExtractItemWithPassword(int index, TStream& stream, bool prompt);
     bool ExtractToFolderWithPassword(std::optional<std::vector<uint32_t>> indexes, const QString& folder,
                                      bool fullPath, bool prompt,
@@ -84,10 +86,11 @@ private:
     std::unique_ptr<TStream> fStream;
     QString fPassword;
     std::vector<TArchiveMember> fItems;
-    QHash<QString, int> fIndexes; // by PathWithinArchive; of several with one path the first
+    // By PathWithinArchive; if several members have the same path, the first one
+    QHash<QString, int> fIndexes;
     bool fIsComplete = true;
     std::unique_ptr<IArchiveReader> fReader;
-    int fNextItem = 0; // of the reader
+    int fNextItem = 0; // index of the member that `fReader` reads next
 };
 
 }

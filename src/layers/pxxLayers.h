@@ -55,10 +55,11 @@ struct TLookOrigin;
 struct TPXPDFPlacement;
 struct TPXRenderOptions;
 
-// Positions and sizes are pixels of the picture, angles degrees counter-clockwise. A layer without an owner
-// works too; what needs the view then does nothing or answers 0.
+// The base of all layers. Positions and sizes are in pixels of the picture, angles in degrees
+// counter-clockwise. A layer works without an owner, but functions that need the view then do nothing or
+// return 0.
 //
-// Setters tell the view that it has to be painted again; the layer never paints by itself.
+// Setters tell the view that the picture has changed; the layer never paints by itself.
 class TPXLayer {
 public:
     explicit TPXLayer(TPXLayerHost* owner);
@@ -70,10 +71,11 @@ public:
 
     // ---- What each kind does its own way ------------------------------------------------------------------
 
-    // The layer's picture. Kinds without a bitmap render it: use it before the next layer renders.
+    // Returns the layer's picture. Kinds without a bitmap render it into one that all layers share: use it
+    // before the next layer renders.
     virtual TPXBitmap* GetBitmap();
     TPXBitmap* Bitmap() { return GetBitmap(); }
-    // A width or height below 1 means the layer's own. `dest` is made when it is empty.
+    // A `width` or `height` below 1 stands for the layer's own. Creates `dest` if it is null.
     virtual void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                              bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) = 0;
     virtual QString GetAsSVG() = 0;
@@ -81,26 +83,28 @@ public:
     virtual void LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& context) = 0;
     virtual void CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
                               bool useDisplayAR) = 0;
-    // Into the view's back buffer. Needs an owner.
+    // Paints the layer into the view's back buffer. Needs an owner.
     virtual void PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
-    // One record (see records/layer_record.h). A damaged one raises EPXException and changes nothing.
+    // Reads one record (see records/layer_record.h). A damaged record raises EPXException and changes
+    // nothing.
     virtual void LoadFromStream(TStream& stream);
-    // `metaOnly`, `compressionFormat` and `jpegQuality` (the setting, unless given) are about the bitmap of
-    // an image layer. A version below 9010 stands for the newest.
+    // `metaOnly`, `compressionFormat` and `jpegQuality` (that of the settings by default) apply to the bitmap
+    // of an image layer. A `version` below 9010 stands for the newest.
     virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
                               std::optional<int> jpegQuality = {});
-    // False when there is nothing to add, or no view that says where the layer lies on the page.
+    // Returns false if there is nothing to add, or no view to tell where the layer lies on the page.
     virtual bool AddToPDF(TPXPDFCanvas& dest) = 0;
-    // Brings geometry up to date that was left pending.
+    // Applies pending changes of the geometry.
     virtual void Update(bool forceUpdate) = 0;
-    // The figure as it is drawn, turned and flipped: the middle of its line, in pixels of the picture.
+    // Returns the figure as it is drawn, rotated and flipped: the middle of its line, in pixels of the
+    // picture.
     virtual TPXLayerOutline Outline() = 0;
 
     // ---- Identity -----------------------------------------------------------------------------------------
 
     TPXLayerKind Kind() const { return fKind; }
     TPXLayerHost* Owner() const { return fOwner; }
-    void SetOwner(TPXLayerHost* owner) { fOwner = owner; } // for views that hand their stack over
+    void SetOwner(TPXLayerHost* owner) { fOwner = owner; } // for a view that hands over its stack
     int LayerIndex() const;                                // -1 without an owner
     void SetLayerIndex(int index);
     const QUuid& Guid() const { return fGuid; }
@@ -117,15 +121,15 @@ public:
     void SetModified(bool modified);
     const QDateTime& ModifiedDate() const { return fModifiedDate; }
     void SetModifiedDate(const QDateTime& date) { fModifiedDate = date; }
-    // A block of the user's own, owned by the layer.
+    // Data of the application, stored with the layer.
     const QByteArray& UserData() const { return fUserData; }
     int UserDataLen() const { return int(fUserData.size()); }
     void SetUserData(const QByteArray& data);
 
     // ---- Position, size, rotation -------------------------------------------------------------------------
 
-    // From this value on, PosX and PosY align the layer with layer 0: at its left or top, centred, at its
-    // right or bottom.
+    // Values for SetPosX and SetPosY that align the layer with layer 0: at its left or top, centred, or at
+    // its right or bottom.
     static constexpr int AlignNear = 0x7FFFFFF4;
     static constexpr int AlignCentered = 0x7FFFFFF5;
     static constexpr int AlignFar = 0x7FFFFFF6;
@@ -149,20 +153,20 @@ public:
     void SetHeightD(double height);
     virtual int OriginalWidth() const { return Width(); }
     virtual int OriginalHeight() const { return Height(); }
-    TRect LayerRect() const; // without right and bottom
+    TRect LayerRect() const; // right and bottom are exclusive
     void SetLayerRect(const TRect& rect);
     void SetBounds(double posX, double posY, double width, double height);
     virtual bool IsOriginalSize() const { return true; }
-    // How large the layer shows a pixel of its own; 1 when it wasn't resized.
+    // The size at which the picture shows one of the layer's own pixels; 1 unless the layer was resized.
     TDPoint Stretch() const;
-    // Others lie on it or below it, or it shows its pixels resized, turned or mirrored.
+    // Whether there are other layers, or this one is resized, rotated or flipped.
     bool LiesAmongLayers() const;
 
     virtual double Rotate() const { return fRotate; }
     void SetRotate(double degrees);
-    // The box stays where it is, and the turned figure is fitted into it.
+    // Whether a rotated figure is fitted into the box, which stays as it is.
     virtual bool TurnsInsideBox() const { return false; }
-    // Fractions of the layer's size.
+    // The centre of rotation, as fractions of the layer's size.
     double RotateCenterX() const { return fRotateCenterX; }
     double RotateCenterY() const { return fRotateCenterY; }
     void SetRotateCenterX(double x);
@@ -174,7 +178,7 @@ public:
     void SetAspectRatioLocked(bool locked);
     double OriginalAspectRatio() const { return fOriginalAspectRatio; }
     void SetOriginalAspectRatio(double ratio) { fOriginalAspectRatio = ratio; }
-    void UpdateOriginalAspectRatio();                         // from the size that it has now
+    void UpdateOriginalAspectRatio();                         // from the present size
     virtual double PreferredAspectRatio() const { return 0; } // 0: none
     void RestoreAspectRatio(bool preferredOnly);
 
@@ -186,14 +190,14 @@ public:
     void SetVisibleBox(bool visible);
     int Transparency() const { return fTransparency; } // 0 invisible, 255 opaque
     void SetTransparency(int transparency);
-    double Opacity() const { return fOpacity; } // 0 to 1, times the transparency
+    double Opacity() const { return fOpacity; } // 0 to 1, multiplied by the transparency
     void SetOpacity(double opacity);
     double CombinedOpacity() const { return fTransparency / 255.0 * fOpacity; }
     TPXRenderOperation Operation() const { return fOperation; }
     void SetOperation(TPXRenderOperation operation);
     int AlphaEdgeFeathering() const { return fAlphaEdgeFeathering; } // pixels
     void SetAlphaEdgeFeathering(int depth);
-    // Of a line layer: the line's colour and width, and the filling of its end shapes.
+    // For a line layer, these are the colour and width of the line and the fill colour of its end shapes.
     virtual TColor BorderColor() const { return fBorderColor; }
     virtual void SetBorderColor(TColor color);
     virtual int BorderWidth() const { return fBorderWidth; }
@@ -213,11 +217,11 @@ public:
     void SetScaleLocking(TPXScaleLocking locking);
     bool Cropped() const { return fCropped; } // to layer 0
     void SetCropped(bool cropped);
-    bool DrawOuter() const { return fDrawOuter; } // what lies outside is darkened
+    bool DrawOuter() const { return fDrawOuter; } // whether the view darkens what lies outside
     void SetDrawOuter(bool drawOuter);
     TPXVSoftShadow SoftShadow;
     TPXVSoftShadow InnerGlow;
-    // Kinds with text only; null for others.
+    // Null for kinds without text.
     TFont* Font() const { return fFont.get(); }
     TPXCanvasTextStyling& TextStyling();
 
@@ -225,7 +229,7 @@ public:
 
     bool Selected() const;
     void SetSelected(bool selected);
-    // The flag itself, without telling anybody.
+    // Sets only the flag, without telling the view.
     void StoreSelected(bool selected) { fSelected = selected; }
     bool Selectable() const { return fSelectable; }
     void SetSelectable(bool selectable);
@@ -233,7 +237,7 @@ public:
     void SetLocked(bool locked);
     int GroupIndex() const { return fGroupIndex; } // 0: in no group
     void SetGroupIndex(int index);
-    // The number itself, whatever is selected.
+    // Sets only the number, without changing the selection.
     void StoreGroupIndex(int index) { fGroupIndex = index; }
     // A mask shapes the layer directly below it.
     bool IsMask() const { return fIsMask; }
@@ -247,24 +251,26 @@ public:
 
     // ---- On the screen ------------------------------------------------------------------------------------
 
-    TRect ClientAreaBox() { return UpdateClientAreaBox(true); } // without right and bottom
+    TRect ClientAreaBox() { return UpdateClientAreaBox(true); } // right and bottom are exclusive
     void SetClientAreaBox(const TRect& box);
-    // As it was when the layer was painted last, unless it wasn't painted in the usual way or `force` is set.
+    // Returns the box of the last painting. Computes a new one if `force` is set or the view doesn't paint
+    // the layer in the usual way.
     TRect UpdateClientAreaBox(bool force);
-    // Everything that the layer paints lies in here, with its shadow.
+    // Returns the area that the layer can paint on, including its shadow.
     TRect PaintedArea() const;
     const TPXDrawingInfo& DrawingInfo() const { return fDrawingInfo; }
-    // The layer's own bitmap and the client area, through the layer's size, rotation and mirroring. A pixel
-    // reaches from its own coordinates to the next ones, and points lie between pixels. Whole ones go by what
-    // is painted, to the first screen pixel of a pixel and back.
-    TPoint PixelAt(TPoint client) const; // the one that is seen there
+    // These convert between the layer's own bitmap and the client area or the picture, with the layer's size,
+    // rotation and flip. Points lie between pixels: a pixel reaches from its own coordinates to the next
+    // ones. The functions for whole points follow what is painted: BitmapToScreen returns the first screen
+    // pixel that shows the given one.
+    TPoint PixelAt(TPoint client) const; // the pixel that is seen at `client`
     TPoint ScreenToBitmap(TPoint point) const;
     TPoint BitmapToScreen(TPoint point) const;
     TDPoint ExactScreenToBitmap(TDPoint point) const;
     TDPoint ExactBitmapToScreen(TDPoint point) const;
     TDPoint BitmapToPicture(TDPoint point) const;
     QTransform OntoPicture() const;
-    // One axis by itself, which says nothing of a layer that is turned.
+    // These convert a single coordinate, and are of no use for a rotated layer.
     int ConvXScr2Bmp(int x) const;
     int ConvYScr2Bmp(int y) const;
     int ConvXBmp2Scr(int x) const;
@@ -274,15 +280,15 @@ public:
     TPoint GetDrawnPoints(int index);
     int GetBoxMarginX() const { return BoxMargin().Width; }
     int GetBoxMarginY() const { return BoxMargin().Height; }
-    // A visible, turned image layer.
+    // Whether this is an image layer that is visible and rotated.
     virtual bool IsRotatedImageLayer() const { return false; }
     void DrawToCanvas(TCanvas& dest, int width, int height, bool useDisplayAR);
 
     // ---- Turning with the mouse ---------------------------------------------------------------------------
 
     void StoreUnrotatedSize();
-    // As one sees it: a layer is mirrored after it is turned. `alternate`: the first arm of an angle in place
-    // of the second; a text together with its border.
+    // Returns the angle that the user sees: a layer is flipped after it is rotated. `alternate` stands for
+    // the first arm of an angle instead of the second, and for a text together with its border.
     virtual double GetRotationForInteraction(bool /*alternate*/) const {
         return fFlip == fdNone ? Rotate() : -Rotate();
     }
@@ -290,9 +296,10 @@ public:
 
     // ---- Copying ------------------------------------------------------------------------------------------
 
-    // Also across kinds. Identity, tag and owner stay; user data goes.
+    // Copies the properties of a layer of any kind. This layer keeps its identity, tag and owner, and loses
+    // its user data.
     void Assign(TPXLayer& source);
-    // Layers of the same kind; raises EPXException for others.
+    // Exchanges all properties with a layer of the same kind; raises EPXException for other kinds.
     void Swap(TPXLayer& other);
 
     // ---- Features, names, measuring -----------------------------------------------------------------------
@@ -307,13 +314,13 @@ public:
     bool IsRuler() const { return fRulerMode == pxrmLabel; }
     void SetIsRuler(bool isRuler);
     TPXUnits RulerUnits() const { return fRulerUnits; }
-    // Of `RulerValue`: pixels where the picture's resolution isn't known.
+    // The units of `RulerValue`: pixels if the picture's resolution isn't known.
     TPXUnits MeasuredUnits() const { return MeasuringDpi().X > 0 ? fRulerUnits : pxuPixels; }
     void SetRulerUnits(TPXUnits units);
-    virtual double RulerValue(TPXRulerAspect aspect); // in RulerUnits, or degrees
+    virtual double RulerValue(TPXRulerAspect aspect); // in MeasuredUnits, or in degrees
     QString FormatRulerValue(double value, bool isArea) const;
     virtual QString RulerHint();
-    // The view replaces this layer by a new one: this one is gone afterwards.
+    // The view replaces this layer by a new one. Don't use this one afterwards.
     void ConvertToImageLayer(double qualityFactor, bool cropAlpha);
     void ConvertToPolylineLayer(bool makePolygon);
 
@@ -321,13 +328,14 @@ public:
 
     void GetProperties(QStringList& lines);
     void SetProperties(const QStringList& lines);
-    // A malformed value leaves the layer as it was.
+    // A malformed value changes nothing.
     void SetProperties(const QString& name, const QString& value);
 
     // ---- Merging ------------------------------------------------------------------------------------------
 
-    // Lays `upper`, seen through `mask` when there is one, over this layer, both with their effects. No layer
-    // is changed. The result is where `dest` lies in the picture: shadows make it larger than the layers.
+    // Merges `upper`, seen through `mask` if there is one, with this layer into `dest`, both with their
+    // effects. Changes no layer. Returns the place of `dest` in the picture; shadows make it larger than the
+    // layers.
     TRect MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
                          TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest);
 
@@ -340,64 +348,66 @@ public:
     bool CanCacheRendering(int layerIndex) const;
     bool ContentCacheValid(int layerIndex, int width, int height) const;
     bool DrawCacheValid(int layerIndex, int width, int height) const;
-    // Counts the changes of all that the layer shows, and of its place.
+    // A counter that grows with each change of the layer's look or place.
     unsigned Changes() const { return fChanges; }
-    // The figure of a kind without a bitmap, upright in its box and without effects: of all its pixels, those
-    // in `part`.
+    // Draws the figure of a layer without a bitmap, upright in its box and without effects. `size` is that of
+    // the whole figure; only the pixels in `part` are needed.
     TPlacedBitmap Drawn(TSize size, const TRect& part, const TLookOptions& how);
     TColor EdgeSmoothingColor() const;
 
 protected:
-    // Ends every change of a stored property. `invalidate`: the rendering is no longer good.
+    // Every setter calls this after it has changed a property. `invalidate` discards the cached renderings.
     void LayerChanged(bool invalidate, bool setModified);
     virtual void SetKindDefaults() = 0;
-    // The bitmap that the layer shows, if it keeps one.
+    // The bitmap that the layer shows; null for kinds that keep none.
     virtual TPXBitmap* OwnBitmap() const { return nullptr; }
-    // Kinds whose box follows their content note here that something has changed, and bring the box up to
-    // date when it is next asked for.
+    // For kinds whose box follows their content: ContentChanged notes a change, and Settle updates the box
+    // when it is next needed.
     virtual void ContentChanged() {}
     virtual void Settle() {}
     const TPXLayer& Settled() const;
-    // Of a point as `fDrawnPoints` has them.
+    // Converts a point of `fDrawnPoints` to the client area.
     TPoint DrawnOnScreen(TDPoint point);
-    // Called when the box has got its new values, with the change.
+    // Called after the box has been moved or resized, with the differences.
     virtual void Moved(double /*dx*/, double /*dy*/) {}
     virtual void Resized(double /*dw*/, double /*dh*/) {}
     virtual void Rotated() {}
     virtual void TurnBy(bool /*alternate*/, double delta) {
         SetRotate(Rotate() + (fFlip == fdNone ? delta : -delta));
     }
-    // The angle of a figure that keeps its proportions while it turns in its box.
+    // The rotation of a figure that keeps its proportions inside its box.
     virtual double ProportionsAngle() const { return 0; }
     virtual bool CanShowMeasure() const { return false; }
     virtual bool IsElliptical() const { return false; }
-    // A number that is cut short says another one.
+    // A ruler's text is shrunk instead of truncated, as a truncated number would be wrong.
     TPXTextOverflow OverflowOfText(TPXTextOverflow chosen) const {
         return IsRuler() && chosen == pxoTruncate ? pxoShrink : chosen;
     }
-    // `name` with what the layer shows; empty when there is nothing to say.
+    // Returns `name` with a description of what the layer shows, or an empty text if there is none.
     virtual QString DescribedName(const QString& /*name*/) const { return {}; }
-    // The kind's own part of its record.
+    // Reads or writes the part of the record that belongs to the kind.
     virtual void TransferFields(TPXLayerRecord& record) = 0;
     virtual void AssignKind(TPXLayer& /*source*/) {}
     virtual void SwapKind(TPXLayer& /*other*/) {}
-    // Around the box, for hits and grips.
+    // The margin around the box for hit tests and grips.
     virtual TSize BoxMargin() const { return {2, 2}; }
     virtual TColor KindEdgeSmoothingColor() const { return clNone; }
     void InitLayerFont(int size);
     virtual void ResizeTo(double width, double height);
     void FitToAspectRatio(TSize proportions);
     void DoBeforeDrawLayer(TPXBitmap& dest);
-    // Where a point of the rendering comes to lie when the layer is flipped.
+    // Mirrors a point of the picture inside the layer's box if the layer is flipped.
     TDPoint Flipped(TDPoint point) const;
     TDPoint MeasuringDpi() const;
     bool DiffersFromAspectRatio(double ratio) const;
-    // Whether the layer is visible there or right beside it; up to `tolerance` away only between what is.
+    // Whether the layer has a visible pixel at `client` or right beside it. A pixel up to `tolerance` away
+    // counts only if visible pixels surround `client`.
     bool IsSeenAt(TPoint client, int tolerance);
     QTransform OntoScreen() const;
-    // It is painted by the tables of the view, as a picture alone is, or looks the same.
+    // Whether the layer is painted with the view's tables, as a single picture is, or looks as if it were.
     bool FollowsTables() const;
-    // The point of the picture, so far `within` its pixel.
+    // Returns the point of the picture that is painted at `client`. `within` is its place in the pixel: 0 for
+    // the corner, 0.5 for the middle.
     TDPoint PaintedAt(TPoint client, double within) const;
 
     void TransferBaseFields(TPXLayerRecord& record);
@@ -405,37 +415,40 @@ protected:
     TPXPDFPlacement GetPDFPlacement() const;
     bool AddLookToPDF(TPXPDFCanvas& dest);
 
-    // Paints what the layer looks like: the kept look, or a new one that is kept when it may be.
+    // Paints the layer with its effects, from a kept look or from a new one. `mayKeep` allows keeping the new
+    // one.
     void PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& asked, bool mayKeep);
-    // `painting` without what fast drawing leaves out. FastDrawing stays set when that makes a difference.
+    // Returns `painting` without what fast drawing leaves out. FastDrawing stays set if that makes a
+    // difference.
     virtual TPXLayerPainting InHaste(const TPXLayerPainting& painting) const;
     TLookOptions LookOptionsFor(const TPXBitmap& dest, int layerIndex,
                                 const TPXLayerPainting& painting) const;
     TLookOrigin LookOriginOf(const TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
     virtual bool CanDrawPart() const;
     std::optional<TDRect> PartInSight(const TPXBitmap& dest) const;
-    // Pixels to work with for each one of the picture.
+    // The number of pixels that the layer is drawn with for each pixel of the picture.
     virtual TDPoint WorkingScale(const TPXBitmap& dest, const TLookOptions& how);
     void LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLayerPainting& painting);
-    // Stored: where `place` of the picture lies on the screen, and which part of a bitmap of this size is
-    // seen there.
+    // Stores in `fDrawingInfo` where `place` of the picture lies on the screen, and which part of a bitmap of
+    // this size is seen there.
     void ComputeDrawingInfo(const TRect& place, TSize bitmap);
     TRect ScreenBox(const TRect& place) const;
-    // For the whole of `shown`, over `place`.
+    // Returns the options for painting all of `shown` over `place`.
     TPXRenderOptions RenderOptions(const TPXLayerPainting& painting, const TPXBitmap& shown,
                                    const TPXRectangle& place) const;
     bool CanCache(int layerIndex, TPXLayerCacheMethod forImages, TPXLayerCacheMethod forOthers) const;
     bool IsBeingChanged(int layerIndex) const;
     bool MayKeepLooks(int layerIndex) const;
-    // A hash of what changes without a word: pixels, some styles, and settings that all layers are drawn by.
+    // A hash of everything that changes without a notification: pixels, some styles, and global settings.
     size_t SilentState() const;
     void FollowSilentChanges();
     void ForgetDrawings();
-    // Leaves what may stay, of which the first one was painted last.
+    // Discards kept looks that would take too much memory. The first one must be the one that was painted
+    // last.
     void LimitKeptLooks(int layerIndex);
     void RenderGeometryOnly();
 
-    // Points of a layer whose rectangle the caller gives.
+    // Converts a point of a layer that lies at `layer` in the picture.
     void ConvertPointBase(double& x, double& y, const TDRect& layer, TPXPointBase from,
                           TPXPointBase to) const;
     void SnapPointToRotateStep(double& x, double& y, TSize size, const TDPoint& center) const;
@@ -448,11 +461,11 @@ protected:
     std::unique_ptr<TPXBitmap> fCachedLayerBitmap;
     bool fCachedLayerBitmapValid = false;
     bool fCachedLayerBitmapFastDrawn = false;
-    TRect fDrawnPart; // of the rendering that is being made; empty for all of it
-    // What the layer looks like with its effects. There may be several while it is dragged: under some zooms
-    // it is a pixel wider here than there.
+    TRect fDrawnPart; // the part of the figure that is being rendered; empty for all of it
+    // The layer with its effects. There may be several looks while it is dragged: at some zooms its width on
+    // the screen changes by a pixel with its position.
     std::vector<TKeptLook> fKeptLooks;
-    size_t fSilentState = 0; // that all of these were made of
+    size_t fSilentState = 0; // of which the cached bitmaps were made
     unsigned fChanges = 0;
     bool fForceLayerCaching = false;
 
@@ -466,7 +479,7 @@ protected:
     bool fAntiAlias = true;
     double fPosX = 0;
     double fPosY = 0;
-    // 0 for an image layer stands for its bitmap's size.
+    // For an image layer, 0 stands for the size of its bitmap.
     double fResizedWidth = 0;
     double fResizedHeight = 0;
     bool fAspectRatioLocked = false;
@@ -502,7 +515,7 @@ protected:
     TPXRenderOperation fOperation = pxlNormal;
     TPXRulerMode fRulerMode = pxrmNone;
     TPXUnits fRulerUnits = pxuPixels;
-    // Shared pointers: they remember how to delete what is declared further up.
+    // Shared pointers, as these can delete types that are only declared in this header.
     std::shared_ptr<TPXDPointsList> fCachedShapePoints;
     std::shared_ptr<TPXDPointsList> fDrawnPoints; // screen pixels from the box's corner, at zoom 100
     std::shared_ptr<TPXCanvasTextStyling> fTextStyling;
@@ -514,30 +527,32 @@ protected:
     friend class TPXLayerVocabulary;
 };
 
-// A new layer with its defaults. Raises "File stream is corrupt" for a number that is no kind.
+// Creates a layer with its defaults. Raises "File stream is corrupt" if `kind` is out of range.
 std::unique_ptr<TPXLayer> CreateLayer(TPXLayerKind kind, TPXLayerHost* owner);
 
-// Widens `mask`, an image layer, to cover `other` too, and opens it wherever one of the two is open.
+// Enlarges `mask`, which must be an image layer, to cover `other` too. It then shows what either of the two
+// showed.
 void MergeMaskBitmaps(TPXLayer& mask, TPXLayer& other);
 
-// A colour's name or number; "-1" is any colour and "-2" any light one. Raises for other texts.
+// Converts a colour's name or number. "-1" gives a random colour, "-2" a random light one. Raises for other
+// texts.
 TColor StrToLayerColor(const QString& text);
 
-// By more than the eye would notice.
+// Whether the difference would be visible.
 bool AspectRatiosDiffer(double a, double b);
 
-// The bitmap that layers without a bitmap of their own render into. One for all of them.
+// Frees the bitmap that is shared by all layers without a bitmap of their own.
 void FreeLayerWorkBitmap();
 
-// Shows a bitmap. Layer 0 of a view is always one of these.
+// A layer that shows a bitmap. Layer 0 of a view is always an image layer.
 class TPXImageLayer : public TPXLayer {
 public:
-    // An empty bitmap, or one of the template's size and format; no pixels are copied.
+    // Creates an empty bitmap, or one of the template's size and format, without its pixels.
     explicit TPXImageLayer(TPXLayerHost* owner, const TPXBitmap* templateBitmap = nullptr);
-    // Shows this very bitmap.
+    // Shows `bitmap` itself, not a copy.
     TPXImageLayer(TPXLayerHost* owner, std::unique_ptr<TPXBitmap> bitmap);
     TPXImageLayer(TPXLayerHost* owner, int width, int height);
-    // Turns any layer into an image layer.
+    // Creates an image layer from a layer of any kind.
     TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double qualityFactor, bool cropAlpha);
     ~TPXImageLayer() override;
 
@@ -552,7 +567,7 @@ public:
     void LoadFromStream(TStream& stream) override;
     void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
                       std::optional<int> jpegQuality = {}) override;
-    // One layer of a file from before version 6400. Needs an owner.
+    // Reads one layer of a file from before version 6400. Needs an owner.
     void LoadFromStreamLegacy(TStream& stream, int version, TIOFileType compressionFormat);
     bool AddToPDF(TPXPDFCanvas& dest) override; // raises without an owner
     void Update(bool forceUpdate) override;
@@ -566,33 +581,33 @@ public:
     bool IsOriginalSize() const override { return fResizedWidth == 0 && fResizedHeight == 0; }
     bool IsRotatedImageLayer() const override;
     bool PointOverLayer(int x, int y, bool canSelectAlpha, int tolerance) override;
-    void SetMaskInverted(bool inverted) override; // of masks only; the bitmap itself is inverted
+    void SetMaskInverted(bool inverted) override; // for masks only; inverts the bitmap itself
     bool SupportsFeature(TPXLayerFeatures feature) override;
     QString GetDescription() override;
 
-    // Used where the bitmap is rendered at another size.
+    // The filter for rendering the bitmap at another size.
     TResampleFilter ResampleFilter() const { return fResampleFilter; }
     void SetResampleFilter(TResampleFilter filter);
-    // Painting obeys the layer's filter in place of the view's.
+    // Whether painting uses the layer's filter instead of the view's.
     bool UseResampleFilter() const { return fUseResampleFilter; }
     void SetUseResampleFilter(bool use);
     TPXLayerMagnification Magnify{false, 2, pxmRectangle, pxmCanvas};
-    // The colour that the edges are smoothed with: that of the layer that this one was made of, or clNone.
+    // The colour for smoothing the edges, taken from the layer that this one was made from; otherwise clNone.
     TColor ApplySmoothing() const { return fApplySmoothing; }
     void SetApplySmoothing(TColor color) { fApplySmoothing = color; }
 
     void SetBitmapEx(const TPXBitmap& source); // copies the image
     void ReplaceBitmap(std::unique_ptr<TPXBitmap> bitmap);
-    // Shows a bitmap that stays the caller's, and lives for as long as the layer has it.
+    // Shows a bitmap that belongs to the caller and must live as long as the layer shows it.
     void BorrowBitmap(TPXBitmap& bitmap);
     void Clear(TColor fillColor, int width, int height);
-    // False when everything is transparent.
+    // Removes transparent margins. Returns false if everything is transparent.
     bool CropAlpha();
     void RestoreSize();
     bool ExecuteOpenDialog();
-    // The corners on the screen, clockwise, from the one that is the top left before the layer is turned.
+    // Returns the corners on the screen, clockwise, starting with the one that is at the top left before
+    // rotation.
     std::array<TPoint, 4> RotatedClientAreaPts() const;
-    // As it is seen: a mirrored layer turns the other way.
 
 protected:
     void SetKindDefaults() override;
@@ -606,13 +621,13 @@ protected:
 
 private:
     friend class TPXLayerVocabulary;
-    std::array<TDPoint, 4> Corners() const; // of the bitmap, in the order in which they are seen
+    std::array<TDPoint, 4> Corners() const; // of the bitmap, clockwise as they are seen before rotation
     bool IsPictureAlone(int layerIndex) const;
     void PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& painting);
     void FillMagnifier(TPXBitmap& dest, TResampleFilter filter);
 
     std::shared_ptr<TPXBitmap> fOwnedBitmap;
-    TPXBitmap* fBitmap; // that one, or one that is borrowed
+    TPXBitmap* fBitmap; // `fOwnedBitmap`, or a borrowed one
     TResampleFilter fResampleFilter = rfFastLinear;
     bool fUseResampleFilter = false;
     TColor fApplySmoothing = clNone;

@@ -35,9 +35,10 @@ class TPXSpellingMarks;
 class TPXTextArea;
 struct TPXTextObject;
 
-// A view that scales one ordinary text field, so that lines break at every zoom where a text layer breaks
-// them. Positions count from 0; a paragraph ends in one character, LF. Points and sizes are the widget's own,
-// zoom included. GUI thread only. A handler that wants the editor gone calls deleteLater.
+// An editor that scales an ordinary text field, so that lines break in the same places as in a text layer at
+// every zoom. Positions count from 0; a paragraph ends in one character, LF. Points and sizes are in pixels
+// of the widget, including the zoom. GUI thread only. A handler that wants to delete the editor calls
+// deleteLater.
 class TPXRichEdit : public QGraphicsView, public TEventSource {
 public:
     explicit TPXRichEdit(QWidget* parent = nullptr);
@@ -48,15 +49,15 @@ public:
     bool ReadOnly() const;
     void SetReadOnly(bool readOnly);
     const TFont& Font() const { return fFont; }
-    void SetFont(const TFont& font); // goes into DefAttributes
+    void SetFont(const TFont& font); // also sets DefAttributes
     TColor Color() const { return fColor; }
     void SetColor(TColor color);
     int Zoom() const { return fZoom; } // per cent
-    void SetZoom(int zoom);            // 0 is 100
+    void SetZoom(int zoom);            // 0 stands for 100
     bool WordWrap() const { return fWordWrap; }
     void SetWordWrap(bool wrap);
-    // For standing in for text that is painted elsewhere: where the text begins, and the width of its lines
-    // (0: the control's), in pixels at 100 %. `scale` is what 100 % is in the widget's pixels.
+    // For an editor that replaces text painted elsewhere: sets where the text begins, and the width of its
+    // lines (0: that of the control), in pixels at 100 %. `scale` is the size of such a pixel in the widget.
     void SetTextPlace(TPoint origin, int lineWidth, double scale = 1);
     TScrollStyle ScrollBars() const { return fScrollBars; }
     void SetScrollBars(TScrollStyle bars);
@@ -72,16 +73,16 @@ public:
     void SetAlignment(TAlignment alignment); // of the paragraph at the caret
     bool SpellChecking() const { return fSpellingMarks != nullptr; }
     void SetSpellChecking(bool on); // stays off without a dictionary for the user's language
-    // Of the options only rlSpellChecking has a meaning here; the others are kept.
+    // Only rlSpellChecking has an effect; the other options are just stored.
     TPXLanguageOptions LanguageOptions() const;
     void SetLanguageOptions(TPXLanguageOptions options);
     int RichEditVersion() const { return 8; }
 
-    bool AdvancedTypography() const { return fAdvancedTypography; } // the layout always has it
+    bool AdvancedTypography() const { return fAdvancedTypography; } // has no effect: the layout always has it
     void SetAdvancedTypography(bool on) { fAdvancedTypography = on; }
-    bool AllowInPlace() const { return fAllowInPlace; } // no program edits its objects inside this one
+    bool AllowInPlace() const { return fAllowInPlace; } // has no effect: no program edits objects in place
     void SetAllowInPlace(bool on) { fAllowInPlace = on; }
-    bool AllowObjects() const { return fAllowObjects; } // that pictures and files are inserted
+    bool AllowObjects() const { return fAllowObjects; } // whether pictures and files can be inserted
     void SetAllowObjects(bool on) { fAllowObjects = on; }
     bool AutoURLDetect() const { return fAutoURLDetect; }
     void SetAutoURLDetect(bool on) { fAutoURLDetect = on; }
@@ -91,15 +92,15 @@ public:
     void SetMaxLength(int length) { fMaxLength = length; }
     bool OLEDragDrop() const { return fOLEDragDrop; }
     void SetOLEDragDrop(bool on) { fOLEDragDrop = on; }
-    bool PlainText() const { return fPlainText; } // files and the clipboard bring no formats
+    bool PlainText() const { return fPlainText; } // ignores formats in files and on the clipboard
     void SetPlainText(bool on) { fPlainText = on; }
     bool PopupMenuAuto() const { return fPopupMenuAuto; }
     void SetPopupMenuAuto(bool on) { fPopupMenuAuto = on; }
-    bool UndoOnReplace() const { return fUndoOnReplace; } // that SetSelText can be undone
+    bool UndoOnReplace() const { return fUndoOnReplace; } // whether SetSelText can be undone
     void SetUndoOnReplace(bool on) { fUndoOnReplace = on; }
     bool WantReturns() const { return fWantReturns; }
     void SetWantReturns(bool on) { fWantReturns = on; }
-    // Without it, Tab goes on to the next control, as in a dialog.
+    // Whether Tab is typed. Otherwise it moves on to the next control, as in a dialog.
     bool WantTabs() const { return fWantTabs; }
     void SetWantTabs(bool on) { fWantTabs = on; }
     bool WordSelection() const { return fWordSelection; } // a drag beyond a word selects whole words
@@ -119,7 +120,7 @@ public:
     QString WordAtCursor() const;
 
     TCharRange GetSelection() const;
-    void SetSelection(int startPos, int endPos, bool scrollCaret); // an end of -1 is that of the text
+    void SetSelection(int startPos, int endPos, bool scrollCaret); // an `endPos` of -1 is the end of the text
     int SelStart() const { return GetSelection().cpMin; }
     void SetSelStart(int start) { SetSelection(start, start, false); }
     int SelLength() const { return GetSelection().cpMax - SelStart(); }
@@ -128,18 +129,18 @@ public:
     TPXSelectionTypes SelectionTypes() const;
     TPXSelectionTypes SelectionType() const { return SelectionTypes(); }
     QString SelText() const;
-    void SetSelText(const QString& text); // the caret stands behind it
+    void SetSelText(const QString& text); // moves the caret behind the text
     QString SelRTFText() const;
     void SetSelRTFText(const QString& rtf);
 
-    // Lines are those on the screen.
+    // Lines are counted as they are wrapped on the screen.
     int LineFromChar(int charIndex) const;
-    int GetLineIndex(int lineNo) const; // -1 behind the last
+    int GetLineIndex(int lineNo) const; // -1 after the last line
     int GetLineLength(int charIndex) const;
     int CharFromPos(int x, int y) const;
     TPoint GetCharPos(int charIndex) const;
 
-    // An index below 0 replaces the selection; otherwise the selection stays on its text.
+    // A negative `index` replaces the selection. Otherwise the same text stays selected.
     void InsertFormattedText(int index, const QString& newText, const TFont* font);
     void InsertFormattedText(int index, const QString& newText, TFontStyles fontStyle,
                              const QString& fontName = {}, TColor fontColor = clDefault, int fontHeight = 0);
@@ -153,7 +154,7 @@ public:
     TPXTextAttributes& WordAttributes() { return fWordAttributes; }
     TPXParaAttributes& Paragraph() { return fParagraph; }
     void RemoveCurrentFormatting();
-    // At a point of the screen; (0, 0) leaves the place to the system.
+    // These show a dialog at a point of the screen. For (0, 0), the system chooses the place.
     bool PromptForFont(int posX = 0, int posY = 0);
     bool PromptForColor(int posX = 0, int posY = 0);
 
@@ -182,12 +183,12 @@ public:
     void SetAutoToolbar(bool on);
     QWidget* Toolbar() const { return fToolbar; } // null while there is none
     void UpdateAutoToolbar();
-    QMenu* PopupMenu = nullptr; // borrowed; goes before the automatic one
+    QMenu* PopupMenu = nullptr; // borrowed; shown instead of the automatic one
 
     // ---- Painting and measuring ---------------------------------------------------------------------------
     //
-    // An empty rectangle reaches to the far corner: that of the control for a canvas, else that of the
-    // bitmap.
+    // An empty rectangle is extended to the bottom right corner of the control for a canvas, and otherwise to
+    // that of the bitmap.
 
     void PaintTo(TCanvas& dest, const TRect& rect, TPXHAlign hAlign, TPXVAlign vAlign, double scaleX,
                  double scaleY, bool allowWrapping) const;
@@ -195,17 +196,17 @@ public:
                  double scaleX, double scaleY, bool allowWrapping) const;
     void PaintTo(TBitmap& bitmap, int margin, TPXHAlign hAlign, TPXVAlign vAlign, bool paintBackground,
                  double scaleX, double scaleY, bool allowWrapping) const;
-    // With alpha and without background nothing but the text is left in the bitmap.
+    // With `enableAlpha` and without `paintBackground`, the bitmap contains nothing but the text afterwards.
     void PaintTo(TPXBitmap& bitmap, const TRect& rect, TPXHAlign hAlign, TPXVAlign vAlign,
                  bool paintBackground, bool enableAlpha, double scaleX, double scaleY,
                  bool allowWrapping) const;
     void PaintTo(TPXBitmap& bitmap, int margin, TPXHAlign hAlign, TPXVAlign vAlign, bool paintBackground,
                  bool enableAlpha, double scaleX, double scaleY, bool allowWrapping) const;
-    // A width of 0 or less wraps nothing.
+    // A `maxWidth` of 0 or less doesn't wrap.
     TSize TextSize(int maxWidth, bool allowWrapping) const;
     int TextWidth(bool maximizeWidth = false) const; // of the longest paragraph, whatever the control's width
     int TextHeight(int width) const;
-    TSize UnzoomedSize(int wrapWidth) const; // both at 100 %; an empty text is one line high
+    TSize UnzoomedSize(int wrapWidth) const; // width and result at 100 %; an empty text is one line high
 
     // ---- Find and replace ---------------------------------------------------------------------------------
 
@@ -213,7 +214,8 @@ public:
     TReplaceDialog& ReplaceDialog(const QString& searchStr = {}, const QString& replaceStr = {});
     bool CanFindNext() const;
     bool FindNext();
-    // Within `length` characters behind `startPos`, or with stBackward before it. -1 when it isn't there.
+    // Searches the `length` characters after `startPos`, or before it with stBackward. Returns -1 if they
+    // don't contain the text.
     int FindText(const QString& searchStr, int startPos, int length, TPXSearchTypes options);
 
     // ---- Files and printing -------------------------------------------------------------------------------
@@ -225,13 +227,13 @@ public:
         fFile = {.Name = fileName};
         fFileHolds = TFileContent::Formats;
     }
-    // Whether a save has to ask where to: its file would lose what the text doesn't have, or the text its
-    // formats.
+    // Whether saving has to ask for a file name: there is none, the file was changed by others, or saving
+    // would lose content of the file or formats of the text.
     bool NeedsFilename() const;
-    // RTF, or else text. They raise, and leave the text, or the file, as it was.
+    // These read and write RTF or plain text. LoadFromStream raises for damaged RTF and then changes nothing.
     void LoadFromStream(TStream& stream);
     void SaveToStream(TStream& stream) const;
-    // By the name's extension. False leaves text, name and file as they were.
+    // The extension selects the format. If these return false, text, name and file are unchanged.
     bool OpenFromFile(const QString& fileName);
     bool SaveToFile(QString fileName = {});
     bool PromptToOpen(QString caption = {}, bool allowImport = true);
@@ -246,7 +248,7 @@ public:
     void InsertImage(const QImage& graphic, bool sizeable);
     void InsertImage(const TPXBitmap& bitmap, bool sizeable);
     void InsertImage(const QString& fileName, bool sizeable);
-    // These raise EOleError; the first always, since no other program serves objects.
+    // These raise EOleError. InsertObject always does, as no other program provides objects.
     void InsertObject(const QString& oleClassName, bool iconic);
     void InsertObjectFromFile(const QString& fileName, bool iconic);
     void InsertLinkToFile(const QString& fileName, bool iconic);
@@ -262,7 +264,7 @@ public:
     void InsertLink(QString linkURL, QString linkText = {});
     void SetSelectionAsLink(const QString& linkURL);
     bool InsertTable(const TPXTableProperties& table);
-    // Of the table around the caret; the answer speaks of its first cell.
+    // These apply to the table around the caret. GetTableProperties returns the look of its first cell.
     bool SetTableProperties(const TPXTableProperties& table);
     bool GetTableProperties(TPXTableProperties& table) const;
 
@@ -271,8 +273,8 @@ public:
     std::function<void(TPXRichEdit&)> OnChange;
     std::function<void(TPXRichEdit&)> OnSelectionChange;
     std::function<void(TPXRichEdit&)> OnClick;
-    std::function<void(TPXRichEdit&, uint16_t& key, TShiftState)> OnKeyDown; // key 0: handled
-    // The host opens the address; the editor never does.
+    std::function<void(TPXRichEdit&, uint16_t& key, TShiftState)> OnKeyDown; // `key` 0: handled
+    // The application has to open the address; the editor never does.
     std::function<void(TPXRichEdit&, const QString& url, TMouseButton)> OnURLClick;
     std::function<void(TPXRichEdit&, const QString& url)> OnURLHover;
     std::function<void(TPXRichEdit&, const QString& searchText)> OnTextNotFound;
@@ -281,7 +283,8 @@ public:
     using TDragEvent = std::function<void(TPXRichEdit&, TShiftState, TPXDropEffects&, bool& handled)>;
     TDragEvent OnDragAllowed;
     TDragEvent OnGetDragDropEffect;
-    // `really` is false while it is only asked. Handled keeps the editor from taking the data.
+    // `really` is false if the editor only asks whether it could insert the data. With `handled`, it doesn't
+    // insert it.
     std::function<void(TPXRichEdit&, const QMimeData&, bool really, bool& handled)> OnQueryAcceptData;
 
     QSize sizeHint() const override { return {185, 89}; }
@@ -291,7 +294,7 @@ protected:
     virtual void DoCloseFindDialog(TFindDialog& dialog);
     virtual void DoURLClick(const QString& url, TMouseButton button);
     virtual void DoURLHover(const QString& url);
-    // Each answers whether it was handled.
+    // These return whether the event was handled.
     virtual bool DoDragAllowed(TShiftState shift, TPXDropEffects& effects);
     virtual bool DoGetDragDropEffect(TShiftState shift, TPXDropEffects& effects);
     virtual bool DoQueryAcceptData(const QMimeData& data, bool really);
@@ -311,18 +314,18 @@ private:
     friend class TPXParaAttributes;
 
     struct TUndoStep {
-        int End; // the document's count of steps behind it
+        int End; // the number of undo steps in the document after this one
         TPXUndoName Name;
     };
 
     enum class TFileContent : uint8_t {
         Formats,
         Text,
-        TextByChoice, // the user has saved formatted text there
-        More          // a document, of which the editor has the text
+        TextByChoice, // the user has saved formatted text as plain text
+        More          // a document of which the editor has only the text
     };
 
-    // Nothing may be raised through Qt's text control.
+    // Exceptions must not pass through Qt's text control.
     template <typename Handler, typename... Arguments>
     void Fire(const Handler handler, Arguments&&... arguments) {
         try {
@@ -342,15 +345,16 @@ private:
     void TextChanged();
     void SelectionChanged();
 
-    // One step of undo on the selection, which is afterwards what `edit` leaves in the cursor.
+    // Changes the text as one undo step. `edit` gets the selection, and leaves the new selection in the
+    // cursor.
     void Edit(TPXUndoName name, const std::function<void(QTextCursor&)>& edit);
-    // Takes the selection's place, within MaxLength.
+    // Replaces the selection, and cuts what exceeds MaxLength.
     void Replace(TPXUndoName name, const std::function<void(QTextCursor&)>& insert);
     void ReplaceAllText(const std::function<void()>& load);
     TPXCharStyle TypingStyle(const QTextCursor& cursor) const;
     void PrepareTyping();
     void MarkAddresses(int from, int to) const;
-    bool LosesFormats() const; // in the text's file
+    bool LosesFormats() const; // if it is saved to the same file
     void InsertPlain(QTextCursor& cursor, const QString& text) const;
     void UndoStepAdded();
     bool UserMayChange(const QTextCursor& range) const;
@@ -378,7 +382,7 @@ private:
     void ActivateSelectedObject();
 
     std::unique_ptr<TPXRichText> fText;
-    TPXTextArea* fArea = nullptr; // the scene's
+    TPXTextArea* fArea = nullptr; // owned by the scene
     QScrollBar* fHorzBar = nullptr;
     QScrollBar* fVertBar = nullptr;
     std::unique_ptr<TPXSpellingMarks> fSpellingMarks;
@@ -418,7 +422,7 @@ private:
 
     int fUndoLimit = 100;
     std::deque<TUndoStep> fUndoSteps;
-    int fUndoFloor = 0; // the count of steps that Undo doesn't go below
+    int fUndoFloor = 0; // the number of steps at which Undo ends
     int fUndoState = 0;
     TPXUndoName fNextUndoName = unTyping;
     bool fJoinsUndoStep = false;

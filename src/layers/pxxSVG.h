@@ -17,24 +17,24 @@ class TStream;
 struct TSVGGroup;
 struct TSVGPictureLook;
 
-// Gradients become one colour; clipping, masks, filters, patterns and markers are passed over. But among the
-// layers of a view such figures are pictures, where the engine for drawings is installed, and so is a
-// document that layers can't show, or only slowly.
+// Gradients become one colour; clipping, masks, filters, patterns and markers are ignored. Among the layers
+// of a view, however, figures that have them become pictures, if the engine for drawings is installed. So
+// does a whole document that layers can't show, or only slowly.
 //
-// A figure that can't be read is left out. A damaged document, or one beyond the limits of the settings'
-// SVGParams, is a failure, and what came before the damage stays in the destination. Only a file that can't
-// be opened raises.
+// Figures that can't be read are left out. Parsing fails for a damaged document, and for one beyond the
+// limits in SVGParams of the settings; the destination then keeps what comes before the damage. Only a file
+// that can't be opened raises.
 //
-// The forms with a file name read the stream instead, from its position, when one is given.
+// If the overloads with a file name get a stream, they read that instead, from its position.
 class TPXSVGParser : public TEventSource {
 public:
     TPXProgressEvent OnProgress;
-    // Told of the progress too, and asked whether to stop; borrowed. Stopping is no failure.
+    // Also gets the progress, and can stop the parser, which then fails; borrowed.
     TProgressRec* Progress = nullptr;
-    // Read style sheets, and gradients outside `defs`.
+    // Whether to read style sheets, and gradients outside `defs`.
     bool ProcessDefines = false;
-    // Draws the document in place of the parser's own painting, which serves where it answers nothing. For
-    // bitmaps only. `page` is the document's size in the picture, which has whole pixels.
+    // Draws the document instead of the parser, which does it itself if this returns a null image. For
+    // bitmaps only. `page` is the exact size of the document in the picture, which has whole pixels.
     std::function<QImage(QSize picture, QSizeF page)> DrawDocument;
 
     void Reset();
@@ -43,19 +43,19 @@ public:
     bool ParseSVG(const QString& content, TPXSVGTags& tags, bool convertTags);
     bool ParseSVG(const QString& fileName, TStream* stream, TPXSVGTags& tags, bool convertTags);
 
-    // Of `importSize`, 0 keeps the document's side and a negative one follows the other.
+    // In `importSize`, 0 keeps a side of the document, and a negative side follows from the other one.
     bool ParseSVG(const QString& content, TPXBitmap& bitmap, TSize importSize, bool maintainAR,
                   bool nativePixelFormat);
-    // `paramsOnly` reads the properties below and leaves the bitmap alone.
+    // With `paramsOnly`, this reads only the properties below and doesn't change the bitmap.
     bool ParseSVG(const QString& fileName, TStream* stream, TPXBitmap& bitmap, TSize importSize,
                   bool maintainAR, bool nativePixelFormat, bool paramsOnly);
 
-    // The number of layers that were added, or -1. `improveLayout` crops them to the background. Without
-    // `append`, what fills the page below all others becomes the background, and counts.
+    // Returns the number of layers that were added, or -1. `improveLayout` crops them to the background.
+    // Without `append`, a figure below all others that fills the page becomes the background, and counts.
     int ParseSVG(const QString& content, TPXView& view, bool append, bool improveLayout);
     int ParseSVG(const QString& fileName, TStream* stream, TPXView& view, bool append, bool improveLayout);
 
-    // Of the last document. Position and size are pixels.
+    // The properties of the last document. Position and size are in pixels.
     double SvgX() const { return fPlace.x(); }
     double SvgY() const { return fPlace.y(); }
     double SvgWidth() const { return fPlace.width(); }
@@ -67,13 +67,13 @@ public:
     TColor SvgBackground() const { return fSvgBackground; }
     const QString& SvgRawContent() const { return fSvgRawFileContent; }
     const TSVGDefinitions& Definitions() const { return fDefinitions; }
-    // What its tags are read in. Good until the next document.
+    // The context for reading the document's tags. Valid until the next document is read.
     TSVGContext Context() const { return {&fDefinitions, fViewBox.size()}; }
 
 private:
     struct TDestination {
-        // Called once the header is known. The document is fitted into the size that it answers; without it,
-        // the tags stay in the document's units.
+        // Called once the header is known. The document is fitted into the returned size; without this
+        // function, the tags keep the document's units.
         std::function<QSizeF()> Prepare = {};
         std::function<void(const TPXSVGTag&, const TSVGContext&)> Take = {};
         bool ConvertTags = true;
@@ -81,8 +81,8 @@ private:
         // See TSVGWalk.
         std::function<bool(const TSVGGroup&)> BeginGroup = {};
         std::function<void()> EndGroup = {};
-        // What only a picture can show, as it is in the place that `Prepare` answered. Without it, it is
-        // taken as well as tags can say it.
+        // Gets what only a picture can show, in pixels of the size that `Prepare` has returned. Without this
+        // function, such parts are read as far as tags can describe them.
         std::function<void(const QImage&, QPoint place, const TSVGPictureLook&)> TakePicture = {};
     };
 

@@ -12,10 +12,11 @@ namespace pixolan {
 
 namespace {
 
-// Milliseconds. A stroke of the brush is many changes.
+// In milliseconds. A stroke of the brush causes many changes.
 constexpr int RefreshDelay = 100;
 
-// The uppermost layer, which grows with each move of the mouse, and may go again.
+// Whether the user is drawing the uppermost layer, which changes with each move of the mouse and may be
+// discarded.
 bool IsBeingMade(TPXInteractionState state) {
     return state == pxisMeasuring || state == pxisCreatingLayer || state == pxisCreatingLineLayer;
 }
@@ -35,7 +36,7 @@ TPixolanLayerMView::~TPixolanLayerMView() {
     Shut();
 }
 
-// By its identity: the stack may have changed since it was listed.
+// Finds the layer by its GUID, as the layers may have changed since they were listed.
 TPXLayer* TPixolanLayerMView::LayerAt(int idx) const {
     TPixolanView* viewer = AttachedPixolanView();
     const int layer = LayerOfEntry(idx);
@@ -59,7 +60,7 @@ void TPixolanLayerMView::DisconnectViewer(TPixolanView& viewer) {
     Clear();
 }
 
-// Never at once: the viewer is in the middle of its change.
+// The refresh is delayed, as the viewer hasn't finished its change.
 void TPixolanLayerMView::ViewerChanged(TPXChangeType change) {
     if (change == pxctDestroying)
         return SetAttachedPixolanView(nullptr);
@@ -72,7 +73,7 @@ void TPixolanLayerMView::ViewerChanged(TPXChangeType change) {
 void TPixolanLayerMView::RefreshLayers() {
     TPixolanView* viewer = AttachedPixolanView();
     if (viewer && IsBeingMade(viewer->InteractionState()))
-        return; // the timer goes on asking
+        return; // the timer keeps asking
     fRefreshTimer.SetEnabled(false);
     if (!viewer)
         return;
@@ -125,7 +126,7 @@ void TPixolanLayerMView::SelectionChanged() {
         viewer->SetLayersSelectedList(layers);
     else if (!current)
         viewer->LayersDeselectAll();
-    // The viewer has the last word: it selects whole groups, and may refuse.
+    // Takes over the viewer's final selection: it selects whole groups, and may refuse.
     fRefreshTimer.SetEnabled(true);
 }
 

@@ -9,20 +9,20 @@ namespace pixolan {
 
 class TPXLayer;
 
-// Lists the layers of its `AttachedPixolanView`, the topmost first, but none while it is being drawn.
-// Selecting here selects there, and the other way round.
+// Lists the layers of its `AttachedPixolanView`, the topmost first. A layer is listed only after the user has
+// finished drawing it. Both views have the same selection.
 class TPixolanLayerMView : public TPXCustomMView {
 public:
     explicit TPixolanLayerMView(QWidget* parent = nullptr);
     ~TPixolanLayerMView() override;
 
-    // -1 for what is none.
+    // Return -1 for an index that doesn't exist.
     int LayerOfEntry(int idx) const { return idx >= 0 && idx < ImageCount() ? ImageCount() - 1 - idx : -1; }
     int EntryOfLayer(int layer) const { return LayerOfEntry(layer); }
-    // Brings the list up to date now. The viewer's changes do it by themselves, a moment later.
+    // Updates the list now. After changes in the viewer, this happens automatically a moment later.
     void RefreshLayers();
 
-    // The order is that of the stack, and the viewer is the source.
+    // Without effect, as the order is that of the layers, and the viewer is the source.
     void Sort(TPXPixolanMViewSortBy, bool, bool) override {}
     void UpdateAttachedPixolanView(bool) override {}
 
@@ -43,7 +43,7 @@ private:
     void* fSubscription = nullptr;
     TTimer fRefreshTimer;
     bool fPicturesChanged = false;
-    bool fFollowing = false; // the viewer, which needn't be told
+    bool fFollowing = false; // taking changes from the viewer, which needn't be told of them
     std::vector<QUuid> fListed;
 };
 

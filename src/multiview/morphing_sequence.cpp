@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// The picture without its layers, opaque and of the given size.
+// Returns the picture without its layers, opaque and in the given size.
 std::unique_ptr<TPXBitmap> PictureOf(TPixolanView& view, TSize size) {
     auto picture = std::make_unique<TPXBitmap>(*view.PXBitmap());
     LayOverWhite(*picture);
@@ -21,7 +21,7 @@ std::unique_ptr<TPXBitmap> PictureOf(TPixolanView& view, TSize size) {
     return picture;
 }
 
-// In a copy of the picture that has the given size.
+// Returns the lines for a copy of the picture in the given size.
 std::vector<TMorphLine> LinesOf(TPixolanView& view, TSize size) {
     const double across = double(size.Width) / view.PXBitmap()->Width(),
                  down = double(size.Height) / view.PXBitmap()->Height();
@@ -52,7 +52,7 @@ void TPixolanMView::CreateMorphingSequence(TPixolanView& source, TPixolanView& t
     const TControlScope lock = LockedUpdate();
     for (int frame = 1; frame < frameCount; ++frame) {
         TPXBitmap& picture = *leaving[size_t(frame - 1)];
-        // The lines of both lie in the same places here, and the colours are as far on their way.
+        // In both frames, the lines are in the same places. The colours are mixed according to the progress.
         MergeByPercentage(picture, WholeBitmap(picture), *arriving[size_t(frameCount - frame - 1)],
                           RoundCoordinate(100.0 * (frameCount - frame) / frameCount));
         AppendImage(picture);

@@ -20,11 +20,11 @@ enum TPXMStyle : uint8_t {
 
 enum TPXMDisplayMode : uint8_t { mdGrid, mdSingle };
 
-// What becomes of a picture that was loaded from its file at full size.
+// What the view keeps of a picture that was loaded from its file at full size.
 enum TPXStoreType : uint8_t {
     pxtNormal,   // the list keeps it
     pxtThumb,    // only its thumbnail stays, unless it was edited
-    pxtFastThumb // the same, and a thumbnail that is embedded in the file will do
+    pxtFastThumb // the same, but a thumbnail embedded in the file may be used
 };
 
 enum TPXFolderImageType : uint8_t { pxftUnknown, pxftSupportedImage, pxftFile, pxftFolder };
@@ -54,7 +54,7 @@ enum TPXPixolanMViewSortBy : uint8_t {
     pxsbImageSize // the number of pixels
 };
 
-// What a cell says where its entry has no text of its own.
+// The text of a cell whose entry has none of its own.
 enum TPXPixolanMViewDefaultText : uint8_t {
     pxdtNone,
     pxdtFilename,
@@ -72,7 +72,7 @@ enum TPXPixolanMViewDefaultText : uint8_t {
 };
 
 QString GetMViewColumnName(TPXPixolanMViewDefaultText column);
-// pxsbNone for a column that no key sorts by.
+// Returns pxsbNone for a column by which entries can't be sorted.
 TPXPixolanMViewSortBy SortKeyOfColumn(TPXPixolanMViewDefaultText column);
 
 }

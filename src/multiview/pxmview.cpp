@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-// Milliseconds. Files that ask for less mean "as fast as is usual".
+// In milliseconds. A shorter delay in a file means "as fast as usual".
 constexpr double ShortestDelay = 10;
 constexpr int UsualDelay = 100;
 
@@ -39,7 +39,7 @@ public:
     void UndoneOrRedone() override { ImageEdited(); }
     void CalledOff(bool isBack) override {
         if (!isBack)
-            fView.fEdited->FreeImage(); // the list has what was before
+            fView.fEdited->FreeImage(); // the list still has the previous state
     }
     void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }
     TColor Background() override { return fView.Background(); }
@@ -86,7 +86,7 @@ TPixolanMView::~TPixolanMView() {
     if (fProc)
         fProc->setParent(nullptr);
     Shut();
-    // An operation that one of its handlers ends may still need them.
+    // If a handler destroys the view during an operation, the operation still needs them.
     FreeAfterUse(std::exchange(fProc, nullptr));
     FreeAfterUse(std::exchange(fEdited, nullptr));
 }
@@ -111,14 +111,15 @@ bool TPixolanMView::LoadFromFileOnDemand(const QString& fileName, bool append) {
     return true;
 }
 
-// A file whose images can't be counted, as it is damaged. What was there stays until something has come.
+// For a damaged file, whose images can't be counted. The old entries are kept until something has been
+// loaded.
 bool TPixolanMView::LoadAtOnce(const QString& fileName, bool append) {
     std::vector<TCellRef> before;
     for (int idx = ImageCount() - 1; idx >= 0; --idx)
         before.push_back(CellAt(idx));
     const QString name = PXMBitmap().Filename();
     const TFileStamp file = StampOf(fileName);
-    // By the list alone the new ones come behind all others, and nothing is selected.
+    // Without the view, the component appends the new images at the end, and selects nothing.
     MIO().SetAttachedPXMBitmap(&PXMBitmap());
     const TControlScope settle = AtEnd([&] {
         MIO().SetAttachedMView(this);
@@ -204,8 +205,8 @@ void TPixolanMView::TakeChange() {
     const int idx = IndexOf(fEditedCell);
     const bool isSaved = fSave && idx >= 0;
     if (isSaved) {
-        CheckFree(&PXMBitmap());    // or the file gets what the list then refuses
-        Fire(fSave, idx, *fEdited); // whoever watches the progress may end this view
+        CheckFree(&PXMBitmap());    // otherwise the file gets what the list refuses
+        Fire(fSave, idx, *fEdited); // a progress handler may destroy this view
     }
     try {
         TakeEdited();
@@ -225,7 +226,7 @@ void TPixolanMView::TakeEdited() {
     fIsSaved = false;
     if (idx < 0)
         return;
-    // What a damaged page lacks doesn't come by editing the rest.
+    // Editing a damaged page doesn't restore its missing part.
     const bool isPartial = PXMBitmap().GetImageInfo(idx)->IsPartial;
     PXMBitmap().KeepLoadedImage(idx, *fEdited, nullptr);
     PXMBitmap().GetImageInfo(idx)->IsPartial = isPartial;
@@ -243,7 +244,7 @@ void TPixolanMView::TellEdited() {
     ImageChange(pxicProcessed);
 }
 
-// Comes before any handler, which finds the edited picture settled.
+// Called before all handlers, so that they find the final state of the edited picture.
 void TPixolanMView::DoEntryChanged(int idx) {
     TPXCustomMView::DoEntryChanged(idx);
     if (!std::exchange(fIsUntold, false)) {
@@ -258,7 +259,7 @@ void TPixolanMView::DoEntryChanged(int idx) {
         ImageSaved(idx);
 }
 
-// The pixels stay: an operation whose progress handler lets the user select goes on with them.
+// Keeps the pixels: an operation still needs them if its progress handler lets the user select another image.
 void TPixolanMView::SelectionChanged() {
     if (fProc && IndexOf(fEditedCell) != SelectedImage())
         fProc->ForgetSteps();
@@ -289,7 +290,7 @@ void TPixolanMView::PlayNext() {
     if (ImageCount() == 0 || (!PlayLoop && VisibleFrame() == ImageCount() - 1))
         return SetPlaying(false);
     const int next = (VisibleFrame() + 1) % ImageCount();
-    // A frame that a worker is still reading comes late rather than empty.
+    // While a worker is still reading a frame, the previous one stays visible.
     if (!IsThumbnailReady(next) && IsOnItsWay(next))
         return fPlayTimer.SetInterval(int(ShortestDelay));
     SetVisibleFrame(next);

@@ -1,6 +1,6 @@
 // Grids of thumbnails: the pages of a file, the frames of an animation, any list of pictures.
 //
-// By subject, and the file of each in grid/ where no other folder is named:
+// Members by subject, with their source files in grid/ unless another folder is named:
 //   the list, its entries                   mview_entries.cpp
 //   pixels at full size                     loading/mview_pixels.cpp
 //   thumbnails                              loading/mview_thumbnails.cpp
@@ -47,16 +47,16 @@ struct TPXCell;
 
 using TPXMViewImageNotifyEvent = std::function<void(TPXCustomMView& sender, int idx)>;
 
-// Fills the menu that a right click brings up. Set by the start of the commands.
+// Fills the context menu. Set when the commands are started.
 using TPXMViewMenuBuilder = void (*)(QMenu& menu, TPXCustomMView& view, TPXMViewMenu kind);
 void SetMViewMenuBuilder(TPXMViewMenuBuilder builder);
 
 // Shows a list of images. An entry that has only a file name gets its thumbnail from a worker thread when it
-// comes into sight.
+// becomes visible.
 //
-// A thumbnail never stands in for its picture: the list holds whole pictures or none, and thumbnails are the
-// view's own. Lengths are pixels of the client area. An index outside the list reads as nothing and changes
-// nothing, unless said otherwise.
+// The list holds whole pictures or none, never thumbnails: those are kept by the view. Lengths are in pixels
+// of the client area. Unless stated otherwise, getters return nothing for an index outside the list, and
+// setters ignore it.
 class TPXCustomMView : public TPXView, public IPXMultiBitmapOwner, public TPXAttachedMView {
 public:
     explicit TPXCustomMView(QWidget* parent = nullptr);
@@ -66,12 +66,13 @@ public:
 
     TPXCustomMultiBitmap& PXMBitmap() override { return *fList; }
     TPXCustomMultiBitmap& GetPXMBitmap() { return *fList; }
-    // Shows a list that stays the caller's, and must live until nullptr has brought the view's own back.
+    // Shows a list that the caller owns. It must exist until nullptr has restored the view's own list.
     void SetExternalMBitmap(TPXCustomMultiBitmap* list);
     int ImageCount() const { return fList->Count(); }
     int GetImageCount() const { return ImageCount(); }
     void Clear() { fList->Clear(); }
-    // An empty entry, or one with what the list's `AppendImage` takes. Its index; -1 when it can't be read.
+    // Appends an empty entry, or one from a source that the list's `AppendImage` accepts. Returns its index,
+    // or -1 if the source can't be read.
     template <typename... Source>
     int AppendImage(Source&&... source) {
         return Added(fList->AppendImage(std::forward<Source>(source)...));
@@ -81,8 +82,8 @@ public:
     void DeleteImage(int idx) override;
     TPixolanMIO& MIO();
     TPixolanMIO& GetMIO() { return MIO(); }
-    // The list with the pictures that it holds, and which entries are selected and in sight. Loading answers
-    // false for what is no snapshot or a damaged one, and then changes nothing.
+    // A snapshot holds the list with its pictures, and which entries are selected and visible. Loading
+    // returns false for an invalid or damaged snapshot, and then changes nothing.
     void SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options = {pxssoCompressed});
     void SaveSnapshot(const QString& fileName, TPXSaveSnapshotOptions options = {pxssoCompressed});
     bool LoadSnapshot(TStream& stream);
@@ -91,10 +92,10 @@ public:
     // ---- One entry ----------------------------------------------------------------------------------------
 
     QString ImageFileName(int idx) { return fList->ImageFileName(idx); }
-    // "scan.tif::3" names a page. An entry without pixels is loaded from there.
+    // A name such as "scan.tif::3" stands for a page. An entry without pixels is loaded from this file.
     void SetImageFileName(int idx, const QString& fileName) override;
     TPXFolderImageType GetImageType(int idx);
-    // Of the picture, not of its thumbnail. No more than a file's header is read for them.
+    // The size of the picture, not of its thumbnail. At most the header of the file is read.
     int ImageWidth(int idx) { return ImageSize(idx).Width; }
     int ImageHeight(int idx) { return ImageSize(idx).Height; }
     int ImageBitCount(int idx);
@@ -111,7 +112,7 @@ public:
 
     // ---- Pixels -------------------------------------------------------------------------------------------
     //
-    // Without `fullResolution` a view that stores thumbnails may answer one, and ignores changes to it.
+    // Without `fullResolution`, a view that stores thumbnails may return one, and ignores changes to it.
 
     TPXStoreType StoreType() const { return fStoreType; }
     void SetStoreType(TPXStoreType type) { fStoreType = type; }
@@ -126,37 +127,37 @@ public:
     bool IsEdited(int idx) const override;
     bool IsFromItsFile(int idx) override;
     void TakeHeader(int idx, const TIOParams& params) override;
-    // Others have written to the entry's file since the view has read or saved it. A save would undo that.
-    // All pages of a document answer the same.
+    // Whether others have changed the entry's file since the view has read or saved it, so that a save would
+    // undo their changes. The result is the same for all pages of a document.
     bool HasFileChanged(int idx);
-    // The edited picture has been written to the entry's file, which stands for it again from now on.
+    // Called when the edited picture has been written to the entry's file, from which it can be read again.
     virtual void ImageSaved(int idx);
-    // Loads the picture into the list; or only its parameters, for which `fullResolution` lets it load the
-    // picture where no header can be read alone: in archives and some films. That is tried once.
+    // Loads the picture into the list, or only its parameters. If the header can't be read alone, as in
+    // archives and some films, `fullResolution` allows loading the picture for the parameters, once.
     bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) override;
     bool IsSpare(int idx) override;
 
-    // True while a cell in sight waits for its thumbnail.
+    // True while a visible cell waits for its thumbnail.
     bool IsLoading();
     TResampleFilter ThumbnailResampleFilter = rfFastLinear;                   // makes a thumbnail
     TResampleFilter ThumbnailDisplayFilter() const { return fDisplayFilter; } // fits it into another cell
     void SetThumbnailDisplayFilter(TResampleFilter filter) { SetLook(fDisplayFilter, filter); }
     TPXMViewImageNotifyEvent OnImageLoaded;
-    std::function<void(TPXCustomMView&)> OnAllDisplayed; // the last cell in sight has got its thumbnail
-    TPXProgressEvent OnProgress;                         // of the cells in sight, and of the components
+    std::function<void(TPXCustomMView&)> OnAllDisplayed; // all visible cells have their thumbnails
+    TPXProgressEvent OnProgress;                         // of the visible cells, and of the components
     TPXTask ProgressTask() const { return fProgressTask; }
 
     // ---- Selection ----------------------------------------------------------------------------------------
     //
-    // It stays with its entries when they change places. The selected image is the one that keys move from.
+    // Entries stay selected when they change places. The arrow keys start from the selected image.
 
     int SelectedImage() const override;
-    void SetSelectedImage(int idx); // it alone; -1: none
+    void SetSelectedImage(int idx); // selects only this one; -1: none
     bool IsSelected(int idx);
     bool EnableMultiSelect() const { return fEnableMultiSelect; }
     void SetEnableMultiSelect(bool enable);
     TPXMultiSelectionOptions MultiSelectionOptions;
-    void SelectImage(int idx); // besides the others, where that is enabled
+    void SelectImage(int idx); // adds to the selection if that is enabled
     void UnSelectImage(int idx);
     void SelectAll();
     void Deselect() { SetSelectedImage(-1); }
@@ -168,25 +169,26 @@ public:
     void CopySelection(const TPXCustomMView& source) {
         SetMultiSelectedImagesList(source.MultiSelectedImagesList());
     }
-    // As the user's keys do.
+    // Moves the selection as the user's keys do.
     void SelectSeek(TPXSeek destination);
-    // Scrolls to what the program selects, too, and keeps it in sight when the view changes its size.
+    // Whether the view also scrolls to an image that the program selects, and keeps it visible when the size
+    // of the view changes.
     bool SelectedImageAlwaysVisible = false;
-    // By the user, before the attached viewer goes on to it: here a program asks whether to save what was
-    // changed there. To stay, it selects the viewer's entry again.
+    // Called when the user has selected an image, before the attached viewer shows it. Here a program can ask
+    // whether to save changes in the viewer. To stay there, it selects the viewer's entry again.
     TPXMViewImageNotifyEvent OnImageSelect;
 
     // ---- Style and layout ---------------------------------------------------------------------------------
 
     TPXMStyle Style() const { return fStyle; }
     void SetStyle(TPXMStyle style);
-    // Setting the style also chooses default texts and a grid width that suit it.
+    // Whether setting the style also sets default texts and a grid width that suit it.
     bool AutoAdjustStyle = false;
     TPXMDisplayMode DisplayMode() const { return fDisplayMode; }
     void SetDisplayMode(TPXMDisplayMode mode);
     int VisibleFrame() const; // what mdSingle shows; -1 for an empty list
     void SetVisibleFrame(int idx);
-    // Of a cell at a zoom of 100 %, with its texts; in pxmsFlatAndWide, without them.
+    // The size of a cell with its texts at a zoom of 100 %; in pxmsFlatAndWide, without the texts.
     int ThumbWidth() const override { return fThumbSize.Width; }
     void SetThumbWidth(int width) { SetLook(fThumbSize.Width, std::clamp(width, 1, MaxThumbSide)); }
     int ThumbHeight() const override { return fThumbSize.Height; }
@@ -210,7 +212,7 @@ public:
     void SetBottomGap(int gap) { SetLook(fGaps.Bottom, gap); }
     int TextMargin() const { return fTextMargin; } // between picture and text
     void SetTextMargin(int margin) { SetLook(fTextMargin, margin); }
-    // Flat cells without a fill on a plain background. A size of 0 stays as it is.
+    // Sets flat cells without a fill on a plain background. A size of 0 keeps the current one.
     void SetModernStyling(bool autoGridWidth = true, int thumbWidth = 0, int thumbHeight = 0,
                           bool softShadow = true, bool darkColors = false);
 
@@ -246,7 +248,7 @@ public:
     void SetEnableAlphaChannel(bool enable) { SetLook(fEnableAlpha, enable); }
     bool AnnotationsVisible() const { return fAnnotationsVisible; }
     void SetAnnotationsVisible(bool visible);
-    TPXVSoftShadow SoftShadow; // shows at the next update
+    TPXVSoftShadow SoftShadow; // takes effect at the next update
 
     // ---- Texts --------------------------------------------------------------------------------------------
 
@@ -275,10 +277,10 @@ public:
 
     // ---- Sorting ------------------------------------------------------------------------------------------
 
-    // Folders come first, equals stand by their names, and with pxsNaturalSorting numbers in names count by
-    // their value. Reads headers at most.
+    // Folders come first, and equal entries are sorted by name. With pxsNaturalSorting, numbers in names are
+    // compared by their value. At most the headers of files are read.
     virtual void Sort(TPXPixolanMViewSortBy orderBy, bool ascending = true, bool caseSensitive = false);
-    // Those of the last call.
+    // The order and options of the last call.
     TPXPixolanMViewSortBy SortOrder() const { return fSortOrder; }
     TPXMSortOptions SortOptions() const { return fSortOptions; }
 
@@ -286,21 +288,22 @@ public:
 
     TPXMMouseInteract MouseInteract{mmiSelect};
     TPXMKeyInteract KeyInteract{mkiMoveSelected};
-    QMenu* PopupMenu = nullptr; // of the owner, borrowed; shown in place of the library's
+    QMenu* PopupMenu = nullptr; // not owned; replaces the library's menu
     TPXMViewMenus PopupMenus;
 
     // ---- The attached viewer ------------------------------------------------------------------------------
 
-    // It shows a copy of the selected image, and its previous and next buttons move the selection. What isn't
-    // saved there when it comes stays until the next selection. `Modified` says there what was changed in the
-    // viewer; what was changed in this view is saved from here. Borrowed; either may go first.
+    // The viewer shows a copy of the selected image, and its previous and next buttons move the selection. If
+    // it has unsaved changes when it is attached, they are kept until the next selection. Its `Modified` only
+    // tells of changes in the viewer; changes in this view are saved from here. Not owned; view and viewer
+    // may be destroyed in any order.
     TPixolanView* AttachedPixolanView() const;
-    void SetAttachedPixolanView(TPixolanView* viewer); // for lists; a folder's files come by OpenPicture
-    // Another one takes its place while `work` runs. It keeps what it shows.
+    void SetAttachedPixolanView(TPixolanView* viewer); // for lists; use OpenPicture for files in a folder
+    // Attaches another viewer while `work` runs. The current one keeps its contents.
     void WithPixolanView(TPixolanView& viewer, const std::function<void()>& work);
-    // Without `force` only when it shows something else. What was changed there since it was saved stays
-    // until the user or the program selects another entry; and once more when it was to be saved before that,
-    // in whatever way, and hasn't been.
+    // Without `force`, updates the viewer only if it shows something else. Unsaved changes in the viewer are
+    // kept until the user or the program selects another entry, and once more if a save was requested before
+    // that but hasn't happened.
     virtual void UpdateAttachedPixolanView(bool force);
 
     // ---- For the list and the IO component ----------------------------------------------------------------
@@ -319,20 +322,20 @@ public:
     void ImageChange(int changeSource) override;
 
 protected:
-    // What a view of other things than files and pixels does its own way.
+    // Overridden by views that show other things than files and pixels.
 
-    // A picture for an entry that has neither; it may be larger than the box.
+    // Returns a picture for an entry without a file or pixels. It may be larger than the box.
     virtual std::unique_ptr<TPXBitmap> DrawEntry(int /*idx*/, TSize /*box*/) { return nullptr; }
     virtual QString DescribeEntry(int idx, TPXPixolanMViewDefaultText kind);
-    // Top, info and bottom.
+    // Returns the default texts for top, info and bottom.
     virtual std::array<TPXPixolanMViewDefaultText, 3> TextsForStyle(TPXMStyle style) const;
     virtual void SelectionChanged();
-    // Whether a click on the selected picture selects it once more, and everyone hears of it.
+    // Whether a click on the selected picture selects it again, and calls the handlers again.
     virtual bool SelectsAnew();
-    // Takes hold of the viewer that was just attached, and lets it go.
+    // Connect to a viewer that has just been attached, and disconnect from it.
     virtual void ConnectViewer(TPixolanView& viewer);
     virtual void DisconnectViewer(TPixolanView& viewer);
-    // The left button is held, and has left the place where it went down on an entry.
+    // Called when the left button drags a selected entry.
     virtual void DragSelection() {}
 
     void InitializeView() override { Update(); }
@@ -350,31 +353,32 @@ protected:
     bool event(QEvent* event) override;
 
     using TCellRef = std::weak_ptr<TPXCell>;
-    // What the view keeps for an entry of the list.
+    // Returns what the view keeps for an entry of the list.
     const std::shared_ptr<TPXCell>& CellAt(int idx) const;
-    int IndexOf(const TCellRef& cell) const; // -1 when its entry is gone
+    int IndexOf(const TCellRef& cell) const; // -1 if its entry no longer exists
     bool HasPixels(int idx) const;
-    // The entry is drawn anew; until then it shows what it has.
+    // Has a new thumbnail made. Until then, the cell shows the old one.
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.
     void ForgetFile(int idx);
-    // The same when others, or the viewer, have written there since it was read.
+    // Does the same, but only if the viewer or another program has changed the file since it was read.
     void FollowFile(int idx);
     bool IsThumbnailReady(int idx);
     bool IsOnItsWay(int idx) const;
     TRect TextRect(int idx, TPXTextPos position);
     void Select(const std::vector<int>& indexes, int current, bool byItself = false);
-    // For `byItself`: the view, and not the user or the program, has chosen. Then nobody could ask whether to
-    // save what is in the viewer, and that stays until one of them chooses.
+    // Passed as `byItself` if the selection was changed by the view, not by the user or the program. As
+    // nobody could ask whether to save changes in the viewer, they are kept until the user or the program
+    // selects an entry.
     static constexpr bool ByItself = true;
-    // In vain without a viewer.
+    // Does nothing without a viewer.
     void WorkOnViewer(const std::function<void(TPixolanView&)>& work);
-    // The component of the attached viewer, which has done all that it was asked for: a file that it is still
-    // saving would come back where it was. Null without a viewer.
+    // Waits until the attached viewer has finished its work, and returns its component, or null without a
+    // viewer. Otherwise a file that is still being saved would reappear in its old place.
     TPixolanIO* ViewerAtRest();
-    // Runs `change`, and then has the first cell in sight where it was.
+    // Runs `change`, and then scrolls the first cell that was visible back to its old place.
     void KeepingPlace(const std::function<void()>& change);
-    // Descendants that have components call it first when they are destroyed.
+    // Derived classes with components must call this first when they are destroyed.
     void Shut();
 
     TPXPixolanMViewSortBy fSortOrder = pxsbNone;
@@ -439,7 +443,7 @@ private:
 
     void SelectByUser(int idx, TShiftState shift, bool scroll = false);
     int SeekTarget(TPXSeek destination) const;
-    int KeyImage() const; // where the keys are: the selected one, until Ctrl and an arrow leave it
+    int KeyImage() const; // where keys start: at the selected image, unless Ctrl and an arrow have left it
     void PruneSelection() const;
     void ClickHeader(int x);
 
@@ -450,24 +454,24 @@ private:
     TPXTask fProgressTask = pxtUnknown;
     bool fShut = false;
 
-    std::shared_ptr<TEntryReader> fReader; // for this thread
+    std::shared_ptr<TEntryReader> fReader; // for the GUI thread
     std::unique_ptr<TThumbnailLoader> fLoader;
     std::map<uint64_t, TCellRef> fRequested; // by the serial number that the loader knows
     std::vector<TCellRef> fWithThumbnail;
-    int64_t fThumbnailBytes = 0; // of those, or more
+    int64_t fThumbnailBytes = 0; // upper limit for fWithThumbnail
     uint64_t fPaintCount = 0;
     TTimer fWorkTimer; // for thumbnails that no worker can make
     bool fAllDisplayed = true;
     std::pair<int, int> fLastInSight;
-    TTimer fRestTimer; // ends when the same cells have been in sight for a while
+    TTimer fRestTimer; // ends when the same cells have been visible for a while
     bool fIsResting = false;
     std::map<std::pair<QString, int>, std::unique_ptr<TPXBitmap>> fIcons;
 
     mutable std::vector<TCellRef> fSelection;
     mutable bool fMayHaveLostSelected = false;
     TCellRef fSelected;
-    bool fHasSelected = false;      // still true when its entry has just gone
-    bool fSelectedByItself = false; // nobody has heard of it yet, unless by a viewer that follows
+    bool fHasSelected = false;      // still true just after its entry was deleted
+    bool fSelectedByItself = false; // not reported yet, except to an attached viewer
     TCellRef fAnchor;               // where a range by Shift begins
     TCellRef fKeyCell;              // see KeyImage
     TCellRef fVisibleFrame;
@@ -482,7 +486,7 @@ private:
     int fGridWidth = -1;
     double fZoom = 100;
     TPoint fView;
-    TSize fLaidOutFor; // the client area that fView was last meant for
+    TSize fLaidOutFor; // the client area for which fView was last set
     bool fUpdating = false;
 
     bool fFillThumbnail = false;
@@ -494,7 +498,7 @@ private:
     bool fEnableAlpha = true;
     bool fAnnotationsVisible = false;
 
-    std::array<TPXPixolanMViewDefaultText, 3> fDefaultText{}; // these three by TPXTextPos
+    std::array<TPXPixolanMViewDefaultText, 3> fDefaultText{}; // these three are indexed by TPXTextPos
     std::array<TFont, 3> fFonts;
     std::array<int, 3> fLineHeights{};
     TPXShortenSide fTruncSide = pxshEnd;
@@ -508,16 +512,16 @@ private:
         bool HasMoved = false;
     };
     std::optional<TPress> fPress;
-    QMenu* fOwnMenu = nullptr; // the last one that was shown, a child
+    QMenu* fOwnMenu = nullptr; // the last one that was shown; a child
 
     QPointer<TPXView> fViewer;
     TCellRef fViewerCell;
-    uint64_t fViewerShows = 0; // its serial number
-    uint64_t fViewerTook = 0;  // the one that it had when the viewer got its picture; 0: there was none
+    uint64_t fViewerShows = 0; // the serial number of its entry
+    uint64_t fViewerTook = 0;  // the same when the viewer got its picture; 0: there was none
     void* fViewerSubscription = nullptr;
     TTimer fViewerTimer;
-    bool fViewerWaits = false; // for a handler that hears of the selection
-    bool fViewerKeeps = false; // what isn't saved there: see ByItself
+    bool fViewerWaits = false; // while a handler is called for a selection
+    bool fViewerKeeps = false; // its unsaved changes: see ByItself
 };
 
 // The grid for pictures and their files.
@@ -526,30 +530,31 @@ public:
     explicit TPixolanMView(QWidget* parent = nullptr);
     ~TPixolanMView() override;
 
-    // An entry for each image of the file, loaded when it is needed. False when the file can't be read.
+    // Adds an entry for each image of the file, which is loaded when it is needed. Returns False if the file
+    // can't be read.
     bool LoadFromFileOnDemand(const QString& fileName, bool append = false);
 
-    // Appends `frameCount` - 1 pictures on the way from one view's picture to the other's. Their layers mark
-    // what belongs together: each line, or the diagonal of another layer, moves to the one with the same
-    // index.
+    // Appends `frameCount` - 1 pictures that lead from one view's picture to the other's. The layers of both
+    // views mark corresponding places: each line, or the diagonal of another layer, moves to the one with the
+    // same index.
     void CreateMorphingSequence(TPixolanView& source, TPixolanView& target, int frameCount);
 
-    // Works on the selected image at full resolution. Its undo steps end when another one is selected, or
-    // when all images are saved into the file that they come from.
+    // Works on the selected image at full resolution. Its undo steps are discarded when another image is
+    // selected, or when all images are saved to the file from which they were loaded.
     TPixolanProc& Proc();
     TPixolanProc& GetProc() { return Proc(); }
-    // A copy of the selected image, which `Proc` puts back; nullptr when there is none.
+    // Returns a copy of the selected image, which `Proc` edits and writes back, or null if there is none.
     TPXBitmap* GetPXBitmap() override;
-    // How that was when it was last taken from its file, or written there.
+    // The state of that image when it was last read from its file or written there.
     struct TPictureInFile {
         size_t Look = 0; // `HashOfLook`; 0: not known
-        int Number = 0;  // `PictureNumber`: how it lay
+        int Number = 0;  // `PictureNumber`: its orientation
     };
     TPictureInFile PictureInFile() const;
     void ImageSaved(int idx) override;
     void DoEntryChanged(int idx) override;
-    // Runs `change`, and has `save` write to the entry's file what becomes of the selected image, before the
-    // view takes that. Where it raises, all is as if nobody had begun.
+    // Runs `change`, and calls `save` to write the changed image to the entry's file before the view takes
+    // it. If `save` raises, nothing changes.
     using TSaver = std::function<void(int idx, const TPXBitmap& changed)>;
     void SaveChanges(const std::function<void()>& change, const TSaver& save);
 
@@ -578,8 +583,8 @@ private:
     TCellRef fEditedCell;
     uint64_t fEditedSerial = 0;
     TSaver fSave;
-    bool fIsUntold = false; // what was edited, to the list
-    bool fIsSaved = false;  // that is in its file already
+    bool fIsUntold = false; // the list doesn't know of the edit yet
+    bool fIsSaved = false;  // the edited image is in its file already
 
     TTimer fPlayTimer;
     TPXMDisplayMode fModeBeforePlaying = mdGrid;

@@ -1,7 +1,7 @@
 // The grid that browses folders.
 //
 //   listing, refreshing, going up and down   folders/folder_listing.cpp
-//   what is done to files                    folders/folder_commands.cpp
+//   copying, moving, deleting, renaming      folders/folder_commands.cpp
 //   opening, printing, properties            dialogs/files/folder_verbs.cpp
 #pragma once
 
@@ -12,13 +12,12 @@
 
 namespace pixolan {
 
-// In place of a folder: the mounted volumes, and those of them that were plugged in.
+// Special folders: all mounted volumes, and only those that were plugged in.
 inline constexpr char DrivesFolder[] = "PXF_DRIVES_FOLDER";
 inline constexpr char ConnectedDevicesFolder[] = "PXF_CONNECTED_DEVICES";
 
-// A double click or Return opens a subfolder or an archive, Backspace the parent. What stands in an archive
-// is only looked at: no command changes it. Commands tell the user what goes wrong, and answer true when all
-// was done.
+// A double click or Return opens a subfolder or an archive, Backspace the parent. The contents of archives
+// are read-only for all commands. Commands report errors to the user, and return true if everything was done.
 class TPixolanFolderMView : public TPixolanMView {
 public:
     explicit TPixolanFolderMView(QWidget* parent = nullptr);
@@ -26,19 +25,20 @@ public:
 
     // ---- What is listed -----------------------------------------------------------------------------------
 
-    // A path from the root on with a delimiter at its end, or one of the two tokens above; empty for nothing.
+    // An absolute path with a delimiter at its end, or one of the two tokens above. Empty if nothing is
+    // listed.
     const QString& Folder() const { return fFolder; }
-    // Takes relative paths and the tokens of folders.h too. A folder that can't be read shows as empty.
+    // Also accepts relative paths and the tokens of folders.h. A folder that can't be read is shown as empty.
     void SetFolder(const QString& folder);
-    // The path of a folder or token; empty for the two that have none.
+    // Returns the path of a folder or token; empty for the two tokens above.
     static QString NormalizeFolder(const QString& folder);
     std::function<void(TPixolanFolderMView&)> OnFolderChanged;
-    // Whether it is an archive, or a folder in one.
+    // Whether the folder is an archive, or in one.
     bool IsInArchive() const { return fIsInArchive; }
-    // False there, for the two tokens, and for nothing.
+    // False in an archive, for the two tokens, and if nothing is listed.
     bool HasRealFolder() const { return !fIsInArchive && !NormalizeFolder(fFolder).isEmpty(); }
     bool CanOpenParentFolder() const;
-    // Selects the folder that was left. Above the root stand the drives.
+    // Opens the parent and selects the folder that was left. The parent of the root is the list of drives.
     bool OpenParentFolder();
 
     TPXFolderFileTypes FileTypes() const { return fFileTypes; }
@@ -52,7 +52,7 @@ public:
     void SetSortOrder(TPXPixolanMViewSortBy order);
     void SetSortOptions(TPXMSortOptions options);
 
-    // Entries that are still there keep their thumbnails, the selection and their place in the window.
+    // Entries whose files still exist keep their thumbnails, their selection and their place in the window.
     void RefreshFileList() { ShowFiles(false); }
     bool AutoRefresh() const { return fAutoRefresh; }
     void SetAutoRefresh(bool refresh);
@@ -69,23 +69,25 @@ public:
 
     bool MoveSelectedFilesToFolder(const QString& destFolder);
     bool CopySelectedFilesToFolder(const QString& destFolder);
-    // Asks, and moves them to the wastebasket.
+    // Asks the user, and moves the files to the wastebasket.
     bool DeleteSelectedFilesFromFolder();
-    // A command has given a file, or a folder, another name or place; an empty one: has deleted it. The
-    // attached viewer knows; others that show its picture hear of it by `FollowMovedFile`.
+    // Called when a command has renamed or moved a file or a folder, or has deleted it, for which `newName`
+    // is empty. The attached viewer already knows; call `FollowMovedFile` for other viewers that show the
+    // picture.
     std::function<void(TPixolanFolderMView&, const QString& oldName, const QString& newName)> OnFileMoved;
-    // These two raise EPXException when nothing is selected.
+    // These two raise EPXException if nothing is selected.
     void CopySelectedFilesToClipboard();
     void CutSelectedFilesToClipboard();
     bool CanPasteFilesFromClipboard() const;
     bool PasteFilesFromClipboard();
-    // Returns when the user has typed the name, over the cell or into a dialog.
+    // Returns when the user has typed the name, either over the cell or in a dialog.
     bool RenameFile(bool inplaceEditing = true);
     bool RenameFile(int idx, const QString& newName);
     // With `promptForName` the name is only a proposal.
     bool CreateNewFolder(const QString& folderName, bool promptForName);
 
-    // Dragging the selected files to other programs and into subfolders, and files of others into the folder.
+    // Dragging the selected files to other programs and into subfolders, and dropping other programs' files
+    // into the folder.
     bool AllowDrag = false;
     bool AllowDrop() const { return fDragDrop.EnableDropping(); }
     void SetAllowDrop(bool allow) { fDragDrop.SetEnableDropping(allow); }
@@ -110,7 +112,8 @@ private:
     void SortAgain();
     void Watch();
     bool OpenSubfolder(int idx);
-    // Refreshes after a command whose dialogs may have outlived the view, and passes its result on.
+    // Runs a command, and refreshes the list unless the view was destroyed during a dialog. Returns the
+    // command's result.
     bool Refreshed(const std::function<bool()>& command);
     QStringList FilesToWorkOn();
     bool Rename(const QString& path, const QString& newName);
@@ -123,7 +126,7 @@ private:
 
     QString fFolder;
     bool fIsInArchive = false;
-    int fListings = 0; // since it was made
+    int fListings = 0; // number of listings so far
     TPXFolderFileTypes fFileTypes = pxfAllImages;
     QString fMask;
     bool fShowFolders = true;

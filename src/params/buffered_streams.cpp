@@ -84,7 +84,7 @@ int64_t TPXBufferedReadStream::Seek(int64_t offset, TSeekOrigin origin) {
     if (fBufferSize == 0)
         return fStream.Seek(offset, origin);
 
-    // An offset from a file may be anything: nothing here may overflow.
+    // An offset from a damaged file may have any value and must not cause an overflow.
     offset = std::clamp<int64_t>(offset, -(int64_t(1) << 62), int64_t(1) << 62);
     int64_t target = origin == soBeginning ? fRelativePosition + offset
                      : origin == soCurrent ? fPosition + offset

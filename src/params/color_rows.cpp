@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// The file's own profile, or the default one when that one isn't there or can't be used.
+// Returns the file's own profile, or the default one if the file has no usable profile.
 TPXICC* ProfileOf(TIOParams& params) {
     bool hasInput = params.InputICCProfile_Assigned() && params.InputICCProfile().IsValid();
     if (!hasInput && params.DefaultICCProfile_Assigned())
@@ -108,7 +108,8 @@ void ConvertFromBGR(const void* input, void* output, TPXCMSColorSpace space, int
 
 }
 
-// Inks have no numbers that could be kept on a screen, and only their profile says how they look.
+// Inks are converted by their profile even without colour management: they can't be shown unconverted, and
+// only the profile tells how they look.
 static bool IsInkOfKnownLook(TPXCMSColorSpace space) {
     return (space == pxcmsCMYK || space == pxcmsCMYK6) && PXGlobalSettings().UseCMYKProfile();
 }

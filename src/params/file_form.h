@@ -1,6 +1,6 @@
-// How a file holds its picture. Readers report it in these fields and writers obey them, so that a file which
-// is saved back stays as it was. What only a reader has set is no order for another picture, though:
-// TIOParams knows which values are the caller's.
+// How a file holds its picture. Readers set these fields and writers obey them, so that a file keeps its form
+// when it is saved back. Values that only a reader has set don't apply to other pictures: TIOParams knows
+// which values the caller has set.
 #pragma once
 
 #include <array>
@@ -39,7 +39,8 @@ struct TIOPixelCoding {
     bool GIF_Interlaced = false;
     bool PNG_Interlaced = false;
 
-    // JPEG and the fax codings of TIFF have colours of their own.
+    // The fields that decide on colours. TIFF_Compression is one of them, as JPEG and the fax codings have
+    // colours of their own.
     auto ColorFields() {
         return std::tie(BitsPerSample, SamplesPerPixel, JPEG_ColorSpace, J2000_ColorSpace,
                         TIFF_PhotometInterpret, TIFF_JPEGColorSpace, TGA_GrayLevel, TIFF_Compression);
@@ -64,7 +65,7 @@ struct TIOPDFPaper {
     void SetPDF_PaperSize(TIOPDFPaperSize size);
 };
 
-// And where the picture stands in its file: among others, on a larger screen or on paper.
+// The coding, and the place of the picture in its file: among other pages, on a larger screen or on paper.
 struct TIOFileForm : TIOPixelCoding, TIOPDFPaper {
     static constexpr int MostIconImages = 32;
 
@@ -83,13 +84,13 @@ struct TIOFileForm : TIOPixelCoding, TIOPDFPaper {
     int GIF_LoopCount = 0; // how often the animation repeats; 0 for ever, -1 not at all
     bool GIF_FlagTranspColor = false;
     TRGB GIF_TranspColor = {};
-    int GIF_WinWidth = 0; // the logical screen
+    int GIF_WinWidth = 0; // size of the logical screen
     int GIF_WinHeight = 0;
     TRGB GIF_Background = {};
     int GIF_Ratio = 0;
     TPXGIFAction GIF_Action = ioGIF_DrawBackground;
 
-    std::array<TSize, MostIconImages> ICO_Sizes = {}; // of the images in the icon; unused ones are 0 x 0
+    std::array<TSize, MostIconImages> ICO_Sizes = {}; // of the images in the icon; 0 x 0 if unused
     std::array<int, MostIconImages> ICO_BitCount = {8};
     int CUR_XHotSpot = 0;
     int CUR_YHotSpot = 0;

@@ -1,5 +1,6 @@
-// The parameters that belong to one file format, as plain values with their defaults. TIOParams is made of
-// them and of file_form.h; values that pull others along are accessors of TIOParams itself.
+// The parameters of single file formats, as plain values with their defaults. TIOParams derives from these
+// structs and from those of file_form.h. Values whose setters change others too are members of TIOParams
+// itself.
 #pragma once
 
 #include <array>
@@ -49,7 +50,7 @@ struct TIOJ2000Group {
     int J2000_SubSamplingV = 1;
     int J2000_Reduce = 0; // halvings while reading, -1 automatic
     double J2000_Quality = 100.0;
-    QByteArrayList J2000_XmlBoxes; // what other programs say of the picture, as it stands in the file
+    QByteArrayList J2000_XmlBoxes; // metadata of other programs, as it is in the file
 };
 
 struct TIOIconGroup {
@@ -60,7 +61,7 @@ struct TIOIconGroup {
 struct TIOPNGGroup {
     TIOPNGFilter PNG_Filter = ioPNG_FILTER_NONE;
     int PNG_Compression = 5;  // 0 to 9
-    QStringList PNG_TextKeys; // the texts: key and value have the same index
+    QStringList PNG_TextKeys; // PNG_TextValues has their texts at the same indexes
     QStringList PNG_TextValues;
     QStringList PNG_Chunks;
 };
@@ -101,14 +102,14 @@ struct TIOPSGroup {
     TIOPSCompression PS_Compression = ioPS_G4FAX;
     QByteArray PS_Title = "No Title";
 
-    // The size whose dimensions the paper has exactly, else pxpUnknown. Setting pxpAuto or pxpUnknown does
+    // The standard size with exactly these dimensions, or pxpUnknown. Setting pxpAuto or pxpUnknown does
     // nothing.
     TIOPDFPaperSize PS_PaperSize() const;
     void SetPS_PaperSize(TIOPDFPaperSize size);
 };
 
-// "D:20200229130509+01'00'", in which all after the year may be missing, as days since 1899-12-30 on the
-// writer's clock. 0 for other text.
+// Converts a date such as "D:20200229130509+01'00'" to days since 1899-12-30 on the writer's clock.
+// Everything after the year may be missing. Returns 0 for other text.
 double PDFDateToDateTime(const QString& text);
 
 struct TIOPDFGroup {
@@ -125,7 +126,7 @@ struct TIOPDFGroup {
     QString PDF_ModifyDate;
     QString PDF_FileVersion;
 
-    // Days since 1899-12-30, 0 when the text is empty or no PDF date.
+    // Days since 1899-12-30; 0 if the text is no PDF date.
     double PDF_CreateDate2() const;
     double PDF_ModifyDate2() const;
 };
@@ -155,7 +156,7 @@ struct TIORAWGroup {
     QByteArray RAW_ExtraParams;
     bool RAW_FallbackToEmbeddedJpeg = true;
 
-    // The four multipliers; another index reads 0 and is ignored when written.
+    // The multipliers 0 to 3. Other indexes read as 0 and are ignored when set.
     double RAW_UserWhiteBalance(int index) const;
     void SetRAW_UserWhiteBalance(int index, double value);
 

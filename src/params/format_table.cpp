@@ -11,11 +11,11 @@ static constexpr TFormatTraits Listed = {ftListRead, ftListWritten}, Single = {f
                                SystemBoth = {ftSystemCodec, ftWrittenBySystem}, Counted = {ftQuickCount},
                                Square = {ftSquarePixels};
 static constexpr TPXPixelFormats Plain = {px1g, px24RGB}, Small = {px1g, px8p, px8g, px24RGB};
-// For formats whose readers don't agree on pixels of one bit.
+// For formats whose readers don't agree on 1-bit pixels.
 static constexpr TPXPixelFormats Indexed = {px8p, px8g, px24RGB};
 
-// One with several pictures in a file, or with a quality, is also told to `way_back.cpp` and `fineness.cpp`
-// of io/editing/.
+// A new format with several pictures in a file, or with a quality setting, must also be added to
+// `way_back.cpp` or `fineness.cpp` of io/editing/.
 static constexpr TFormatRow Table[] = {
     {.FileType = ioTIFF,
      .FullName = "TIFF Image",
@@ -62,7 +62,7 @@ static constexpr TFormatRow Table[] = {
      .Traits = Listed + Counted + Stored + Shared + Square,
      .Pixels = Small,
      .PaletteBits = UsualBits,
-     .LongestSide = 256, // its directory has no room for more
+     .LongestSide = 256, // an icon's directory can't store larger sizes
      .Alpha = TAlphaKept::All},
     {.FileType = ioCUR, .FullName = "Windows Cursor", .Extensions = "CUR", .Traits = Stored + Shared},
     {.FileType = ioPNG,
@@ -104,7 +104,7 @@ static constexpr TFormatRow Table[] = {
      .Extensions = "WBMP",
      .Traits = Single + Stored + Square,
      .Pixels = Plain,
-     .LongestSide = 255}, // the devices that show such files take no larger ones
+     .LongestSide = 255}, // the devices that show such files support no larger ones
     {.FileType = ioJP2,
      .FullName = "JPEG2000",
      .Extensions = "JP2",
@@ -204,7 +204,7 @@ static constexpr TFormatRow Table[] = {
      .Extensions = "ZIP;ZIPX;7Z;RAR;TAR",
      .RareExtensions = "BZIP2;BZ2;GZIP;CAB;EPUB;ISO;CHM;LZH",
      .Traits = {ftListRead}},
-    // Films are listed apart, and the documents of plug-ins by these.
+    // These rows have no names: films are listed separately, and plug-ins list their documents themselves.
     {.FileType = ioAVI, .Traits = Listed + Square},
     {.FileType = ioWMV, .Traits = {ftListRead}},
     {.FileType = ioMPEG, .Traits = {ftListRead}},

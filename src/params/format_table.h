@@ -1,4 +1,4 @@
-// What each file format is called, and what it can hold. Whoever wants to know asks here.
+// The names and abilities of the file formats. All other code looks them up here.
 #pragma once
 
 #include <span>
@@ -9,27 +9,27 @@
 namespace pixolan {
 
 enum TFormatTrait : uint8_t {
-    ftOnePicture,      // a file has one, so its reader doesn't look at the image index
-    ftListRead,        // all pictures of a file are read into a list
-    ftListWritten,     // and a list into one file
-    ftOneCodingForAll, // they share pixel format and depth
-    ftQuickCount,      // its pictures are counted without a walk through the file
-    ftLayers,          // layers or pages, which one merged picture can't stand for
-    ftMadeByView,      // written from the layers or the document of a view, also where there is no bitmap
-    ftInLayersFile,    // pictures of layers may be stored this way
-    ftSystemCodec,     // read by a codec of the system alone
-    ftSharedCodec,     // by one of the library, which also serves as the system's
-    ftWrittenBySystem, // where the settings ask for its codec
-    ftColorProfile,    // its files carry the profile of their colours
-    ftLiesAsStored,    // its reader leaves upright photographs to others
-    ftSquarePixels,    // its files can't tell that pixels are higher than wide
-    ftBilevelSavedBack // has pixels of one bit only in files that had them, as readers don't agree on them
+    ftOnePicture,      // a file has one picture; its reader ignores the image index
+    ftListRead,        // all pictures of a file can be read into a list
+    ftListWritten,     // a list can be written into one file
+    ftOneCodingForAll, // the pictures of a file share pixel format and depth
+    ftQuickCount,      // the pictures of a file are counted without reading all of it
+    ftLayers,          // files hold layers or pages, which one merged picture can't replace
+    ftMadeByView,      // written from the layers or the document of a view, even without a bitmap
+    ftInLayersFile,    // layers files may store pictures in this format
+    ftSystemCodec,     // read only by a codec of the system
+    ftSharedCodec,     // read by a codec of the library, which also serves as the system's
+    ftWrittenBySystem, // written by the system's codec if the settings ask for it
+    ftColorProfile,    // files can hold a colour profile
+    ftLiesAsStored,    // the reader doesn't turn photographs upright
+    ftSquarePixels,    // files can't tell that pixels are higher than wide
+    ftBilevelSavedBack // written with 1-bit pixels only if the old file had them or the caller asks
 };
 using TFormatTraits = TSet<TFormatTrait, uint16_t>;
 
 enum class TAlphaKept : uint8_t {
     None,
-    OnOff, // a pixel shows or it doesn't
+    OnOff, // each pixel is either opaque or transparent
     All
 };
 
@@ -39,22 +39,23 @@ struct TFormatRow {
     // Upper case, separated by semicolons, the preferred one first.
     const char* Extensions = "";
     const char* RareExtensions = ""; // known, but not shown
-    int ShownExtensions = -1;        // in the list of a dialog; -1 all
+    int ShownExtensions = -1;        // how many a dialog lists; -1: all
     TFormatTraits Traits = {};
-    // Of these the writer takes any as it is; without them there is nothing to choose.
+    // The pixel formats that the writer takes as they are; empty if there is nothing to choose.
     TPXPixelFormats Pixels = {};
-    TSet<int> PaletteBits = {}; // the depths of indexes that every reader takes
-    int LongestSide = 0;        // larger pictures are reduced to it; 0: none is
+    TSet<int> PaletteBits = {}; // index depths that every reader supports
+    int LongestSide = 0;        // larger pictures are reduced to it; 0: no limit
     TAlphaKept Alpha = TAlphaKept::None;
-    TPXPixelFormats GreysWithAlpha = {}; // and indexes; all colours may have it
+    TPXPixelFormats GreysWithAlpha = {}; // grey and indexed formats that may have alpha; colours always may
     TPXMetaInfoItems Metadata = {};
 
     bool Is(TFormatTrait trait) const { return Traits.Has(trait); }
 };
 
-// In the order in which formats are listed and looked up.
+// Returns all formats in the order in which they are listed and looked up.
 std::span<const TFormatRow> FormatTable();
-// A format of a plug-in that has no row is one that takes plain pictures; 0 and unknown ones have nothing.
+// Returns the row of a format. Plug-in formats without a row are assumed to take plain pictures. 0 and
+// unknown formats get an empty row.
 const TFormatRow& FormatRow(TIOFileType fileType);
 
 }

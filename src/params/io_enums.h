@@ -1,5 +1,5 @@
-// The choices that the per-image parameters offer, with their stored ordinals. Those that the global settings
-// mention too stand in foundation/pxxDefs.h.
+// The enumerations of the per-image parameters. Files store their ordinals. Enumerations that the global
+// settings use too are in foundation/pxxDefs.h.
 #pragma once
 
 #include <cstdint>
@@ -43,7 +43,7 @@ enum TIOTIFFCompression : uint8_t {
 constexpr bool IsJpegCoding(TIOTIFFCompression coding) {
     return coding == ioTIFF_JPEG || coding == ioTIFF_OLDJPEG;
 }
-// For black and white only.
+// Whether the coding is for black and white only.
 constexpr bool IsFaxCoding(TIOTIFFCompression coding) {
     return coding >= ioTIFF_CCITT1D && coding <= ioTIFF_G4FAX;
 }

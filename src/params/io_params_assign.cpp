@@ -17,7 +17,7 @@ namespace pixolan {
 
 namespace {
 
-// The groups whose values stand for themselves: they are reset and copied as a whole.
+// The groups whose values don't depend on others: they are reset and copied as a whole.
 template <typename... Groups>
 struct TGroupList {
     static void Reset(TIOParams& params) { ((static_cast<Groups&>(params) = Groups()), ...); }
@@ -44,7 +44,7 @@ void TIOParams::SetDefaultParams() {
     Width = image ? image->Width() : 0;
     Height = image ? image->Height() : 0;
     OriginalWidth = OriginalHeight = 0;
-    // A bitmap keeps the resolution that it has.
+    // The parameters of a bitmap keep their resolution.
     if (!fOwnerBitmap) {
         UpdateDpi(dpiResetToDefault);
         fPictureOfDpi.reset();
@@ -206,7 +206,7 @@ void CopyExifFields(const TIOParams& source, TIOParams& destination, bool withTh
 }
 
 void TIOParams::AssignCompressionInfo(const TIOParams& source, bool includePDFInfo) {
-    // With the knowledge of who has set what.
+    // The copies before and after the last read tell which values the caller has set.
     static_cast<TIOPixelCoding&>(*this) = source;
     static_cast<TIOPixelCoding&>(fFormBeforeRead) = source.fFormBeforeRead;
     static_cast<TIOPixelCoding&>(fFormAfterRead) = source.fFormAfterRead;

@@ -1,4 +1,4 @@
-// The DICOM tag list of the parameters, and the values that live in it.
+// The DICOM tag list of the parameters, and the values that are stored in it.
 #include <QUuid>
 
 #include "bitmap/metadata/dicom_tags.h"
@@ -46,14 +46,14 @@ void TIOParams::SetDICOM_Compression(TPXDicomCompression value) {
 
 bool TIOParams::HasDICOM_PixelSpacing() const {
     return fDicomTags && (fDicomTags->HasNestedTag(0x0028, 0x0030) ||
-                          fDicomTags->HasNestedTag(0x0018, 0x1164)); // at the detector
+                          fDicomTags->HasNestedTag(0x0018, 0x1164)); // spacing at the detector
 }
 
 QString TIOParams::DicomInstance() const {
     return fDicomTags ? fDicomTags->GetTagString(0x0008, 0x0018) : QString();
 }
 
-// A UUID, written as one decimal number.
+// Returns a new UUID as a UID, which writes it as one decimal number.
 static QString NewDicomUID() {
     QByteArray number = QUuid::createUuid().toRfc4122();
     QString digits;
@@ -74,7 +74,7 @@ void TIOParams::RenewDICOM_Instance() {
     if (const QString present = DicomInstance(); present.isEmpty() || present == fDicomInstance)
         tags.SetTagString(0x0008, 0x0018, NewDicomUID());
     fDicomInstance = DicomInstance();
-    tags.SetTagString(0x0002, 0x0003, fDicomInstance); // the file's description names it, too
+    tags.SetTagString(0x0002, 0x0003, fDicomInstance); // the file's meta information repeats it
 }
 
 // Frames per second: the cine rate, and the rate that is recommended for display.

@@ -35,7 +35,7 @@ void TIOParams::ResetInfo(TPXMetaInfoItems items) {
         const int unit = EXIF_ResolutionUnit;
         ResetEXIF();
         if (unit == ruNone)
-            EXIF_ResolutionUnit = unit; // still, nobody has told a resolution
+            EXIF_ResolutionUnit = unit; // the picture still has no resolution of its own
     }
     if (items.Has(pxrDicomTags)) {
         fDicomTags.reset();

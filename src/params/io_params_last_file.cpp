@@ -1,4 +1,4 @@
-// What a file has left in the parameters must not spoil the picture after it.
+// Keeps values that one file has left in the parameters from affecting the next picture.
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "params/exif/resolution_unit.h"
@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Calls `work` with each field of tuples of the same kind.
+// Calls `work` for each index, with the fields at that index in all tuples.
 template <typename F, typename TFields, typename... TOthers>
 static void ForEachField(F&& work, TFields fields, TOthers... others) {
     [&]<size_t... I>(std::index_sequence<I...>) {
@@ -28,25 +28,26 @@ void TIOParams::ForgetLastFile(const QString& nextFileName) {
     fTIFFOrientation = 1;
     JPEG_WarningTot = JPEG_WarningCode = 0;
     UpdateDpi(dpiResetToDefault);
-    EXIF_ResolutionUnit = ruToldElsewhere; // a new picture has that of the settings
+    EXIF_ResolutionUnit = ruToldElsewhere; // a new picture has the resolution of the settings
     fPictureOfDpi.reset();
     if (fIndexedFile && (nextFileName.isEmpty() || nextFileName != *fIndexedFile))
         SetImageIndex(0);
     SetImageCount(0);
     ForEachField(
         [](auto& value, const auto& before, const auto& after) {
-            // One that differs from what the reader left has been set by the caller since.
+            // A value that differs from the reader's has been set by the caller since.
             if (value == after)
                 value = before;
         },
         Fields(), fFormBeforeRead.Fields(), fFormAfterRead.Fields());
-    DICOM_ContainsImage = true; // a report without pixels is one file's affair, whoever has asked for it
+    // A report without pixels is meant for one file, even if the caller asked for it.
+    DICOM_ContainsImage = true;
     fFormBeforeRead = fFormAfterRead = *this;
     fFileTypeAsRead = 0;
 }
 
 void TIOParams::TakePictureFacts(const TIOParams& loaded) {
-    if (loaded.fOrientation <= 1 && loaded.EXIF_OrientationIsOpen) // it was turned upright
+    if (loaded.fOrientation <= 1 && loaded.EXIF_OrientationIsOpen) // the picture was turned upright
         FollowOrientation(fOrientation, {OriginalWidth, OriginalHeight});
     Width = loaded.Width;
     Height = loaded.Height;
@@ -72,13 +73,14 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
     JPEG_WarningTot = loaded.JPEG_WarningTot;
     JPEG_WarningCode = loaded.JPEG_WarningCode;
     DICOM_RangeAdjusted = loaded.DICOM_RangeAdjusted;
-    // The pixels may have been converted by it.
+    // The loaded profile also knows whether it was already applied to the pixels.
     if (fInputICCProfile && loaded.fInputICCProfile &&
         fInputICCProfile->Raw() == loaded.fInputICCProfile->Raw())
         fInputICCProfile->Assign(*loaded.fInputICCProfile);
     if (loaded.BMP_HandleTransparency)
         BMP_HandleTransparency = fFormAfterRead.BMP_HandleTransparency = true;
-    // A frame, for one, comes as the animation shows it, which may be larger than what the file has of it.
+    // The place of the picture may differ, too: a frame is loaded as the animation shows it, which may be
+    // larger than the part that the file stores.
     TIOFileForm now = loaded, nowBefore = loaded.fFormBeforeRead;
     ForEachField(
         [](auto& value, auto& after, const auto& before, const auto& now, const auto& nowBefore) {
@@ -108,11 +110,11 @@ void TIOParams::TakeCodingAsRead(const TIOPixelCoding& coding) {
 void TIOParams::AskForDepth(int bitsPerSample, int samplesPerPixel) {
     BitsPerSample = bitsPerSample;
     SamplesPerPixel = samplesPerPixel;
-    fFormAfterRead.BitsPerSample = 0; // what no reader reports
+    fFormAfterRead.BitsPerSample = 0; // a value that no reader reports
 }
 
 void TIOParams::GiveBackColors(TColors before) {
-    if (!IsDepthSetByCaller()) // every choice of colours asks for a depth, too
+    if (!IsDepthSetByCaller()) // choosing colours always sets a depth, too
         return;
     ColorFields() = before.Present.ColorFields();
     fFormAfterRead.ColorFields() = before.AfterRead.ColorFields();
@@ -129,10 +131,10 @@ void TIOParams::ReadFrom(const QString& fileName, TIOFileType fileType, const st
     const TIOFileForm callers = fFormBeforeRead;
     FileType = fileType;
     read();
-    // Readers set these for their own ends.
+    // Readers change these for their own purposes.
     fIndexedFile = indexedFile;
     Filename = fileName;
-    // That one stands for many, and its reader says which it was.
+    // ioOtherWIC stands for many types, and its reader has set the actual one.
     if (fileType != ioOtherWIC)
         FileType = fileType;
     fFormBeforeRead = callers;

@@ -55,7 +55,7 @@ void TIOParams::ClearIPTCField(int record, int dataset) {
         fIPTCInfo->DeleteItem(index);
 }
 
-// ---- Texts that stand in several places ----
+// ---- Texts that are stored in several places ----
 
 TMetadataTexts TIOParams::MetadataTexts() const {
     return {*this, ExactDpiX(), ExactDpiY(), fXMPInfo, *fIPTCInfo, PNG_TextValues};
@@ -93,8 +93,8 @@ void TIOParams::FitFramesTo(const TIOParams& file) {
     if (fXmpFrames.KeepThoseOf(file.fXMPInfo, packet))
         return SetXMP_Info(packet);
     if (fPictureInFile.empty())
-        return; // the program has told them for the file itself
-    // It may have more pixels than were loaded, and lie on its side.
+        return; // the program has set the frames for the file itself
+    // The stored picture may be larger than the loaded one, and may lie on its side.
     const TSize stored{file.OriginalWidth, file.OriginalHeight};
     const QTransform toUpright =
         TXmpFrames::WayOfOrientation(fEnableAdjustOrientation ? file.fOrientation : 1, stored);
@@ -104,7 +104,7 @@ void TIOParams::FitFramesTo(const TIOParams& file) {
     way *= QTransform::fromScale(upright.width() / size.Width, upright.height() / size.Height) *
            toUpright.inverted();
     size = stored;
-    // Where the picture has gone, its frames lie as they did.
+    // Without a loaded picture, the frames are still where they were in the file.
     MoveFrames(fPictureSize.Width > 0 ? fPictureOfDpi->PathTo(fPictureSize) : fPictureInFile, there);
 }
 

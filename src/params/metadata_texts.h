@@ -1,5 +1,5 @@
-// Where a picture tells its author, title, dates, place and the like: programs set the EXIF fields, and the
-// other kinds repeat them (codecs/repeated_texts.h).
+// The values that a picture has in several kinds of metadata: author, title, dates, place and the like.
+// Programs set the EXIF fields, and the other kinds repeat them (codecs/repeated_texts.h).
 #pragma once
 
 #include "bitmap/metadata/meta_lists.h"

@@ -38,12 +38,12 @@ void TIOMultiParams::CheckIndex(int index, int count) const {
         throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
 }
 
-// An index behind the last appends.
+// Appends if `index` lies behind the end.
 void TIOMultiParams::Insert(int index, std::unique_ptr<TIOParams> params) {
     fParamsList.insert(fParamsList.begin() + std::min(index, Count()), std::move(params));
 }
 
-// The emptied slots keep the places of the others until all have moved.
+// The moved slots leave empty ones behind, so that `destination` stays valid until all have moved.
 void TIOMultiParams::MoveGroup(const std::vector<int>& group, int destination) {
     CheckIndex(destination, INT_MAX);
     for (int index : group)

@@ -19,7 +19,7 @@ enum TPXUpdateParamsOp : uint8_t {
     pxpuAllocate
 };
 
-// A slot stays empty until its parameters are asked for. They then take over how the image before is encoded.
+// A slot stays empty until its parameters are asked for. They then copy the encoding of the previous image.
 class TIOMultiParams {
 public:
     struct TUpdate {
@@ -30,13 +30,13 @@ public:
     };
 
     int Count() const { return int(fParamsList.size()); }
-    // nullptr for an index outside the list.
+    // Returns nullptr for an index outside the list.
     TIOParams* GetParams(int index);
     void Assign(TIOMultiParams& source);
     void Clear() { fParamsList.clear(); }
-    // At least so many slots.
+    // Grows the list to at least `count` slots.
     void Allocate(int count);
-    // All are encoded like the first.
+    // Copies the encoding of the first image to all others.
     void DuplicateCompressionInfo(bool includePDFInfo);
 
     // Follows a change of the images:
@@ -45,12 +45,14 @@ public:
     //   pxpuSwap                 `index` and `paramEx`
     //   pxpuMoveGroup            those of `indexGroup`, in that order, to where `paramEx` is now
     //   pxpuAllocate             `paramEx` slots
-    // An index that can't be one raises EPXException and changes nothing; pxpuMove passes it over.
+    // An invalid index raises EPXException and changes nothing. pxpuMove ignores it, and pxpuDelete an index
+    // behind the end.
     void UpdateEx(TPXUpdateParamsOp operation, int index, int paramEx,
                   const std::vector<int>& indexGroup = {});
     TUpdate GetLastOperation(bool reset);
 
-    // The parameters of all images of a file, without their pixels (io/params/multi_params_reading.cpp).
+    // Reads the parameters of all images of a file, without their pixels
+    // (io/params/multi_params_reading.cpp).
     bool Read(const QString& fileName, TIOFileType format);
     bool Read(const QString& fileName, bool useExtension);
     bool Read(TStream& stream, TIOFileType format);

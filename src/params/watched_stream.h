@@ -1,4 +1,4 @@
-// A stream for writers and readers that tell nothing while they work.
+// A stream for readers and writers that don't report progress.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// Asks after each megabyte whether the work goes on. Once it doesn't, no more bytes go through, as if the
+// Asks `goesOn` after each megabyte whether to continue. Once it returns false, no more bytes pass, as if the
 // device had failed.
 class TWatchedStream final : public TShiftedStream {
 public:

@@ -3,7 +3,7 @@
 //   view.PdfViewer().SetEnabled(true);
 //   view.IO().LoadFromFile(name, true);
 //
-// By subject, and the file of each in viewer/:
+// Members by subject, with their source files in viewer/:
 //   document, pages, changes to them      pdf_viewer.cpp
 //   layout, coordinates, painting         viewer_painting.cpp
 //   mouse and keys                        viewer_input.cpp
@@ -40,29 +40,29 @@ struct TPdfCaret {
     friend auto operator<=>(const TPdfCaret&, const TPdfCaret&) = default;
 };
 
-// While it is enabled and has a document, the view paints the visible parts of the pages at its zoom, and its
-// bitmap stays empty. A document takes the place of all that the view shows. A picture that is loaded into
-// the view closes it, and so does switching the viewer off.
+// While the viewer is enabled and has a document, the view paints the visible parts of the pages at its zoom,
+// and its bitmap stays empty. A document replaces everything that the view shows. Loading a picture into the
+// view, or disabling the viewer, closes the document.
 class TPXPdfViewer final : public TPXViewDocument, public TSignable {
 public:
     explicit TPXPdfViewer(TPixolanView& parent);
     ~TPXPdfViewer() override;
 
     void SetEnabled(bool enabled) override;
-    // Colours, options and resolution; those of the settings at first.
+    // Colours, options and resolution, which are initially those of the settings.
     const TPXPdfViewerDefaults& Settings() const { return fSettings; }
     void SetSettings(const TPXPdfViewerDefaults& settings);
-    // The view's layers above layer 0 are notes on the current page. When that is left, or its place or size
-    // changes, they become a part of it; files and prints have them at any time.
+    // The view's layers above layer 0 are notes on the current page. When the user leaves the page, or its
+    // place or size changes, they become part of it. Saved files and prints always include them.
     bool AllowLayers() const override { return fAllowLayers; }
     void SetAllowLayers(bool allow);
 
     // ---- The document ----
 
-    // Raise when it can't be read; the one that is shown stays then.
+    // These raise if the document can't be read, and then keep the current one.
     void LoadFromStream(TStream& stream, const QString& password = {});
     void LoadFromFile(const QString& fileName, const QString& password = {});
-    // `taken` is called when the document is in place, before handlers hear of it.
+    // `taken` is called when the document is in place, before any event handler.
     void ShowDocument(std::unique_ptr<TPdfDocument> document, int page = 0,
                       const std::function<void()>& taken = {});
     void Close() override;
@@ -72,12 +72,12 @@ public:
     void MarkSaved(const QString& fileName);
     bool LosesSignature() override;
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
-    // The order, number or rotation of the pages.
+    // Whether the order, number or rotation of the pages has changed.
     bool DocModified() const override { return fDocument->ArePagesChanged(); }
-    bool PageModified() const { return fPageModified; } // what one of them shows
+    bool PageModified() const { return fPageModified; } // the contents of a page
     bool FormModified() const { return false; }         // forms are shown, not filled in
 
-    // The view's bitmap gets the current page at 100 %.
+    // `SyncToBitmap` renders the current page at 100 % into the view's bitmap.
     bool NeedSync() override { return DocValid() && !fSynced; }
     void SyncToBitmap() override;
     double MakePicture(TPXBitmap& picture) override;
@@ -86,32 +86,32 @@ public:
 
     int PageCount() const override { return fDocument->PageCount(); }
     int PageIndex() const override { return fPageIndex; }
-    void SetPageIndex(int index) override; // the nearest one that is there
+    void SetPageIndex(int index) override; // an invalid index selects the nearest page
     bool ShowAllPages() const override { return fShowAllPages; }
     void SetShowAllPages(bool all);
-    // Turns what is shown, and not the document.
+    // Turns only the display, not the document.
     TPXPdfPageRotation ViewRotation() const { return fViewRotation; }
     void SetViewRotation(TPXPdfPageRotation rotation);
-    // The page that fills most of the window becomes the current one, unless that is still seen as a whole,
-    // or with what is selected on it.
+    // Makes the page that fills most of the window the current one, unless the current page is still
+    // completely visible, or visible with something selected on it.
     void SetPageToScrollPos(bool scrollingDown);
 
     TPXPdfPageRotation GetPageRotation(int page) const { return fDocument->GetPageRotation(page); }
     void SetPageRotation(int page, TPXPdfPageRotation rotation);
-    // False, and nothing is changed, for a file that can't be read or pages that aren't there. Ranges read
-    // "1,3,5-7"; an index of -1 appends.
+    // Returns False and changes nothing if the file can't be read or a page doesn't exist. Ranges have the
+    // form "1,3,5-7"; an index of -1 appends.
     bool ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
                      const QString& password = {});
     bool MovePages(const std::vector<int>& pages, int destIndex);
-    bool DeletePages(int page); // not the last one that is left
+    bool DeletePages(int page); // the only page can't be deleted
 
     // ---- Coordinates ----
 
-    // Pixels at 100 %, among the pages that are shown.
+    // The corner of a page in pixels at 100 %, relative to all pages that are shown.
     TPoint PageOrigin(int page) const;
-    // From page points.
+    // Converts page points to the client area.
     QTransform PageToScreen(int page) const;
-    // The page that is nearest to a point of the client area.
+    // Returns the page nearest to a point of the client area.
     int PageAt(TPoint client) const;
 
     // ---- Selecting and searching ----
@@ -119,7 +119,7 @@ public:
     void SelectText(TPdfCaret from, TPdfCaret to);
     void SelectAll(); // the text of the current page
     QString SelectedText() const;
-    // Of the current page, as the document lists them; -1 is none.
+    // Indexes in the document's lists for the current page; -1 if none is selected.
     int SelectedObject() const {
         return fItem < FirstPdfAnnotation && fItem >= 0 ? fItem - FirstPdfObject : -1;
     }
@@ -127,39 +127,40 @@ public:
     int SelectedAnnotation() const { return fItem >= FirstPdfAnnotation ? fItem - FirstPdfAnnotation : -1; }
     void SelectAnnotation(int index) { SelectItem(index < 0 ? -1 : FirstPdfAnnotation + index); }
     void ClearSelection();
-    // Of the link that was clicked, or that the mouse is over. Following it is the owner's business.
+    // The address of the link that was clicked or is under the mouse. The program must open it itself.
     const QString& LinkAddress() const { return fLinkAddress; }
 
-    // Selects and shows the next hit, going round the document. False when there is none.
+    // Selects and shows the next match, and continues at the other end of the document. Returns False if
+    // there is none.
     bool Find(const TPdfSearch& search, bool allPages = true);
-    // One page of that search, for a caller who has other things to do between them. Step 0 is the rest of
-    // the current page; step `PageCount` is that page again, as a whole.
+    // Searches one page, so that the caller can do other things between pages. Step 0 is the rest of the
+    // current page; step `PageCount` is the whole current page again.
     bool FindStep(const TPdfSearch& search, int step);
-    // Returns at once: the dialog stays beside the view.
+    // Returns at once, while the dialog stays open beside the view.
     void FindDialog(const QString& text = {}, bool allPages = true);
 
     // ---- Clipboard ----
 
-    // The selected text, else the selected region as a picture.
+    // Copies the selected text, or else the selected region as a picture.
     bool CanCopyToClipboard();
     bool CopyToClipboard();
-    // The selected object or annotation.
+    // Cuts the selected object or annotation.
     bool CanCutToClipboard();
     bool CutToClipboard(bool deleteOnly = false);
-    // Text or a picture, with its top left corner at these points of the current page; -1 puts it into the
-    // selected region, else in sight. It is selected then, a text as an object and a picture as an
-    // annotation.
+    // Pastes text or a picture with its top left corner at these points of the current page. With -1, it goes
+    // into the selected region, or else into the visible part. It is then selected: a picture as an
+    // annotation, a text as an object, or as an annotation if others cover the page.
     bool CanPasteFromClipboard();
     bool PasteFromClipboard(int x = -1, int y = -1);
 
     // ---- Printing ----
 
-    // With `autoOrient` a page is turned when it fits the paper better so. False when nothing was printed.
+    // `autoOrient` turns a page if it then fits the paper better. Returns False if nothing was printed.
     bool Print(bool showPrintDialog, const QString& taskName, bool autoOrient);
 
 private:
-    // For painting and hovering: while it lives, the window waits a second for a page and not longer. Whoever
-    // needs more gets EPdfBusy, and asks again later.
+    // Used for painting and hovering: during its lifetime, the window waits at most a second for a page. A
+    // call that needs more raises EPdfBusy, and must be repeated later.
     struct TImpatience {
         explicit TImpatience(TPdfDocument& document) : Document(document) { document.SetPatience(1000); }
         ~TImpatience() { Document.SetPatience({}); }
@@ -211,7 +212,7 @@ private:
     void ApplyMouseModes();
     void UpdateButtons();
     void MakeCurrent(int page);
-    bool LeavePage(); // false when it can't be left
+    bool LeavePage(); // false if the notes can't be drawn on it
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
@@ -224,7 +225,7 @@ private:
     TRect RectOfPage(int page) const;
     TRect ScreenRectOfPage(int page) const;
     QTransform PageOnto(int page, const TRect& rect) const;
-    QTransform PageToPixels() const; // of the current page, as the view selects them
+    QTransform PageToPixels() const; // for the current page, to the pixels of the view's selection
     QPointF ScreenToPage(int page, TPoint client) const;
     std::vector<int> PagesIn(const TRect& client) const;
     TPdfDocument::TRendering RenderingAt(TSize size) const;
@@ -235,11 +236,11 @@ private:
     bool HasSelectedText() const { return fTextFrom != fTextTo; }
     TPdfTextRange SelectedRange(int page) const;
     TPdfCaret CaretAt(TPoint client) const;
-    bool HasTextAt(TPoint client) const; // of the current page
+    bool HasTextAt(TPoint client) const; // on the current page
     void SelectWordAt(TPdfCaret caret);
     void ScrollIntoView(int page, const QRectF& box);
     bool PicksItems() const;
-    int ItemUnderMouse(); // where it was pressed; -1: none
+    int ItemUnderMouse(); // where the button was pressed; -1: none
     int ItemAt(TPoint client);
     std::optional<TPdfObject> ObjectOf(int item);
     std::optional<TPdfAnnotation> AnnotationOf(int item);
@@ -258,7 +259,7 @@ private:
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
     bool fSynced = false;
-    bool fNotesStay = false; // as they can't be drawn: no step of scrolling tries again
+    bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again
     bool fShowsButtons = false;
     bool fArranging = false; // the view scrolls because the pages have moved
 
@@ -266,17 +267,17 @@ private:
     TRect fDocumentRect;
     TSize fLargestPage;
     std::vector<TRenderedPart> fRendered; // what the last painting used
-    QTimer fPaintsLater;                  // what wasn't ready in time
+    QTimer fPaintsLater;                  // for pages that weren't ready in time
     int fLastViewY = 0;
 
-    TPdfCaret fTextFrom; // never behind fTextTo
+    TPdfCaret fTextFrom; // never after fTextTo
     TPdfCaret fTextTo;
     bool fTextIsHit = false;
-    std::map<int, std::vector<QRectF>> fTextBoxes; // by page, found when it is painted
+    std::map<int, std::vector<QRectF>> fTextBoxes; // by page, computed when the page is painted
     std::optional<TPdfCaret> fDragAnchor;
     int fItem = -1;          // FirstPdfObject or FirstPdfAnnotation, plus its index
-    TRect fItemRect;         // the view's selection as it was made for it
-    bool fIsPicking = false; // the mouse is still down with which it was selected
+    TRect fItemRect;         // the view's selection as it was set for the item
+    bool fIsPicking = false; // the button that has selected the item is still pressed
     TPoint fPress;
     TPXUserInteractionEvent fHover = pxiPdfHoverOther;
     QString fLinkAddress;

@@ -22,29 +22,30 @@ class TPXLayer;
 class TPXLayerHost;
 class TStream;
 
-// The six texts of the parameters, without dates.
+// Returns the six texts in the parameters, without dates.
 TPdfInfo PdfInfoOf(const TIOParams& params);
 
-// For any thread, one at a time. Raises EEngineMissing without its engine, and EPXException for drawing
-// before there is a page.
+// Any thread may use a builder, but only one at a time. Raises EEngineMissing if the engine is missing, and
+// EPXException for drawing without a page.
 class TPXPDFBuilder final : public TPXPDFCanvas {
 public:
-    // A new document without pages.
+    // Creates a new document without pages.
     TPXPDFBuilder();
-    // Draws over a page of a document that stays the caller's, once `FinishPage` is called. `toPage` leads
-    // from the coordinates of what is drawn to page points.
+    // Draws over a page of a document that the caller owns. The page changes only in `FinishPage`. `toPage`
+    // converts the coordinates of the drawing to page points.
     TPXPDFBuilder(IPdfStructure& document, int page, const QTransform& toPage);
     ~TPXPDFBuilder() override;
 
-    // The new page becomes the current one, and its index is the answer. An index of -1 appends.
+    // Makes the new page the current one, and returns its index. An index of -1 appends.
     int AddPage(TSize points, int insertIndex = -1);
-    // Laid out and compressed as the parameters say. -1, and no page, when `progress` was told to stop.
+    // The parameters determine layout and compression. If `progress` was told to stop, adds no page and
+    // returns -1.
     int AddPageWithImage(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress,
                          int insertIndex = -1);
     int AddPageWithLayers(TPXLayerHost& layers, const TIOParams& params, TProgressRec& progress,
                           int insertIndex = -1);
     int PageCount() const { return fDocument.PageCount(); }
-    // Nothing for one that is hidden, empty, or the mask of another.
+    // Ignores a layer that is hidden, empty, or the mask of another one.
     void AddLayer(TPXLayer& layer);
     void FinishPage();
     IPdfStructure& Document() { return fDocument; }
@@ -63,12 +64,12 @@ public:
     // Its lines are no longer than `width`.
     void AddTextOnBaseline(TDPoint start, double width, const TPXPDFText& text);
 
-    // Without a creation date in `info` it is now, else the document was changed now. Raises for one without
-    // pages, which is none.
+    // If `info` has no creation date, the document is created now; otherwise it is modified now. Raises for a
+    // document without pages, which would be invalid.
     void SaveToStream(TStream& stream, TPdfInfo info);
 
 private:
-    // What is waiting to go onto the page: a picture, one text, a layer that fades or blends as one, or the
+    // Something to be drawn on the page: a picture, one text, a layer that fades or blends as a whole, or the
     // shapes between those.
     struct TRun {
         std::vector<std::function<void(QPainter&)>> Drawing = {};

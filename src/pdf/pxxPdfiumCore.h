@@ -1,4 +1,4 @@
-// A PDF document, whatever becomes of its file: its pages as pictures and as text, and changes to them.
+// A PDF document, which doesn't depend on its file: its pages as pictures and as text, and changes to them.
 //
 //   opening, saving, pages      document/pdf_document.cpp
 //   rendering                   document/page_rendering.cpp
@@ -6,7 +6,7 @@
 //   text, searching             document/page_text.cpp
 //   objects, annotations        parts/page_objects.cpp
 //
-// Places are page points: from the top left corner of the page as the document shows it.
+// Positions are in page points, from the top left corner of the page as the document shows it.
 #pragma once
 
 #include <functional>
@@ -44,31 +44,32 @@ enum TPdfAnnotationType : uint8_t {
     patWidget = 20
 };
 
-// Whether the engine that shows documents is there. The position of the stream stays.
+// Whether the engine that displays documents is available.
 bool PDFiumAvailable(bool useExeFolder = false, bool raiseError = false);
-// Returns at once. Called while the user chooses a file, it saves him the time that the engines take to
-// start.
+// Starts the engines in the background. Called while the user is choosing a file, this hides the time that
+// they take to start.
 void PreparePdfEngines();
+// Keeps the position of the stream.
 bool IsPdfStream(TStream& stream);
 
-// The indexes of the pages that "1,3,5-7" names, all for an empty text. Nothing when it can't be read, or
-// names a page that isn't there.
+// Returns the indexes of the pages that a text such as "1,3,5-7" names, or of all pages if it is empty.
+// Returns nothing if the text is invalid or names a page that doesn't exist.
 std::optional<std::vector<int>> ParsePdfPageRange(const QString& range, int pageCount);
 
-// Objects and annotations stand for what the page held when they were asked for: after any change of the
-// document, ask again.
+// Objects and annotations describe the page as it was when they were requested. Request them again after any
+// change of the document.
 class TPdfObject {
 public:
     TPdfObjectType ObjectType() const { return ptText; }
     const QString& GetText() const { return fText; } // lines end in CR LF
-    // The nearest installed one, with its colour. The size is in points.
+    // Returns the most similar installed font, with the text's colour. The size is in points.
     TFont GetTextFont() const;
     double FontSize() const;
-    // False where another font, size, colour or line follows in it, which a new text would lose.
+    // False if the text has several fonts, sizes, colours or lines, which a new text would lose.
     bool HasOneStyle() const { return fHasOneStyle; }
     TDRect GetBoundsEx() const;
 
-    // Drawn anew in that font, as the page's last object. An empty text removes it.
+    // Draws a new text in that font, as the page's last object. An empty text removes the object.
     void SetText(const QString& text) const;
     void SetBounds(const TDRect& bounds) const;
     void Remove() const;
@@ -89,11 +90,11 @@ class TPdfAnnotation {
 public:
     TPdfAnnotationType AnnotType() const;
     const QString& GetText() const { return fData.Text; }
-    // Of free text, as TPdfObject's.
+    // For free text; the same as in TPdfObject.
     TFont GetTextFont() const;
     TDRect GetBounds() const;
     bool Locked() const { return fData.Locked; }
-    // Markers and frames leave the text below them in reach.
+    // False for markers and frames, through which the text below can be selected.
     bool CoversText() const;
     int TargetPage() const { return fData.TargetPage; } // -1 unless it is a link within the document
     const QString& Address() const { return fData.Address; }
@@ -114,7 +115,7 @@ private:
     TPdfAnnotationData fData; // the box in page points
 };
 
-// Letters of a page's text.
+// A range of letters in a page's text.
 struct TPdfTextRange {
     int First = 0;
     int Count = 0;
@@ -123,68 +124,73 @@ struct TPdfTextRange {
 };
 
 struct TPdfSearch {
-    QString Text; // white space doesn't count: lines break anywhere on a turned page
+    QString Text; // white space is ignored: lines break anywhere on a turned page
     bool MatchCase = false;
     bool Backwards = false;
 };
 
-// For any thread, one at a time. Errors of the engines raise EPdfError, the index of a page that isn't there
-// EPXException. A change that fails leaves the document as it was.
+// Any thread may use a document, but only one at a time. Errors of the engines raise EPdfError, an invalid
+// page index raises EPXException. If a change fails, the document stays as it was.
 class TPdfDocument {
 public:
     TPdfDocument();
     ~TPdfDocument();
 
-    // From the stream's position to its end. A missing or wrong password is asked of the settings
-    // (`RequestDocumentPassword`). When it fails, the document is what it was.
+    // Reads from the stream's position to its end. If the password is missing or wrong, asks for it through
+    // the settings (`RequestDocumentPassword`). On failure, the document stays as it was.
     void LoadFromStream(TStream& stream, const QString& password = {}, const QString& fileName = {});
     void LoadFromFile(const QString& fileName, const QString& password = {});
     void Close();
     bool Active() const { return fDisplay != nullptr; }
-    // An unchanged document is written byte for byte as it came.
+    // Writes an unchanged document byte for byte as it was read.
     void SaveToStream(TStream& stream) const;
     // Empty for a document that has no file.
     const QString& FileName() const { return fFileName; }
     void NoteSaved(const QString& fileName);
-    // An electronic signature holds for a file's bytes: any change makes it void.
+    // An electronic signature applies to the bytes of a file, so any change invalidates it.
     bool IsSigned() const { return fIsSigned; }
     bool HasLostSignature() const { return fHasLostSignature; } // since it was read or saved
     const QString& Password() const { return fPassword; }
     std::unique_ptr<TPdfDocument> Copy() const;
     void CopyMetaDataToParams(TIOParams& params) const;
 
-    // Pages are read in a process of its own. Asked while that takes long; false ends it with an error.
+    // Pages are read in a separate process. `goesOn` is called while that takes long; returning false ends
+    // the read with an error.
     void SetGoesOn(std::function<bool()> goesOn);
-    // For painting: what takes longer than so many milliseconds raises EPdfBusy and goes on. Ask again later.
+    // For painting: a call that takes longer than this raises EPdfBusy, while the work continues. Repeat the
+    // call later.
     void SetPatience(std::optional<int> milliseconds);
-    // For a document that may not be looked at again: it does without that process until then.
+    // Ends the separate process until the document is needed again.
     void Rest();
 
-    // After each change: of what one page shows, or with -1 of the pages' order, number or rotation.
+    // Called after each change to the contents of a page, or, with -1, to the order, number or rotation of
+    // the pages.
     std::function<void(int page)> OnChange;
-    // Before a change of the second kind, when nothing else speaks against it.
+    // Called before a change to the order, number or rotation of the pages, if nothing else prevents it.
     std::function<void(bool& goesOn)> OnPagesWillChange;
 
     // Pages
     int PageCount() const { return int(fPages.size()); }
-    // Order, number or rotation. A page that was moved or turned back is as the file has it.
+    // Whether order, number or rotation differ from the file. Moving or turning a page back undoes its
+    // change.
     bool ArePagesChanged() const { return fOrder != fOrderInFile; }
     void NotePagesSaved() { fOrderInFile = fOrder; }
     QSizeF PageSize(int page) const;
     TPXPdfPageRotation GetPageRotation(int page) const;
     void SetPageRotation(int page, TPXPdfPageRotation rotation);
-    // These are false, and change nothing, for pages that aren't there. The last page can't be deleted.
+    // These return False and change nothing if a page doesn't exist. The only page can't be deleted.
     bool DeletePages(std::vector<int> pages);
-    // So that they begin at `destIndex`.
+    // Moves the pages so that the first one gets the index `destIndex`.
     bool MovePages(const std::vector<int>& pages, int destIndex);
     // An index of -1 appends.
     bool ImportPages(TPdfDocument& source, const QString& range, int insertIndex);
-    // For who takes pages from it: those that are taken stay in its memory. Raises where the two engines see
-    // different pages.
+    // For taking pages from the document; those that are taken remain in the memory of the copy. Raises if
+    // the two engines see different pages.
     std::unique_ptr<IPdfStructure> CopyOfStructure() const;
     bool IsProtected() const { return Active() && fStructure->IsProtected(); }
 
-    // `part` of the page, turned and `size` pixels large, on its paper; in Format_BGR888.
+    // `RenderPart` renders `part` of a page whose whole size is `Size` in pixels after the rotation, in
+    // Format_BGR888.
     struct TRendering {
         TSize Size;
         TPXPdfPageRotation Rotation = pxprNormal;
@@ -192,14 +198,15 @@ public:
         TPdfRenderOptions Options = {};
     };
     QImage RenderPart(int page, const TRendering& rendering, const TRect& part) const;
-    // All of it in pieces from top to bottom, for any size.
+    // Renders the whole page in bands from top to bottom, for any size.
     void RenderInBands(int page, const TRendering& rendering,
                        const std::function<void(const QImage& band, int top)>& take) const;
-    // All of it, in px24RGB. Raises for a size that can't be held.
+    // Renders the whole page in px24RGB. Raises if the size is too large for a bitmap.
     void RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const;
 
-    // The texts and pictures of the page, each by itself, over all else on white paper: one above the other
-    // they show what `RenderPage` does. A page that can't be taken apart is a single part.
+    // Returns the texts and pictures of the page as separate parts, above a first one with everything else on
+    // white paper. Together they look like the result of `RenderPage`. A page that can't be taken apart is a
+    // single part.
     struct TPart {
         TPoint Place = {};
         std::unique_ptr<TPXBitmap> Picture = {};
@@ -207,46 +214,48 @@ public:
     };
     std::vector<TPart> RenderParts(int page, TSize size, bool withAnnotations) const;
 
-    // Text. Boxes are page points.
+    // Text. Boxes are in page points.
     const TPdfText& PageText(int page) const;
     TPdfText TextOf(int page, TPdfTextRange range) const;
-    // Turns page points so that the lines run across.
+    // Turns page points so that the lines run horizontally.
     QTransform PageToReading(int page) const;
     bool HasTextAt(int page, QPointF point) const;
-    // How many letters come before the one that is nearest to the point.
+    // Returns the number of letters before the place that is nearest to the point.
     int CaretAt(int page, QPointF point) const;
-    // The first hit that begins at `from` or later; backwards the last one that begins before it.
+    // Returns the first match that begins at `from` or later. When searching backwards, returns the last one
+    // that begins before it.
     std::optional<TPdfTextRange> Find(int page, const TPdfSearch& search, int from) const;
 
-    // Finding the objects of a page takes some milliseconds for each.
+    // Finding the objects of a page takes some milliseconds per object.
     std::vector<TPdfObject> Objects(int page);
     std::vector<TPdfAnnotation> Annotations(int page);
-    // A picture over the page that can be moved and removed later: its last annotation. It is upright where
-    // the page is shown with that turn.
+    // Adds a picture as the page's last annotation, so that it can be moved and removed later. It is upright
+    // when the page is shown with this rotation.
     void AddStamp(int page, const TDRect& bounds, const TPXBitmap& picture,
                   TPXPdfPageRotation viewRotation = pxprNormal);
-    // The same with a text that begins at `corner`: black, and `fontSize` points high.
+    // Adds a black text in the same way. It begins at `corner` and is `fontSize` points high.
     void AddFreeText(int page, QPointF corner, const QString& text, double fontSize,
                      TPXPdfPageRotation viewRotation = pxprNormal);
-    // What `draw` adds to the builder goes over the page, in page points or in what `toPage` leads from.
+    // Draws over the page what `draw` adds to the builder, in page points or in the coordinates that `toPage`
+    // converts to them.
     void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw, const QTransform& toPage = {});
 
 private:
     friend class TPdfObject;
     friend class TPdfAnnotation;
 
-    // What has been found out about a page.
+    // What is known about a page so far.
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        bool Sideways = false; // the text, because the page is turned
+        bool Sideways = false; // the text runs sideways, as the page is turned
         std::optional<std::vector<TPdfObject>> Objects = {};
         std::optional<std::vector<TPdfAnnotation>> Annotations = {};
         std::optional<std::vector<TPdfUnseenNote>> UnseenNotes = {};
         QHash<QByteArray, TPdfText> BlockTexts = {}; // by the content that shows a block alone
     };
 
-    // A page keeps its number wherever it goes.
+    // A page keeps its number when it is moved.
     struct TPlace {
         int Number;
         int Quarters = 0; // since it was read, clockwise
@@ -263,13 +272,13 @@ private:
     IPdfDisplay& Unturned() const;
     IPdfDisplay& TextSource(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
-    // `page` as for `OnChange`; with -1 the pages get that order.
+    // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order = {});
     bool ChangePages(const std::function<void(IPdfStructure&)>& edit, const TOrder& order);
     std::unique_ptr<IPdfDisplay> Show(const QByteArray& bytes, IPdfStructure& structure,
                                       const QString& password) const;
 
-    std::unique_ptr<QFile> fFile; // with the bytes of a long document, which all below may refer to
+    std::unique_ptr<QFile> fFile; // the bytes of a long document, to which the members below may refer
     QByteArray fBytes;
     QString fPassword;
     QString fFileName;
@@ -286,20 +295,21 @@ private:
     int fLastNumber = 0;
 };
 
-// How large a page comes out.
+// The size and resolution of a rendered page.
 struct TPdfPageRaster {
     TSize Size;
     double XRes = 0; // dots per inch
     double YRes = 0;
 };
-// As large as fits into `maxSize`. A side below 1 sets no limit; without any it is `PdfViewerDefaults.DPI`.
+// Returns the largest size that fits into `maxSize`. A side below 1 means no limit; without any limit, the
+// resolution is `PdfViewerDefaults.DPI`.
 TPdfPageRaster CalcPdfPageRaster(QSizeF points, TSize maxSize);
 
-// Without a bitmap the page is only measured. The parameters get its size, resolution and paper, and the
+// Without a bitmap, only measures the page. The parameters get its size, resolution and paper, and the
 // document's metadata.
 void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int page, TSize maxSize,
                            TColor background, TIOParams& params);
-// The number of pages; -1 after any error.
+// Returns the number of pages, or -1 after any error.
 int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
                                 TColor background, const QString& password, TIOParams& params,
                                 std::function<bool()> goesOn = {});

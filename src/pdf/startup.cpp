@@ -24,7 +24,7 @@ static void StartPdf() {
     RegisterPdfFormat();
     RegisterMultiPagePdfFormat();
     OfferPagesAsLayers();
-    // The program will open it as soon as its window is made.
+    // The program opens the document as soon as its window exists.
     if (IsDocumentGiven())
         PreparePdfEngines();
 }

@@ -1,13 +1,13 @@
-// What one piece of work may cost in all. Each thing that a hostile file asks for can be modest while their
-// sum isn't: so the sum is counted, and asked about before the work is done.
+// Limits on the cost of one piece of work. Each thing that a hostile file asks for can be modest while their
+// sum isn't, so the sum is counted and checked before the work is done.
 //
 //   TBudget memory(AvailableMemory());
 //   while (...)
 //       if (!memory.Take(block.size()))
 //           throw std::bad_alloc();
 //
-// A document's budget is the same on every road that it takes. The table below has what a small one may ask
-// for, and how much more for each of its bytes.
+// A document has the same budget whichever way it is opened. The constants below say how much a small
+// document may ask for, and how much more for each of its bytes.
 #pragma once
 
 #include <algorithm>
@@ -24,26 +24,26 @@ struct TDocumentCost {
     double PerByte;
 };
 
-// In opaque pixels, of which the painter fills some six in a nanosecond. A document may well have a hundred
+// Opaque pixels that are painted, about six of them in a nanosecond. A document may well have a hundred
 // translucent layers as large as the page.
 inline constexpr TDocumentCost PaintedPixels{5e9, 10'000};
-// Of all pages, frames or members that are decoded as the document is opened. One that changes little takes a
-// few bytes, and each becomes a whole picture.
+// Pixels of all pages, frames or members that are decoded when the document is opened. A page that changes
+// little takes a few bytes in the file, yet becomes a whole picture.
 inline constexpr TDocumentCost DecodedPixels{100e6, 5000};
-// What is kept of each, beside its pixels, takes the room of so many.
+// The least that a page, frame or member counts for: what is kept besides its pixels takes as much memory.
 inline constexpr int64_t PixelsOfAnEntry = 50'000;
-// In letters and comparisons, a few nanoseconds each: for texts and tables in which one part can ask for a
-// look at many others.
+// Letters that are read and comparisons that are made, which take a few nanoseconds each. For texts and
+// tables in which one part can refer to many others.
 inline constexpr TDocumentCost ReadingSteps{300e6, 100};
 
 class TBudget {
 public:
-    // In whatever the caller counts: pixels to paint, bytes, tables.
+    // `most` is in whatever unit the caller counts: pixels to paint, bytes, tables.
     explicit TBudget(int64_t most) : fLeft(most) {}
     TBudget(const TDocumentCost& cost, int64_t documentBytes, double more = 0)
         : fLeft(int64_t(std::min(cost.AlwaysFree + cost.PerByte * double(documentBytes) + more, 9e18))) {}
 
-    // False when `amount` is more than what is left, and from then on always.
+    // Returns false when `amount` is more than what is left, and from then on always.
     bool Take(int64_t amount) {
         fLeft = amount <= fLeft ? fLeft - amount : -1;
         return fLeft >= 0;
@@ -54,15 +54,15 @@ private:
     int64_t fLeft;
 };
 
-// The budget of a long work, which its user may call off meanwhile.
+// The budget of a long task that the user may cancel.
 class TWorkBudget {
 public:
     TWorkBudget(const TDocumentCost& cost, int64_t documentBytes, std::function<bool()> goesOn = {})
         : fAmount(cost, documentBytes), fGoesOn(std::move(goesOn)),
           fBetweenQuestions(int64_t(cost.AlwaysFree / 100)) {}
 
-    // Comes before the work is done. Raises EPlatformError when it is too much for a document of that size,
-    // and when it has been called off.
+    // Must be called before the work is done. Raises EPlatformError when the work is too much for a document
+    // of that size, and when it has been cancelled.
     void Take(int64_t amount) {
         if (!fAmount.Take(amount))
             throw EPlatformError(QStringLiteral("The file asks for more work than one of its size may"));
@@ -77,7 +77,7 @@ public:
 private:
     TBudget fAmount;
     std::function<bool()> fGoesOn;
-    int64_t fBetweenQuestions; // some milliseconds
+    int64_t fBetweenQuestions; // work of some milliseconds
     int64_t fSinceQuestion = 0;
 };
 }

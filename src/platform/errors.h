@@ -17,7 +17,7 @@ private:
     QString fText;
 };
 
-// A stream gave or took fewer bytes than it had to, or cannot do what it was asked.
+// A stream read or wrote fewer bytes than required, or doesn't support the operation.
 class EStreamError : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
@@ -28,7 +28,7 @@ public:
 class EFileError : public EStreamError {
 public:
     using EStreamError::EStreamError;
-    // `action` as in "Cannot open"; `reason` as the system numbers them.
+    // `action` is a text such as "Cannot open"; `reason` is a value of errno.
     EFileError(const char* action, const QString& fileName, int reason = errno);
 };
 

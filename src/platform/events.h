@@ -1,5 +1,5 @@
-// How every class calls the handlers of its owner. A handler runs at once, and may end anything: the work
-// that calls it, by an exception, and the object that does this work, by destroying it.
+// How every class calls the handlers of its owner. A handler runs at once. It may end the work that calls it,
+// by an exception, and may even destroy the object that does this work.
 #pragma once
 
 #include <exception>
@@ -12,17 +12,17 @@
 
 namespace pixolan {
 
-// Unwinds the methods of an object that is gone. No error: where it leaves an event handler, nothing is shown
-// but what the handler that has destroyed the object raised besides.
+// Unwinds the methods of an object that a handler has destroyed. This is not an error: where it leaves an
+// event handler, only `Raised` is shown, an exception of the handler that destroyed the object.
 struct EControlDestroyed {
     std::exception_ptr Raised = nullptr;
 };
 
-// How many handlers and event loops the calling thread is in, one inside the other: more in a handler of an
-// operation, or while that asks the user something, than in the operation itself.
+// Returns how many nested handlers and event loops the calling thread is in. The number is higher in a
+// handler of an operation, or while the operation asks the user something, than in the operation itself.
 int HandlerDepth();
 
-// Stands around each call of a handler.
+// Must exist during each call of a handler.
 class THandlerScope {
 public:
     THandlerScope();
@@ -31,8 +31,8 @@ public:
     THandlerScope& operator=(const THandlerScope&) = delete;
 };
 
-// Calls a handler of a value, such as a bitmap, if there is one. Who calls must not need the value
-// afterwards, or keep it: the handler may destroy it.
+// Calls a handler that belongs to a value, such as a bitmap, if there is one. The handler may destroy the
+// value, so the caller must not need it afterwards, or must keep it alive.
 template <typename Handler, typename... Arguments>
 void CallHandler(const Handler& handler, Arguments&&... arguments) {
     if (!handler)
@@ -42,7 +42,7 @@ void CallHandler(const Handler& handler, Arguments&&... arguments) {
     copy(std::forward<Arguments>(arguments)...);
 }
 
-// Does something at the end of a scope, however that is left, unless the object is gone by then.
+// Runs an action at the end of a scope, however the scope is left, unless the object is gone by then.
 class TControlScope {
 public:
     TControlScope(QObject& control, std::function<void()> action)
@@ -52,7 +52,7 @@ public:
     TControlScope(const TControlScope&) = delete;
     TControlScope& operator=(const TControlScope&) = delete;
 
-    // The action may raise. Beside an exception that is on its way already, its own is dropped.
+    // The action may raise. Its exception is dropped when another one is already unwinding the scope.
     ~TControlScope() noexcept(false) {
         const bool unwinding = std::uncaught_exceptions() > fExceptions;
         try {
@@ -75,12 +75,12 @@ private:
 class TEventSource {
 public:
     TEventSource() = default;
-    // A copy lives a life of its own.
+    // A copy has its own lifetime.
     TEventSource(const TEventSource&) {}
     TEventSource& operator=(const TEventSource&) { return *this; }
 
-    // Calls a handler, if there is one, and answers what it does. Raises EControlDestroyed when that has
-    // destroyed the object, so that nobody goes on working with it.
+    // Calls a handler, if there is one, and returns its result. Raises EControlDestroyed when the handler has
+    // destroyed the object, so that no method goes on working with it.
     template <typename Handler, typename... Arguments>
     auto Fire(const Handler& handler, Arguments&&... arguments) const {
         using TResult = std::invoke_result_t<const Handler&, Arguments...>;
@@ -112,8 +112,8 @@ public:
         }
     }
 
-    // For others who call the event: they do it in the same way, and in vain when the object is gone. Empty
-    // when nobody listens.
+    // Returns a function with which other objects fire the event. It does nothing once this object is gone.
+    // Empty when the event has no handler.
     template <typename Result, typename... Arguments>
     std::function<Result(Arguments...)> Firing(const std::function<Result(Arguments...)>& event) const {
         if (!event)

@@ -24,15 +24,14 @@ struct TSize {
     friend bool operator==(const TSize&, const TSize&) = default;
 };
 
-// `Right` and `Bottom` are stored as they are: whether they belong to the rectangle is said where one is
-// used.
+// Whether `Right` and `Bottom` belong to the rectangle is documented where a rectangle is used.
 struct TRect {
     int Left = 0;
     int Top = 0;
     int Right = 0;
     int Bottom = 0;
 
-    // The methods take right and bottom as the first column and row outside.
+    // The methods take `Right` and `Bottom` as the first column and row outside.
     int Width() const { return Right - Left; }
     int Height() const { return Bottom - Top; }
     int64_t Area() const { return int64_t(Width()) * Height(); }
@@ -54,7 +53,7 @@ inline TRect Bounds(int left, int top, int width, int height) {
     return {left, top, left + width, top + height};
 }
 
-// The part that both have; all zeros when there is none.
+// The part that both rectangles share; all zeros when there is none.
 inline TRect Intersection(const TRect& a, const TRect& b) {
     TRect r{a.Left > b.Left ? a.Left : b.Left, a.Top > b.Top ? a.Top : b.Top,
             a.Right < b.Right ? a.Right : b.Right, a.Bottom < b.Bottom ? a.Bottom : b.Bottom};

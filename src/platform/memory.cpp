@@ -26,7 +26,7 @@ static QByteArray ReadSystemFile(const QString& name) {
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// The number behind `key`, which stands at the beginning of a line; -1 when there is none.
+// Returns the number after `key` in the line that begins with it; -1 when there is none.
 static int64_t NumberBehind(const QByteArray& text, const QByteArray& key) {
     for (const QByteArray& line : text.split('\n'))
         if (line.startsWith(key))
@@ -46,14 +46,14 @@ static void ApplyGroup(TGroupMemory& memory, const QString& folder, const char* 
     if (!isNumber)
         return;
     int64_t used = ReadSystemFile(folder + usedName).trimmed().toLongLong();
-    // Cached files count as used, yet they give way.
+    // Cached files count as used memory, but the system drops them when it needs the space.
     int64_t cached =
         std::max<int64_t>(NumberBehind(ReadSystemFile(folder + "memory.stat"), "inactive_file "), 0);
     memory.Limit = std::min(memory.Limit, limit);
     memory.Free = std::min(memory.Free, std::max<int64_t>(limit - used + cached, 0));
 }
 
-// The narrowest limit on the way from the program's own group to the root.
+// Returns the narrowest limits between the program's own group and the root.
 static TGroupMemory GroupMemory() {
     TGroupMemory memory;
     for (const QByteArray& line : ReadSystemFile("/proc/self/cgroup").split('\n')) {
@@ -77,7 +77,7 @@ static TGroupMemory GroupMemory() {
     return memory;
 }
 
-// A service may be forbidden to read it.
+// Returns `Unlimited` for a service that may not read the file.
 static int64_t MachineMemory(const char* key) {
     const int64_t kilobytes = NumberBehind(ReadSystemFile("/proc/meminfo"), key);
     return kilobytes < 0 ? Unlimited : kilobytes * 1024;
@@ -110,29 +110,29 @@ void PreferLargePages(void* block, int64_t bytes) {
 namespace {
 
 constexpr int64_t MegaByte = 1 << 20;
-constexpr int64_t MostOnHeap = 64 * MegaByte; // of what is free
+constexpr int64_t MostOnHeap = 64 * MegaByte; // free bytes that the heap may keep
 #ifdef __SANITIZE_ADDRESS__
-constexpr int64_t SmallestKept = Unlimited; // it watches the heap alone
+constexpr int64_t SmallestKept = Unlimited; // the sanitizer only watches the heap
 #else
 constexpr int64_t SmallestKept = 4 * MegaByte;
 #endif
 
-// Stands before each block.
+// The header in front of each block
 struct alignas(64) TBlockHead {
-    void* Start;  // what the heap gave; null for a block of the system's own
-    int64_t Size; // of that, with the head
+    void* Start;  // the allocation on the heap; null for a block from the system
+    int64_t Size; // of the block with this header
 };
 
-// The large blocks that nobody uses at the moment.
+// Large blocks that are not in use at the moment.
 class TSpareBlocks {
 public:
-    // Lives as long as the program: the thread may be the last to use it.
+    // The instance is never destroyed, as its thread may be the last to use it.
     static TSpareBlocks& Instance() {
         static auto* const blocks = new TSpareBlocks;
         return *blocks;
     }
 
-    // Null when none fits. Half as much again may lie idle.
+    // Returns null when no block fits. A block may be up to half as large again as needed.
     TBlockHead* Take(int64_t size) {
         const std::lock_guard lock(fLock);
         const auto fits = [&](const TSpare& spare) {
@@ -151,8 +151,9 @@ public:
         const std::lock_guard lock(fLock);
         fSpares.push_back({block, TClock::now()});
         fBytes += block->Size;
-        // Those of one picture, or the few that each figure in a window needs for a moment: whoever goes
-        // through small ones isn't to hold hundreds of megabytes.
+        // Enough for the blocks of one picture, or for the few that each figure in a window needs for a
+        // moment. A user who goes through small pictures must not make the program hold hundreds of
+        // megabytes.
         constexpr int64_t few = 48 * MegaByte;
         const TSpare& largest =
             *std::ranges::max_element(fSpares, {}, [](const TSpare& spare) { return spare.Block->Size; });
@@ -177,14 +178,14 @@ private:
         TClock::time_point Since;
     };
 
-    // Nothing that is given back may fail for want of memory.
+    // Reserves room for all spare blocks, as giving memory back must not fail for lack of memory.
     TSpareBlocks() {
         fSpares.reserve(size_t(fMostBytes / SmallestKept) + 1);
-        // The heap learns from the largest block that came back how much to keep, and sees none of ours: it
-        // would give each layer's pages back at once.
+        // By default the heap derives these limits from the largest block that was freed. As it never sees
+        // the blocks of this class, it would return each layer's pages to the system at once.
         mallopt(M_MMAP_THRESHOLD, 4 * MegaByte);
         mallopt(M_TRIM_THRESHOLD, MostOnHeap);
-        // A forked process has a lock that is free, and none of the other threads.
+        // A forked process needs a lock that is free, and doesn't have the thread that tidies.
         pthread_atfork([] { Instance().fLock.lock(); }, [] { Instance().fLock.unlock(); },
                        [] {
                            Instance().DropAbove(0);
@@ -215,7 +216,8 @@ private:
         }
     }
 
-    // Until the last one is gone. What is free on the heap goes, too, where it is worth the time.
+    // Runs until the last spare block is gone. Also returns free memory of the heap to the system when there
+    // is much of it.
     void Tidy() {
         using namespace std::chrono_literals;
         for (bool isDone = false; !isDone;) {
@@ -232,7 +234,7 @@ private:
 
     const int64_t fMostBytes = std::min(TotalMemory() / 32, 512 * MegaByte);
     std::mutex fLock;
-    std::vector<TSpare> fSpares; // the last that was given back stands at the end
+    std::vector<TSpare> fSpares; // in the order in which they were given back
     int64_t fBytes = 0;
     bool fIsTidying = false;
 };
@@ -263,7 +265,7 @@ uint8_t* TakeMemory(int64_t bytes, bool zeroed) {
         return nullptr;
     int64_t size = bytes + int64_t(sizeof(TBlockHead));
     TBlockHead* block = nullptr;
-    TSpareBlocks& spares = TSpareBlocks::Instance(); // also for a small one: the heap is to learn its limits
+    TSpareBlocks& spares = TSpareBlocks::Instance(); // also for small blocks, as it sets the heap's limits
     if (size >= SmallestKept) {
         size = (size + Page - 1) / Page * Page;
         block = spares.Take(size);

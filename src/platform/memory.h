@@ -1,4 +1,4 @@
-// How much memory the machine has for this program, and where that of pictures comes from.
+// How much memory this program may use, and the allocation of memory for pictures.
 #pragma once
 
 #include <cstdint>
@@ -6,20 +6,20 @@
 
 namespace pixolan {
 
-// Bytes. Both count the limit of the program's control group, which is below the machine's inside a
-// container.
+// In bytes. Both functions respect the limit of the program's control group, which is below the machine's
+// memory inside a container.
 int64_t TotalMemory();
 int64_t AvailableMemory();
 
-// False for an allocation that the machine can't back: Linux grants it all the same and kills the program
+// Whether the machine can back an allocation of this size. Linux grants it in any case, and kills the program
 // when the pages are touched. Small sizes are granted without asking.
 bool IsMemoryAvailable(int64_t bytes);
 
-// Blocks begin at a multiple of 64 bytes, and are null when the machine can't back them now. What they hold
-// is left to chance unless `zeroed`.
+// Returns a block that begins at a multiple of 64 bytes, or null when the machine can't back it now. Its
+// contents are undefined unless `zeroed`.
 //
-// A large one that is given back stays with the program for half a minute, for the next picture: fresh pages
-// of the system take longer than the decoding, above all after a rest on a virtual machine.
+// A large block that is given back is kept for half a minute, for the next picture: fresh pages from the
+// system take longer than the decoding, above all on a virtual machine that was idle.
 uint8_t* TakeMemory(int64_t bytes, bool zeroed);
 void GiveMemoryBack(void* block);
 struct TMemoryDeleter {
@@ -27,15 +27,16 @@ struct TMemoryDeleter {
 };
 using TMemory = std::unique_ptr<uint8_t, TMemoryDeleter>;
 
-// After many small things have gone at once: the heap keeps what they took.
+// Returns free memory of the heap to the system after some seconds. For callers that have destroyed many
+// small objects at once, as the heap keeps their memory.
 void GiveFreeMemoryBackSoon();
 
-// For the first line of a program, before Qt starts threads. Each would get a heap of its own, and each heap
-// keeps up to 64 MB of what is free.
+// Makes all threads share one heap. Otherwise each gets its own, which keeps up to 64 MB of free memory. Must
+// be the first line of a program, before Qt starts threads.
 void ShareOneHeap();
 
-// For a large block of somebody else's that nobody has touched yet: the system may back it with pages of
-// 2 MiB, which makes the first writing several times faster.
+// Allows the system to back a large block with pages of 2 MiB, which makes the first writing several times
+// faster. For blocks of other libraries that haven't been touched yet.
 void PreferLargePages(void* block, int64_t bytes);
 
 }

@@ -1,5 +1,5 @@
-// Whole pictures that many threads decode at once take much memory, though only little of each is wanted, or
-// nothing any more. So each takes its share first, and large ones wait for each other.
+// Whole pictures that many threads decode at once take much memory, even if only a small part of each is
+// needed, or nothing any more. So each thread takes its share first, and large pictures wait for each other.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +9,8 @@ namespace pixolan {
 
 class TMemoryShare {
 public:
-    // Waits until all shares stay below `most` bytes, unless there is no other. No longer than `goesOn`
-    // answers true.
+    // Waits until all shares together stay below `most` bytes, or there is no other share, or `goesOn`
+    // returns false.
     TMemoryShare(int64_t bytes, int64_t most, const std::function<bool()>& goesOn);
     ~TMemoryShare();
     TMemoryShare(const TMemoryShare&) = delete;

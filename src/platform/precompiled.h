@@ -1,6 +1,6 @@
-// Headers that nearly every source file needs, compiled once for all folders. No file relies on it: each
-// includes what it uses. Loading it costs time too, so what only some files need stays out. Each change here
-// compiles every file anew.
+// Headers that nearly every source file needs, precompiled for all folders. No file relies on this one: each
+// includes what it uses. Headers that only some files need stay out, as loading them costs time too. Each
+// change here recompiles every file.
 #pragma once
 
 #include <algorithm>

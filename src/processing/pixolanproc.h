@@ -1,6 +1,6 @@
 // The component through which every operation on images runs, with its undo and redo.
 //
-// By subject, and the file of each in component/:
+// The operations by subject, with their files in component/:
 //   what it works on                 proc_attachment.cpp
 //   attaching a view                 viewer/services/proc_attachment.cpp
 //   begin and end of operations      proc_protocol.cpp
@@ -79,28 +79,28 @@ enum TPXFtImageType : uint8_t { pxitUnknown, pxitRGB, pxitGrayscale };
 enum TPRPreviewsParam : uint8_t { prppShowResetButton, prppHardReset };
 using TPRPreviewsParams = TSet<TPRPreviewsParam, uint8_t>;
 
-// Colours: -1 (TColor(-1)) stands for the component's background, clNone for transparency.
+// As a colour argument, -1 stands for the component's background, and clNone for transparency.
 constexpr TColor pxBackgroundColor = TColor(-1);
 
 // Works on one bitmap at a time: that of an attached view's current layer, one that the caller gives, or its
-// own. All methods run on the GUI thread unless the component stands on a bitmap that no view shows. An
-// operation does nothing, and stores no undo entry, when the bitmap's pixel format isn't one of those it
-// takes and can't be converted. Without a bitmap operations raise EPXException. Regions and points are those
-// of the image.
+// own. All methods run on the GUI thread, unless the component works on a bitmap that no view shows. An
+// operation does nothing, and stores no undo entry, if it neither takes the bitmap's pixel format nor can
+// convert it. Without a bitmap, operations raise EPXException. Regions and points are in image coordinates.
 class TPixolanProc : public QObject, public TEventSource {
 public:
-    // With an owner every operation can be undone.
+    // With an owner, all operations can be undone.
     explicit TPixolanProc(QObject* owner = nullptr);
-    // On a bitmap of the caller, without undo.
+    // Works on the caller's bitmap, without undo.
     explicit TPixolanProc(TPXBitmap& bitmap);
     explicit TPixolanProc(TBitmap& bitmap);
     ~TPixolanProc() override;
 
     // ---- What it works on ---------------------------------------------------------------------------------
 
-    // Setting one of the four drops the others; the attached object stays its owner's. Only a TBitmap stays
-    // when a view is attached, and receives the view's picture. nullptr for a view gives the component an
-    // empty bitmap of its own, for the others it does nothing while something else is attached.
+    // Attaching one of these four objects detaches the others. The component doesn't take ownership. Only a
+    // TBitmap stays attached when a view is attached, and then receives copies of the view's picture. nullptr
+    // for a view gives the component an empty bitmap of its own; for the others it does nothing while another
+    // object is attached.
     TPXView* AttachedPixolan() const;
     // Defined in the viewer. Raises EPXException for a grid, which has a component of its own.
     void SetAttachedPixolan(TPXView* view);
@@ -112,13 +112,14 @@ public:
     TImage* AttachedTImage() const { return fImageControl; }
     void SetAttachedTImage(TImage* image);
 
-    // Tells whoever shows the bitmap that it was changed.
+    // Notifies everything that shows the bitmap of a change.
     void Update();
 
     TColor Background() const;
     void SetBackground(TColor color);
-    // The view's selection. Without a view a rectangle that is kept here, which blurring, gamma, white
-    // balance, flood fills, most distortions and some others pass over. Without right and bottom.
+    // The view's selection. Without a view, it is a rectangle that the component keeps, which blurring,
+    // gamma, white balance, flood fills, most distortions and some other operations ignore. Right and bottom
+    // are excluded.
     bool Selected() const;
     void SetSelected(bool value) { fSelected = value; }
     TRect SelectedRect();
@@ -126,8 +127,8 @@ public:
 
     struct TSelection {
         bool Active = false;
-        TRect Rect;                    // without right and bottom; the whole image when nothing is selected
-        std::shared_ptr<TPXMask> Mask; // a copy, as handlers may deselect; nullptr when nothing is masked
+        TRect Rect;                    // excludes right and bottom; the whole image if nothing is selected
+        std::shared_ptr<TPXMask> Mask; // a copy, as handlers may deselect; nullptr if nothing is masked
     };
     virtual TSelection GetReSel();
     virtual TSelection GetReSel(std::vector<TPoint>& polygon);
@@ -136,7 +137,7 @@ public:
 
     // ---- Begin and end of operations ----------------------------------------------------------------------
 
-    // What an undo entry says: a word of the library, or a text.
+    // The caption of an undo entry: a word of the library's texts, or any text.
     struct TCaption {
         TCaption() = default;
         TCaption(TMsgLanguageWords word);
@@ -144,9 +145,9 @@ public:
         QString Text;
     };
 
-    // A change that may still end early: a handler raises, the memory is full, something is refused. Without
-    // `Commit` all is then as it was, with undo or without, and its step is gone. Where there was no room to
-    // keep what was before, the view at least hears of a change.
+    // A change that may still fail: a handler raises an exception, memory runs out, or something is refused.
+    // Without `Commit`, the former state is restored and the undo step removed, even if undo is switched off.
+    // If there was no room to keep the former state, the view is at least notified of a change.
     class TUnfinished {
     public:
         TUnfinished() = default;
@@ -154,8 +155,8 @@ public:
         TUnfinished& operator=(TUnfinished&&) = default;
         ~TUnfinished() { CallOff(); }
 
-        void Commit();           // raises where the view has no room for the changed image
-        void CallOff() noexcept; // before the end of the scope
+        void Commit();           // raises if the view has no room for the changed image
+        void CallOff() noexcept; // restores the former state before the scope ends
 
     private:
         friend class TPixolanProc;
@@ -164,23 +165,23 @@ public:
             std::weak_ptr<const void> ProcLife;
             bool MayBeTorn;
             bool WasModified;
-            TPXUndoStep Step; // in the list, or beside it
+            TPXUndoStep Step; // in the undo list, or kept outside it
         };
         std::unique_ptr<TBefore> fBefore;
     };
-    // AtOnce: nothing changes before all is ready, and `Commit` comes between the two. InSteps: one thing
-    // changes after the other.
+    // AtOnce: everything is prepared, then `Commit` is called, and only then anything changes. InSteps: the
+    // change is made bit by bit, so a failure may leave it half done.
     enum class TChanging : uint8_t { AtOnce, InSteps };
-    // Raises EPXException while another operation works on a picture that would be kept.
+    // Raises EPXException while another operation works on a picture that the undo step would keep.
     TUnfinished BeginChange(const TCaption& caption, TPXUndoSource source, int operation, bool savesUndo,
                             TChanging changing);
 
-    // The bitmap to work on: the image itself, or a copy of the selection's box. Going out of scope without
-    // `Commit` brings the image back, and ends the task.
+    // An operation with the bitmap that it works on: the image itself, or a copy of the selection's box.
+    // Without `Commit`, the end of the scope restores the image and ends the task.
     //
-    // Until then the operation has the image and the component for itself, whatever its handlers do: they
-    // can't load, undo or start another operation there (EPXException), another current layer waits for the
-    // end, and the operation ends when the image or its view is taken away.
+    // Until then the operation has exclusive use of the image and the component. Its handlers can't load,
+    // undo or start another operation there (EPXException). A change of the current layer takes effect
+    // afterwards. If the image or its view is removed, the operation fails.
     class TOperation {
     public:
         TOperation() = default;
@@ -190,11 +191,11 @@ public:
 
         explicit operator bool() const { return fBitmap != nullptr; }
         TPXBitmap& Bitmap() const { return *fBitmap; }
-        const TRect& Region() const { return fRegion; } // of Bitmap, without right and bottom
-        // Of the image, as it was at the beginning; nullptr when nothing is selected.
+        const TRect& Region() const { return fRegion; } // in Bitmap; excludes right and bottom
+        // The selection in the image when the operation began; nullptr if nothing was selected.
         TPXMask* Mask() const { return fMask.get(); }
 
-        // Puts a copy back into the image where the selection is, updates the view and reports the end.
+        // Copies a selection's box back into the image, updates the view and reports the end.
         void Commit();
 
     private:
@@ -203,19 +204,20 @@ public:
 
         TPixolanProc* fProc = nullptr;
         std::weak_ptr<const void> fProcLife;
-        TPXUse fKeptProc; // that of a view outlives it here
+        TPXUse fKeptProc; // keeps the component alive if its view is destroyed
         TPXUse fProcUse;
         TPXUse fImageUse;
         TPXBitmap* fBitmap = nullptr;
         std::unique_ptr<TPXBitmap> fCopy;
         TRect fRegion;
-        std::shared_ptr<TPXMask> fMask; // the selection as it was at the beginning
+        std::shared_ptr<TPXMask> fMask; // the selection when the operation began
         TUnfinished fChange;
         bool fAnalysis = false;
     };
 
-    // The same for measuring. An image that has another pixel format than the allowed ones is measured on a
-    // copy. Commit only reports the end. In the handlers of others nothing is refused, and nothing reported.
+    // An operation that only measures. If the pixel format isn't allowed, a converted copy is measured.
+    // Commit only reports the end. In a handler of another operation, measuring is allowed and reports
+    // nothing.
     class TAnalysis : private TOperation {
     public:
         using TOperation::Commit, TOperation::Mask, TOperation::Region, TOperation::operator bool;
@@ -228,24 +230,24 @@ public:
 
     enum class TExtract : uint8_t { WholeImage, SelectionBox };
 
-    // A whole operation: `work` changes the bitmap within the region. False, and nothing done, for a pixel
-    // format that is refused; `allowed` empty takes every format.
+    // Runs a whole operation: `work` changes the bitmap within the region. Returns false, and does nothing,
+    // if the pixel format is refused. An empty `allowed` accepts every format.
     bool Process(TPXPixelFormats allowed, const TCaption& caption, int operation,
                  const std::function<void(TPXBitmap&, const TRect& region)>& work,
                  TExtract extract = TExtract::SelectionBox);
-    // The same for what spreads the levels. It gets a picture of 16 bits a channel as px48RGB, also where
-    // that isn't allowed, and the image has an allowed format only afterwards.
+    // Does the same for operations that spread the levels. `work` gets pictures with 16 bits per channel as
+    // px48RGB, even if that isn't allowed; they are converted to an allowed format afterwards.
     bool ProcessLevels(TPXPixelFormats allowed, const TCaption& caption, int operation,
                        const std::function<void(TPXBitmap&, const TRect& region)>& work);
-    // The same for operations that take the whole image, whatever is selected.
+    // Does the same for operations on the whole image, whatever is selected.
     bool ProcessWholeImage(TPXPixelFormats allowed, const TCaption& caption, int operation,
                            const std::function<void(TPXBitmap&)>& work, TPXTask task = pxtProcessing,
                            TPXUndoSource source = pxuImage);
 
-    // The same for what gives the image another size. `place` lets the view move and size the layers, which
-    // the undo step then holds, too.
+    // ProcessAmongLayers does the same for operations that change the size of the image. `place` lets the
+    // view move and resize the layers, which the undo step then holds, too.
     using TPlacing = std::function<void(TPXProcessedView& view, const std::function<void()>& change)>;
-    // The pixel that becomes the first one, before the frame is turned about its middle.
+    // `corner` is the pixel that becomes the first one, before the frame is turned about its centre.
     static TPlacing FramedAt(TDPoint corner, double rotation = 0);
     static TPlacing TurnedBy(const TPXTurn& turn);
     static TPlacing Resized();
@@ -253,47 +255,48 @@ public:
                             const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
                             TPXTask task = pxtProcessing);
 
-    // For operations that have more to do between their begin and their end. False for a format that is
-    // refused.
+    // For operations that have more to do between their begin and their end. The result is false if the pixel
+    // format is refused.
     TOperation BeginImageProcessing(TPXPixelFormats allowed, const TCaption& caption, int operation,
                                     TExtract extract = TExtract::SelectionBox);
-    // pxuFullLayer keeps the places of all layers with the image.
+    // With pxuFullLayer, the undo step also keeps the places of all layers.
     TOperation BeginWholeImageProcessing(TPXPixelFormats allowed, const TCaption& caption, int operation,
                                          TPXTask task = pxtProcessing, TPXUndoSource source = pxuImage);
     TAnalysis BeginImageAnalysis(TPXPixelFormats allowed);
     TAnalysis BeginWholeImageAnalysis(TPXPixelFormats allowed, TPXTask task = pxtAnalysis);
-    // The size of the bitmap that an operation on the selection's box would get, for refusing arguments
-    // before an undo entry is stored. Raises EPXException when there is no bitmap.
+    // Returns the size of the bitmap that an operation on the selection's box would get, so that arguments
+    // can be refused before an undo entry is stored. Raises EPXException if there is no bitmap.
     TSize WorkingSize();
-    // The view's own, to look at; nullptr when nothing is masked.
+    // Returns the mask of the view itself; nullptr if nothing is masked.
     const TPXMask* ViewMask() const;
 
-    // Waits for the view, checks the format or converts to one that is allowed.
+    // Waits for the view, and checks the pixel format or converts it to an allowed one.
     bool PrepareProcBitmap(TPXPixelFormats allowed, bool checkLayer = true);
-    // Raises EPXException when there is no bitmap.
+    // Raises EPXException if there is no bitmap.
     void CheckActiveLayerBitmap();
     void CheckLegacyBitmap(TPXPixelFormat newFormat);
     virtual void DoFinishWork();
     TPXTask ProgressTask() const { return fProgressTask; }
     void SetProgressTask(TPXTask task);
-    // OnProgress for a worker.
+    // Returns a callback that passes percentages on to OnProgress.
     TPercentEvent OnPercent();
 
     bool AutoConvertFormat() const { return fAutoConvertFormat; }
     void SetAutoConvertFormat(bool value) { fAutoConvertFormat = value; }
 
-    // A handler calls the operation off by raising an exception, which reaches the operation's caller.
+    // A handler can cancel the operation by raising an exception, which reaches the operation's caller.
     TPXProgressEvent OnProgress;
     std::function<void(TPixolanProc&)> OnFinishWork;
     std::function<void(TPixolanProc&, TPXUndoSource)> OnSaveUndo;
-    // Sets the last argument when it has restored the snapshot itself.
+    // The handler sets `handled` if it has restored the snapshot itself.
     std::function<void(TPixolanProc&, bool isUndo, TPXUndoEntry& entry, bool& handled)> OnUndoRedo;
 
     // ---- Undo and redo ------------------------------------------------------------------------------------
     //
-    // Position 0 is the newest entry; others outside the list do nothing. Before a snapshot is taken, the
-    // oldest ones go until all hold no more than `UndoRoom`, and no more of the disk or the memory than they
-    // leave free there. Where there is nothing to keep, none is taken, and nothing else is lost for it.
+    // Position 0 is the newest entry; positions outside the list are ignored. Before a snapshot is taken, the
+    // oldest ones are dropped until all hold no more than `UndoRoom`, and no more of the disk or the memory
+    // than they leave free there. If there is nothing to keep, no snapshot is taken, and the redo list isn't
+    // cleared for it.
 
     bool AutoUndo() const { return fAutoUndo; }
     void SetAutoUndo(bool value) { fAutoUndo = value; }
@@ -316,29 +319,29 @@ public:
     virtual TPXUndoInfo GetUndoInfo(int position) const;
     virtual TPXUndoInfo GetRedoInfo(int position) const;
 
-    // `undoBitmap`: the image before the change, when that isn't the present one. nullptr when there is no
-    // step.
+    // `undoBitmap` is the image before the change, if the present one has changed already. Returns nullptr if
+    // no step was stored.
     virtual TPXUndoStep SaveUndo(const QString& caption, TPXUndoSource source, bool clearRedo = true,
                                  int operation = 0, const TPXBitmap* undoBitmap = nullptr);
-    // Without a source it keeps the image alone; pxuObjectsAndLayers keeps all layers.
+    // Keeps only the image by default; pxuObjectsAndLayers keeps all layers.
     virtual void SaveUndo(TPXUndoSource source = pxuImage, bool clearRedo = true);
     void SaveUndoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
-    // For strokes, which change little of a large image. `before` is still empty, and gets each part before
-    // that is changed for the first time.
+    // Saves a step for a stroke, which changes little of a large image. `before` is still empty. The caller
+    // adds each part to it before changing that part for the first time.
     void SaveUndoOfStroke(const QString& caption, int operation, std::shared_ptr<TImagePatch> before);
-    // Before the image is changed without a step of its own. The steps of strokes lead back to the present
-    // image but for what they have changed: the last one gets the whole of it.
+    // Call this before changing the image without an undo step. The steps of strokes hold only changed parts
+    // and need the present image for the rest, so the last one gets a copy of the whole image.
     void PrepareChangeWithoutUndo();
     virtual void SaveRedo(const QString& caption, TPXUndoSource source);
     virtual void SaveRedo(TPXUndoSource source = pxuImage);
     void SaveRedoCaptioned(const QString& caption, TPXUndoSource source = pxuImage);
 
-    // `autoUndoRedo` moves the entries to the other list; else both stay as they are.
+    // With `autoUndoRedo`, the entries move to the other list. Otherwise both lists stay unchanged.
     virtual void Undo(bool autoUndoRedo = true) { UndoAt(0, autoUndoRedo); }
     virtual void UndoAt(int position, bool autoUndoRedo = true);
     virtual void Redo(bool autoUndoRedo = true) { RedoAt(0, autoUndoRedo); }
     virtual void RedoAt(int position, bool autoUndoRedo = true);
-    // Brings a rectangle, right and bottom included, back from the newest image.
+    // Restores a rectangle, including its right and bottom, from the newest step.
     void UndoRect(int x1, int y1, int x2, int y2);
 
     virtual void ClearUndo() { ClearUndoAt(0); }
@@ -350,14 +353,16 @@ public:
     virtual void ClearRedo() { ClearRedoAt(0); }
     virtual void ClearRedoAt(int position);
     virtual void ClearAllRedo() { fRedoList.ClearAll(); }
-    // When another picture comes: no step may lead back to the one before, not even one that is at work.
+    // Call this when another picture is loaded. It drops all steps, even one that is in use, so that none
+    // leads back to the former picture.
     void ForgetSteps();
-    void ClearUndoOfLayer(int layerIndex); // the steps that hold nothing but its image
-    // For what was called off: the step goes, and what saving it has pushed out of both lists returns.
+    void ClearUndoOfLayer(int layerIndex); // drops the steps that hold only its image
+    // Removes the step of a cancelled change, and brings back the steps that saving it pushed out of both
+    // lists.
     void TakeBack(TPXUndoStep step);
-    void TakeBackUndo(); // the newest one
-    // Makes all what it was before the newest step, which goes, as if it had never been saved. False when it
-    // isn't that one any more, because somebody has gone on from there.
+    void TakeBackUndo(); // does this with the newest step
+    // Restores the state before the newest step and removes the step, as if it had never been saved. Returns
+    // false if `undoStep` is no longer the newest one.
     bool CallOff(int undoStep);
 
     // ---- Clipboard ----------------------------------------------------------------------------------------
@@ -377,18 +382,18 @@ public:
     bool IsClipboardAvailable() { return CanPasteFromClipboard(pxcpAuto, true); }
     bool DoPasteFromClipboard();
     int PasteLayersFromClipboard(); // the new current layer, -1 for none
-    // The resolution that copies carry: that of the view's picture, else the default one.
+    // The resolution of copies on the clipboard: that of the view's picture, or the default one.
     int GetClipboardDpiX();
     int GetClipboardDpiY();
 
     // ---- Size ---------------------------------------------------------------------------------------------
 
-    // A side of -1 follows from the other one, 0 keeps the present one.
+    // A side of -1 is calculated from the other one, and 0 keeps the present length.
     void Resample(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false);
     void Resample(double scaleBy, TResampleFilter filter);
     void ResampleTo(TPXBitmap& target, int targetWidth, int targetHeight, TResampleFilter filter,
                     bool maintainAspectRatio = false);
-    // The canvas, without scaling.
+    // Changes the size of the canvas without scaling the image.
     void ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign, TPXVAlign vertAlign,
                      int fillAlpha = 255, TColor background = pxBackgroundColor);
     void ImageResizeBorders(int addLeft, int addTop, int addRight, int addBottom, int fillAlpha = 255,
@@ -396,24 +401,24 @@ public:
 
     // ---- Rotation and cropping ----------------------------------------------------------------------------
 
-    // Degrees counter-clockwise. Without a mode, that of the settings applies.
+    // Angles are in degrees counter-clockwise. Without a mode, that of the settings applies.
     void Rotate(double angle);
     void Rotate(double angle, TPXAntialiasMode mode, TColor background = pxBackgroundColor);
     void RotateAndCrop(double angle, TPXAntialiasMode mode = pxrFast, double rate = -1,
                        TPXCropAlgorithm algorithm = pxcaSkewedDocument);
     void Flip(TFlipDir direction);
 
-    // Right and bottom are included here and in the results.
+    // Rectangles include their right and bottom, in arguments and in results.
     void Crop(int x1, int y1, int x2, int y2, TColor fillColor = pxBackgroundColor);
     void Crop(const TRect& rect, TColor fillColor = pxBackgroundColor);
     void Crop(const TRect& rect, double rotation, TPXAntialiasMode mode);
-    void Crop(std::span<const TDPoint> quadrilateral); // becomes a rectangle
+    void Crop(std::span<const TDPoint> quadrilateral); // straightened to a rectangle
     void CropShape(const TRect& rect, TPXShape shape, TColor fillColor = clNone,
                    bool adjustAspectRatio = true, int angle = 0, int shapeModifier = 0,
                    bool antiAlias = true);
     void CropSel(bool transparencyOnly = false, TColor fillColor = pxBackgroundColor);
-    // Cuts off a border of that colour, or one that differs by up to `tolerance` levels. clNone: whatever
-    // colour the border has, or a transparent one.
+    // Cuts off a border whose colour differs from `background` by up to `tolerance` levels. With clNone, cuts
+    // off a transparent border, or one of whatever colour the border has.
     TRect AutoCrop(int tolerance, TRGB background, bool doCrop = true, bool innerCrop = false,
                    double threshold = 0);
     TRect AutoCrop(int tolerance, TColor background, bool doCrop = true, bool innerCrop = false,
@@ -423,8 +428,8 @@ public:
 
     // ---- Perspective, tiles, joins ------------------------------------------------------------------------
 
-    // Corners in the order upper left, upper right, lower right, lower left. Both alphas 0 or more: fades
-    // downwards.
+    // The corners are in the order upper left, upper right, lower right, lower left. If both alphas are 0 or
+    // more, the drawing fades from top to bottom.
     void PerspectiveDraw(const TPXBitmap& source, const TPXQuadCoords& corners, int alphaMin = -1,
                          int alphaMax = -1, bool mergeAlpha = true);
     TPXQuadCoords ProjectDraw(const TPXBitmap& source, TPoint center, TSize size, double depth,
@@ -442,15 +447,16 @@ public:
     // ---- Pixel formats, black and white -------------------------------------------------------------------
 
     void ConvertTo(int colorCount, TPXDitherMethod method);
-    // False when there is no such conversion. `checkOnly` converts nothing.
+    // Returns false if there is no such conversion. With `checkOnly`, nothing is converted.
     bool ConvertTo(TPXPixelFormat format, TPXPaletteType palette, TPXDitherType dither,
                    bool checkOnly = false);
     bool ConvertTo(TPXPixelFormat format, std::span<const TRGB> palette, TPXDitherType dither,
                    bool checkOnly = false);
-    // `palette`, when it isn't empty, receives the colours.
+    // `palette` receives the colours unless it is empty.
     void ConvertToPalette(int colorCount, std::span<TRGB> palette, TPXDitherMethod method);
     void ConvertTo24Bit();
-    // The number of colours found, -1 when the format is refused. Entries behind them become white.
+    // Returns the number of colours found, or -1 if the pixel format is refused. The remaining entries become
+    // white.
     int CalcImagePalette(std::span<TRGB> palette);
     void ConvertToBWOrdered();
     int ConvertToBWThreshold(int threshold);
@@ -499,7 +505,7 @@ public:
     void AdjustGainOffset();
     void AdjustTemperature(int kelvin);
 
-    // Grey px24RGB images of single channels; nullptr when the format is refused.
+    // Return single channels as grey px24RGB images, or nullptr if the pixel format is refused.
     std::unique_ptr<TPXBitmap> GetRGBChannel(TPXChannel channel, double* percentage = nullptr);
     std::unique_ptr<TPXBitmap> GetRGBChannel(int byteIndex); // 0 blue, 1 green, 2 red
     void GetRGBChannelAll(TPXBitmap& red, TPXBitmap& green, TPXBitmap& blue);
@@ -519,7 +525,8 @@ public:
     void CastColorRange(TRGB beginColor, TRGB endColor, TRGB castColor);
     void CastColorRange(TColor beginColor, TColor endColor, TColor castColor);
     void CastColorRange(TRGB oldColor, TRGB newColor, int tolerance);
-    // The number of pixels in the range. Without a colour they, or the others, stay as they are.
+    // Returns the number of pixels in the range. Without `matchColor` these pixels stay unchanged, and
+    // without `nonMatchColor` all others do.
     int MatchHSVRange(int hueBegin, int hueEnd, int satBegin, int satEnd, int valBegin, int valEnd,
                       std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor);
     void MapGrayToColor(std::span<const TRGB> map);
@@ -548,7 +555,7 @@ public:
 
     // ---- Filters, noise, edges ----------------------------------------------------------------------------
 
-    // Both sides are odd, and the kernel holds their product of weights, row by row.
+    // Both sides of the kernel are odd. `kernel` holds its weights row by row.
     void Convolve(std::span<const double> kernel, int kernelWidth, int kernelHeight, double factor);
     void ApplyFilter(const TGraphFilter& filter);
     void ApplyFilterPreset(int preset);
@@ -566,7 +573,7 @@ public:
                       TPXMedFilType operation);
     void WallisFilter(int windowWidth, int windowHeight, int mean, int standardDeviation, int innerGain,
                       int edge, int limit, bool thresholding);
-    // The window reaches `windowSize` pixels to every side.
+    // The window reaches `windowSize` pixels in every direction.
     void Maximum(int windowSize);
     void Minimum(int windowSize);
     void Opening(int windowSize);
@@ -576,11 +583,12 @@ public:
 
     // ---- Fourier transform --------------------------------------------------------------------------------
 
-    // A negative side follows from the other one; two keep the size.
+    // A negative side is calculated from the other one. If both are negative, the size stays unchanged.
     std::unique_ptr<TPXFtImage> FTCreateImage(TPXFtImageType imageType, int newWidth, int newHeight);
     void FTConvertFrom(TPXFtImage& transform);
     void FTDisplayFrom(TPXFtImage& transform);
-    // The zone is one of the spectrum of a copy in the size that TPXFtImage::CalcSuitableSourceSize gives.
+    // The zone lies in the spectrum of a copy that has the size which TPXFtImage::CalcSuitableSourceSize
+    // returns.
     void FTClearZone(int x1, int y1, int x2, int y2, bool grayScale);
 
     // ---- Painting and text --------------------------------------------------------------------------------
@@ -593,16 +601,18 @@ public:
     void GradientFill(TColor startColor, TColor endColor, TPXGDIPlusGradient direction);
     void AlphaFill(uint8_t value);
     void AlphaFill(uint8_t startValue, uint8_t endValue, TPXGradientDir direction);
-    // The source is stretched over the selection. `percentage` is what stays of the image.
+    // Stretches the source over the selection. `percentage` is the share of the image that stays.
     void Merge(const TPXBitmap& source, int percentage);
     void Merge(TBitmap& source, int percentage);
-    // px24RGB and px8g, both of the size of the selection's box; 255 in the mask takes the source.
+    // `source` is px24RGB and `mask` is px8g, both of the size of the selection's box. A mask value of 255
+    // takes the source's pixel.
     void Merge(const TPXBitmap& source, const TPXBitmap& mask);
     void PaintMark(int frequency, TRGB color);
-    // A dot that covers only what is near the background colour. Without undo, selection and finish event.
+    // Paints a dot that covers only pixels close to the background colour. Stores no undo step, ignores the
+    // selection and fires no finish event.
     void PaintPenMarker(int x, int y, int width, TColor color, TColor background, int tolerance);
-    // Flood fills. With a selection the point counts from the corner of its box. clNone keeps the colours, a
-    // negative alpha the transparency.
+    // Flood fills. If there is a selection, the point is relative to the corner of its box. clNone keeps the
+    // colours, and a negative alpha the transparency.
     void CastColor(int x, int y, TRGB newColor, int tolerance, int sampleSize = 1, bool maxFilter = false,
                    int newAlpha = 255);
     void CastColor(int x, int y, TColor newColor, int tolerance, int sampleSize = 1, bool maxFilter = false,
@@ -610,13 +620,13 @@ public:
     void CastAlpha(int x, int y, int newAlpha, int tolerance, int sampleSize = 1, bool maxFilter = false,
                    TColor colorFill = clNone);
 
-    // x and y also take these: the distance from a border is a twentieth of the image.
+    // Special values for x and y. NearStart and NearEnd keep a twentieth of the image free at the border.
     enum TTextPosition : int { NearStart = -901, Centered = -902, NearEnd = -903, AtEnd = -904 };
     TRect TextOut(int x, int y, const QString& text, const TFont& font, int angle = 0, bool antiAlias = true,
                   bool autoEnlarge = false, bool measureOnly = false);
     TRect TextOut(const TRect& rect, const QString& text, const TFont& font, int angle = 0,
                   bool measureOnly = false);
-    // An empty name and a size below 1 keep those of the image's canvas.
+    // An empty font name or a size below 1 takes that of the image's canvas.
     TRect TextOut(int x, int y, const QString& text, const QString& fontName, int fontSize, TColor fontColor,
                   TFontStyles style, int angle = 0, bool antiAlias = true, bool autoEnlarge = false,
                   bool measureOnly = false);
@@ -658,26 +668,27 @@ public:
     TPXHistogram GetHistogram(THistogramKind content); // 256 bins, 360 with hues; empty when refused
     int CalcImageNumColors();
     double CalcImageTransparency(uint8_t maxAlpha = 0); // percent
-    // The largest sum of rows becomes `rowsMax`, that of columns `columnsMax`.
+    // Scales the sums so that the largest one of the rows becomes `rowsMax`, and that of the columns
+    // `columnsMax`.
     TDensityProfiles CalcDensityHistogram(int rowsMax, int columnsMax);
 
     TColorShare GetDominantColor(std::span<const TColor> excludeColors = {});
     std::vector<TColor> GetDominantColors(int count, double excludeLighterThan, double excludeDarkerThan);
 
     std::optional<TImageErrors> ComputeImageEquality(const TPXBitmap& second);
-    // 0 to 1, 1 for equal images; -1 when the format is refused.
+    // Returns 0 to 1, where 1 means equal images, or -1 if the pixel format is refused.
     double CompareWith(const TPXBitmap& second, const TCompareOptions& options);
     double CompareWith(const TRect& rect, const TPXBitmap& second, const TRect& secondRect,
                        const TCompareOptions& options);
     double CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale);
 
-    // The angle that `Rotate` straightens the page with. By edges a black block on the page isn't taken for a
-    // line, but the black margin of a scanner is: that has to be cut off before.
+    // Returns the angle with which `Rotate` straightens the page. With `edgeDetect`, a black block on the
+    // page isn't mistaken for a line. The black margin of a scanner is, so it has to be cut off before.
     double SkewDetection(int resampleWidth = 600, int angleRange = 30, double precision = 0.1,
                          bool edgeDetect = true);
     double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
-    int CalcOrientation(); // 0 for lines that run across, else 90
-    // Boxes that include their right and bottom.
+    int CalcOrientation(); // 0 for horizontal lines of text, else 90
+    // Return boxes that include their right and bottom.
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, int minSize);
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
                                        TRGB backgroundEnd, int minSize);
@@ -712,19 +723,20 @@ public:
 
     // ---- Hidden data, scrambling --------------------------------------------------------------------------
 
-    // In the lowest bits of the pixels. The number of bytes; 0, and nothing is changed, when they don't fit.
+    // Writes data into the lowest bits of the pixels. Returns the number of bytes, or 0 without changing
+    // anything if they don't fit.
     int WriteHiddenData(const QByteArray& data);
     int WriteHiddenText(const QByteArray& text) { return WriteHiddenData(text); }
     QByteArray ReadHiddenData();
-    // The stored length, also when the buffer is shorter.
+    // Returns the stored length, even if the buffer is shorter.
     int ReadHiddenData(std::span<char> buffer);
     QByteArray ReadHiddenText() { return ReadHiddenData(); }
     int GetHiddenDataSpace();
     void ClearHiddenText();
-    // Spoils just the header; ClearHiddenText overwrites the data.
+    // Makes only the header invalid; ClearHiddenText also overwrites the data.
     void InvalidateHiddenData();
-    // Scrambling, which is no protection: see effects/scrambling.h. By a pass phrase of any length, or by a
-    // key of 16 bytes; a shorter one raises EPXException.
+    // Scrambles the image, which is no protection: see effects/scrambling.h. The key is a pass phrase of any
+    // length, or has 16 bytes; a shorter one raises EPXException.
     void Encrypt(std::span<const uint8_t> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
     void Encrypt(const QByteArray& passphrase, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
     void Decrypt(std::span<const uint8_t> key, TPXEncryptionAlgorithm algorithm = pxeaTEA2);
@@ -732,11 +744,11 @@ public:
 
     // ---- Previews, transitions ----------------------------------------------------------------------------
 
-    // False when the user cancelled. Bounds of -1 are those of the last time.
+    // Returns false if the user cancelled. Bounds of -1 take those of the last time.
     bool DoPreviews(TPreviewEffects effects, bool resizeable = true, int formWidth = -1, int formHeight = -1,
                     int formLeft = -1, int formTop = -1);
-    bool DoPreviews(TPreviewEffects effects, TPXImageEffect& target); // chooses, and leaves the image alone
-    // Say what was applied; empty for nothing.
+    bool DoPreviews(TPreviewEffects effects, TPXImageEffect& target); // only chooses, the image stays
+    // Return a description of what was applied, empty if nothing was.
     QString ApplyPreviews(TPXBitmap& target, const TPXImageEffect& effect);
     QString ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList& effects, int minIndex, int maxIndex);
     TPRPreviewsParams PreviewsParams() const { return fPreviewsParams; }
@@ -768,7 +780,7 @@ public:
     void PrepareTransitionBitmapsEx(TBitmap* start, TBitmap* end, TPXTransitionType effect,
                                     const TTransitionImages& images, int smoothing = 255,
                                     TPXTransitionTiming timing = {});
-    // `progress` from 0 to 100.
+    // `progress` is 0 to 100.
     void CreateTransitionBitmap(float progress, TPXBitmap& target);
     void CreateTransitionBitmap(float progress, TBitmap& target);
 
@@ -779,7 +791,8 @@ private:
     void OwnEmptyBitmap();
     void DropAttachments();
     void CopyViewToBitmap();
-    // The bitmap to work on now: the view's current layer may have changed, and a TBitmap its size.
+    // Returns the bitmap to work on now. Since the last call, the view may have another current layer, or a
+    // TBitmap another size.
     TPXBitmap* CurrentBitmap();
     bool AcceptsFormat(TPXPixelFormats allowed);
     void Open(TOperation& operation, TPXTask task);
@@ -796,7 +809,7 @@ private:
                       const TRect& bounds);
     QString ApplyAsOneStep(TPXBitmap& target, const std::function<QString()>& apply);
 
-    TPXProgressEvent OwnProgress(); // OnProgress with this as the sender, whoever calls it
+    TPXProgressEvent OwnProgress(); // calls OnProgress with `this` as the sender
     void ReportProgress(int percent);
     void FollowView();
 
@@ -821,10 +834,11 @@ private:
     bool StepOverRun(TUndoDirection direction, int target, int limit);
     void RestoreWithoutMoving(TUndoDirection direction, int index);
     bool LeadsNowhere(const TPXUndoEntry& entry) const;
-    // HasGoneOn: OnUndoRedo has saved, undone or redone a step, opened another picture or ended the view.
+    // HasGoneOn: the handler of OnUndoRedo has saved, undone or redone a step, opened another picture or
+    // closed the view.
     enum class TAnswer : uint8_t { Restore, IsBack, HasGoneOn };
     TAnswer AskProgram(TPXUndoEntry& entry, TUndoDirection direction);
-    [[nodiscard]] TControlScope HeldNotices(); // nobody hears of a change before the end of the scope
+    [[nodiscard]] TControlScope HeldNotices(); // delays notifications until the scope ends
     void NoteRestored(const TPXUndoInfo& info);
     void TellEdited();
     void TellRestored();
@@ -850,7 +864,7 @@ private:
     TPXBitmap* BitmapOf(const TPXUndoInfo& info) const;
     bool LostItsLayer(const TPXUndoInfo& info) const;
 
-    bool fHasMissedChange = false; // the view has had another bitmap since an operation began
+    bool fHasMissedChange = false; // the view's bitmap was replaced during an operation
     std::unique_ptr<TPXProcessedView> fView;
     std::unique_ptr<TPXProcessedView> fLeavingView;
     void* fViewSubscription = nullptr;
@@ -871,17 +885,17 @@ private:
     TPXLocation fUndoLocation = pxFile;
     int fMViewIndex = -1;
     int fLastUndoId = 0;
-    int fForgottenId = 0;   // steps up to this one were of other pictures
-    bool fIsUntold = false; // something has come back, and nobody has heard of it
+    int fForgottenId = 0;   // steps up to this Id are of former pictures
+    bool fIsUntold = false; // a state was restored, and nobody was notified yet
     TPXUndoStore fUndoList;
     TPXUndoStore fRedoList;
-    struct TListsBefore { // as they were before the newest step was saved
+    struct TListsBefore { // both lists before the newest step was saved
         TPXUndoStep Newest;
         TPXUndoStore Undo, Redo;
     };
     TListsBefore fListsBefore;
 
-    // Their classes live higher up; the pointers know how to delete them.
+    // These classes are defined in higher layers. A shared_ptr can delete them without their definition.
     std::shared_ptr<TPXImageEffect> fIPDialogParams;
     std::shared_ptr<TPXTransitionEffects> fTransition;
     TPRPreviewsParams fPreviewsParams{prppShowResetButton, prppHardReset};

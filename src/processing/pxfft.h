@@ -1,5 +1,5 @@
 // The Fourier transform of an image: one square plane of complex numbers for each colour, or one for grey.
-// The zero frequency lies in the middle. Its code is in filters/fourier_image.cpp.
+// The zero frequency lies in the middle. The code is in filters/fourier_image.cpp.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace pixolan {
 
-// The numbers of one frequency; nullptr for planes that there are none of.
+// The numbers of one frequency. Those of missing planes are nullptr.
 struct TPXComplexColor {
     float* real_Red = nullptr;
     float* imag_Red = nullptr;
@@ -30,31 +30,32 @@ public:
     TPXFtImage& operator=(const TPXFtImage&) = delete;
     void Assign(const TPXFtImage& source);
 
-    // The size of a reduced copy whose spectrum can be worked on without waiting.
+    // Returns the size of a reduced copy whose spectrum can be edited without waiting.
     static TSize CalcSuitableSourceSize(TSize original);
-    // The side of the square: the smallest power of two that holds the image.
+    // Returns the side of the square: the smallest power of two that holds the image.
     static int CalcFFTImageSize(TSize image);
 
-    // The image lies in the middle of a black square, its lightest value scaled to 1. A plane takes 8 bytes
-    // for each point; raises std::bad_alloc where there is no room.
+    // Puts the image in the middle of a black square and transforms it. Its lightest value is scaled to 1. A
+    // plane takes 8 bytes per point. Raises std::bad_alloc if there is no memory.
     void BuildFT(const TPXBitmap& bitmap, TPXFtImageType imageType);
-    // The magnitudes on a logarithmic scale, as a px24RGB square. These two leave the bitmap alone before
-    // something was built.
+    // Gets the magnitudes on a logarithmic scale, as a px24RGB square. Before BuildFT, this function and
+    // BuildBitmap leave the bitmap unchanged.
     void GetFTImage(TPXBitmap& bitmap) const;
-    // Back to px24RGB pixels, as light as they were. Without the zero frequency, which holds the mean, only
-    // faint edges are left: each channel is then stretched to 0 to 255. The bitmap keeps its alpha channel.
+    // Transforms back to px24RGB pixels, which are as light as before. Without the zero frequency, which
+    // holds the mean, only faint edges are left, so each channel is stretched to 0 to 255. The bitmap keeps
+    // its alpha channel.
     void BuildBitmap(TPXBitmap& bitmap);
 
     TPXFtImageType Imagetype() const { return fImageType; }
     int ComplexWidth() const { return fSide; }
     int ComplexHeight() const { return fSide; }
-    // Valid until the next BuildFT or Assign. All nullptr outside the square.
+    // The pointers are valid until the next BuildFT or Assign. Outside the square, all are nullptr.
     TPXComplexColor GetComplexImage(int x, int y);
 
-    // Remove the frequencies up to that distance from the middle, or those beyond it.
+    // HiPass removes the frequencies up to `radius` from the middle, and LoPass those beyond it.
     void HiPass(int radius);
     void LoPass(int radius);
-    // Right and bottom are included.
+    // The zone includes its right and bottom.
     void ClearZone(int x1, int y1, int x2, int y2, float real = 0, float imaginary = 0);
     void ClearZone(const TPXMask& mask, float real = 0, float imaginary = 0);
 

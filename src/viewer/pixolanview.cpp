@@ -50,13 +50,13 @@ TPixolanView::TPixolanView(QWidget* parent)
     fLayerBoxPen.SetStyle(psDot);
     fLayerBoxPen.SetMode(pmNot);
 
-    // These two are asked before all other tools.
+    // These two tools are the first in the list, so they are asked before all others.
     LayerCreateTool();
     LayerPointsTool();
 
     fSelectionTimer.SetInterval(210);
     fSelectionTimer.OnTimer = [this] { Tick(); };
-    // Texts that had to do without a font may have it now.
+    // A font that a text lacked may have been installed.
     connect(qGuiApp, &QGuiApplication::fontDatabaseChanged, this, [this] {
         for (const std::shared_ptr<TPXLayer>& layer : fLayers)
             layer->InvalidateCache();
@@ -80,8 +80,8 @@ TPixolanView::~TPixolanView() {
     for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         if (layer->Kind() == pxlkImage && layer->Bitmap()->Owner() == this)
             layer->Bitmap()->SetOwner(nullptr);
-    // The components wait for what their threads are doing, and an operation that one of its handlers ends
-    // may hold them for longer. Nothing that they report then may reach a view that is half gone.
+    // The components wait for their threads, and may live on in an operation whose handler destroys the view.
+    // Nothing that they report then may reach a view that is partly destroyed.
     if (fPixolanProc)
         fPixolanProc->setParent(nullptr);
     SetOnProgress({});
@@ -96,7 +96,7 @@ TPixolanView::~TPixolanView() {
     if (fSavedScreenCursor)
         SetScreenCursor(*fSavedScreenCursor);
     FreeLayerWorkBitmap();
-    // The view that they have come from may still draw them.
+    // The view from which these layers came may still draw them.
     for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         layer->SetOwner(nullptr);
 }
@@ -163,7 +163,7 @@ void TPixolanView::Clear() {
     UpdateChanged(pxicPixels, /*bringsPicture=*/false);
 }
 
-// A picture would lie behind its pages, and beneath what is drawn over them.
+// A new picture would lie behind the pages of a document, and below what is drawn over them.
 static void CloseDocument(TPixolanView& view) {
     TPXAttachedPdfViewer* document = view.AttachedPdfViewer();
     if (!document)
@@ -178,7 +178,7 @@ void TPixolanView::Blank(bool keepsFile) {
     WaitForImageReady();
     if (fPXBitmapValid)
         fPXBitmap->Allocate(1, 1, px24RGB);
-    // Where layers are left, only one of them has gone.
+    // If there are more layers, only one of them is blank now, and the rest still belongs to the file.
     if (!keepsFile && fPixolanIO && LayersCount() == 1)
         ForgetFile(*fPixolanIO);
     fImageHasContent = false;
@@ -187,9 +187,9 @@ void TPixolanView::Blank(bool keepsFile) {
 }
 
 void TPixolanView::ClearAll() {
-    CheckFree(LayerAt(0).Bitmap()); // before the layers upon it go
+    CheckFree(LayerAt(0).Bitmap()); // may raise, so it comes before the layers are removed
     const TControlScope lock = LockedUpdate();
-    Deselect(); // what is pasted next would shrink into it
+    Deselect(); // or the next picture would be pasted into the selection
     LayersClear(false);
     Blank();
 }
@@ -245,9 +245,9 @@ static void ShowInstead(TPixolanView& view, TPicture& picture) {
     if constexpr (std::is_same_v<TPicture, const TPXBitmap>)
         bringsParams = picture.ParamsEnabled();
     else
-        view.PXBitmap()->ResetSettings(); // others bring their own
+        view.PXBitmap()->ResetSettings(); // a TPXBitmap brings its own settings
     view.PXBitmap()->Assign(picture);
-    // What the view's parameters say is meant for the new picture as it lies.
+    // The view's parameters now describe the new picture as it lies.
     if (!bringsParams)
         view.PXBitmap()->SetTurns(turns);
     view.UpdateChanged(pxicPixels);
@@ -277,23 +277,24 @@ void TPixolanView::UpdateChanged(int changeSource, bool bringsPicture) {
         TellImageChange(changeSource);
 }
 
-// False when a tool keeps it to itself.
+// Returns false when a tool keeps the change to itself.
 bool TPixolanView::NoteChange(int changeSource, bool bringsPicture) {
     if (fDestroying || fInteractionList.ImageChangedExclusive(changeSource))
         return false;
-    // And with it whatever else belongs to a picture: no step leads back from there.
+    // Everything that belongs to the picture was replaced with it, and no undo step leads back from there.
     if (changeSource == pxicReplaced)
         fSavedContent.reset();
     if (changeSource == pxicUndone && fSavedContent && *fSavedContent == ContentHash())
         NoteSaved();
     else
         fModified = true;
-    // Layers come and go above the pixel of a new view, too.
+    // A new view has one pixel, which is no picture, even when layers come and go above it.
     const bool isPicture =
         bringsPicture && (changeSource < pxicLayers || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
     if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
         fImageHasContent = true;
-    // What a tool has kept is out of date. Handlers of the update may go on with it.
+    // What the tools have kept is out of date. They are told now, as handlers of the update may go on with
+    // them.
     if (changeSource == pxicUndone) {
         fLayerMouse->EndWhenUndone();
         fInteractionList.ImageChanged(changeSource);
@@ -316,7 +317,7 @@ void TPixolanView::TellImageChange(int changeSource) {
         chain->Reset(changeSource == pxicReplaced);
     if (changeSource == pxicReplaced && !fPlaying)
         fTempDisableAutoFit = false;
-    if (changeSource != pxicUndone)                  // of that they have heard
+    if (changeSource != pxicUndone)                  // NoteChange has told them of that
         fInteractionList.ImageChanged(changeSource); // before handlers, which may raise or go on with a tool
     Fire(OnImageChange, *this);
     Fire(OnImageChangeEx, *this, changeSource);
@@ -327,7 +328,7 @@ void TPixolanView::TellImageChange(int changeSource) {
 }
 
 bool TPixolanView::Modified() {
-    // A ruler goes again, and so does a line that has only been begun.
+    // A ruler, or a line that was only begun, will be removed again.
     const TPXInteractionState state = InteractionState();
     const bool isPassing = state == pxisMeasuring || state == pxisCreatingLineLayer;
     return fModified || IsDocumentTextTyped() || (ShownDocument() && ShownDocument()->DocModified()) ||
@@ -337,7 +338,7 @@ bool TPixolanView::Modified() {
            });
 }
 
-// What makes the owner say so, undoing doesn't take back.
+// Undo can't take back the owner's reason for calling the view modified.
 void TPixolanView::SetModified(bool modified) {
     fSavedContent.reset();
     if (modified) {
@@ -349,7 +350,8 @@ void TPixolanView::SetModified(bool modified) {
         document->NotePagesSaved();
 }
 
-// Layers notice at an `Update` that their pictures have changed. That must not look like a change since.
+// Layers only notice at an `Update` that their pictures have changed. That must not look like a change after
+// the save.
 void TPixolanView::NoteSaved() {
     for (const std::shared_ptr<TPXLayer>& layer : fLayers) {
         layer->Update(false);
@@ -376,7 +378,7 @@ void TPixolanView::SetBackgroundOuter(TColor color) {
     ComponentStuffChanged();
 }
 
-// What layers and bitmaps tell the view
+// Questions and notifications of layers and bitmaps
 
 void TPixolanView::BitmapUpdated(TPXUpdateReason reason) {
     SetUpdateReason(reason);
@@ -392,7 +394,7 @@ int TPixolanView::ImageDpi() const {
 }
 
 void TPixolanView::DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) {
-    // Whoever draws or writes a layer goes on with it when the handler has removed it.
+    // A layer that the handler removes must stay usable, as the code that draws or writes it goes on with it.
     const TControlScope kept = AtEnd([this, stack = fLayers] {
         if (stack == fLayers)
             return;
@@ -427,7 +429,7 @@ void TPixolanView::Resized() {
 void TPixolanView::FocusChanged(bool focused) {
     TPXView::FocusChanged(focused);
     if (!focused)
-        EndSpaceBarScrolling(); // the release will go to whoever has the focus then
+        EndSpaceBarScrolling(); // another control will get the release of the key
     AskForToolbarUpdate();
     Invalidate();
 }

@@ -11,30 +11,30 @@
 //   painting the back buffer                 painting/view_render.cpp, painting/view_backdrop.cpp
 //   which parts a change paints again        painting/view_changes.cpp
 //   cursors                                  input/view_cursors.cpp
-//   what mouse and keys are meant to do      input/view_interaction.cpp
+//   functions of mouse and keys              input/view_interaction.cpp
 //   mouse                                    input/view_mouse.cpp
-//   the modifiers of selecting               input/view_mouse_selecting.cpp
+//   modifier keys of selecting               input/view_mouse_selecting.cpp
 //   keys                                     input/view_keys.cpp, input/view_shortcuts.cpp
 //   pen, touch                               input/view_pen.cpp, input/view_gestures.cpp
 //   the tools, and which of them are on      tools/view_tools.cpp
 //   the stack of layers                      layers/view_layers.cpp
 //   inserting layers                         layers/view_layers_inserting.cpp
-//   their colours                            layers/view_layers_colors.cpp
-//   removing and arranging them              layers/view_layers_editing.cpp
-//   selecting and finding them               layers/view_layers_selection.cpp
-//   moving, sizing, aligning many            layers/view_layers_geometry.cpp
-//   their boxes and grips                    layers/view_layer_boxes.cpp
+//   colours of layers                        layers/view_layers_colors.cpp
+//   removing and arranging layers            layers/view_layers_editing.cpp
+//   selecting and finding layers             layers/view_layers_selection.cpp
+//   moving, sizing, aligning many layers     layers/view_layers_geometry.cpp
+//   boxes and grips of layers                layers/view_layer_boxes.cpp
 //   layers file, importing                   layers/view_layers_file.cpp
-//   merging                                  layers/view_layers_merge.cpp
-//   converting                               layers/view_layers_convert.cpp
-//   layers made of what is there             layers/view_layers_create.cpp
-//   text in place                            layers/view_text_editor.cpp
+//   merging layers                           layers/view_layers_merge.cpp
+//   converting layers                        layers/view_layers_convert.cpp
+//   layers made from existing content        layers/view_layers_create.cpp
+//   editing text in place                    layers/view_text_editor.cpp
 //   selecting shapes                         selection/view_selection.cpp
 //   selecting by content                     selection/view_selection_content.cpp
 //   moving and resizing the selection        selection/view_selection_editing.cpp
-//   measuring it                             selection/view_selection_measures.cpp
-//   showing it                               selection/view_selection_outline.cpp
-//   saving it                                selection/view_selection_files.cpp
+//   measuring the selection                  selection/view_selection_measures.cpp
+//   showing the selection                    selection/view_selection_outline.cpp
+//   saving the selection                     selection/view_selection_files.cpp
 //   alpha channel, the selected area         selection/view_alpha.cpp
 //   rulers                                   rulers/view_rulers.cpp
 //   IO and processing                        services/view_components.cpp
@@ -48,9 +48,9 @@
 //   menus, toolbar, dialogs                  services/view_menus.cpp
 //   hints, scale                             services/view_services.cpp
 //
-// A handler of an event may change the layers, and may destroy the view: see `platform/events.h`. One that
-// hears of painting (OnPaint, OnDraw...) does that with `deleteLater`: Qt needs the widget until it is
-// painted.
+// A handler of an event may change the layers, and may destroy the view: see `platform/events.h`. Handlers
+// that are called during painting (OnPaint, OnDraw...) must use `deleteLater` for that, as Qt needs the
+// widget until it is painted.
 #pragma once
 
 #include <algorithm>
@@ -136,24 +136,26 @@ public:
 
     // ---- Image access -------------------------------------------------------------------------------------
 
-    // The bitmap of the current layer, or of layer 0 when that is no image layer. Waits for pictures that are
-    // being loaded.
+    // Returns the bitmap of the current layer, or of layer 0 when the current one is no image layer. Waits
+    // for pictures that are being loaded.
     TPXBitmap* PXBitmap();
     bool IsPXBitmapValid(bool forceImage = false);
-    // The same as a TBitmap; switches LegacyBitmap on.
+    // Returns the same bitmap as a TBitmap, and switches LegacyBitmap on.
     TBitmap* Bitmap();
     TBitmap* GetBitmap() override { return Bitmap(); }
     bool LegacyBitmap() const override { return fLegacyBitmap; }
     void SetLegacyBitmap(bool legacy);
     TPXBitmap* GetPXBitmap() override;
-    // The current layer shows a bitmap that stays the caller's; null gives it one of its own again.
+    // Makes the current layer show a bitmap that stays the caller's. Null gives the layer a bitmap of its own
+    // again.
     void SetExternalBitmap(TPXBitmap* bitmap);
     int PXBitmap_Width();
     int PXBitmap_Height();
 
     // Fills the picture with the background colour; `Blank` also makes it 1 x 1.
     void Clear();
-    // What is put in after that belongs to no file, except where an undo step leads back.
+    // Unless `keepsFile` is set, the next picture in the view belongs to no file. An undo step may lead back
+    // to the file.
     void Blank(bool keepsFile = false);
     void ClearAll();
     bool IsEmpty(bool quickCheck = false);
@@ -169,17 +171,17 @@ public:
     // `changeSource` is a TPXImageChange.
     void ImageChange(int changeSource) override;
     void ImageChange() override { ImageChange(pxicReplaced); }
-    // `Update` and `ImageChange` in one. Whoever hears of it may open another picture, and that isn't
+    // Does the same as `Update` and `ImageChange`. A picture that a handler opens meanwhile doesn't count as
     // modified.
     void UpdateChanged(int changeSource, bool bringsPicture = true);
     void PictureLoaded() override;
-    void PictureGone(); // the same, where none has come in its place
+    void PictureGone(); // like PictureLoaded, but without a new picture
     std::function<void(TPixolanView&)> OnImageChange;
     std::function<void(TPixolanView&, int changeSource)> OnImageChangeEx;
 
     TColor Background() override { return fBackground; }
     void SetBackground(TColor color) override;
-    // Outside the picture; clNone: as inside.
+    // The background outside the picture; clNone: the same as inside.
     TColor BackgroundOuter() const { return fBackgroundOuter; }
     void SetBackgroundOuter(TColor color);
 
@@ -189,9 +191,9 @@ public:
     TCursor Cursor() const { return fCursor; }
     void SetCursor(TCursor cursor);
     bool AutoCursors = true;
-    // Until `RestoreCursor`. `onMouseDown`: on the whole screen.
+    // The cursor lasts until `RestoreCursor`. With `onMouseDown` it is shown on the whole screen.
     void SetTempCursor(TCursor cursor, bool onMouseDown);
-    void SetTempCursor_Sizing(double gripAngle); // 0 is the top, clockwise
+    void SetTempCursor_Sizing(double gripAngle); // degrees, 0 is the top, clockwise
     void SetTempCursor_Rotation(int x, int y, int centerX, int centerY);
     void RestoreCursor();
     bool IsCursorCustom() const;
@@ -208,8 +210,9 @@ public:
 
     void Update() override;
     void UpdateNoPaint();
-    void UnlockUpdateEx(); // without an update
-    // The same until the end of a scope: nobody hears of what changes meanwhile before the next update.
+    void UnlockUpdateEx(); // doesn't update the view
+    // Locks updates until the end of the scope, and doesn't update the view then. Changes are reported by the
+    // next update.
     [[nodiscard]] TControlScope HeldNotices();
     virtual void UpdateExtents();
     bool IsInUpdate() const { return fUpdating; }
@@ -226,7 +229,7 @@ public:
     int ViewAreaHeight() const;
     TSize ViewClientSize() const;
     TRect AreaInsideRulers() const;
-    // Where the picture lies in the client area, and how much of it fits.
+    // The place of the picture in the client area, and the size of its visible part.
     int OffsetX() const override { return fOffX; }
     int OffsetY() const override { return fOffY; }
     int ExtentX() const { return fExtX; }
@@ -238,27 +241,28 @@ public:
 
     // ---- Zoom ---------------------------------------------------------------------------------------------
 
-    // Of pixels as wide as high. Others are enlarged to that: at 100 % a fax is as large as it is after a
-    // turn.
+    // The zoom of square pixels. Others are enlarged to squares, so that a fax at 100 % keeps its size when
+    // it is turned.
     double Zoom() const override { return fZoomX / PixelShape().X; }
     void SetZoom(double percent) override;
-    // `resetViewY`: a document goes back to the top of its page.
+    // With `resetViewY`, a document goes back to the top of its page.
     void ChangeZoom(double percent, bool resetViewY) { ChangeZoom(TAxis::Both, resetViewY, true, percent); }
     double ZoomX() const override { return fZoomX; }
     void SetZoomX(double percent);
     double ZoomY() const override { return fZoomY; }
-    double PixelHeight() const { return fPixelHeight; } // of the picture, by the width: 2 in many faxes
+    // Height / width of the picture's pixels: 2 in many faxes.
+    double PixelHeight() const { return fPixelHeight; }
     void SetZoomY(double percent);
-    // `fitAndFullOnly`: only between the fitting zoom and 100.
+    // With `fitAndFullOnly`, the only steps are the fitting zoom and 100 %.
     void ZoomIn(bool fitAndFullOnly = false, int x = -1, int y = -1);
     void ZoomOut(bool fitAndFullOnly = false, int x = -1, int y = -1);
-    // The point keeps its place, or goes to the centre.
+    // The point keeps its place, or moves to the centre if `center` is set.
     void ZoomAt(int x, int y, double zoom, bool center);
     void ZoomSelection(bool aspectRatio);
     TResampleFilter ZoomFilter() const { return fZoomFilter; }
     void SetZoomFilter(TResampleFilter filter);
     bool DelayZoomFilter = false;
-    // A large outline waits until the view has come to rest.
+    // The outline of the selection is only drawn when the view has come to rest.
     void RestartSelStable(bool settled);
     bool IsSelStable() const { return fSelStable == 0; }
     int DelayZoomTime = 4; // ticks of 210 ms until a moved picture is drawn with its filter
@@ -270,7 +274,7 @@ public:
     double GetIdealZoom(double cropping = 0);
     TDPoint GetIdealZoomXY(bool ignoreScrollBars);
     double GetIdealZoom(bool canStretch, bool canShrink, TPXFitMode fitMode);
-    // A picture that is shown already is fitted by the next `Update`.
+    // The next `Update` also fits a picture that is already shown.
     bool AutoFit() const { return fAutoShrink && fAutoStretch; }
     void SetAutoFit(bool fit);
     bool AutoShrink() const { return fAutoShrink; }
@@ -303,8 +307,8 @@ public:
 
     // ---- Screen and picture coordinates -------------------------------------------------------------------
     //
-    // `currentLayer`: pixels of the current layer's own bitmap, if that isn't turned. Points of any layer are
-    // converted by the layer.
+    // With `currentLayer` the methods use pixels of the current layer's own bitmap, unless that is turned.
+    // For any other layer, use the layer's own methods.
 
     int XScr2Bmp(int x, bool currentLayer = false) override;
     int YScr2Bmp(int y, bool currentLayer = false) override;
@@ -312,36 +316,36 @@ public:
     int YBmp2Scr(int y, bool currentLayer = false) override;
     TRect RectBmp2Scr(const TRect& rect);
     TRect RectScr2Bmp(const TRect& rect);
-    // The part Src of the picture fills Dst of the back buffer.
+    // Returns the part of the picture that is shown (Src), and its place in the back buffer (Dst).
     TPXDrawingInfo GetRenderRectangles();
     void UpdateSourceAndTables();
     TRect GetViewAreaRect() const;
-    // Of the picture, or of all the pages of a document, in client pixels.
+    // Returns the corner of the picture, or of all the pages of a document, in client pixels.
     TPoint TopLeftCorner() const;
-    // Of the picture, or of the current page.
+    // Returns the corner of the picture, or of a document's current page, in client pixels.
     TDPoint PictureCorner() const override;
 
     // ---- Painting -----------------------------------------------------------------------------------------
 
     TBitmap& BackBuffer();
-    // After the picture was painted into the back buffer, before it reaches the window.
+    // Called when the picture has been painted into the back buffer, before it reaches the window.
     std::function<void(TPixolanView&)> OnDrawBackBuffer;
-    // On the window, over the picture.
+    // The handler draws on the window, over the picture.
     std::function<void(TPixolanView&, TCanvas&, const TRect&)> OnDrawCanvas;
     std::function<void(TPixolanView&)> OnPaint;
     std::function<void(TPixolanView&, TCanvas&, const TRect&, bool& handled)> OnDrawBackground;
     std::function<void(TPixolanView&, TPXBitmap& dest, int layer, const TRect& box)> OnDrawLayer;
-    // Not asked again for a layer that keeps what it looks like (LayersCaching): whoever comes to draw
-    // something else there calls the layer's InvalidateCache.
+    // Isn't called again for a layer that keeps its rendering (see LayersCaching). When the handler is to
+    // draw something else, call the layer's InvalidateCache.
     std::function<void(TPixolanView&, TPXBitmap& rendering, int layer)> OnBeforeDrawLayer;
 
     void PaintRect(const TRect& rect);
     // `dest` has the client size. Without `updateRect` all of it is painted.
     virtual void PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool drawGadgets);
     virtual void AfterLayerPaint(int /*layer*/, TPXBitmap& /*dest*/, const TRect* /*updateRect*/) {}
-    // Sizes of -1 are the control's.
+    // A size of -1 is that of the control.
     void DrawBackgroundToCanvas(TCanvas& canvas, int width = -1, int height = -1);
-    // The shown part of the picture.
+    // Draws the visible part of the picture.
     void DrawTo(TCanvas& canvas);
     void DrawTo(TPXBitmap& dest);
     TRect PaintZoneCursor(TCanvas& canvas, TPXCursorShape shape, TPoint center, TSize size, bool crossHair,
@@ -355,7 +359,7 @@ public:
     TPoint HighlightedPixel() const { return fHighlightedPixel; } // (-1, -1): none
     void SetHighlightedPixel(TPoint pixel);
     TColor HighlightedPixelColor = clRed;
-    // What of the layers lies outside layer 0.
+    // How to show the parts of layers that lie outside layer 0.
     TPXSoftCropMode SoftCrop() const { return fSoftCrop; }
     void SetSoftCrop(TPXSoftCropMode mode);
     int SoftCropValue() const { return fSoftCropValue; }
@@ -378,8 +382,8 @@ public:
     }
     bool EnableShiftKey = true;
     TPXInteractionState InteractionState() override;
-    // One step now, unless the last one was less than `scrollInterval` milliseconds ago. While the button is
-    // held, the drag is then continued at that pace. True when it scrolled.
+    // Scrolls one step, unless the last one was less than `scrollInterval` milliseconds ago. While the button
+    // is held, the drag then goes on at that pace. Returns true when the view has scrolled.
     bool AutoScrollTowardCursor(int scrollInterval);
     static constexpr int AutoScrollInterval = 200;
     bool IsEditingSelection() const;
@@ -394,7 +398,7 @@ public:
 
     // ---- Tools --------------------------------------------------------------------------------------------
     //
-    // Each is made when it is first asked for. Their headers stand in tools/ and brushes/.
+    // Each tool is made on its first use. The headers of the tools are in tools/ and brushes/.
 
     TPXUserInteractionList& InteractionList() { return fInteractionList; }
     void CancelTools() { fInteractionList.CancelTools(); }
@@ -414,11 +418,11 @@ public:
     bool IsAnyCursorToolEnabled() const;
     bool IsPdfViewerEnabled() const;
     bool BrushShowPropertiesDialog(bool applyAll);
-    // `info` means what the tool says.
+    // The meaning of `info` depends on the event.
     std::function<void(TPixolanView&, TPXUserInteractionEvent, int info)> OnUserInteraction;
-    // At every step of a measurement. The handler may choose other units.
+    // Called at every step of a measurement. The handler may choose other units.
     std::function<void(TPixolanView&, TPXMeasureType, TPXLayer&, double value, TPXUnits& units)> OnMeasure;
-    // The effect of pxrmCustom. The bitmap must keep its size.
+    // The handler applies the effect of pxrmCustom. The bitmap must keep its size.
     std::function<void(TPixolanView&, TPXBitmap&)> OnCustomRetouch;
     TPXVButtonClickEvent OnButtonClick;
     TPXVButtonStateEvent OnButtonState;
@@ -452,13 +456,13 @@ public:
         const TPXLayerOptions option{loAutoFixBorders};
         SetLayerOptions(fix ? fLayerOptions + option : fLayerOptions - option);
     }
-    QStringList& LayerDefaults(); // of new ones: "PXLP_LineWidth=4" (layers/model/property_names.h)
+    QStringList& LayerDefaults(); // for new layers: "PXLP_LineWidth=4" (layers/model/property_names.h)
     bool LayersCropped() const override { return fLayersCropped; }
     void SetLayersCropped(bool cropped);
     bool LayersDrawBox() const { return fLayersDrawBox; }
     void SetLayersDrawBox(bool draw);
-    // How many layers keep what they look like, whatever memory that takes; -1 stands for all. The others do
-    // as far as a little memory goes, and while layers are dragged.
+    // How many layers, from the lowest up, always keep their rendering; -1: all. The others keep it while
+    // there is plenty of memory, and while layers are dragged.
     int LayersCaching() const override { return fLayersCaching; }
     void SetLayersCaching(int caching);
     bool LayersFastOutput() const override { return fLayersFastOutput; }
@@ -488,20 +492,21 @@ public:
     virtual void DoLayerNotify(int layer, TPXLayerEvent event);
     virtual void DoNewLayer(int layer, TPXLayerKind kind);
 
-    // Adding, removing, arranging. The answers are indexes; -1 when a picture is empty or can't be read.
+    // Adding, removing and arranging layers. Methods that insert return the new index, or -1 when a picture
+    // is empty or can't be read.
     struct TNewLayer {
         TPXLayerKind Kind = pxlkImage;
         int PosX = -1; // -1: chosen by the view
         int PosY = -1;
-        int Width = -1; // below 1: by the bitmap or the kind
+        int Width = -1; // below 1: given by the bitmap or the kind
         int Height = -1;
         TPXBitmap* SrcBitmap = nullptr;
-        bool DoCopyBitmap = true; // else the layer gets its pixels, and the bitmap is empty afterwards
+        bool DoCopyBitmap = true; // false: the layer takes the pixels, and the bitmap is then empty
         bool DoSaveUndo = false;
         bool AssignDefaults = true;
         bool SelLayer = true;
-        double PixelHeight = 1; // of the bitmap, by the width: 2 for a fax. 0: as in the picture below
-        TFax* Fax = nullptr;    // is filled when the layer may be given up
+        double PixelHeight = 1; // height / width of the bitmap's pixels: 2 for a fax; 0: as in the picture
+        TFax* Fax = nullptr;    // gets the old picture if the layer may be given up
     };
     int LayersInsertEx(int position, const TNewLayer& layer);
     int LayersAddEx(const TNewLayer& layer);
@@ -512,7 +517,7 @@ public:
                      int posY = -1);
     int LayersInsert(int position, const QString& fileName, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
-    // Without `doCopy` the layer gets the bitmap's pixels, and the bitmap is empty afterwards.
+    // Without `doCopy` the layer takes the bitmap's pixels, and the bitmap is empty afterwards.
     int LayersInsert(int position, TPXBitmap& bitmap, int posX = -1, int posY = -1, int width = -1,
                      int height = -1, bool doCopy = true);
     int LayersInsert(int position, TPXLayer& layer, int posX = -1, int posY = -1, int width = -1,
@@ -520,7 +525,7 @@ public:
     int LayersInsert(int position, TPoint start, TPoint end, TColor lineColor, int lineWidth);
     int LayersInsert(int position, std::span<const TPoint> points, bool closePolygon, TColor lineColor,
                      int lineWidth, TColor fillColor);
-    // x0, y0, x1, y1, ...
+    // `coordinates` are x0, y0, x1, y1, ...
     int LayersInsert(int position, std::span<const int> coordinates, bool closePolygon, TColor lineColor,
                      int lineWidth, TColor fillColor);
     int LayersInsert(int position, TPXShape shape, int posX = -1, int posY = -1, int width = -1,
@@ -538,7 +543,7 @@ public:
     };
     int LayersInsert(int position, const TGradientMask& mask, int posX = -1, int posY = -1, int width = -1,
                      int height = -1);
-    // On top; takes what LayersInsert takes after the position.
+    // Inserts a layer on top. The arguments are those of LayersInsert after the position.
     template <typename First, typename... Rest>
     requires(!std::same_as<std::remove_cvref_t<First>, TGradientMask>) int LayersAdd(First&& first,
                                                                                      Rest&&... rest) {
@@ -550,7 +555,7 @@ public:
     void LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify, bool swapBackgroundProps,
                         bool updateSelection, int operation = pxopRemoveLayer);
     void LayersClear(bool clearLayer0); // stores no undo step
-    // In place of a new index: to the bottom, down, up, to the top.
+    // These numbers can be given as `newIndex`.
     static constexpr int ToBottom = -9, OneDown = -8, OneUp = -7, ToTop = -6;
     void LayersArrange(int layer, int newIndex, bool swapBackgroundProps) override;
     void LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify,
@@ -558,12 +563,12 @@ public:
     void LayersSetProperties(int layer, const QStringList& lines);
     void LayersSetProperties(int layer, const QString& name, const QString& value);
     void LayersSetPropertiesEx(int layer, const QStringList& lines, bool saveUndo, const QString& undoText);
-    // Saves an undo step when the processing component does so by itself and `LayerOptions` has `who`.
+    // Saves an undo step if `LayerOptions` has `who` and the processing component saves steps by itself.
     void SaveLayersUndo(TPXLayerOption who, TMsgLanguageWords caption, TPXUndoSource source,
                         TPXOperation operation);
     bool WantsLayersUndo(TPXLayerOption who);
 
-    // Selecting and finding
+    // Selecting and finding layers
     void LayersSelectAll(bool includeLocked);
     void LayersDeselectAll();
     void LayersSelectRange(const TRect& screenRect);
@@ -572,7 +577,7 @@ public:
     void SetLayersSelectedList(const TPXArrayOfInteger& layers);
     void LayersSelectByGroupIndex(int groupIndex, bool select, bool userAction) override;
     void LayersSelectMaskOfLayer(int layer, bool select, bool userAction);
-    // As a click on it does. The answer is the layer that the click has left selected, or -1.
+    // Selects a layer as a click on it does. Returns the layer that is selected then, or -1.
     static constexpr int PreviousLayer = -9997, NextLayer = -9998;
     int SelectLayerByUser(int layer, TShiftState shift);
     void LayersGroup(bool selectedOnly);
@@ -588,7 +593,7 @@ public:
     };
     TFoundPoint FindLayerPointAt(int x, int y, int layer, bool checkIntraLines, bool checkInsideLayer);
 
-    // All of them at once. LayersRepositionAll stores no undo step.
+    // Changing all layers, or all selected ones. LayersRepositionAll stores no undo step.
     void LayersRepositionAll(int moveX, int moveY, bool selectedOnly, bool sizing, bool keepRelativePos);
     void LayersRotateAll(double degrees, bool selectedOnly, bool fixRotations);
     void LayersSizeAll(double horizontal, double vertical, bool selectedOnly, bool fixSizes,
@@ -597,12 +602,12 @@ public:
                        double& height)>
         OnLayerMoveSize;
 
-    // Boxes and grips
+    // Boxes and grips of layers
     void SetLayersBoxStyle(TPenStyle style, TPenMode mode, int width, TColor color);
     TPXGripStyle LayersGripStyle() const { return fLayersGripStyle; }
     void SetLayersGripStyle(const TPXGripStyle& style);
-    // In the order of TPXGrip from pxTopLeft on, edges included. Without a grip for turning, the last one's
-    // left and right are -1.
+    // The grips are in the order of TPXGrip, from pxTopLeft on. All edges of a rectangle belong to its grip.
+    // When there is no rotation grip, the left and right of the last rectangle are -1.
     using TGripRects = std::array<TRect, 10>;
     TGripRects GetLayerGripRects(int layer);
     TPXGrip GetCurrentLayerGripAt(int x, int y);
@@ -621,7 +626,7 @@ public:
     std::function<void(TPixolanView&, TCanvas&, int layer)> OnDrawLayerBox;
     std::function<void(TPixolanView&, TPXBitmap&, int layer, int grip, const TRect&)> OnDrawLayerGrip;
 
-    // Layers file. Version and compression as the layers' records take them.
+    // Layers files. `version` and `compressionFormat` have the same meaning as in the records of the layers.
     void LayersSaveToStream(TStream& stream, int compressionFormat, bool selectedOnly, bool excludeLayer0,
                             bool excludeImageLayers, bool saveThumbnail, const TPXProgressEvent& progress,
                             int version = 13600);
@@ -633,25 +638,26 @@ public:
 
     // Merging and converting
     void LayersMerge(int layer1, int layer2, bool removeUpperLayer);
-    void LayersMerge(const TPXArrayOfInteger& layers); // none: all
+    void LayersMerge(const TPXArrayOfInteger& layers); // an empty list stands for all
     void LayersMergeSelected(bool includeBackground);
     void LayersMergeTo(int layer1, int layer2, TPXBitmap& destination);
     void LayersMergeAll(bool alphaCompositing);
     void LayersDrawTo(TPXBitmap& destination, bool adjustBitmap);
-    // For work that calls handlers: they may remove layers.
+    // Keeps the layers alive during work that calls handlers, which may remove layers.
     std::vector<std::shared_ptr<TPXLayer>> SharedLayers() const { return fLayers; }
-    // All that is shown, with its place in the picture. The stack stays as it is. `goesOn` gets percent, and
-    // answers False to stop: then there is no result.
+    // Merges all that is shown, and leaves the stack as it is. The result has its place in the picture.
+    // `goesOn` gets the progress in percent and returns false to stop; the result is then null.
     std::unique_ptr<TPXImageLayer> MergedStack(TColor background,
                                                const std::function<bool(int percent)>& goesOn = {});
-    // One layer through its mask, as it is shown.
+    // Returns one layer as it is shown, through its mask.
     std::unique_ptr<TPXImageLayer> MergedAlone(int layer);
     bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput,
                             const std::function<bool(int percent)>& goesOn = {});
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
-    // For other ways to save it: `save` gets a component that has the merged picture. The view's own keeps
-    // its name and parameters; there all three can be followed and called off.
+    // For other ways to save the merged picture: `save` gets a component that has it. The view's own
+    // component keeps its name and parameters. It reports the progress of all three ways, and can call them
+    // off.
     bool LayersSaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save);
     struct TLayerConversion {
         TPXLayerKind DestType = pxlkImage;
@@ -668,12 +674,13 @@ public:
     void LayersFixSizes(int layer); // these three store no undo step
     void LayersFixBorders(int layer);
     void LayersFixRotations(int layer);
-    // For whatever works with frames on the screen, which are frames of the layer's pixels only then. The
-    // selection stays on its part of the picture, and a turn is an undo step of its own.
+    // Makes the current layer upright for work with frames on the screen, which are no frames of a turned
+    // layer's pixels. The selection stays on its part of the picture. A turn is an undo step of its own.
     void MakeCurrentLayerUpright();
     bool IsCurrentLayerUpright() const; // neither turned nor mirrored; a drawn layer always is
 
-    // Creating from what is there. Index -1: on top; the answer is -1 when nothing was created.
+    // Creating layers from existing content. Index -1 stands for the top. The methods return -1 when nothing
+    // was created.
     int LayersCreateFromSelection(int index = -1);
     int LayersCreatePolylineFromSelection(int index = -1, bool closePolygon = true);
     int LayersCreateFromClipboard();
@@ -699,11 +706,11 @@ public:
     bool LayersShowPropertiesDialog(int layer);
     bool LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, int insertPos = -1);
 
-    // Text in place
+    // Editing text in place
     void LayersActivateTextEditor(int layer) override;
     void LayersCancelEditor(bool saveChanges);
-    // What is being typed or drawn belongs to the picture that is going to be saved. A text that is still
-    // empty goes.
+    // Ends typing and drawing before the picture is saved, so that their result belongs to it. Removes a text
+    // that is still empty.
     void FinishEditing();
     QWidget* LayersTextEditor();
     void PositionTextEditor(bool setFont);
@@ -715,14 +722,15 @@ public:
     // ---- Selections ---------------------------------------------------------------------------------------
 
     bool Selected() const { return fSelected; }
-    // Of the picture's size, also while nothing is selected.
+    // The mask has the picture's size, even while nothing is selected.
     TPXMask& SelectionMask() { return *fSelectionMask; }
-    // In pixels of the picture, right and bottom included.
+    // The selection's box in pixels of the picture, with its right column and bottom row.
     int SelX1();
     int SelY1();
     int SelX2();
     int SelY2();
-    // The whole picture when nothing is selected. Set in client pixels.
+    // Returns the whole picture when nothing is selected. The rectangle is set in client pixels, but returned
+    // in pixels of the picture.
     TPXRectangle SelectedRect();
     void SetSelectedRect(const TPXRectangle& clientRect);
     TPXSelectionBase SelectionBase = pxsbClientArea;
@@ -739,12 +747,12 @@ public:
     void SelectNonAlpha(TPXSelOp op = pxspReplace);
     void SelectChromaKey(TPXSelOp op = pxspReplace);
     void SelectChromaKey(int keyPixelX, int keyPixelY, TPXSelOp op = pxspReplace);
-    void SelectCustom(); // the caller has changed the mask
+    void SelectCustom(); // to be called when the caller has changed the mask
     virtual void AddSelPoint(int x, int y);
     void AddSelCurve(int endX, int endY, double radiusMult, int pointCount);
     void DelLastSelPoint();
     void AddSelBreak();
-    void CloseOpenPolygon(); // the one that the user is clicking together
+    void CloseOpenPolygon(); // the polygon that the user is drawing click by click
     virtual void BeginSelect();
     virtual void EndSelect();
     void Deselect();
@@ -755,7 +763,7 @@ public:
     std::vector<TPoint> PolySelPoints();
     TPXGrip GetGripAt(int x, int y);
     TRect SelectionScreenBox(); // in client pixels
-    // 0 free, 1 rectangle, 2 ellipse, 3 rounded rectangle, 10 and more a shape.
+    // Returns 0 for a free selection, 1 rectangle, 2 ellipse, 3 rounded rectangle, 10 any other shape.
     int SelectionType();
     double CalcSelectionArea(TPXUnits units);
     double CalcSelectionLen(TPXUnits units);
@@ -771,7 +779,7 @@ public:
     bool VisibleSelection() const { return fVisibleSelection; }
     void SetVisibleSelection(bool visible);
     virtual void DrawSelectionGrid(int x1, int y1, int x2, int y2);
-    // -1 free, 0 a fixed size, -2 a smallest size, else width / height as it is seen.
+    // -1: free, 0: a fixed size, -2: a smallest size, above 0: width / height as it is seen.
     double SelectionLockAspectRatio() const { return fSelectionLockAspectRatio; }
     void SetSelectionLockAspectRatio(double ratio);
     double SelectionAspectRatio() const; // height / width
@@ -790,7 +798,8 @@ public:
     void SetSelColor2(TColor color);
     void SetSelectionMarkOuterStyle(int alpha, TColor color, bool liveUpdate);
     bool DelayDisplaySelection = true;
-    // Above 0: milliseconds of the outline's timer; below: share of the time in percent.
+    // Above 0: the interval of the outline's timer in milliseconds. Below 0: the share of time for drawing
+    // the outline, in percent.
     int DelayTimer() const { return fDelayTimer; }
     void SetDelayTimer(int value);
     bool MagicWandMaxFilter = false;
@@ -826,12 +835,12 @@ public:
     void SetEnableAlphaChannel(bool enable);
     TPXBitmap* AlphaChannel(); // null while the current layer is no image layer
     bool HasAlphaChannel(bool validate = false);
-    void RemoveAlphaChannel(bool merge = false); // like all that follow, without an undo step
+    void RemoveAlphaChannel(bool merge = false); // without an undo step, like all methods below
     void SetSelectedAreaAlpha(int alpha);
     void ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bool maintainAspectRatio,
                                 bool canStretch);
     void ApplyBitmapToSelection(TBitmap& source, bool maintainAspectRatio, bool canStretch);
-    // The selected area, or the whole picture when nothing is selected.
+    // Copies the selected area, or the whole picture when nothing is selected.
     void AssignSelTo(TPixolanView& dest);
     void AssignSelTo(TPXBitmap& dest);
     void AssignSelTo(TBitmap& dest);
@@ -852,7 +861,7 @@ public:
 
     TPixolanIO& IO();
     TPixolanProc& Proc();
-    // The handlers of the view and of its components.
+    // These handlers serve the view and its components.
     const TPXProgressEvent& OnProgress() const { return fOnProgress; }
     virtual void SetOnProgress(TPXProgressEvent handler);
     const TNotifyEvent& OnFinishWork() const { return fOnFinishWork; }
@@ -868,23 +877,24 @@ public:
     const TUndoRedoEvent& OnUndoRedo() const { return fOnUndoRedo; }
     void SetOnUndoRedo(TUndoRedoEvent handler);
     void DoIONotify(TPXIOWorkType workType) override;
-    // With `AsyncLoading` too late to save what the view has had: whoever asks for that gets the new picture.
+    // With `AsyncLoading` this comes too late to save the old picture: a handler that asks for it gets the
+    // new one.
     std::function<void(TPixolanView&)> OnBeforeLoadImage;
-    std::function<void(TPixolanView&)> OnImageLoaded; // a picture from a grid: OnImageChange alone
+    std::function<void(TPixolanView&)> OnImageLoaded; // a picture from a grid only calls OnImageChange
     std::function<void(TPixolanIO&, TPXIOWorkType)> OnIONotify;
     std::function<void(TPixolanView&, TPXIOSeekDestination, const QString& fileName, int& newIndex)>
-        OnImageSeek; // other layers stay upon the next frame, unless it calls LayersClear(false)
+        OnImageSeek; // other layers stay above the next frame unless the handler calls LayersClear(false)
     // Loading returns at once, and the picture comes when it is ready.
     bool AsyncLoading() override;
     void SetAsyncLoading(bool async);
     void WaitForImageReady() override;
     TPXTask ProgressTask() const { return fProgressTask; }
     void SetProgressTask(TPXTask task) override { fProgressTask = task; }
-    // Files dropped on the view: the first one is loaded.
+    // Whether files can be dropped on the view. The first one is loaded.
     bool AllowDrop() const { return fAllowDrop; }
     void SetAllowDrop(bool allow);
     std::function<void(TPixolanView&, const QString& fileName, bool& allow)> OnDropFile;
-    // Shows this view's picture in another one, some milliseconds later.
+    // Shows this view's picture in another view, again and again, `delay` milliseconds later.
     void BeginPostFrames(TPixolanView& target, int delay, int interval);
     void EndPostFrames(TPixolanView& target);
     std::function<void(TPixolanView&)> OnDShowNewFrame;
@@ -903,7 +913,7 @@ public:
     struct TPanZoom {
         TPXPanZoomType Effect{};
         int EffectZoom = 20;
-        TRect StartRect; // both empty: by the effect
+        TRect StartRect; // both empty: chosen by the effect
         TRect EndRect;
         bool MaintainAspectRatio = true;
         int Smoothing = 100;
@@ -911,11 +921,11 @@ public:
     void RunTransition(const TPanZoom& panZoom, int duration = -1);
     void RunTransition(TPXTransitionType effect, const TPanZoom& panZoom, int duration = -1);
     void AbortTransition();
-    // Steps run from 0 to 1024. A frame may be drawn on before it is shown.
+    // `step` runs from 0 to 1024. The handler may draw on a frame before it is shown.
     std::function<void(TPixolanView&, int step)> OnTransitionStep;
     std::function<void(TPixolanView&, TBitmap& frame, TPXTransitionType, int step)> OnTransitionPaint;
     std::function<void(TPixolanView&)> OnTransitionStop;
-    // Playing goes on with the next file, and ends at a frame that has been edited.
+    // Playing continues with the next file that is opened, and ends at a frame that has been edited.
     bool Playing() const { return fPlaying; }
     void SetPlaying(bool playing);
     bool PlayLoop = true;
@@ -934,14 +944,14 @@ public:
     bool LoadState(const QString& fileName);
     bool LoadState(TStream& stream);
     void ResetState();
-    // Another view that shows the whole picture, with a frame around what is seen here.
+    // Makes another view show the whole picture, with a frame around the part that this view shows.
     void SetNavigator(TPixolanView* navigator, TPXNavigatorOptions options = {});
     void UpdateNavigator();
     bool IsNavigator() const { return fIsNavigator; }
 
     // ---- Menus, toolbar, pen, hints, scale ----------------------------------------------------------------
 
-    QMenu* PopupMenu = nullptr; // of the owner, borrowed; shown in place of the view's own
+    QMenu* PopupMenu = nullptr; // belongs to the caller; replaces the view's own
     TPXViewModes PopupMenus;
     TPXViewModes AutoToolbars() const { return fAutoToolbars; }
     void SetAutoToolbars(TPXViewModes modes);
@@ -964,13 +974,13 @@ public:
     std::function<void(TPixolanView&, TPXPointerEventType, TMouseButton, TShiftState, int x, int y,
                        int pressure)>
         OnPointer;
-    // Also for events that bring nothing new. The tools hear of them as the handler leaves them.
+    // Also called for events that bring nothing new. The tools get the event as the handler has changed it.
     std::function<void(TPixolanView&, TPXPointerEventType&, TMouseButton&, TShiftState&, int x, int y,
                        int pressure, TPXPointerFlags, const QTabletEvent& info)>
         OnPointerEx;
     int DpiX();
     int DpiY();
-    TDPoint ExactDpi(); // by which all is measured
+    TDPoint ExactDpi(); // used for all measurements
     virtual void SetDpiX(int dpi);
     virtual void SetDpiY(int dpi);
     void SetDPI(int dpiX, int dpiY);
@@ -982,11 +992,12 @@ public:
     void SetScale(double pixels, double value, TPXUnits units);
     void SetScale(double pixelsX, double valueX, double pixelsY, double valueY, TPXUnits units);
     void ChangeResolution(int newDPI, TResampleFilter filter);
-    // What lies on a fax would be stretched like its pixels, and skewed when it is turned. So it gets square
-    // ones as soon as something is put on it, unless a program says by itself at which pixels that lies. Part
-    // of the newest undo step.
+    // Gives a fax square pixels. Otherwise layers on it would be stretched like its pixels, and skewed when
+    // they are turned. This is done when a layer is added, unless the program itself gives the layer's
+    // position. It belongs to the newest undo step.
     void MakePixelsSquare(TFax* before = nullptr);
-    // When the newcomer is gone. What handlers have changed meanwhile stays, and the square pixels with it.
+    // Restores the fax when the new layer has been removed. If handlers have changed something meanwhile,
+    // that stays, and so do the square pixels.
     void TakeBackSquarePixels(const TFax& before);
 
     // ---- Rulers -------------------------------------------------------------------------------------------
@@ -1039,19 +1050,20 @@ public:
     void SetPlainTextEditorFont(const TFont& font) override;
     bool SelectsTransparentPixels() const { return fSelectionOptions.Has(pxsoSelectTranspLayers); }
     bool IsSpaceBarScrolling() const { return !fCurrInteractGeneral.IsEmpty(); }
-    // The layers and the part of the picture that are selected, and whether there is a picture at all.
+    // Stores which layers and which part of the picture are selected, and whether there is a picture at all.
     QByteArray SaveSelected();
     void LoadSelected(const QByteArray& selected);
-    // Replaces the layers or adds to them. What else the view shows, such as the pages beneath them, stays.
+    // Reads layers that replace the present ones or are added to them. All else that the view shows stays,
+    // such as the pages below the layers.
     bool ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress = {});
-    // Before a change that can be taken back. pxicUndone then finds out whether the view holds again what
-    // the file does.
+    // To be called before a change that can be undone. A later pxicUndone then finds out whether the view
+    // holds the same as the file again.
     void RememberSaved();
 
 protected:
     QSize sizeHint() const override { return {105, 105}; }
 
-    // Sent to the view itself.
+    // Messages that the view sends to itself.
     static constexpr uint32_t MsgUpdate = PXM_IO_UPDATE;
     static constexpr uint32_t MsgToolbar = 8025;
 
@@ -1096,12 +1108,12 @@ private:
         TPXCursorShape Shape = pxcsDefault;
         TSize Size{50, 50};
         std::unique_ptr<TPXBitmap> Bitmap;
-        bool IsOfLayer = false; // measured in the current layer's own pixels
+        bool IsOfLayer = false; // the size is in the current layer's own pixels
     };
     TSize ZoneCursorOnScreen();
     // Layout
     TEdges CalcEdges(bool noVertSB, bool noHorizSB) const;
-    // How thick the rulers are on each side.
+    // The thickness of the rulers on each side.
     TEdges RulerAreas() const;
     void StoreZoom(TAxis axis, double zoom);
     void ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, double zoom);
@@ -1111,14 +1123,14 @@ private:
     double ZoomAfterWheel(const TPXMouseWheelParams& params, int direction);
     void SmoothScrollStep();
     void ZoomSmoothlyTo(double zoom);
-    // `picture`, which counts from the first page, comes to lie at `client`.
+    // Zooms so that the point `picture`, which counts from the first page, comes to lie at `client`.
     void ZoomAbout(TDPoint picture, TPoint client, double zoom);
     void SmoothZoomStep();
     void EndSmoothTask(TPXSmoothTask task);
     void DoZoomIn(double& zoom);
     void DoZoomOut(double& zoom);
     double LargestZoom() const;
-    TDPoint PixelShape() const; // the size at which a pixel of the picture is seen at 100 %
+    TDPoint PixelShape() const;                      // the size of a picture pixel at 100 %
     TDPoint ZoomsFor(TAxis axis, double zoom) const; // across and down
     void FollowPixelShape();
     void MoveOrigin(std::optional<int> x, std::optional<int> y);
@@ -1152,7 +1164,7 @@ private:
     static TPen GridPen(int line);
     void PaintGuideLines();
     void PaintSnapPoints();
-    // The background around the picture and under it, or only under it.
+    // Paints the background around the picture and under it, or only under it.
     void PaintBackground(TPXBitmap& dest, TColor color, bool onlyUnderPicture = false);
     bool PictureCovers(const TPXBitmap& dest, bool transparent);
     void RebuildLiveBackground();
@@ -1168,7 +1180,7 @@ private:
     void DimOutsideLayer(TPXBitmap& dest, int layer);
     TRect GroupMarkerBox(const TRect& layerBox) const;
     TRect MarkedArea(int layer);
-    bool DrawsInHaste(); // but for the layers that are dragged
+    bool DrawsInHaste(); // except for layers that are dragged
     bool DrawsInHaste(int layer);
     bool PaintsInParts();
     TShownLayers ShownLayers();
@@ -1185,7 +1197,7 @@ private:
     [[nodiscard]] TControlScope InClientPixels();
     [[nodiscard]] TControlScope InOwnersBase();
     TPoint ClampToCurrentLayer(int x, int y);
-    TPoint DragStart(); // clamped, and where it is now
+    TPoint DragStart(); // the pressed point where it is now, clamped
     bool PickLayerBeforeSelecting(TMouseButton button, TShiftState shift, int x, int y);
     bool IsOverLayerHandle(int x, int y);
     void RememberPress(int x, int y);
@@ -1223,8 +1235,8 @@ private:
     void NudgeLayers(int dx, int dy, bool sizing);
     void FollowAltKey(uint16_t key, TShiftState shift);
 
-    // Selection. Points and rectangles are pixels of the current layer unless they are called "given": those
-    // are what `SelectionBase` says.
+    // Selection. Points and rectangles are pixels of the current layer. Only those called "given" are what
+    // `SelectionBase` says.
     bool PrepareSelecting();
     TSize SelectionSpace();
     TPoint ToSelectionPoint(int givenX, int givenY); // points lie between pixels
@@ -1267,17 +1279,17 @@ private:
     void CheckImageLayer();
 
     // Layers
-    using TLayers = std::vector<std::shared_ptr<TPXLayer>>; // work on a layer holds it too
+    using TLayers = std::vector<std::shared_ptr<TPXLayer>>; // shared, as work on a layer holds it too
     TPXLayer& LayerAt(int index) const { return *fLayers[size_t(index)]; }
     bool IsLayerIndex(int index) const { return index >= 0 && index < int(fLayers.size()); }
-    // Those that an index, pxliSelected or pxliAll stands for, from the bottom up.
+    // Returns the layers that an index, pxliSelected or pxliAll stands for, from the bottom up.
     std::vector<int> LayersOf(int index);
     std::unique_ptr<TPXLayer> CreateBackgroundLayer();
     std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
     const TPXICC* DocumentProfile();
-    // The same as from elsewhere, but without a profile the colours are those of the document already.
+    // Like `BringFromElsewhere`, but a picture without a profile has the document's colours already.
     void BringToDocumentColors(TPXBitmap& picture);
-    // For as long as the result lives, the layer's picture names the document's profile as its own.
+    // While the result lives, the layer's picture names the document's profile as its own.
     TControlScope NamedProfile(TPXLayer& layer);
     void CascadeLayer(TPXLayer& layer);
     void GiveOwnIdentity(TPXLayer& newcomer);
@@ -1286,10 +1298,10 @@ private:
     int InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp);
     int InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer wanted, const TLayerSetUp& setUp = {});
     int InsertOutlineLayer(int position, std::span<const TDPoint> outline, bool closed);
-    // The layers that leave must live until this has run: others may still point to their bitmaps.
+    // Layers that were removed must live until this has run, as others may still point to their bitmaps.
     void StackChanged(int current, bool deselectOthers);
     void UseCurrentLayerBitmap();
-    // Whatever is cropped ends at the edge, where there is one.
+    // Cropped layers end at `edge`, if there is one.
     TDRect BoxOfLayers(bool selectedOnly, bool excludeLayer0, const std::optional<TRect>& edge);
     TLayers TakeLayers(const std::vector<int>& indexes);
     void PutBlankBackgroundBelow();
@@ -1304,7 +1316,8 @@ private:
     void CropBackgroundTo(const TRect& wanted, int fillAlpha, bool allowReduce, bool allowEnlarge);
     void ResampleLayers(double factor, TResampleFilter filter);
     void ChangeUnlockedLayers(bool selectedOnly, const std::function<void(int index, TPXLayer&)>& change);
-    // With all that the layer measures, when it is given how it was `before` (see ScaleLayer).
+    // If `before`, a copy from before the change, is given, lines, fonts and effects are scaled too (see
+    // ScaleLayer).
     TPXLayer* SetLayerBounds(int index, TPXLayerEvent event, double x, double y, double width, double height,
                              TPXLayer* before = nullptr);
     TMergeSettings MergeSettings() const;
@@ -1322,7 +1335,7 @@ private:
 
     // A document in place of the picture
     TPXViewDocument* ShownDocument() const;
-    TPoint PageOrigin() const; // of the current page among those that are shown; (0, 0) for a picture
+    TPoint PageOrigin() const; // of the current page among the shown ones; (0, 0) for a picture
     TSize SizeToFit() const;
     TRect CurrentLayerBox();
     bool SelectsDocumentItem() const;
@@ -1362,15 +1375,15 @@ private:
     // Image
     TLayers fLayers;
     int fLayersCurrent = 0;
-    std::weak_ptr<TPXLayer> fSelectionLayer; // on whose pixels the selection lies
+    std::weak_ptr<TPXLayer> fSelectionLayer; // the one on whose pixels the selection lies
     TPXBitmap* fPXBitmap = nullptr;          // the current layer's, or layer 0's
     bool fPXBitmapValid = false;             // the current layer is an image layer
     bool fLegacyBitmap = false;              // fPXBitmap keeps its pixels in a TBitmap
     TSize fBitmapSize;                       // seen by the last update
     bool fImageHasContent = false;
     bool fModified = false;
-    bool fPendingLayersChange = false;  // that the next `Update` tells of
-    bool fPendingChangeIsSaved = false; // the file has it already
+    bool fPendingLayersChange = false;  // to be reported by the next `Update`
+    bool fPendingChangeIsSaved = false; // the file already has this change
     bool fPendingSelectionChange = false;
     std::optional<size_t> fSavedContent; // the hash of what the file holds, when that is known
     TColor fBackgroundOuter = clNone;
@@ -1379,9 +1392,9 @@ private:
     double fZoomX = 100;
     double fZoomY = 100;
     double fPixelHeight = 1;
-    double fZoomD100X = 1; // screen pixels to a pixel of the picture
+    double fZoomD100X = 1; // screen pixels per pixel of the picture
     double fZoomD100Y = 1;
-    double f100DZoomX = 1; // and the other way
+    double f100DZoomX = 1; // pixels of the picture per screen pixel
     double f100DZoomY = 1;
     int fViewX = 0;
     int fViewY = 0;
@@ -1391,7 +1404,7 @@ private:
     int fExtY = 0;
     int fOffX = 0;
     int fOffY = 0;
-    double fRXScroll = 1; // pixels to a step of the scroll bar
+    double fRXScroll = 1; // pixels per step of the scroll bar
     double fRYScroll = 1;
     TPXRectangle fLayersRect{0, 0, 1, 1};
     TPXHAlign fImageHorizAlignment = pxhCenter;
@@ -1407,7 +1420,7 @@ private:
     int fSelStable = 0;
     bool fUpdating = false;
     bool fDrawingToBitmap = false;
-    bool fUpdatingAgain = false; // because bars came or went
+    bool fUpdatingAgain = false; // because scroll bars came or went
     bool fBlockInvalidate = false;
     bool fDestroying = false;
     TTimer fSelectionTimer;
@@ -1416,7 +1429,7 @@ private:
     TPoint fSmoothScrollDest;
     TTimer fSmoothZoomTimer;
     double fSmoothZoomDest = 100;
-    TPinnedPoint fSmoothZoomPos; // stays where it is
+    TPinnedPoint fSmoothZoomPos; // the point that stays in its place
 
     // Coordinates: the part of the picture that is seen, and its size on the screen
     int fScX = 0;
@@ -1425,14 +1438,14 @@ private:
     int fScH = 0;
     int fRW = 0;
     int fRH = 0;
-    std::vector<int> fShownColumns; // the picture pixels of the window's pixels
+    std::vector<int> fShownColumns; // the picture's column for each column of the window
     std::vector<int> fShownRows;
 
     // Painting
     bool fFullUpdateRequest = true;
-    TShownLayers fShownLayers;      // by the last update
-    bool fOnlyLayersChange = false; // since then
-    bool fIsPaintedInHaste = false; // the back buffer, but for layers that are being dragged
+    TShownLayers fShownLayers;      // as the last update has found them
+    bool fOnlyLayersChange = false; // since the last update
+    bool fIsPaintedInHaste = false; // the back buffer, except for dragged layers
     bool fEnableAlphaChannel = true;
     TPXSoftCropMode fSoftCrop = pxsfNone;
     int fSoftCropValue = 60;
@@ -1460,17 +1473,17 @@ private:
     TPXMouseInteractLayers fPrevMsInteractLayers;
     TPXVKeyInteract fKeyInteract{vkiScrollView,   vkiMoveSelection, vkiInteractiveTools,
                                  vkiLayerEditing, vkiPdfViewer,     vkiMiscellaneous};
-    TPXMouseInteract fCurrInteractGeneral;               // put aside while the space bar scrolls
+    TPXMouseInteract fCurrInteractGeneral;               // the user's mode while the space bar scrolls
     std::optional<TPXSelectionBase> fSavedSelectionBase; // the owner's, while a mouse event is handled
     TPinnedPoint fPress;
-    // The view follows the mouse from here on; a new beginning whenever something else has moved the view.
+    // Where dragging the view began. It begins anew whenever something else has moved the view.
     struct TScrollDrag {
         TPoint Mouse;
         TPoint View;
         TPoint Reached;
     } fScrollDrag;
-    TPoint fPred;        // the move before this one, clamped
-    TPinnedPoint fPredL; // and as it came
+    TPoint fPred;        // the last move, clamped
+    TPinnedPoint fPredL; // the last move, not clamped
     TPoint fLastMouseMove;
     TShiftState fLastShift;
     TTimer fAutoScrollTimer;
@@ -1500,23 +1513,23 @@ private:
     int fLayersRotateStep = 45;
     TPXTextRotateMode fLayersTextRotateMode = pxrmTextOnly;
     int fTextEditingLayer = -1;
-    std::shared_ptr<TTypedText> fTypedText; // from the first change in the editor on
+    std::shared_ptr<TTypedText> fTypedText; // exists from the first change in the editor on
     QString fTextPlaceholder;               // what the last new text layer began with
-    int fNudgeStep = 0;                     // the undo step of the arrow keys that are being pressed
+    int fNudgeStep = 0;                     // the undo step of the present run of arrow keys
     TPXGripStyle fGripStyle;
     TPXGripStyle fLayersGripStyle;
     TPen fLayerBoxPen;
     int fNextLayerPosition = 0;
     std::unique_ptr<TLayerMouse> fLayerMouse;
     TPXEdit* fTextEditor = nullptr;     // a child, made on first use
-    TPXRichEdit* fRichEditor = nullptr; // likewise; there is never more than one of the two
+    TPXRichEdit* fRichEditor = nullptr; // likewise; only one of the two exists at a time
 
     // Selection
     bool fSelected = false;
     std::unique_ptr<TPXMask> fSelectionMask;
-    // The polygons that the mask was made of; none when it was made of something else.
+    // The polygons from which the mask was made. There are none when it was made in another way.
     std::unique_ptr<TPXVectorizedSelection> fVectorizedSelection;
-    bool fPolygonsArePartial = false; // they are being added to such a mask
+    bool fPolygonsArePartial = false; // they are being added to a mask without polygons
     bool fInsideSelection = false;    // between BeginSelect and EndSelect
     std::unique_ptr<TSelectionMouse> fSelectionMouse;
     int fAniSelCounter = 0;
@@ -1548,9 +1561,9 @@ private:
     bool fAllowDrop = false;
     std::unique_ptr<TPXFileDragDrop> fDragDrop; // made when dropping is first allowed
 
-    TPXViewDocument* fDocument = nullptr; // in the list of tools
+    TPXViewDocument* fDocument = nullptr; // belongs to the list of tools
     TPXEdit* fDocumentEditor = nullptr;   // a child, made on first use
-    QString fDocumentText;                // as it was when its editing began
+    QString fDocumentText;                // the text when its editing began
     bool fToldOfTyping = false;
     std::shared_ptr<TViewTransition> fTransition;
 
@@ -1559,8 +1572,8 @@ private:
     std::vector<std::shared_ptr<TPXPostFramesTarget>> fPostFrames;
     QPointer<TPixolanView> fNavigator;
     QPointer<TPixolanView> fNavigatorSource; // the view that this one is the navigator of
-    TPXNavigatorOptions fNavigatorOptions;   // in the navigator too
-    TPXBitmap* fNavigatorBitmap = nullptr;   // the one of ours that it shows
+    TPXNavigatorOptions fNavigatorOptions;   // also set in the navigator
+    TPXBitmap* fNavigatorBitmap = nullptr;   // this view's bitmap that the navigator shows
     bool fNavigatorInside = false;
     bool fIsNavigator = false;
     QMenu* fPopup = nullptr; // a child

@@ -39,7 +39,7 @@ public:
 
     virtual TPXBitmap* GetPXBitmap() { return nullptr; }
     virtual TBitmap* GetBitmap() { return nullptr; }
-    // Direction -1 is a turn away from the user.
+    // `direction` -1 is a turn of the wheel away from the user.
     virtual void MouseWheelScroll(int direction, int x, int y) = 0;
     virtual double Zoom() const = 0;
     virtual void SetZoom(double percent) = 0;
@@ -50,25 +50,25 @@ public:
     // Recomputes the layout and paints anew.
     virtual void Update() = 0;
     virtual void ImageChange(int /*changeSource*/) {}
-    // The control stands in a window.
+    // Whether the control is in a window.
     virtual bool HasParentWindow() const;
 
     // ---- Locks --------------------------------------------------------------------------------------------
     //
-    // Each counts. Unlocking updates the view when the count has reached 0, and answers the count.
+    // Locks are counted. Unlocking returns the count, and updates the view when it has reached 0.
 
     virtual void LockPaint() { ++fLockPaint; }
     virtual int UnlockPaint();
     virtual int NPUnlockPaint(); // without the update
     virtual void LockUpdate() { ++fLockUpdate; }
     virtual int UnlockUpdate();
-    // The same until the end of a scope.
+    // These lock until the end of a scope.
     [[nodiscard]] TControlScope LockedPaint();
     [[nodiscard]] TControlScope LockedUpdate();
     int LockPaintCount() const { return fLockPaint; }
     int LockUpdateCount() const { return fLockUpdate; }
 
-    // The picture must be rendered again; `updateNow` paints before it returns.
+    // Has the picture rendered again and paints `rect`, before the function returns if `updateNow` is set.
     void UpdateRect(const TRect& rect, bool updateNow);
     TPXUpdateReason UpdateReason() const { return fUpdateReason; }
     // What the next `Update` is for.
@@ -76,7 +76,8 @@ public:
 
     // ---- Following the view -------------------------------------------------------------------------------
 
-    // The result ends the registration. A handler may end its own, also while the view is being destroyed.
+    // `RemoveBitmapChangeEvent` takes the result. A handler may end its own registration, also while the view
+    // is being destroyed.
     void* RegisterBitmapChangeEvent(TPXBitmapChangeEvent handler);
     void RemoveBitmapChangeEvent(void* handle);
     virtual void CallBitmapChangeEvents(TPXChangeType change);
@@ -87,13 +88,13 @@ public:
     virtual void SetBackground(TColor color) { fBackground = color; }
     TPXBackgroundStyle BackgroundStyle() const { return fBackgroundStyle; }
     void SetBackgroundStyle(TPXBackgroundStyle style);
-    TColor BackgroundColor2() const { return fBackgroundColor2; } // clNone: chosen to suit the first
+    TColor BackgroundColor2() const { return fBackgroundColor2; } // clNone: chosen to suit `Background`
     void SetBackgroundColor2(TColor color);
     TPXGDIPlusGradient GradientDir() const { return fGradientDir; }
     void SetGradientDir(TPXGDIPlusGradient direction);
     TColor GradientEndColor() const { return fGradientEndColor; }
     void SetGradientEndColor(TColor color);
-    // Colours that are clNone stay as they are. Shows at the next update.
+    // A colour of clNone leaves the present one. The change shows at the next update.
     void SetChessboardStyle(int size, TBrushStyle brushStyle = bsSolid, TColor color1 = clNone,
                             TColor color2 = clNone);
     const QImage& Wallpaper() const { return fWallpaper; }
@@ -106,14 +107,14 @@ public:
 
     // ---- Zoom, wheel, scroll bars -------------------------------------------------------------------------
 
-    int MaxZoom = 0; // percent; 0: as far as the view can
+    int MaxZoom = 0; // percent; 0: the largest that the view can show
     TPXMouseWheelParams MouseWheelParams;
     TPXMouseWheelParams MouseWheelParamsAlt; // with Ctrl, unless its action is pxmwNone
     TPXScrollBarParams HScrollBarParams;
     TPXScrollBarParams VScrollBarParams;
     TScrollStyle ScrollBars() const { return fScrollBars; }
     virtual void SetScrollBars(TScrollStyle bars);
-    TScrollStyle CurrentScrollBars() const; // those that are shown
+    TScrollStyle CurrentScrollBars() const; // the bars that are shown now
     bool ScrollBarsAlwaysVisible() const { return fScrollBarsAlwaysVisible; }
     void SetScrollBarsAlwaysVisible(bool always);
 
@@ -121,7 +122,7 @@ public:
 
     TPXViewerGestures Gestures;
     std::function<void(TPXView&, const TPXGesture&, bool& handled)> OnPixolanGesture;
-    // One step of a gesture, as the fingers make them. False when nothing came of it.
+    // Handles one step of a gesture. Returns false when it had no effect.
     bool HandleGesture(const TPXGesture& gesture);
 
     // ---- Texts over the picture ---------------------------------------------------------------------------
@@ -135,29 +136,30 @@ public:
 
     // ---- Events -------------------------------------------------------------------------------------------
 
-    // May change the zoom that is about to be set.
+    // The handlers may change the zoom that is about to be set.
     std::function<void(TPXView&, double& newZoom)> OnZoomIn;
     std::function<void(TPXView&, double& newZoom)> OnZoomOut;
-    // 0 scrolled, 1 zoomed, 3 black and white point.
+    // `change`: 0 scrolled, 1 zoomed, 3 black and white point.
     std::function<void(TPXView&, int change)> OnViewChange;
-    // 0 horizontal origin, 1 vertical origin, 2 zoom. May change the value.
+    // `change`: 0 horizontal origin, 1 vertical origin, 2 zoom. The handler may change the value.
     std::function<void(TPXView&, int change, double& value)> OnViewChanging;
     std::function<void(TPXView&, TPXKeyboardShortcut, bool& allow)> OnKeyboardShortcut;
-    // Before a dialog of the library is shown for this view, and after a command has run on it.
+    // Called before a dialog of the library is shown for this view.
     std::function<void(TPXView&, TPXDlgType, QDialog& dialog)> OnShowDialog;
-    // `action`: the command with its `ImageIndex`, or a control of a toolbar with its button ID.
+    // Called after a command has run on this view. `action` and `id` are the command and its `ImageIndex`, or
+    // a control of a toolbar and its button ID.
     std::function<void(TPXView&, QObject& action, int id)> OnActionExecute;
 
 protected:
     virtual void InitializeView() = 0;
-    // Descendants call it first when they are destroyed, so that handlers still meet the whole view.
+    // Descendants call this first in their destructors, so that handlers still find the whole view.
     void EndBitmapChangeEvents();
     virtual void DoViewChange(int change);
     void DoViewChanging(int change, double& value);
     void DoViewChanging(int change, int& value);
 
     virtual void DoPixolanGesture(const TPXGesture& gesture, bool& handled);
-    // What a gesture does in views that can do more than scroll and zoom.
+    // The effects of gestures. Views that can do more than scroll and zoom override these.
     virtual void PinchZoom(TPoint /*center*/, double zoom) { SetZoom(zoom); }
     virtual bool LayerGesture(const TPXGesture&) { return false; }
 
@@ -174,7 +176,7 @@ protected:
     TPXBackground BaseBackground() const;
     void PaintDebugInfo(int margin);
     void PaintVersionText(int margin);
-    // A label, or a label and its value, separated by a colon.
+    // Each line is a label, or a label and its value separated by a colon.
     virtual QStringList DebugLines(bool forOverlay) = 0;
     void ComponentStuffChanged();
 
@@ -190,7 +192,7 @@ protected:
     TBrushStyle fChessboardBrushStyle = bsSolid;
     QImage fWallpaper;
     TPXWallpaperStyle fWallpaperStyle = pxwoNormal;
-    // What the window shows, and whether it must be rendered again before it is shown.
+    // What the window shows. It must be rendered again first while `fUpdateBackBuffer` is set.
     std::unique_ptr<TPXBitmap> fBackBuffer;
     bool fUpdateBackBuffer = false;
     bool fUserAction = false;
@@ -199,7 +201,7 @@ protected:
     int fLockPaint = 0;
     int fLockUpdate = 0;
 
-    // As they were when the running gesture began. The point is one of the screen.
+    // The state when the running gesture began. The point is in screen pixels.
     TPoint fGestureStart;
     int fGestureStartValue = 0;
     TPoint fGestureBaseView;

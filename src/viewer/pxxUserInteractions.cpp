@@ -66,7 +66,7 @@ TDPoint TPXUserInteraction::ToScreen(TDPoint point) const {
     return fParent.CurrentLayer()->ExactBitmapToScreen(point);
 }
 
-// The list. Tools that are added by a handler hear of the next event.
+// The list. A tool that is added by a handler gets events from the next one on.
 
 template <typename Call>
 void TPXUserInteractionList::ForEach(Call&& call) {

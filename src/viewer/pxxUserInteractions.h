@@ -19,10 +19,10 @@ namespace pixolan {
 class TPXBitmap;
 class TPixolanView;
 
-// The view asks every enabled tool about each event, in the order of the list.
+// The view passes each event to every enabled tool, in the order of the list.
 //
-// The "Exclusive" ones answer true when the tool has taken the event: the view's own behaviour and the
-// exclusive handlers of later tools then don't run. Coordinates are client pixels.
+// The "Exclusive" methods return true when the tool has taken the event: the view's own behaviour and the
+// exclusive methods of later tools then don't run. Coordinates are client pixels.
 class TPXUserInteraction {
 public:
     explicit TPXUserInteraction(TPixolanView& parent) : fParent(parent) {}
@@ -32,7 +32,7 @@ public:
 
     bool Enabled() const { return fEnabled; }
     virtual void SetEnabled(bool enabled) { fEnabled = enabled; }
-    // What the user is doing with it ends when he takes another tool.
+    // Whether the tool's work is cancelled when the user takes another tool.
     bool CancelOnModeChange() const { return fCancelOnModeChange; }
 
     virtual bool MouseDownExclusive(TMouseButton, TShiftState, int /*x*/, int /*y*/) { return false; }
@@ -42,11 +42,11 @@ public:
     virtual bool MouseUpExclusive(TMouseButton, TShiftState, int /*x*/, int /*y*/) { return false; }
     virtual void MouseUp(TMouseButton, TShiftState, int /*x*/, int /*y*/) {}
     virtual void MouseLeave() {}
-    // Enter enacts and Escape cancels, when the view lets keys do that.
+    // The Enter key enacts and Escape cancels, if the view's KeyInteract allows that.
     virtual void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled);
     virtual bool DoubleClickExclusive(int /*x*/, int /*y*/) { return false; }
     virtual bool PopupMenuExclusive(TPoint /*mousePos*/) { return false; }
-    // Pressure 0 to 1024.
+    // `pressure` is 0 to 1024.
     virtual void PointerEvent(TPXPointerEventType, TMouseButton, TShiftState, int /*x*/, int /*y*/,
                               int /*pressure*/) {}
 
@@ -60,7 +60,7 @@ public:
     virtual bool PaintRectExclusive(const TRect& /*updateRect*/) { return false; }
     virtual void PaintRect(const TRect& /*updateRect*/) {}
 
-    // Starts anew, unless the change is the tool's own.
+    // Resets the tool, unless the change is its own.
     virtual void ImageChanged(int changeSource);
     virtual bool ImageChangedExclusive(int /*changeSource*/) { return false; }
     virtual void ImageZoomed(bool /*resetViewY*/) {}
@@ -70,18 +70,18 @@ public:
     virtual void ViewChanged(int /*change*/) {}
     virtual void WaitForImageReady() {}
 
-    // Carries out what the user has prepared; false when there was nothing to do.
+    // Carries out what the user has prepared. Returns false when there was nothing to do.
     virtual bool Enact() { return false; }
     virtual void Cancel() {}
-    // The user goes on to something else. Tools in which he has made something by then keep it; others are
-    // cancelled, if `CancelOnModeChange` says so.
+    // Called when the user goes on to something else. Tools keep what the user has already made with them;
+    // others are cancelled, if `CancelOnModeChange` says so.
     virtual void Leave();
-    // Somebody else goes on with the document. What has been made so far stays, and what is there only for
-    // the moment goes: a ruler, a rough preview, or a figure that has only been begun.
+    // Called before something else changes the document. What has been made so far stays. Temporary things
+    // are removed: a ruler, a rough preview, or a figure that has only been begun.
     virtual void MakeWay() {}
     virtual void Reset() {}
 
-    // What the user is doing with the tool.
+    // Returns what the user is doing with the tool.
     virtual TPXInteractionState InteractionState() const { return pxisNone; }
 
     void Refresh();
@@ -90,20 +90,21 @@ protected:
     void DoUserInteraction(TPXUserInteractionEvent event, int info);
     void SetTempCursor(TCursor cursor);
     void RestoreCursor();
-    // Until the end of the scope, changes of the picture are the tool's own, but not those of handlers.
+    // Until the end of the scope, changes of the picture count as the tool's own, but not those of handlers.
     [[nodiscard]] TControlScope OwnChanges();
-    // The same where handlers may go on with what the tool does.
+    // Like `OwnChanges`, but changes of handlers count as the tool's own too.
     [[nodiscard]] TControlScope JointChanges();
-    // Whose a change at this moment is. Handlers may always go on moving captions.
+    // Whether a change at this moment is the tool's own. Handlers may move captions, so changes of layers
+    // always are while the tool is changing the picture.
     bool IsOwnChange(int changeSource = pxicPixels) const;
 
-    // Client pixels to pixels of the current layer's own bitmap and back.
+    // These convert client pixels to pixels of the current layer's own bitmap and back.
     TDPoint ToBitmap(TDPoint point) const;
     TDPoint ToScreen(TDPoint point) const;
 
     TPixolanView& fParent;
     bool fEnabled = false;
-    int fOwnDepth = -1; // of handlers, while the tool changes the picture: deeper ones are somebody else's
+    int fOwnDepth = -1; // changes in handlers nested deeper than this aren't the tool's own
     bool fCancelOnModeChange = false;
 };
 
@@ -112,14 +113,14 @@ public:
     TPXUserInteraction& Add(std::unique_ptr<TPXUserInteraction> tool);
     int Count() const { return int(fItems.size()); }
     TPXUserInteraction& Items(int index) const { return *fItems.at(size_t(index)); }
-    // The first tool of exactly this class.
+    // Returns the first tool of exactly this class.
     TPXUserInteraction* FindInteraction(const std::type_info& type) const;
     void CancelTools();
     void LeaveTools();
     void MakeWay();
-    // Enacts all enabled tools; true when one of them had something to do.
+    // Enacts all enabled tools. Returns true when one of them had something to do.
     bool EnactCurrentTool();
-    // That of the first enabled tool that is in use.
+    // Returns the state of the first enabled tool that is in use.
     TPXInteractionState InteractionState();
 
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y);

@@ -104,7 +104,7 @@ enum TPXAlignLayers : uint8_t {
 
 enum TPXSelOp : uint8_t { pxspReplace, pxspAdd, pxspSubtract };
 
-// What the coordinates given to selection methods are.
+// What the selection methods take: client pixels, or pixels of the bitmap.
 enum TPXSelectionBase : uint8_t { pxsbClientArea, pxsbBitmap };
 
 enum TPXSelectionOption : uint8_t {
@@ -117,7 +117,7 @@ using TPXSelectionOptions = TSet<TPXSelectionOption, uint32_t>;
 
 enum TPXMagicWandMode : uint8_t {
     pxwInclusive, // the region of like colours, with all that it surrounds
-    pxwExclusive, // without that
+    pxwExclusive, // the region without what it surrounds
     pxwGlobal,    // like colours everywhere
 };
 enum TPXChromaKeySelectionMode : uint8_t { pxcSubject, pxcBackground };
@@ -184,7 +184,7 @@ static_assert(pxiTransformCanceled == 73);
 
 enum TPXMeasureType : uint8_t { pxmLength, pxmRectArea, pxmEllipseArea, pxmPath, pxmAngle };
 
-// Where a chosen colour goes.
+// Which colours are set to a chosen one.
 enum TPXColorSelectAction : uint8_t {
     pxccBackground, pxccChromaKeyColor, pxccBrushColor, pxccFillColor, pxccRotateBackground, pxccLayerBorder,
     pxccLayerFill
@@ -253,7 +253,7 @@ struct TPXGripStyle {
 
 struct TPXChromaKeyOptions {
     TPXChromaKeySelectionMode Mode = pxcSubject;
-    TColor KeyColor = clNone; // clNone: found out
+    TColor KeyColor = clNone; // clNone: found in the picture
     double Tolerance = 0.21;
     int Saturation = 30;
 };

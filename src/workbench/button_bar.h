@@ -1,5 +1,5 @@
-// A toolbar for the editor's own commands. Their pictures are the library's, and become light when the
-// desktop turns dark.
+// A toolbar for the editor's own commands. Their icons come from the library, and become light on a dark
+// desktop.
 #pragma once
 
 #include <vector>

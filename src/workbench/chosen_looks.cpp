@@ -18,7 +18,7 @@ TChosenLooks::TLook TChosenLooks::LookOf(TPXLayer& layer) {
     return {properties.filter(look), layer.Font() ? *layer.Font() : TFont()};
 }
 
-// Or the next figure would be invisible, too, after this one has lost its line and before it gets a colour.
+// An invisible look isn't kept. A figure may have lost its line and not have its new colour yet.
 static bool IsSeen(const TPXLayer& layer) {
     const bool hasLine = layer.BorderWidth() > 0 && layer.BorderColor() != clNone;
     return layer.CombinedOpacity() > 0 && (hasLine || layer.Kind() == pxlkText ||
@@ -40,7 +40,7 @@ void TChosenLooks::Dress(TPXLayer& layer, int unit) const {
     if (found == fChosen.end())
         return;
     const auto& [look, unitThen] = found->second;
-    // On a smaller picture it stays as large as the eye needs it.
+    // Sizes follow that of the picture, but remain large enough to be seen.
     const auto inUnits = [&](int size, int least) {
         return std::max(qRound(double(size) * unit / unitThen), std::min(size, least));
     };

@@ -12,14 +12,15 @@ namespace pixolan {
 
 class TPXLayer;
 
-// Whoever draws one arrow after the other chooses their heads once. What a file has brought lends its look to
-// nothing else, until the user changes that, too.
+// Gives new figures the look that the user has last chosen for their kind. The look of a figure from a file
+// doesn't count until the user changes it.
 class TChosenLooks {
 public:
-    // Whenever the user may have changed the selected layer. The longest side of the picture has 200 units.
+    // To be called whenever the user may have changed the selected layer. `unit` is 1/200 of the picture's
+    // longest side.
     void Follow(TPXLayer& selected, int unit);
     void Dress(TPXLayer& layer, int unit) const;
-    void ForgetLayers() { fSeen.clear(); } // a file may bring the same ones once more, as they were
+    void ForgetLayers() { fSeen.clear(); } // a file may contain the same ones again, unchanged
 
 private:
     struct TLook {
@@ -38,7 +39,7 @@ private:
     };
     static TLook LookOf(TPXLayer& layer);
 
-    std::map<QUuid, TSeen> fSeen;   // of all layers that have been selected: an undo may lead to any
+    std::map<QUuid, TSeen> fSeen; // of all layers that have been selected, as an undo may lead to any of them
     std::map<int, TChosen> fChosen; // by the kinds of layers
 };
 

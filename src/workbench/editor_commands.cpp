@@ -1,5 +1,5 @@
-// What the commands of menus, buttons and keys do in this window: before the library's own work, in its place
-// and after it.
+// Changes what the commands of menus, buttons and keys do in this window: before the library's own work,
+// instead of it, and after it.
 #include <algorithm>
 
 #include <QClipboard>
@@ -44,7 +44,7 @@ static bool Is(const QObject& command) {
 
 // ---- What is meant ----------------------------------------------------------------------------------------
 
-// It has no pixels. Who turns, sizes, paints or brightens meanwhile goes on with the picture.
+// A figure has no pixels, so commands that rotate, resize, paint or brighten apply to the picture.
 bool TEditorWindow::IsFigureSelected() {
     return fView.LayersCurrent() > 0 && fView.CurrentLayer()->Kind() != pxlkImage &&
            !fView.IsPdfViewerEnabled();
@@ -69,7 +69,7 @@ void TEditorWindow::SelectPicture() {
     fView.SetLayersCurrentEx(0, true, true, true);
 }
 
-// A pasted picture that is selected with it is meant rather than the one below all.
+// Selects a pasted picture that was selected together with the figure, or else the background.
 void TEditorWindow::LeaveFigure() {
     fView.FinishEditing();
     const auto isPicture = [this](int index) {
@@ -81,13 +81,14 @@ void TEditorWindow::LeaveFigure() {
     fView.SetLayersCurrentEx(picture == selected.end() ? 0 : *picture, true, true, true);
 }
 
-// A photograph has no other frames. Who looks for the next one means the next file.
+// Whether the command goes to another file, as the picture has no other frames.
 bool TEditorWindow::SeeksInFolder(const TPXAction& command) {
     return Is<TPixolanViewBaseSeek>(command) && command.FindTarget() == &fView &&
            !fView.IsPdfViewerEnabled() && fView.IO().Params().ImageCount() <= 1;
 }
 
-// By what it leads to. The words for the first, the previous, the next and the last one follow each other.
+// Names the command after its destination. The words for the first, the previous, the next and the last one
+// have successive numbers.
 void TEditorWindow::NameSeek(TPXAction& seek) {
     const bool isPicture = SeeksInFolder(seek);
     if (!isPicture && !fView.IsPdfViewerEnabled())
@@ -103,14 +104,15 @@ void TEditorWindow::NameSeek(TPXAction& seek) {
     seek.SetHint(word(isPicture ? PXMsg_DisplayTheFirstPictureInTheFolder : PXMsg_DisplayTheFirstPage));
 }
 
-// A drop-down button of a toolbar stands for the tool that was chosen last from its menu, or elsewhere.
+// Returns the tool for which a drop-down button stands: the one that was last chosen, in its menu or
+// elsewhere.
 TPXAction* TEditorWindow::ToolOf(const TPXAction& button) {
     const auto tool = fButtonTools.find(button.Tag);
     return Is<TViewDropDown>(button) && tool != fButtonTools.end() ? tool->second : nullptr;
 }
 
 static void ShowTool(TPXAction& button, const TPXAction& tool) {
-    const QString keys = button.text().section('\n', 1); // to hold down
+    const QString keys = button.text().section('\n', 1); // keys to hold down
     const QString hint = keys.isEmpty() ? tool.Hint() : tool.Hint() + '\n' + keys;
     if (button.Hint() == hint)
         return;
@@ -122,7 +124,7 @@ static void ShowTool(TPXAction& button, const TPXAction& tool) {
 
 // ---- Pasting ----------------------------------------------------------------------------------------------
 
-// A copied file only brings its name.
+// A copied file doesn't count, as its text is only its name.
 static bool ClipboardHasWords() {
     static constexpr char question = 0;
     return TActionList::Instance().OncePerClipboard(&question, 0, [] {
@@ -131,7 +133,7 @@ static bool ClipboardHasWords() {
     });
 }
 
-// A picture or layers go before them.
+// Pictures and layers have priority over text.
 static bool ClipboardHasOnlyWords(TPixolanView& view) {
     static constexpr char question = 0;
     return TActionList::Instance().OncePerClipboard(&question, view.IsPdfViewerEnabled(), [&] {
@@ -139,16 +141,17 @@ static bool ClipboardHasOnlyWords(TPixolanView& view) {
     });
 }
 
-// The file of a picture that was copied in another program. Nothing when there are several, or when something
-// else can be pasted.
+// Returns the file of a picture that was copied in another program. Empty if there are several, or if
+// something else can be pasted.
 static QString CopiedPicture(TPixolanView& view) {
     const QStringList files = PasteFilesFromClipboard().value_or(TPXPastedFiles()).Files;
     const bool isPicture = files.size() == 1 && GetFileTypeByFileName(files.front()) != 0;
     return isPicture && !view.Proc().CanPasteFromClipboard(pxcpLayer) ? files.front() : QString();
 }
 
-// What is new lies near the corner of the picture, and a copy beside its original. Whoever looks at another
-// part wants it there: in the middle, and beside what has come there before. New words wrap there.
+// New layers lie near the corner of the picture, and copies beside their original. If that is out of sight,
+// this moves them to the middle of the visible part, beside layers that were put there before. A new text is
+// wrapped there.
 static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
     const TPXArrayOfInteger layers = view.LayersSelectedList();
     const TRect sight = Intersection(view.VisibleBitmapRect(), view.GetLayer(0).LayerRect());
@@ -160,7 +163,7 @@ static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
         box.Right = box.Left + room;
         first.SetWidth(room);
     }
-    // A large one begins in sight.
+    // A large layer begins in the visible part.
     TPoint way{std::max((sight.Left + sight.Right - box.Left - box.Right) / 2, sight.Left - box.Left),
                std::max((sight.Top + sight.Bottom - box.Top - box.Bottom) / 2, sight.Top - box.Top)};
     const auto isTaken = [&] {
@@ -178,7 +181,7 @@ static void BringIntoSight(TPixolanView& view, bool isNewText = false) {
                                     view.GetLayer(layer).PosYD() + way.Y);
 }
 
-// The grips of a photograph that is larger than the open picture would lie out of sight.
+// Reduces a photograph that is larger than the open picture, as its grips would be out of sight.
 static void FitPicture(TPixolanView& view) {
     TPXLayer& picture = *view.CurrentLayer();
     const QSizeF size(picture.Width(), picture.Height()),
@@ -190,12 +193,12 @@ static void FitPicture(TPixolanView& view) {
     picture.SetHeight(std::max(qRound(fitted.height()), 1));
 }
 
-// Upon the picture, as if the user had written them there.
+// Pastes text on the picture, as if the user had written it there.
 void TEditorWindow::PasteWords() {
     EditLayers();
     const auto editor = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
     TSelectionMouse::GiveUpSelection(fView);
-    fView.SetLayersCurrentEx(fView.LayersCount() - 1, true, true, true); // it comes to lie above that
+    fView.SetLayersCurrentEx(fView.LayersCount() - 1, true, true, true); // the text is added above it
     {
         const TControlScope unreported = fView.Temporarily(fView.OnActionExecute, {});
         TPixolanViewTextLayersAdd newText;
@@ -206,8 +209,8 @@ void TEditorWindow::PasteWords() {
     const TControlScope oneStep = WithoutAutoUndo(fView);
     fView.LayersActivateTextEditor(fView.LayersCurrent());
     if (editor())
-        editor()->PasteAsPlainText(); // as large as the picture needs it, not as its page had it
-    fView.LayersCancelEditor(true);   // what is typed from now on is a step of its own
+        editor()->PasteAsPlainText(); // in a size for the picture, not that of its page
+    fView.LayersCancelEditor(true);   // further typing is an undo step of its own
     fView.LayersActivateTextEditor(fView.LayersCurrent());
 }
 
@@ -218,7 +221,7 @@ bool TEditorWindow::MayPasteLayers() {
 
 void TEditorWindow::PasteFile() {
     fView.FinishEditing();
-    if (!MayPasteLayers()) // there was only a text without a word
+    if (!MayPasteLayers()) // there was only an empty text
         return;
     const QString name = CopiedPicture(fView);
     TPXBitmap picture;
@@ -240,16 +243,16 @@ bool TEditorWindow::HasCopiedSelection() {
 
 // ---- Before a command, and in its place -------------------------------------------------------------------
 
-// What the editor does in place of a command.
+// What the editor does instead of a command.
 struct TInstead {
     std::function<void()> Run;
     bool Enabled = true;
     bool Checked = false;
 };
 
-// Whoever writes a note, the name of a file or a text upon the picture means that, and not what is selected
-// in the picture. But a picture that comes without words is pasted upon the picture, and what was done before
-// the first word is undone there.
+// While the user writes a note, the name of a file or a text on the picture, commands apply to that, and not
+// to the selection in the picture. But a picture without words is pasted on the open picture, and undoing
+// before the first word changes the picture.
 static std::optional<TInstead> OnWords(TPixolanView& view, const TPXAction& command) {
     QWidget* const focused = TActionList::Instance().FocusedControl();
     QWidget* const open = focused && TEditor::IsEditor(*focused) ? focused : view.LayersTextEditor();
@@ -263,7 +266,7 @@ static std::optional<TInstead> OnWords(TPixolanView& view, const TPXAction& comm
         return TInstead{[=] { text.Copy(); }, text.HasSelection()};
     if (Is<TPixolanViewPasteFromClipboard>(command) && (isOnPicture ? ClipboardHasWords() : text.CanPaste()))
         return TInstead{[=] { text.Paste(); }};
-    // Too many presses in a note don't change the picture.
+    // Pressing the key too often in a note doesn't change the picture.
     const bool staysThere = !isOnPicture && (text.CanUndo() || text.CanRedo());
     if (Is<TPixolanViewUndo>(command) && (text.CanUndo() || staysThere))
         return TInstead{[=] { text.Undo(); }, text.CanUndo()};
@@ -272,15 +275,16 @@ static std::optional<TInstead> OnWords(TPixolanView& view, const TPXAction& comm
     return {};
 }
 
-// The selected line, when its label waits for the first word.
+// Returns the selected line if its label is visible, but still empty.
 static TPXLineLayer* LineToLabel(TPixolanView& view) {
     auto* line = dynamic_cast<TPXLineLayer*>(view.CurrentLayer());
     return line && line->LabelPosition() != pxlpHide && line->LabelText().trimmed().isEmpty() ? line
                                                                                               : nullptr;
 }
 
-// The words of a text upon the picture go and come back as one step. True when that was all: a text without a
-// word goes at its end, and no redo brings it back.
+// Ends the editing of a text on the picture, so that its words are undone and redone as one step. Returns
+// true if nothing else is to be undone: a text without words disappears when its editing ends, and can't be
+// redone.
 static bool UndoWords(TPixolanView& view) {
     if (!view.LayersTextEditor())
         return false;
@@ -293,7 +297,7 @@ static bool UndoWords(TPixolanView& view) {
     return view.LayersCount() < before || isNewLabel;
 }
 
-// Whoever does it out of habit goes on with his text, or with the label of a line.
+// Saves, and then goes on editing the text or the label.
 void TEditorWindow::SaveWhileWriting() {
     const int text = fView.TextEditingLayer(), layers = fView.LayersCount();
     const auto words = [this] { return dynamic_cast<TPXRichEdit*>(fView.LayersTextEditor()); };
@@ -321,7 +325,7 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
         tool->Update();
         return TInstead{[=] { tool->Execute(); }, tool->isEnabled(), tool->Checked()};
     }
-    // Who turns the picture by a button while he writes a note takes back that first.
+    // If the user has changed the picture by a button while writing a note, that change is undone first.
     const TPixolanProc& picture = fView.Proc();
     const bool isTurn =
         (Is<TPixolanViewUndo>(command) && picture.GetUndoInfo(0).Id > fStepBeforeNote) ||
@@ -329,7 +333,7 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
     if (!fNotes.hasFocus() || !isTurn)
         if (const std::optional<TInstead> onWords = OnWords(fView, command))
             return onWords;
-    // The frame of that tool is no selection to the library, but it looks like one.
+    // The frame of the crop tool looks like a selection, but is none for the library.
     if (Is<TPixolanViewCrop>(command) && fView.InteractionState() == pxisCropping)
         return TInstead{[this] { fView.CropTool().Crop(); }};
     if (SeeksInFolder(command)) {
@@ -346,7 +350,7 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
     return {};
 }
 
-// Whichever menu, button or key the user takes.
+// Handles all commands, whether the user chooses them by a menu, a button or a key.
 void TEditorWindow::SteerCommands() {
     const QClipboard* const clipboard = QGuiApplication::clipboard();
     connect(clipboard, &QClipboard::dataChanged, this, [=, this] {
@@ -355,8 +359,8 @@ void TEditorWindow::SteerCommands() {
     });
     TActionList& commands = TActionList::Instance();
     commands.OnUpdate = [this](TPXAction& command, bool& handled) {
-        // What comes from the clipboard is put upon the open picture, and not in its place. But whoever has
-        // just copied what is selected wants it elsewhere, and other pictures are fitted into the frame.
+        // Pictures from the clipboard are put on the open picture, and don't replace it. If there is a
+        // selection, they are fitted into it, unless it has just been copied itself.
         if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
             paste->PasteDest =
                 MayPasteLayers() && (HasCopiedSelection() || !fView.Selected()) ? pxcpLayer : pxcpAuto;
@@ -367,7 +371,7 @@ void TEditorWindow::SteerCommands() {
         const std::optional<TInstead> instead = InsteadOf(command);
         if ((handled = instead || MeansPicture(command))) {
             command.setEnabled(!instead || instead->Enabled);
-            command.setChecked(instead && instead->Checked); // but no tool for pixels
+            command.setChecked(instead && instead->Checked); // tools for pixels aren't checked
         }
     };
     commands.OnExecute = [this](TPXAction& command, bool& handled) {
@@ -381,22 +385,22 @@ void TEditorWindow::SteerCommands() {
         if (Is<TPixolanViewUndo>(command)) {
             handled = UndoWords(fView);
         } else if (Is<TPixolanViewPasteFromClipboard>(command)) {
-            if (MayPasteLayers()) // a picture would hide the text that is being written
+            if (MayPasteLayers()) // a picture would hide the text that is being edited
                 fView.FinishEditing();
             if (HasCopiedSelection())
                 TSelectionMouse::GiveUpSelection(fView);
         } else if (Is<TPixolanViewMouseEditLayers>(command)) {
-            // Who has just drawn a line would go on with its points, and couldn't turn it.
+            // After drawing a line, the user could otherwise only move its points, and not rotate it.
             if (!command.Checked())
                 fView.SetMouseInteractLayers({});
         } else if (Is<TPixolanViewMouseInteractLayers>(command)) {
-            // Texts and figures are also begun upon what is selected. Whoever chooses their tool once more
-            // goes on with it.
+            // Texts and figures can also be started on a selected layer. If their tool is chosen once more,
+            // it stays on.
             SelectPicture();
             handled = command.Checked();
         } else if (Is<TPixolanMViewProcAction>(command)) {
-            // The folder's menu turns files, also that of the open picture. Unsaved changes go there first,
-            // or the user gives them up, and the window then shows what has been done.
+            // The folder's menu rotates files, also that of the open picture. Unsaved changes are saved to it
+            // first, or discarded, and the window then shows the result.
             auto* turn = dynamic_cast<TPixolanMViewTurnAction*>(&command);
             handled = (fFolder.SelectedFilenames().contains(fFolder.ShownFile()) && !OpenAgain()) ||
                       (turn && fFolder.TurnSelected(*turn));
@@ -412,12 +416,12 @@ void TEditorWindow::SteerCommands() {
             SaveWhileWriting();
         } else if (auto* print = dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&command)) {
             print->PrintTitle = ExtractFileName(fFolder.ShownFile());
-            // A fax is printed whole, as a document is.
+            // All pages of a fax are printed, as those of a document.
             const TIOParams& file = fView.IO().Params();
             if ((handled = file.ImageCount() > 1 && (file.FileType == ioTIFF || file.FileType == ioDCX)))
                 PrintPages(/*asThumbnails=*/false);
         } else if (auto* saveAs = dynamic_cast<TPixolanViewLayersPromptToSave*>(&command)) {
-            saveAs->OffersOwnType = true; // a photograph with a text upon it is still one
+            saveAs->OffersOwnType = true; // a photograph with a text on it keeps its file type
         }
     };
     fView.SetOnProgress([this](void* worker, int percent) { ShowWork(worker, percent); });
@@ -426,12 +430,12 @@ void TEditorWindow::SteerCommands() {
 
 // ---- While it works ---------------------------------------------------------------------------------------
 
-// Leaves all as it was, like any failure. But nobody needs to be told what he has chosen himself.
+// Raised when the user cancels. Everything is left as it was, as after any failure, but no message is shown.
 struct ECalledOff : std::exception, EControlDestroyed {};
 
-// Whatever changes the picture, be it a command, a dialog or a tool, shows itself when it takes long, and can
-// be called off until its last report. Not while a button of the mouse is held down: a window would take the
-// drag away. Files are seen to where they are opened and saved.
+// Shows the progress of any command, dialog or tool that takes long to change the picture, and lets the user
+// cancel it. Not while a mouse button is held down, as a new window would end the drag. Opening and saving
+// files have their own progress.
 void TEditorWindow::ShowWork(void* worker, int percent) {
     if (fShowsWork || percent >= 100 || fView.MouseCapture() || worker == &fView.IO())
         return;
@@ -450,14 +454,14 @@ static bool ChoosesTool(const QObject& command) {
     return Is<TPixolanViewMouseInteract, TPixolanViewMouseInteractLayers, TPixolanViewToolAction>(command);
 }
 
-// The hint of its command, however it was chosen. The groups of the toolbars make theirs only when they drop
-// down.
+// Shows the hint of the tool's command, however the tool was chosen. `fTools` has all these commands, as
+// toolbars create those of their groups only when they drop down.
 void TEditorWindow::TellUseOfTool() {
     if (fTools.isEmpty())
         for (const int group : {idSelect, idMeasure, idAddLayers, idRetouch, idNewLayer})
             AddDropDownActions(fTools, group, [this](TPXAction& tool) {
                 tool.BindTo(&fView);
-                if (!Is<TPixolanViewMouseCreateImageLayers>(tool)) // that button begins with shapes
+                if (!Is<TPixolanViewMouseCreateImageLayers>(tool)) // its button begins with shapes
                     fButtonTools.try_emplace(tool.Tag, &tool);
             });
     fUse.setText(fCropTool.isChecked() ? fCropTool.statusTip() : QString());
@@ -470,7 +474,7 @@ void TEditorWindow::TellUseOfTool() {
             if (tool->parent() == &fTools && !Is<TPixolanViewMouseCreateTextLayers>(*tool)) // has its own
                 fButtonTools[tool->Tag] = tool;
         }
-    if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's own needs a drag
+    if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's hint describes a drag
         fUse.setText(LookupMsgWord(PXMsg_HowToBeginAText));
     else if (fView.MouseInteractGeneral().Has(miCloneTool))
         fUse.setText(LookupMsgWord(PXMsg_HowToClone));
@@ -481,7 +485,7 @@ void TEditorWindow::EditLayers() {
     Run<TPixolanViewMouseEditLayers>();
 }
 
-// The first word makes the label, and not the command, whose step is taken back.
+// The label begins with its first word. So the undo step of the command is removed.
 static void BeginLabel(TPixolanView& view) {
     const TPXLineLabelPos position = LineToLabel(view)->LabelPosition();
     view.Proc().CallOff(view.Proc().GetUndoInfo(0).Id);
@@ -491,26 +495,26 @@ static void BeginLabel(TPixolanView& view) {
 
 void TEditorWindow::FollowCommand(QObject& command) {
     const bool pastes = Is<TPixolanViewPasteFromClipboard>(command);
-    if (ChoosesTool(command)) // of two brushes, say
+    if (ChoosesTool(command)) // two brushes may have the same modes
         fShownModes.reset();
-    // The library takes the tool before it up again. Nobody who puts a brush away expects an eraser.
+    // When a tool is switched off, the library returns to the one before, which the user wouldn't expect.
     if (auto* tool = dynamic_cast<TPixolanViewToolAction*>(&command)) {
         tool->Update();
         if (!tool->Checked())
             RestMouse();
     }
-    // Who pastes or adds something goes on with that, also right after a click in the folder, and wants to
-    // move it to its place.
+    // After pasting or adding something, the user goes on with that, and can move it to its place. This also
+    // applies after a click in the folder.
     if (pastes)
         fView.setFocus();
     if ((pastes || Is<TPixolanViewLayersAdd>(command)) && fView.LayersCurrent() > 0) {
         if (pastes ? !fView.Selected() && !ClipboardHasLayers() : Is<TPixolanViewImageLayersAdd>(command))
             FitPicture(fView);
-        if (!fView.Selected()) // else pixels have come into the frame
+        if (!fView.Selected()) // otherwise pixels were pasted into the selection
             BringIntoSight(fView, Is<TPixolanViewTextLayersAdd>(command));
         EditLayers();
     }
-    // What waits for its words.
+    // New texts and empty labels are edited at once.
     const bool isLabel = Is<TPXLineLayerShowLabel>(command) && LineToLabel(fView);
     if (isLabel)
         BeginLabel(fView);

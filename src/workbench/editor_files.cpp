@@ -31,13 +31,14 @@
 namespace pixolan {
 
 static void ForgetChanges(TPixolanView& view) {
-    view.Update(); // changes of layers count only then
+    view.Update(); // only then are changes of layers counted
     view.Proc().ClearAllUndo();
     view.Proc().ClearAllRedo();
     view.SetModified(false);
 }
 
-// The window crops all layers to the background. So what a file shows beside its own gets a larger one.
+// The window crops all layers to the background. If a file has layers beyond that, the background is
+// enlarged.
 static void CoverWithBackground(TPixolanView& view) {
     if (!view.LayersCropped() || view.LayersCount() < 2 || IsEmptyBackground(view.GetLayer(0)))
         return;
@@ -50,7 +51,7 @@ static void CoverWithBackground(TPixolanView& view) {
     view.SetLayersCropped(true);
 }
 
-// In place of all layers and undo steps.
+// Replaces all layers and undo steps.
 static bool ShowFile(TPixolanView& view, const QString& fileName, int frame, bool asLayers) {
     TPXPdfViewer& pdf = view.PdfViewer();
     if (FileHasExt(fileName, ".pdf"))
@@ -63,7 +64,8 @@ static bool ShowFile(TPixolanView& view, const QString& fileName, int frame, boo
 
 void TEditorWindow::GoTo(const QString& path, int frame) {
     const QFileInfo place(path);
-    const QString name = place.exists() ? place.absoluteFilePath() : path; // in an archive it doesn't
+    // A path inside an archive doesn't exist as a file.
+    const QString name = place.exists() ? place.absoluteFilePath() : path;
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
         fFolder.SetFolder(name);
@@ -88,13 +90,14 @@ void TEditorWindow::AskAndOpen() {
         GoTo(fileName, chooser.Params().ImageIndex());
 }
 
-// What is saved as a document fills its page.
+// Pictures that are saved as PDF fill their page.
 void TEditorWindow::ChoosePdfPages() {
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
     fView.IO().Params().PDF_Compression = ioPDF_JPEG;
 }
 
-// X-rays, photographs of stars and film scans may be so dark that 8 bits a channel leave them a few greys.
+// Keeps 16 bits per channel. X-rays, photographs of stars and film scans may be so dark that 8 bits would
+// leave only a few greys.
 void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
     const TIOFileType type = DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
     TIOParams file;
@@ -103,24 +106,25 @@ void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
                                     file.BitsPerSample > 8 && file.BitsPerSample <= 16 &&
                                     file.TIFF_PhotometInterpret <= ioTIFF_RGB);
 } catch (const EPlatformError&) {
-    // It can't be read, as will be told in a moment.
+    // The file can't be read. This is reported when it is opened.
 }
 
-// Whoever marks something in an X-ray takes a colour for it.
+// Converts an X-ray to colours, so that the user can mark something in it.
 void TEditorWindow::MakeRoomForColors() {
     const bool wasKept = fView.IO().NativePixelFormat();
-    fView.IO().SetNativePixelFormat(false); // not meant for what is pasted
+    fView.IO().SetNativePixelFormat(false); // pasted pictures don't need it
     if (!wasKept || fView.PXBitmap()->PixelFormat() != px16g)
         return;
     fView.PXBitmap()->SetPixelFormat(px48RGB);
     fView.SetModified(false);
 }
 
-// So does whoever writes a note on a scanned letter. One in black and white that nobody paints on keeps its
-// sharp letters. The step to undo is there by now, and the first pixel isn't changed yet.
+// Converts a grey picture when the user begins to paint on it in a colour. A scanned letter in black and
+// white that isn't painted on keeps its sharp letters. At this point the undo step exists, but no pixel has
+// been changed.
 void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
     const int step = proc.GetUndoInfo(0).Id, operation = proc.GetUndoInfo(0).Operation;
-    if (step <= fLastStep) // one that is done again
+    if (step <= fLastStep) // the step is being redone
         return;
     fLastStep = step;
     const bool isFill = operation == pxopCastColor;
@@ -131,7 +135,7 @@ void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
     const bool isGrey = format == px1g || format == px8g || format == px16g;
     if (color == clBlack || color == clWhite || !isGrey)
         return;
-    proc.PrepareChangeWithoutUndo(); // a stroke's step would only hold the part that it changes
+    proc.PrepareChangeWithoutUndo(); // the step of a stroke contains only the part that it changes
     fView.PXBitmap()->SetPixelFormat(format == px16g ? px48RGB : px24RGB);
 }
 
@@ -152,29 +156,29 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
         loaded = ShowFile(fView, fileName, frame, asLayers);
         isCalledOff = !loaded && cancel.WasUsed();
     }
-    MakeRoomForColors(); // a view that isn't shown yet doesn't tell that it has loaded, or failed
+    MakeRoomForColors(); // a view that isn't shown yet doesn't report whether it has loaded
     if (!loaded)
         ShowFailure(fileName, isCalledOff ? LookupMsgWord(PXMsg_YouHaveCalledItOff)
                               : exists    ? fView.IO().FailureText()
                                           : LookupMsgWord(PXMsg_ThereIsNoSuchFile));
-    else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of it is there
+    else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of the file was read
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     fLooks.ForgetLayers();
     if (isOther)
         LeaveTool();
     const bool isDocument = fView.IsPdfViewerEnabled();
     SetUpWheel(isDocument);
-    // Beside a selected text, the one for selections would offer to delete the page.
+    // Beside selected text, the toolbar for selections would offer to delete the page.
     constexpr TPXViewModes selection{pxvSelection};
     fView.SetAutoToolbars(isDocument ? fView.AutoToolbars() - selection : fView.AutoToolbars() + selection);
     ChoosePdfPages();
-    // A drawing has 96 pixels an inch.
+    // Drawings have 96 pixels per inch.
     if (fView.IO().Params().FileType == ioSVG)
         fView.IO().Params().SetDpi(96);
     const bool isAnimation =
         loaded && frame == 0 && fView.IO().Params().FileType == ioGIF && fView.IO().Params().ImageCount() > 1;
     if (isAnimation)
-        RestMouse(); // it moves until somebody takes a tool
+        RestMouse(); // it plays until the user chooses a tool
     fView.SetPlaying(isAnimation);
     return loaded;
 }
@@ -183,8 +187,8 @@ bool TEditorWindow::OpenAgain() {
     return Open(fFolder.ShownFile(), fView.IO().Params().ImageIndex());
 }
 
-// What the window shows is never another file than the one that is marked in the folder. But of a file that
-// has broken meanwhile, it may have all that is left.
+// The window never shows another file than the one that is marked in the folder, so it becomes empty. But if
+// the shown file has become damaged meanwhile, its picture stays, as it may be all that is left.
 void TEditorWindow::ShowFailure(const QString& fileName, QString reason) {
     reason.remove(fileName + ": ");
     reason = reason.left(1).toUpper() + reason.mid(1);
@@ -203,7 +207,7 @@ void TEditorWindow::ShowNothing() {
     ForgetChanges(fView);
 }
 
-// They are opened after the drop: the program that they come from waits for its end.
+// The file is opened after the drop, as the program that it comes from waits for the end of the drop.
 void TEditorWindow::AcceptDroppedFiles() {
     fDrops.DropActions = {pxdaCopy};
     fDrops.SetDropControl(this);
@@ -213,7 +217,7 @@ void TEditorWindow::AcceptDroppedFiles() {
     };
 }
 
-// What came from the clipboard has no file yet, so it gets a name first.
+// A picture from the clipboard has no file yet, so it needs a name first.
 void TEditorWindow::Save() {
     if (fView.Modified() && !Run<TPixolanViewLayersSave>())
         Run<TPixolanViewLayersPromptToSave>();
@@ -225,7 +229,7 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     if (fView.IsPdfViewerEnabled() || nextFrame == frame)
         return;
     const QString fileName = fFolder.ShownFile();
-    // What was saved under another name has no next frame.
+    // A frame that was saved under another name has no next one.
     if (!MayDiscardPicture() || fFolder.ShownFile() != fileName) {
         nextFrame = fView.IO().Params().ImageIndex();
         return;
@@ -235,7 +239,8 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     KeepDepth(fileName, nextFrame);
 }
 
-// As the user has chosen it with the name. Why it couldn't; nothing when they are saved.
+// Saves the pages with the options that the user has chosen with the name. Returns the reason if that fails,
+// otherwise an empty text.
 static QString SavePages(TPixolanMIO& pages, const QString& fileName, const TIOParams& chosen) {
     if (const TIOFileType type = GetFileTypeByFileName(fileName); type != ioTIFF && type != ioPDF)
         return LookupMsgWord(PXMsg_PagesAreSavedAsTiffOrPdf);
@@ -256,7 +261,7 @@ static QString SavePages(TPixolanMIO& pages, const QString& fileName, const TIOP
                             : QString();
 }
 
-// The name comes first: nobody shall scan a stack of paper and then lose it with one Cancel.
+// Asks for the name first. Otherwise cancelling that dialog would lose a whole stack of scanned pages.
 void TEditorWindow::ScanToFile() {
     TPixolanIO chooser;
     chooser.Params().TIFF_Compression = ioTIFF_LZW;
@@ -269,7 +274,7 @@ void TEditorWindow::ScanToFile() {
     if (fileName.isEmpty())
         return;
     TPixolanMIO pages;
-    pages.NativePixelFormat = true; // whoever scans with 16 bits wants to have them
+    pages.NativePixelFormat = true; // scans with 16 bits keep them
     pages.AcquireParams().SetSourceByStr(AcquireSourceToStr(fView.IO().SelectedAcquireSource()));
     pages.OnAfterAcquireBitmap = [&](void*, int idx) {
         statusBar()->showMessage(FormatText(LookupMsgWord(PXMsg_PageXHasBeenScanned), idx + 1));
@@ -280,7 +285,7 @@ void TEditorWindow::ScanToFile() {
     QString obstacle;
     if (!isComplete)
         obstacle = FormatText(LookupMsgWord(PXMsg_TheScanHasBrokenOffAfterXPages), pages.ParamsCount());
-    // They are nowhere else: until they are in a file, or the user gives them up, another name is asked for.
+    // The pages exist nowhere else. So the user is asked for another name until they are saved or discarded.
     for (QString name = fileName;;) {
         if (obstacle.isEmpty())
             obstacle = SavePages(pages, name, chooser.Params());
@@ -301,9 +306,9 @@ void TEditorWindow::ScanToFile() {
 void TEditorWindow::PrintList(TPixolanMIO& images, const QString& title, bool asThumbnails) {
     QProgressDialog progress(LookupMsgWord(PXMsg_PreparingThePages), LookupMsgWord(PXMsg_Cancel), 0, 100,
                              this);                   // of the preview, too
-    progress.setWindowModality(Qt::ApplicationModal); // the form that prints is open, too
+    progress.setWindowModality(Qt::ApplicationModal); // the printing dialog is open, too
     progress.setMinimumDuration(1000);
-    progress.reset(); // or it would show itself
+    progress.reset(); // otherwise it would appear by itself
     images.OnProgress = [&](void*, int percent) {
         progress.setValue(percent);
         if (progress.wasCanceled()) {
@@ -318,14 +323,14 @@ void TEditorWindow::PrintList(TPixolanMIO& images, const QString& title, bool as
 void TEditorWindow::PrintFolder() {
     if (fFolder.ShownEntry() >= 0 && fView.Modified() && !OpenAgain()) // what is printed comes from the files
         return;
-    // One is always selected: the one that is shown.
+    // The shown picture is always selected, so a single one doesn't count.
     fFolder.MIO().PrintPreviewParams().PrintSelected = fFolder.MultiSelectedImagesCount() > 1;
-    // Of a name such as "2026.12.31", the desktop would take the last part for an extension.
+    // Without ".pdf", the desktop would take the last part of a name such as "2026.12.31" for an extension.
     PrintList(fFolder.MIO(), QDir(fFolder.Folder()).dirName() + ".pdf", /*asThumbnails=*/true);
 }
 
-// A grid that nobody sees loads them one by one, as they are printed. A page that has been worked on comes
-// from the view; only documents may have several of them, which have to be saved first.
+// The pages are loaded one by one during printing, by a grid that isn't shown. A changed page comes from the
+// view. Only documents may have several changed pages, which have to be saved first.
 void TEditorWindow::PrintPages(bool asThumbnails) {
     const bool isDocument = fView.IsPdfViewerEnabled();
     if (isDocument && fView.Modified() && !OpenAgain())
@@ -338,7 +343,7 @@ void TEditorWindow::PrintPages(bool asThumbnails) {
     TPixolanMView pages;
     const int shown = fView.IO().Params().ImageIndex();
     const auto changed = fView.Modified() ? fView.IO().PreparePrintBitmap({.Layers = true}) : nullptr;
-    if (fView.Modified() && !changed) // the user has called it off
+    if (fView.Modified() && !changed) // the user has cancelled
         return;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
         pages.AppendImage();
@@ -360,7 +365,7 @@ void TEditorWindow::closeEvent(QCloseEvent* event) {
         SaveArrangement();
 }
 
-// The windows are closed later, when nothing can be called off any more.
+// Asks now, as windows are closed later, when the logout can't be cancelled any more.
 void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
     if (!session.allowsInteraction())
         return;
@@ -369,15 +374,16 @@ void TEditorWindow::AskBeforeLogout(QSessionManager& session) {
         session.cancel();
 }
 
-// What was typed while the program was busy comes before all queued calls, but is meant for the picture that
-// was chosen before it. So that is opened first, unless an arrow key chooses yet another, or the user would
-// be asked whether to save: a key that waits would answer.
+// Keys that were pressed while the program was busy come before all queued calls, but are meant for the
+// picture that was chosen before them. So that picture is opened first. There are two exceptions: an arrow
+// key chooses another picture anyway, and with unsaved changes, a waiting key would answer the question
+// whether to save them.
 bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
-    // A key that was pressed just before the progress appeared still finds its command.
+    // A shortcut that was pressed just before the progress appeared is ignored.
     if (type == QEvent::Shortcut && CanBeCalledOff() && qobject_cast<QAction*>(watched))
         return true;
-    // The keys of a toolbar go on working when it is hidden.
+    // The shortcuts of a toolbar still work when it is hidden.
     if (type == QEvent::ActionAdded && watched->parent() == this && qobject_cast<QToolBar*>(watched))
         addAction(static_cast<QActionEvent*>(event)->action());
     if (type == QEvent::WindowBlocked && watched == this)
@@ -386,7 +392,7 @@ bool TEditorWindow::eventFilter(QObject* watched, QEvent* event) {
         QMetaObject::invokeMethod(this, &TEditorWindow::ShowTheRest, Qt::QueuedConnection);
     if (type == QEvent::ShortcutOverride || type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||
         type == QEvent::Drop) {
-        fMayLeave = false; // the user goes on, so another program has called the logout off
+        fMayLeave = false; // the user continues, so another program has cancelled the logout
         const auto* press = dynamic_cast<QKeyEvent*>(event);
         const bool choosesOn = press && press->key() >= Qt::Key_Home && press->key() <= Qt::Key_PageDown;
         if (!choosesOn && !fView.Modified())
@@ -409,7 +415,7 @@ bool TEditorWindow::MayDiscard(const QString& question, const std::function<bool
 bool TEditorWindow::MayDiscardPicture() {
     if (CanBeCalledOff())
         return false;
-    fView.RotateTool().MakeWay(); // the question takes the mouse away
+    fView.RotateTool().MakeWay(); // the question would interrupt a drag
     if (fView.TextEditingLayer() >= 0)
         fView.FinishEditing(); // a text that is still empty is nothing to save
     // When all layers have been deleted, there is nothing left to save.

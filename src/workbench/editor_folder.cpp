@@ -48,7 +48,7 @@ void TNotice::Say(const QString& text) {
 TEditorFolder::TEditorFolder(TEditorWindow& window)
     : fWindow(window), fView(window.View()), fToolbar(*new TButtonBar), fNotice(*new TNotice(fView)) {
     SetBorder(false);
-    const int side = qRound(110 * devicePixelRatioF()); // in the screen's own pixels
+    const int side = qRound(110 * devicePixelRatioF()); // in physical pixels
     SetModernStyling(true, side, side);
     SetFileTypes(pxfAllImagesAndVideos);
     SetAutoRefresh(true);
@@ -79,7 +79,8 @@ void TEditorFolder::AddButtons() {
         command->BindTo(this);
         fToolbar.Add(*command, icon);
     }
-    // The folder's own menu has them, too, but a full folder leaves no room to click beside its pictures.
+    // The folder's own menu also has these commands, but a full folder has no room for a click beside its
+    // pictures.
     auto* menu = new QMenu(&fToolbar);
     BuildMViewPopupMenu(*menu, *this, {imbSorting}, FolderMViewMenuID);
     QAction& sort = *menu->actions().front();
@@ -98,7 +99,8 @@ void TEditorFolder::AddButtons() {
         notice.Say(isClosed ? LookupMsgWord(PXMsg_YouMayNotLookIntoThisFolder) : QString());
         name->setText(' ' + place.dirName());
         name->setToolTip("<p>" + Folder().toHtmlEscaped());
-        // Where the dialogs for files begin. A card that is the current folder can't be ejected.
+        // File dialogs begin in the current folder. Removable media are left out, as they couldn't be
+        // ejected.
         if (!Folder().startsWith("/media/") && !Folder().startsWith("/run/media/"))
             QDir::setCurrent(Folder());
     };
@@ -107,7 +109,7 @@ void TEditorFolder::AddButtons() {
 void TEditorFolder::AddKeys() {
     auto* deleteFiles = new TPXFolderMViewDeleteSelectedFilesFromFolder(this);
     deleteFiles->setShortcuts({Qt::Key_Delete, deleteFiles->shortcut()});
-    // Ctrl+C and Ctrl+V are for the picture, also right after a click here: files have their menu.
+    // Ctrl+C and Ctrl+V apply to the picture, even after a click here. Files have a menu for that.
     for (TPXAction* command :
          std::initializer_list<TPXAction*>{deleteFiles, new TPixolanMViewSelectAll(this)}) {
         command->BindTo(this);
@@ -131,7 +133,7 @@ void TEditorFolder::AddKeys() {
         else
             fView.setFocus();
     });
-    // As in the picture.
+    // The same as in the picture.
     connect(add(new QAction(this), {Qt::Key_Space}), &QAction::triggered, [this] { ChooseNeighbour(1); });
 }
 
@@ -169,7 +171,7 @@ QString TEditorFolder::WhatToDo() {
     return LookupMsgWord(PXMsg_ChooseAPictureOrDropOneHere);
 }
 
-// Marks the picture's file, also when that has a new name: a click on the old file then leads back to it.
+// Marks the file of the picture, also if it has a new name. A click on the old file then opens that again.
 void TEditorFolder::FollowPicture() {
     if (ShowsPicture())
         SetFailure({}, {});
@@ -179,7 +181,7 @@ void TEditorFolder::FollowPicture() {
                           QGuiApplication::mouseButtons() != Qt::NoButton;
     if (fIsForMenu && isAtWork)
         return;
-    // Nobody has asked for another picture by that.
+    // A right click for a menu isn't meant to open another picture.
     if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1) {
         if (fView.Modified() || ShownEntry() >= 0)
             SetSelectedImage(ShownEntry());
@@ -192,7 +194,8 @@ void TEditorFolder::FollowPicture() {
         fGap = SelectedImage();
     else if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
              FilenameToIndex(file) < 0) {
-        // Another program has moved or deleted it. Its neighbour, which is marked now, nobody has chosen.
+        // Another program has moved or deleted the file. Its neighbour is marked now, but the user hasn't
+        // chosen it.
         fMarkedFile.clear();
         SetSelectedImage(-1);
     }
@@ -204,8 +207,8 @@ void TEditorFolder::FollowPicture() {
         SetSelectedImage(shown);
 }
 
-// The folder's menu has turned the file, or another program has written it anew, which the folder learns when
-// that is at rest. What has been worked on stays.
+// Opens a file again that the folder's menu has rotated or another program has changed. The folder notices
+// this when the file is complete. A picture that has been edited stays.
 void TEditorFolder::FollowContent() {
     if (!HasChanged(fView.IO().PictureSource.Holder) || fView.Modified() || fView.Proc().CanUndo() ||
         fView.Proc().CanRedo())
@@ -215,13 +218,13 @@ void TEditorFolder::FollowContent() {
     if (entry < 0 || PXMBitmap().GetImageInfo(entry)->EditDate != DateTimeToDays(file.Modified) ||
         file == fOpenedAgain)
         return;
-    fOpenedAgain = file; // once, also when it can't be read
+    fOpenedAgain = file; // only once, even if it can't be read
     fWindow.Soon([this] { fWindow.OpenAgain(); });
 }
 
 // ---- What comes next --------------------------------------------------------------------------------------
 
-// Folders lie between them.
+// Skips folders.
 int TEditorFolder::PictureAfter(int entry, int step) {
     do
         entry += step;
@@ -237,10 +240,10 @@ int TEditorFolder::PictureFor(const TPXAction& seek) {
     return Neighbour(dynamic_cast<const TPixolanViewSeekNext*>(&seek) ? 1 : -1);
 }
 
-// A click beside the pictures leaves none marked.
+// There may be no marked file, for example after a click beside the pictures.
 int TEditorFolder::Neighbour(int step) {
     const int marked = SelectedImage(), entry = marked < 0 ? ShownEntry() : marked;
-    const int gap = std::min(fGap, ImageCount()); // others may have gone with it
+    const int gap = std::min(fGap, ImageCount()); // other files may be gone, too
     return PictureAfter(entry >= 0 ? entry : step > 0 ? gap - 1 : gap, step);
 }
 
@@ -254,9 +257,9 @@ void TEditorFolder::ChooseNeighbour(int step) {
         Choose(entry);
 }
 
-// Opens the marked file after the click, which a question would interrupt. While the program is busy the user
-// may mark several files one after the other, and is asked only once whether to save the picture. Several
-// files that are marked together, or one under an open menu, aren't meant to be opened.
+// Opens the marked file after the click, as a question would interrupt that. If the user marks several files
+// one after the other while the program is busy, the question whether to save the picture appears only once.
+// Several files that are marked together aren't opened, and neither is one with an open menu.
 void TEditorFolder::OpenSoon() {
     fIsChosen = true;
     fWindow.Soon([this] {
@@ -268,13 +271,13 @@ void TEditorFolder::OpenSoon() {
 
 void TEditorFolder::OpenSelected() {
     const QString file = SelectedFilename();
-    // There is no picture to show. One that isn't saved stays until another one takes its place.
+    // There is no picture to show. An unsaved picture stays until another one replaces it.
     if (SelectedImage() < 0 || GetImageType(SelectedImage()) == pxftFolder) {
         if (!fView.Modified())
             fWindow.ShowNothing();
         return;
     }
-    // A picture that isn't left is marked again.
+    // If the user stays with the picture, its file is marked again.
     if ((file != ShownFile() || ShownEntry() < 0) && !fWindow.Open(file) && fView.Modified())
         SetSelectedImage(ShownEntry());
     fMarkedFile = ShownFile();
@@ -285,7 +288,7 @@ void TEditorFolder::OpenSelected() {
 void TEditorFolder::FollowFiles() {
     OnMouseDown = [this](TMouseButton button, auto&&...) {
         fIsForMenu = button == mbRight;
-        if (button == mbLeft && !fFailedFile.isEmpty()) // a password may be given now
+        if (button == mbLeft && !fFailedFile.isEmpty()) // the user may enter a password now
             OpenSoon();
     };
     OnImageSelect = [this](auto&&...) { OpenSoon(); };
@@ -294,10 +297,10 @@ void TEditorFolder::FollowFiles() {
     };
 }
 
-// A command of the folder has moved, renamed or deleted a file. When the window shows that one, the next
-// picture comes, and a picture that was saved in the file counts as saved.
+// Called after a command of the folder has moved, renamed or deleted a file. If the window shows that file,
+// it goes on to the next picture. A picture that was saved in the file still counts as saved.
 void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
-    // A hand may slip with a file over a folder.
+    // The file may have been dropped on a folder by accident, so the status bar tells where it is.
     const QString folder = ExtractFilePath(newName);
     const bool isAway = !folder.isEmpty() && folder != ExtractFilePath(oldName);
     const QString news =
@@ -317,11 +320,11 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
     if (ExtractFilePath(oldName) != Folder()) // the user has gone on to another folder
         return;
     fWindow.Soon([=, this] {
-        if (fView.Modified()) // a neighbour that is marked now couldn't be chosen
+        if (fView.Modified()) // its marked neighbour couldn't be chosen otherwise
             SetSelectedImage(ShownEntry());
         else if (ShownEntry() < 0)
             OpenSelected();
-        if (fWindow.statusBar()->currentMessage().isEmpty()) // nothing is wrong with the next one
+        if (fWindow.statusBar()->currentMessage().isEmpty()) // the next picture has reported no problem
             fWindow.statusBar()->showMessage(news);
     });
 }
@@ -334,7 +337,7 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     const TPXAutoSaveErrorEvent collect = [&](TPixolanMView&, const QString& file, const QString& reason) {
         failures += ExtractFileName(file) + ": " + reason;
     };
-    const TTemporarily collecting(turn.OnAutoSaveError, collect); // not a message for each
+    const TTemporarily collecting(turn.OnAutoSaveError, collect); // instead of a message for each file
     const QString marked = SelectedFilename();
     QProgressDialog progress(LookupMsgWord(PXMsg_TurningThePictures), LookupMsgWord(PXMsg_Cancel), 0,
                              int(files.size()), &fWindow);
@@ -345,11 +348,11 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
         SetSelectedImage(FilenameToIndex(files[turned]));
         turn.Execute();
         if (progress.wasCanceled() && !HasChanged(before))
-            break; // in the middle of this one
+            break; // cancelled in the middle of this file
     }
     if (!progress.wasCanceled())
         SetSelectedImage(FilenameToIndex(marked)); // the folder scrolls back to it
-    std::vector<int> selected;                     // when it was called off, those that are left
+    std::vector<int> selected;                     // after cancelling, only the remaining ones
     for (const QString& file : progress.wasCanceled() ? files.mid(turned) : files)
         selected.push_back(FilenameToIndex(file));
     SetMultiSelectedImagesList(selected);

@@ -1,4 +1,4 @@
-// The folder beside the picture. It alone knows which file is shown, marked, chosen, failed or gone.
+// The folder beside the picture. It keeps track of which file is shown, marked, chosen, failed or gone.
 #pragma once
 
 #include <QLabel>
@@ -13,14 +13,14 @@ class TPixolanMViewTurnAction;
 class TPixolanView;
 class TPXAction;
 
-// In the middle of a control, as long as there is something to say.
+// A text in the middle of a control, hidden while it is empty.
 class TNotice : public QLabel {
 public:
     explicit TNotice(QWidget& control);
     void Say(const QString& text);
 };
 
-// The picture and its file in the list follow each other: what is marked is opened, and what has been opened
+// Keeps the picture and the list of files in step: a file that is marked is opened, and one that was opened
 // elsewhere is marked.
 class TEditorFolder : public TPixolanFolderMView {
 public:
@@ -31,18 +31,18 @@ public:
     QString ShownFile() const;
     int ShownEntry(); // of the picture's own file, or -1
     QString ShownName();
-    // Of the last file that was opened, when it has no picture. The window says why, in the place of that.
+    // The last file that was opened, if it has no picture. The window shows the reason instead.
     const QString& FailedFile() const { return fFailedFile; }
     void SetFailure(const QString& fileName, const QString& reason);
-    // Whenever the program has worked off its events.
+    // Called whenever the program has handled all events.
     void FollowPicture();
 
-    int PictureAfter(int entry, int step); // or before it; -1 where the folder ends
+    int PictureAfter(int entry, int step); // or before it; -1 at the end of the folder
     int PictureFor(const TPXAction& seek);
     void Choose(int entry); // as a click does
     void ChooseNeighbour(int step);
 
-    // The library's command turns one picture, and this all that are selected.
+    // Rotates all selected pictures. The library's command rotates only one.
     bool TurnSelected(TPixolanMViewTurnAction& turn);
 
 private:
@@ -59,12 +59,12 @@ private:
     TEditorWindow& fWindow;
     TPixolanView& fView;
     TButtonBar& fToolbar;
-    TNotice& fNotice; // in the place of the picture
+    TNotice& fNotice; // shown instead of the picture
     QString fFailedFile;
     QString fMarkedFile;
-    TFileStamp fOpenedAgain; // by itself, when it was written anew
-    int fGap = 0;            // its place, also when another program has taken it away
-    bool fIsChosen = false;  // what is marked: it is opened next
+    TFileStamp fOpenedAgain; // automatically, after it was changed
+    int fGap = 0;            // the place of the shown file, even if another program has removed it
+    bool fIsChosen = false;  // the marked file will be opened next
     bool fIsForMenu = false; // the last press was a right click
 };
 

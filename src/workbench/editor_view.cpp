@@ -1,4 +1,4 @@
-// What the picture looks like in the window, and what mouse and keys do there.
+// The look of the picture in the window, and what mouse and keys do there.
 #include <algorithm>
 
 #include <QApplication>
@@ -37,13 +37,13 @@ namespace pixolan {
 
 // ---- Look -------------------------------------------------------------------------------------------------
 
-// The longer side of a photograph has 200 of these, the shorter one of a long strip 100.
+// Returns 1/200 of the picture's longer side, or for a long strip 1/100 of its shorter side.
 int TEditorWindow::Unit() {
     const auto [shorter, longer] = std::minmax({fView.GetLayer(0).Width(), fView.GetLayer(0).Height()});
     return std::max(std::min(longer / 200, shorter / 100), 2);
 }
 
-// As large as the picture needs them, unless the user has chosen another size.
+// Fits the size of brushes to the picture, unless the user has chosen another one.
 void TEditorWindow::FitBrushes() {
     const int size = 3 * Unit(), before = std::exchange(fBrushSize, size);
     if (size == before)
@@ -55,7 +55,7 @@ void TEditorWindow::FitBrushes() {
     PXGlobalSettings().UpdateToolbars(false);
 }
 
-// The library's hairlines and small black letters would be lost on a photograph.
+// The library's hairlines and small black letters would hardly be visible on a photograph.
 static void DressNewLayer(TPXLayer& layer, int unit) {
     const TPXLayerKind kind = layer.Kind();
     if (TFont* font = layer.Font()) {
@@ -66,7 +66,7 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
         return;
     layer.SetBorderColor(clRed);
     layer.SetBorderWidth(unit);
-    if (kind == pxlkShape) // it is drawn around something, which stays in sight
+    if (kind == pxlkShape) // it is usually drawn around something that has to stay visible
         layer.SetFillColor(clNone);
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
         line->SetShapeSize(6 * unit);
@@ -74,7 +74,8 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
     }
 }
 
-// The empty end of its lines would take the handles of the box out of sight. It comes back when it is needed.
+// Removes the empty space at the end of the lines, as the handles of the box would be out of sight. It comes
+// back when it is needed.
 static void DropEmptyEnd(TPXTextLayer& text) {
     const int width = text.Width();
     text.SetMaxWidth(std::max(text.MaxWidth(), width));
@@ -84,9 +85,8 @@ static void DropEmptyEnd(TPXTextLayer& text) {
     text.MoveTo(text.PosXD() + share * (width - text.Width()), text.PosYD());
 }
 
-// A document is what its background covers, and all else ends there. But no word shall vanish: neither by the
-// box of its text, nor as it is typed beyond the edge. What the user has moved there stays until it becomes
-// larger than it was.
+// All layers are cropped to the background. This keeps words visible that the box of their text would cut
+// off, or that are typed beyond the edge. A text that the user has moved there stays until it grows.
 static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
         auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(i));
@@ -112,7 +112,7 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
     }
 }
 
-// Of the selected layers and this one, or of all.
+// Updates the selected shapes and `changed`, or all shapes.
 static void KeepShapes(TTurnedShapes& shapes, TPixolanView& view, int changed, TPXLayerEvent event) {
     for (int i = 1; i < view.LayersCount(); ++i) {
         auto* shape = dynamic_cast<TPXShapeLayer*>(&view.GetLayer(i));
@@ -125,8 +125,8 @@ void TEditorWindow::SetUpView() {
     fView.setFocusPolicy(Qt::StrongFocus); // Tab leads to it, too
     fView.SetBorder(false);
     fView.SetBackgroundOuter(0x585858);
-    // What pictures get where they have nothing, such as the corners of a turned photograph. A hole stays
-    // one to the eye.
+    // Places without a picture become white, such as the corners of a rotated photograph. Transparent parts
+    // show a chessboard.
     fView.SetBackground(clWhite);
     fView.SetBackgroundColor2(0xD8D8D8);
     fView.SetBackgroundStyle(pxbsChessboard);
@@ -135,23 +135,23 @@ void TEditorWindow::SetUpView() {
     fView.DelayZoomTime = 1;
     fView.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     fView.FillTool().Tolerance = fView.MagicWandTolerance; // in a photograph no two pixels are quite alike
-    fView.CloneTool().ClipToBounds = true;                 // what is cloned ends with the picture
-    fView.CropTool().Options.Include(pxcoLimitToBounds);   // who begins beside a corner means the corner
-    fView.CropTool().Options.Include(pxcoRotationGrip);    // and beside the frame, another one
-    fView.RotateTool().AntialiasMode = pxrBicubic;         // what is turned stays sharp, and its edges smooth
+    fView.CloneTool().ClipToBounds = true;                 // cloning ends at the edges of the picture
+    fView.CropTool().Options.Include(pxcoLimitToBounds);   // a drag from beside a corner means the corner
+    fView.CropTool().Options.Include(pxcoRotationGrip);    // so a drag beside the frame begins a new one
+    fView.RotateTool().AntialiasMode = pxrBicubic;         // rotated pictures stay sharp, with smooth edges
     fView.CropTool().AntialiasMode = fView.LayersRotationFilter = pxrBicubic;
     fView.LayersMergeFilter = rfWICCubicHQ;
-    fView.RotateTool().MouseSensitivity = 0.25;            // a crooked horizon is off by a few degrees only
-    fView.RotateTool().KeyboardRotateStep = 0;             // the arrows go on to the next picture
-    fView.ButtonParams().MaxHeightButtons = false; // what lies at the side of a page can be moved, too
-    fView.SetSelectionMaskDepth(8);                // what is cut out round ends smoothly
+    fView.RotateTool().MouseSensitivity = 0.25;    // a crooked horizon is off by a few degrees only
+    fView.RotateTool().KeyboardRotateStep = 0;     // the arrow keys go on to the next picture
+    fView.ButtonParams().MaxHeightButtons = false; // or objects at the side of a page couldn't be moved
+    fView.SetSelectionMaskDepth(8);                // round selections get smooth edges
     fView.SetLayersCropped(true);
     TPXGripStyle grips;
-    grips.Size = qRound(grips.Size * devicePixelRatioF()); // in the screen's own pixels
+    grips.Size = qRound(grips.Size * devicePixelRatioF()); // in physical pixels
     fView.SetSelectionGripStyle(grips);
     fView.SetLayersGripStyle(grips);
     fView.LayersResizeAspectRatio = pxarLayerDefaultOnCornerGrip;
-    // Whoever has written a text and presses Delete doesn't mean the photograph below it.
+    // With loProtectBackground, pressing Delete after writing a text doesn't remove the photograph below it.
     fView.SetLayerOptions(fView.LayerOptions() + TPXLayerOptions{loAutoTextEditing, loProtectBackground,
                                                                  loAutoSelectMask, loAutoUndoChangesByUser});
     fView.OnNewLayer = [this](TPixolanView& view, int index, TPXLayerKind) {
@@ -175,7 +175,7 @@ void TEditorWindow::SetUpView() {
     TIOParams& files = fView.IO().Params();
     files.PSD_LoadLayers = true;
     files.TIFF_Compression = ioTIFF_LZW; // of new files
-    files.PNG_Filter = ioPNG_FILTER_ALL; // photographs take half the room
+    files.PNG_Filter = ioPNG_FILTER_ALL; // this halves the size of photographs
     ChoosePdfPages();
     fView.PdfViewer().SetShowAllPages(true); // documents are read from one page to the next
     fView.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
@@ -188,10 +188,10 @@ void TEditorWindow::SetUpView() {
         if (event != pxftAfterSave)
             return;
         fSaving.reset();
-        Soon([this] { fFolder.RefreshFileList(); }); // a link doesn't change with the file that it leads to
+        Soon([this] { fFolder.RefreshFileList(); }); // a symbolic link doesn't change with its file
     };
     fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
-    // An animation moves until somebody begins to work on it.
+    // An animation plays until the user begins to work on it.
     fView.OnPlayFrame = [this](TPixolanView& animation, int, bool&) {
         if (!IsMouseAtRest() || animation.Selected() || animation.LayersCount() > 1 ||
             QApplication::activeModalWidget())
@@ -201,15 +201,15 @@ void TEditorWindow::SetUpView() {
 
 // ---- Mouse ------------------------------------------------------------------------------------------------
 
-// Around the view lie the window's own tools, so a small toolbar stays in it: above or below one of these
-// things of the view, and over none of them. Where there isn't room for that, the first ones matter most.
+// Keeps a small toolbar inside the view, as the window's own tools are around it. It is placed above or below
+// one of `things`, and covers none of them. If there isn't enough room, the first ones have priority.
 static void KeepInView(TPixolanView& view, QWidget& toolbar, const QList<QRect>& things) {
     constexpr int gap = 4;
     const QRect area(view.mapToGlobal(QPoint()), view.size());
     QRect place = toolbar.geometry();
     place.moveRight(std::min(place.right(), area.right()));
     place.moveLeft(std::max(place.left(), area.left()));
-    // One that is wider than the view ends with the screen.
+    // A toolbar that is wider than the view ends at the edge of the screen.
     place.moveRight(std::min(place.right(), view.screen()->availableGeometry().right()));
     const int proposed = place.top();
     const auto findsRoom = [&](int count) {
@@ -236,8 +236,8 @@ static QRect InWidget(const TPixolanView& view, const TRect& box) {
         .toAlignedRect();
 }
 
-// The round handle that turns the selected figure, and all that is selected. The handle isn't there while the
-// points of a line can be moved.
+// Returns the places of the round rotation handle and of all selected layers. There is no such handle while
+// the points of a line can be moved.
 static QList<QRect> SelectedThings(TPixolanView& view) {
     const TPXMouseInteractLayers mode = view.MouseInteractLayers();
     TPXLayer& first = view.FirstSelectedLayer();
@@ -250,8 +250,8 @@ static QList<QRect> SelectedThings(TPixolanView& view) {
     return things;
 }
 
-// That a click means: by its words, or within its frame, which is seen while it is selected. A locked one is
-// written upon, as the picture is.
+// Returns the text that a click means, or -1. The click has to hit its words, or its frame, which is visible
+// while the text is selected. Locked texts don't count: the user can write over them, as over the picture.
 static int TextAt(TPixolanView& view, TPoint point) {
     const auto isText = [&](int layer) {
         return layer > 0 && view.GetLayer(layer).Kind() == pxlkText && view.GetLayer(layer).Visible() &&
@@ -285,7 +285,8 @@ void TEditorWindow::SetUpMouse() {
             if (event == pxhtPosition)
                 KeepInView(view, *toolbar, {words.geometry()});
         };
-        // Words of a note or another program become as large as those around them, not as they were there.
+        // Text from the notes or another program gets the size of the text around it, and not its original
+        // one.
         text->OnQueryAcceptData = [this](TPXRichEdit& words, const QMimeData& data, bool, bool& handled) {
             const QClipboard& clipboard = *QGuiApplication::clipboard();
             handled = &data == clipboard.mimeData() && data.hasText() &&
@@ -295,7 +296,7 @@ void TEditorWindow::SetUpMouse() {
         };
     };
     fView.OnContextPopup = [this](TPoint mouse) {
-        // As the tip of that tool says.
+        // With the zoom tool, the right button zooms out, as the tool's hint says.
         if (fView.MouseInteractGeneral().Has(miZoom) && mouse != TPoint{-1, -1}) {
             fView.ZoomOut(false, mouse.X, mouse.Y);
             return true;
@@ -312,8 +313,8 @@ void TEditorWindow::SetUpMouse() {
         else if (IsMouseAtRest() && !fView.MouseInteractGeneral().Has(miZoom))
             Soon([this] { LookCloser(); });
     };
-    // With the tool for texts a click upon one goes on with that. Elsewhere it counts as a drag over room for
-    // a line, unless it ends another text. A hand moves a little as it clicks.
+    // With the text tool, a click on a text edits it. Elsewhere a click counts as a drag over the room for a
+    // line, unless it ends the editing of another text. The mouse may move a little during a click.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int x, int y) {
         fPress = {x, y};
         fCopies = shift.Has(ssCtrl) && fView.MouseInteractLayers().Has(mlMoveLayers);
@@ -321,11 +322,11 @@ void TEditorWindow::SetUpMouse() {
             fMayWrite = fView.TextEditingLayer() < 0;
     };
     fView.OnMouseMove = [this](TShiftState shift, int x, int y) {
-        // Figures and frames keep their proportions with Alt, by which many desktops move the window.
+        // In the library, Alt keeps the proportions of figures and frames. Many desktops use that key to move
+        // the window, so Shift does the same here.
         fView.SetForceALTkey(shift.Has(ssShift) && (fView.MouseInteractGeneral().Has(miCropTool) ||
                                                     !fView.MouseInteractLayers().IsEmpty()));
-        // Whoever paints a part that he looks at closely goes on to the next one without putting the brush
-        // away.
+        // The middle button scrolls, so that the user can go on painting elsewhere without leaving the brush.
         if (!shift.Has(ssMiddle))
             return;
         fView.SetViewXY(fView.ViewX() + fPress.X - x, fView.ViewY() + fPress.Y - y);
@@ -343,8 +344,7 @@ void TEditorWindow::SetUpMouse() {
             Soon([=, this] { fView.LayersActivateTextEditor(text); });
         if (text > 0 || !fMayWrite)
             return tool.Cancel();
-        // Room for ten letters or more, however large they have been chosen. A narrow picture has shorter
-        // lines.
+        // The room is enough for about ten letters in the chosen size, but not wider than the picture.
         TPXTextLayer next(fView.GetLayer(0).Owner());
         DressNewLayer(next, Unit());
         fLooks.Dress(next, Unit());
@@ -353,26 +353,26 @@ void TEditorWindow::SetUpMouse() {
         const double width = picture ? std::min(10 * letter, picture->Width() * zoom) : 10 * letter;
         tool.MouseMoveExclusive(shift, x + RoundCoordinate(width), y + RoundCoordinate(1.5 * letter), true);
     };
-    // The ruler goes when the button is released, and whoever has measured wants to write it down.
+    // The ruler disappears when the button is released, so the result is shown in the status bar.
     fView.OnMeasure = [this](TPixolanView&, TPXMeasureType, TPXLayer& ruler, double, TPXUnits&) {
         fUse.setText(ruler.RulerHint().replace("\r\n", ", "));
     };
     fView.OnUserInteraction = [this](TPixolanView& view, TPXUserInteractionEvent event, int) {
-        if (event == pxiPDFObjectAdded) // whoever pastes something on a page wants to move it to its place
+        if (event == pxiPDFObjectAdded) // the user can then move it to its place
             view.SetMouseInteractGeneral(MovingOnPages);
         else if (event == pxiCropEnacted) // the tool is still at work
             Soon([this] { RestMouse(); });
     };
 }
 
-// Where one page is shown alone, the next one begins at its upper end, and the one before at its lower one.
+// If pages are shown one at a time, the next one begins at its top, and the previous one at its bottom.
 void TEditorWindow::TurnPage(int step) {
     fView.PdfViewer().SetPageIndex(fView.PdfViewer().PageIndex() + step);
     if (step < 0 && !fView.PdfViewer().ShowAllPages())
         fView.DoVertScroll(pxscBottom, 0);
 }
 
-// Away from oneself means up the page, and nearer to what the mouse points at.
+// Turning the wheel forward scrolls up in a document, and zooms in on the mouse position in a picture.
 void TEditorWindow::SetUpWheel(bool forDocument) {
     const TPXMouseWheelParams zoom{
         .InvertDirection = true, .Action = pxmwZoom, .Value = 20, .ZoomPosition = pxmwMouse},
@@ -389,9 +389,10 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
     };
 }
 
-// A double click shows the single pixels, and the next one the whole again. The library's own goes by steps.
+// A double click shows the single pixels, and the next one the whole picture again. That of the library zooms
+// in steps.
 void TEditorWindow::LookCloser() {
-    if (fView.TextEditingLayer() >= 0) // it was meant for that
+    if (fView.TextEditingLayer() >= 0) // the double click was meant for the text
         return;
     if (fView.CanScroll())
         return fView.Fit(false);
@@ -407,8 +408,8 @@ void TEditorWindow::RestMouse() {
     fView.SetMouseInteractGeneral({miScroll});
 }
 
-// Whoever goes on to the next picture wants to look at it. But dust is removed from one after the other, and
-// they are measured so.
+// Resets the tool when the user goes on to the next picture. Tools for retouching and measuring stay, as they
+// are often used on one picture after the other.
 void TEditorWindow::LeaveTool() {
     constexpr TPXMouseInteract stays =
         LookingTools + SelectingOnPages + MovingOnPages +
@@ -418,20 +419,20 @@ void TEditorWindow::LeaveTool() {
         RestMouse();
 }
 
-// It only looks at the picture.
+// Whether the mouse is only used for viewing the picture.
 bool TEditorWindow::IsMouseAtRest() {
     return fView.MouseInteractLayers().IsEmpty() && (fView.MouseInteractGeneral() - LookingTools).IsEmpty();
 }
 
-// Then a key may be meant for the tool, or for what is selected, and not for the file.
+// Whether a key may be meant for the tool or the selection, and not for the file.
 bool TEditorWindow::IsAtWork() {
     return fView.Selected() || fView.LayersCurrent() > 0 || !(IsMouseAtRest() || fView.IsPdfViewerEnabled());
 }
 
 // ---- Keys -------------------------------------------------------------------------------------------------
 
-// A click in the folder opens a picture, and the next thing is to look closely, to turn it, or to search a
-// document. So these keys work there, too, and where a layer or a page is chosen.
+// After a click in the folder has opened a picture, the user often wants to zoom in, rotate it, or search a
+// document. So these shortcuts also work in the folder, and in the lists of layers and pages.
 void TEditorWindow::AddKeys() {
     const auto addKeys = [this](QAction& command, const QList<QKeySequence>& keys) {
         command.setShortcuts(keys);
@@ -441,7 +442,7 @@ void TEditorWindow::AddKeys() {
     };
     const auto add = [&](TPXAction* command, int id, const QList<QKeySequence>& keys) {
         command->BindTo(&fView);
-        command->Tag = id; // by which the menus show the key
+        command->Tag = id; // with which the menus find the shortcut
         addKeys(*command, keys);
         return command;
     };
@@ -460,7 +461,7 @@ void TEditorWindow::AddKeys() {
     for (TPXAction* turn : {add(new TPixolanViewRotateLeft(this), RotateLeftID, {QKeySequence("Ctrl+L")}),
                             add(new TPixolanViewRotateRight(this), RotateRightID, {QKeySequence("Ctrl+R")})})
         turn->OnUpdate = [this](TPXAction& command, bool& handled) {
-            // It would seem to mean all that are selected. Those have their menu.
+            // The shortcut would seem to rotate all selected files. Those have a menu for that.
             if ((handled = fFolder.hasFocus() && fFolder.MultiSelectedImagesCount() > 1))
                 command.setEnabled(false);
         };
@@ -472,7 +473,8 @@ void TEditorWindow::SetUpKeys() {
         const TSet idle{pxisNone, pxisSelectingPolygon}; // which waits for its next corner
         handled = shift.IsEmpty() && idle.Has(fView.InteractionState()) && TakeKey(key);
     };
-    // Whoever leaves a text by Escape wants to keep its words, and a copied picture can't go into them.
+    // Escape keeps the words of a text. A copied picture can't be pasted into a text, so Ctrl+V is left to
+    // the view.
     fView.OnTextEditorKeyDown = [this](TPixolanView& view, uint16_t& key, TShiftState shift) {
         const TEditor text(*view.LayersTextEditor());
         const uint16_t pressed = std::exchange(key, 0);
@@ -488,7 +490,8 @@ void TEditorWindow::SetUpKeys() {
         else
             key = pressed;
     };
-    // Whoever clicks there in the middle of a text has to see that the lists get the next letters.
+    // A click in one of these lists ends the editing of a text, so that the user sees that the list gets the
+    // next keys.
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
         if (fView.TextEditingLayer() >= 0 && (now == &fLayers || now == &fFolder))
             fView.FinishEditing();
@@ -498,7 +501,7 @@ void TEditorWindow::SetUpKeys() {
             return;
         if ((key == VK_SPACE || key == VK_BACK) && !IsAtWork())
             Browse(key == VK_SPACE ? 1 : -1);
-        if (fView.IsPdfViewerEnabled()) // which knows the others itself
+        if (fView.IsPdfViewerEnabled()) // which handles the other keys itself
             return;
         if (key == VK_PRIOR)
             Run<TPixolanViewSeekPrior>();
@@ -509,13 +512,13 @@ void TEditorWindow::SetUpKeys() {
         else if (key == VK_END)
             Run<TPixolanViewSeekLast>();
     };
-    // Delete means the part that is marked, or the file of a picture that nobody works on. The folder asks
-    // first.
+    // Delete removes the selected part of the picture, or the file of a picture that isn't being edited. The
+    // folder asks first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
         if (key == pxksRightAlign && !fView.IsLayerEditingMode())
-            allow = false; // Ctrl+R turns a picture. Where there is none, it doesn't mean rulers.
+            allow = false; // Ctrl+R rotates a picture, and must not show rulers without one
         if (key == pxksSelectAll && !fView.IsPdfViewerEnabled()) {
-            // With a tool for pixels these are meant, and where there is nothing else.
+            // This selects pixels if a tool for pixels is in use or there are no figures.
             const bool hasFigures = fView.LayersCount() > 1, isAtRest = IsMouseAtRest();
             const bool isOnPixels = !isAtRest && fView.MouseInteractLayers().IsEmpty() && !IsFigureSelected();
             if ((isOnPixels || !hasFigures) && !IsEmptyBackground(*fView.CurrentLayer())) {
@@ -524,7 +527,7 @@ void TEditorWindow::SetUpKeys() {
                 fView.Select(0, 0, fView.PXBitmap()->Width(), fView.PXBitmap()->Height());
             } else if (hasFigures) {
                 if (isAtRest)
-                    EditLayers(); // and move them
+                    EditLayers(); // so that they can be moved
                 if (fView.LayersCurrent() == 0)
                     fView.SetLayersCurrent(fView.LayersCount() - 1); // keys mean figures, not the picture
             }
@@ -542,8 +545,8 @@ void TEditorWindow::SetUpKeys() {
     };
 }
 
-// Through the frames or pages of a file, and on to the next one. An animation that moves has shown them
-// already.
+// Goes through the frames or pages of a file, and then on to the next one. An animation that plays has
+// already shown its frames.
 void TEditorWindow::Browse(int step) {
     const int frame = fView.IO().Params().ImageIndex() + step;
     if (fView.Playing() || frame < 0 || frame >= fView.IO().Params().ImageCount())
@@ -554,8 +557,8 @@ void TEditorWindow::Browse(int step) {
         Run<TPixolanViewSeekPrior>();
 }
 
-// Escape gives up one thing after the other. The arrows move what is selected, else the part that one looks
-// at, else they go on to the next page or picture.
+// Escape gives up full-screen mode, the selection and the tool, one after the other. The arrow keys move what
+// is selected. Otherwise they scroll, and if that isn't possible, they go on to the next page or picture.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
         if (isFullScreen()) {

@@ -46,18 +46,18 @@ void SetEditorDefaults() {
     settings.SetUseEXIFDateTime(true); // photographs are sorted by when they were taken
     const bool isMetric = QLocale().measurementSystem() == QLocale::MetricSystem;
     settings.SetDialogMeasureUnit(isMetric ? pxduSelectableDefCm : pxduSelectableDefInches);
-    // Who sorts photographs renames, moves and deletes them. "Open" would start another program.
+    // Sorting photographs includes renaming, moving and deleting them. "Open" would start another program.
     settings.SetFolderMViewSelectionPopupMenu(settings.FolderMViewSelectionPopupMenu() +
                                               TPixolanMViewButtons{imbFileEdit} -
                                               TPixolanMViewButtons{imbFileExecute});
     settings.SetFolderMViewDefaultPopupMenu(settings.FolderMViewDefaultPopupMenu() +
-                                            TPixolanMViewButtons{imbFileClipboard}); // also into an empty one
+                                            TPixolanMViewButtons{imbFileClipboard}); // for empty folders, too
     settings.SetRichEditorPopupMenu(settings.RichEditorPopupMenu() +
                                     TPXRichEditButtons{irbRichEditFont, irbRichEditFontStyle});
 }
 
 TEditorWindow::TEditorWindow() {
-    // On a small screen it has all of it: nobody knows the size of the frame before the window is shown.
+    // On a small screen the window is maximised, as the size of its frame isn't known before it is shown.
     const QSize usual(1260, 820), room = screen()->availableSize() * 0.94;
     resize(usual.boundedTo(room));
     if (size() != usual)
@@ -82,7 +82,7 @@ TEditorWindow::TEditorWindow() {
 }
 
 TEditorWindow::~TEditorWindow() {
-    disconnect(qApp, nullptr, this, nullptr); // the keys go elsewhere while its parts go
+    disconnect(qApp, nullptr, this, nullptr); // the focus moves on while its parts are deleted
     TActionList::Instance().OnUpdate = TActionList::Instance().OnExecute = {};
 }
 
@@ -98,7 +98,8 @@ void TEditorWindow::ShowTheRest() {
         work();
 }
 
-// Of a toolbar or panel in the settings, which keep its place. It is the same in every language.
+// Returns the name under which the settings keep the place of a toolbar or panel. It is the same in every
+// language.
 static QString KeptName(TMsgLanguageWords title) {
     switch (title) {
     case PXMsg_Picture:
@@ -118,7 +119,8 @@ static QString KeptName(TMsgLanguageWords title) {
     }
 }
 
-// They bring the keys, too. Pictures are saved by the commands for layers, which write all that is seen.
+// The toolbars also provide the shortcuts. Pictures are saved with the commands for layers, which write
+// everything that is visible.
 void TEditorWindow::AddToolbars() {
     const auto add = [this](TMsgLanguageWords title, TPixolanViewButtons buttons) {
         auto* toolbar = new TPixolanViewToolbar(this);
@@ -127,7 +129,7 @@ void TEditorWindow::AddToolbars() {
         toolbar->SetLockUpdate(true);
         toolbar->SetAttachedPixolanView(&fView);
         toolbar->SetButtons(buttons);
-        toolbar->setMinimumHeight(39); // a document leaves some empty, and at first all are
+        toolbar->setMinimumHeight(39); // some are empty for a document, and all of them at first
         addToolBar(toolbar);
         Afterwards([toolbar] { toolbar->SetLockUpdate(false); });
         return toolbar;
@@ -141,7 +143,7 @@ void TEditorWindow::AddToolbars() {
     picture->OnAddButton = [this](void*, int, int id, bool& include) {
         include = include || (fView.IsPdfViewerEnabled() && (id == SaveID || id == SaveAsID));
     };
-    // Documents have a button of their own for it.
+    // Documents have their own button for fitting.
     picture->OnAddCustomButton = [this](void*, int beforeID, TPXCustomButton& fit) {
         if (beforeID == FullSizeID && !fView.IsPdfViewerEnabled())
             fit = {true, FitID, LookupMsgWord(PXMsg_FitToWindow).remove('&'),
@@ -154,10 +156,10 @@ void TEditorWindow::AddToolbars() {
             fView.Fit(false);
         else if ((handled = id == SaveLayersID && fFolder.ShownFile().isEmpty()))
             Run<TPixolanViewLayersPromptToSave>();
-        else if ((handled = id == SelectPdfID)) // it only opens a menu by itself
+        else if ((handled = id == SelectPdfID)) // the button alone would only open a menu
             Run<TPixolanViewMousePdfSelect>();
     };
-    // Who saves what came from the clipboard is asked for a name.
+    // A picture without a file, for example from the clipboard, can be saved under a new name.
     picture->OnActionUpdate = [=, this](void*, int id, bool& handled) {
         handled = id == SaveLayersID && fFolder.ShownFile().isEmpty();
         for (QAction* button : picture->actions())
@@ -166,7 +168,7 @@ void TEditorWindow::AddToolbars() {
     };
     addToolBarBreak();
 
-    // The library has no command for the first tool, and hides the second among the layers.
+    // The library has no command for the first tool, and has the second only among those for layers.
     auto& first = *new TButtonBar;
     first.setWindowTitle(LookupMsgWord(PXMsg_CropAndText));
     first.setObjectName(KeptName(PXMsg_CropAndText));
@@ -188,7 +190,7 @@ void TEditorWindow::AddToolbars() {
         {ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersMoveAndAlign, ivbLayersPropsDlg});
 }
 
-// A small window leaves more room to the picture.
+// Panels are narrower in a small window, to leave more room for the picture.
 static int PanelWidth(int window) {
     return std::clamp(window / 4, 170, 250);
 }
@@ -218,7 +220,7 @@ void TEditorWindow::AddLayerList() {
     fLayers.SetStyle(pxmsFlatAndWide);
     fLayers.SetEnableMultiSelect(true);
     fLayers.PopupMenus = {pxmvDefault, pxmvSelection};
-    // Who chooses a text or a pasted picture here wants to move it, or goes on with his tool.
+    // If the user chooses a text or a pasted picture here, it can be moved, unless another tool is in use.
     fLayers.OnImageSelect = [this](TPXCustomMView&, int entry) {
         const bool isUpon = fLayers.LayerOfEntry(entry) > 0;
         if (isUpon && (IsMouseAtRest() || LacksPixels()))
@@ -234,8 +236,8 @@ void TEditorWindow::AddLayerList() {
     AddDock(PXMsg_Layers, Qt::RightDockWidgetArea, nullptr, fLayers);
 }
 
-// Panels that nobody has made wider or narrower go with the window. In a very small one they have been
-// squeezed by now.
+// Panels that the user hasn't resized follow the width of the window. In a very small window they have
+// already been squeezed.
 void TEditorWindow::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
     const int before = PanelWidth(event->oldSize().width()), now = PanelWidth(width());
@@ -272,10 +274,10 @@ void TEditorWindow::AddNotes() {
     setCorner(Qt::BottomRightCorner, Qt::RightDockWidgetArea);
     QDockWidget* dock = AddDock(PXMsg_Notes, Qt::BottomDockWidgetArea, toolbar, fNotes);
     resizeDocks({dock}, {140}, Qt::Vertical);
-    dock->hide(); // or one would look there for the texts of the picture
+    dock->hide(); // users would look there for the texts of the picture
 }
 
-// The keys belong to the commands of the view and in the toolbars.
+// Adds shortcuts to the menu, as they belong to the commands of the view and the toolbars.
 void TEditorWindow::ShowKeys(const QMenu& menu) {
     QList<QAction*> commands = fView.actions();
     for (const auto* toolbar : findChildren<QToolBar*>(Qt::FindDirectChildrenOnly))
@@ -287,14 +289,14 @@ void TEditorWindow::ShowKeys(const QMenu& menu) {
                 item->setText(item->text() + '\t' + command->shortcut().toString(QKeySequence::NativeText));
 }
 
-// What they offer depends on the view, so they are filled as they open.
+// The content of menus depends on the view, so they are filled when they open.
 void TEditorWindow::AddMenus() {
     const auto add = [this](TMsgLanguageWords title, TPixolanViewButtons buttons,
                             std::function<void(QMenu&)> more = {}) {
         QMenu* menu = menuBar()->addMenu(LookupMsgWord(title));
         connect(menu, &QMenu::aboutToShow, [=, this] {
             BuildViewPopupMenu(*menu, fView, buttons, 0);
-            // The library adds the turns of a document's view to any menu.
+            // The library adds the commands for rotating a document's view to every menu.
             if (!buttons.Has(ivbImageZoom))
                 for (QAction* item : menu->actions())
                     if (const int id = TCustomPixolanToolbar::ButtonID(*item);
@@ -302,7 +304,7 @@ void TEditorWindow::AddMenus() {
                         delete item;
             if (more)
                 more(*menu);
-            if (menu->isEmpty()) // it would never open again
+            if (menu->isEmpty()) // an empty menu would never open again
                 menu->addAction(LookupMsgWord(PXMsg_NothingForADocument))->setEnabled(false);
             UnderlineLetters(*menu);
             ShowKeys(*menu);
@@ -325,13 +327,13 @@ void TEditorWindow::AddMenus() {
         {ivbMouseLayerEditing, ivbLayersEdit, ivbLayersEditCurrent, ivbLayersGroup, ivbLayersRotate,
          ivbLayersOther, ivbLayersPropsDlg, ivbLayersMoveAndAlign},
         [this](QMenu& menu) {
-            // Its figures can be edited then, and are sharp at any zoom.
+            // The figures of a drawing can be edited as layers, and are then sharp at any zoom.
             if (fView.IO().Params().FileType == ioSVG && fView.IO().PictureSource.IsFlat)
                 menu.addAction(LookupMsgWord(PXMsg_OpenTheDrawingAsLayers),
                                [this] { Open(fFolder.ShownFile(), 0, /*asLayers=*/true); });
         });
 
-    // These have keys, which work as long as the window has the commands.
+    // These commands belong to the window, as their shortcuts always have to work.
     fFullScreen.setCheckable(true);
     fFullScreen.setShortcut(Qt::Key_F11);
     connect(&fFullScreen, &QAction::triggered, this, &TEditorWindow::ShowOnlyPicture);
@@ -339,13 +341,13 @@ void TEditorWindow::AddMenus() {
     connect(&fQuit, &QAction::triggered, this, &QWidget::close);
     fCopyAll.setShortcut(QKeySequence("Ctrl+Shift+C"));
     connect(&fCopyAll, &QAction::triggered, [this] {
-        fView.InteractionList().MakeWay(); // a ruler is none of them
+        fView.InteractionList().MakeWay(); // a ruler isn't copied
         TPXBitmap merged;
         if (MergeWithCancel(fView, merged))
             merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
     });
-    // As in most programs, beside the key of the library, which has a command for documents and one for
-    // layers.
+    // The usual shortcut of most programs, in addition to that of the library, which has separate commands
+    // for documents and layers.
     auto* saveAs = new QAction(this);
     saveAs->setShortcut(QKeySequence("Ctrl+Shift+S"));
     connect(saveAs, &QAction::triggered, [this] {
@@ -380,7 +382,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
 
 void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     menu.insertAction(menu.actions().value(2), &fCopyAll);
-    // As in most programs. The library has them at the end.
+    // Undo and Redo come first, as in most programs. The library has them at the end.
     QAction* const line = menu.insertSeparator(menu.actions().front());
     for (QAction* item : menu.actions())
         if (const int id = TCustomPixolanToolbar::ButtonID(*item); id == UndoID || id == RedoID)
@@ -393,7 +395,7 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
             [this](bool on) { fView.SetMouseInteractGeneral(on ? MovingOnPages : SelectingOnPages); });
 }
 
-// One of the pages of "Edit Image", which few would look for there.
+// Adds a command for resizing, which few users would look for in the dialog "Edit Image".
 void TEditorWindow::CompleteImageMenu(QMenu& menu) {
     if (fView.IsPdfViewerEnabled())
         return;
@@ -428,7 +430,7 @@ void TEditorWindow::CompleteViewMenu(QMenu& menu) {
     menu.addAction(&fFullScreen);
 }
 
-// All else comes back as it was.
+// Hides all other parts of the window, or restores them.
 void TEditorWindow::ShowOnlyPicture(bool on) {
     if (on)
         for (QWidget* part : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
@@ -443,13 +445,13 @@ void TEditorWindow::ShowOnlyPicture(bool on) {
     fView.setFocus();
 }
 
-// Of toolbars and panels. One that comes or goes needs a new number when the others shall not stay where they
-// are.
+// The version of the stored toolbars and panels. If one is added or removed, a new number resets the places
+// of the others.
 constexpr int ArrangementVersion = 1;
 constexpr char PlaceKey[] = "window", PartsKey[] = "parts", OrderKey[] = "order",
                DescendingKey[] = "descending";
 
-// What can't be read changes nothing.
+// Values that can't be read are ignored.
 void TEditorWindow::KeepArrangementIn(const QString& fileName) {
     const QSettings& saved = fArrangement.emplace(fileName, QSettings::IniFormat);
     restoreGeometry(saved.value(PlaceKey).toByteArray());
@@ -481,12 +483,12 @@ void TEditorWindow::AddStatusBar() {
     statusBar()->addPermanentWidget(&fFrames);
     fFrames.setFixedWidth(300);
     fFrames.setFocusPolicy(Qt::ClickFocus);
-    // Later, as the slider only begins to repeat a step when it has told of the first.
+    // The step is delayed, as the slider begins to repeat it only after this signal.
     connect(&fFrames, &QSlider::actionTriggered, [this] {
         const int frame = fFrames.sliderPosition();
         Soon([=, this] { GoToFrame(frame); });
     });
-    // By itself a slider goes back with Page Down, and the picture above it goes on.
+    // By default, Page Down moves a slider back, while it goes forward in the picture.
     const auto add = [this](Qt::Key key, QSlider::SliderAction step) {
         new QShortcut(
             key, &fFrames, [=, this] { fFrames.triggerAction(step); }, Qt::WidgetShortcut);
@@ -503,34 +505,34 @@ void TEditorWindow::GoToFrame(int frame) {
         Open(fFolder.ShownFile(), frame);
 }
 
-// A question or the progress of a load that comes up gets the release of the mouse, and the slider would step
-// on for ever.
+// If a question or a progress dialog appears, it gets the release of the mouse button, and the slider would
+// go on forever.
 void TEditorWindow::LetGoOfFrames() {
     const QSignalBlocker silence(fFrames);
-    const bool hadFocus = focusWidget() == &fFrames; // also behind another window
+    const bool hadFocus = focusWidget() == &fFrames; // even if another window is active
     fFrames.setEnabled(false);
     fFrames.setEnabled(true);
     if (hadFocus)
         fFrames.setFocus();
 }
 
-// Whenever the program has worked off its events.
+// Called whenever the program has handled all events.
 void TEditorWindow::ShowState() {
     if (fShowsWork)
         return;
     fWork.reset();
-    if (fIsOpening) // and asks for a password, say
+    if (fIsOpening) // and may be asking for a password
         return;
     const bool isDocument = fView.IsPdfViewerEnabled();
     fFolder.FollowPicture();
-    // Documents have other keys. A hidden toolbar doesn't follow by itself.
+    // Documents have other shortcuts, and a hidden toolbar doesn't update its own.
     if (std::exchange(fHadDocument, isDocument) != isDocument)
         for (QToolBar* toolbar : findChildren<QToolBar*>(Qt::FindDirectChildrenOnly))
             if (auto* own = dynamic_cast<TPixolanViewToolbar*>(toolbar); own && !own->isVisible())
                 own->UpdateButtons();
-    // Not by setWindowModified, which wakes the window manager even when nothing changes.
+    // setWindowModified isn't used, as it wakes the window manager even if nothing changes.
     setWindowTitle(fFolder.ShownName() + (fView.Modified() ? "*" : "") + " - Workbench");
-    // Letters and thin lines stay even. Enlarged further, the picture shows its single pixels.
+    // The filter keeps letters and thin lines even. From 200 % on, the picture shows its single pixels.
     const TResampleFilter filter = fView.Zoom() < 200 ? rfWICCubicHQ : rfNone;
     if (fView.ZoomFilter() != filter)
         fView.SetZoomFilter(filter);
@@ -548,7 +550,8 @@ void TEditorWindow::ShowState() {
         facts +=
             FormatText(LookupMsgWord(PXMsg_XxXPixels), fView.GetLayer(0).Width(), fView.GetLayer(0).Height());
     }
-    // The page before stays in the place of a damaged one, and the next step goes on from there.
+    // If a page is damaged, the view still shows the previous one, but the next step starts from the damaged
+    // page.
     const TPixolanIO::TPictureSource& shown = fView.IO().PictureSource;
     const bool isMissing = !isDocument && shown.FileName == fFolder.ShownFile() && shown.ImageIndex != index;
     if (count > 1)
@@ -561,13 +564,14 @@ void TEditorWindow::ShowState() {
         fFrames.setValue(index);
     }
 
-    // A page has none but those that are drawn upon it.
+    // A page of a document has only the layers that are drawn on it.
     if (fHasPainted)
         ShowStateOfTools(isDocument ? fView.LayersCount() > 1 : fFolder.ShowsPicture());
 }
 
 void TEditorWindow::ShowStateOfTools(bool hasLayers) {
-    // Without any mode a drag would do nothing. Those for the texts of a page do nothing in a photograph.
+    // Without a mode, dragging would do nothing, and the modes for texts of a page do nothing in a
+    // photograph.
     TPXMouseInteract modes = fView.MouseInteractGeneral();
     if (!fView.IsPdfViewerEnabled())
         modes = modes - MovingOnPages - SelectingOnPages;
@@ -575,20 +579,20 @@ void TEditorWindow::ShowStateOfTools(bool hasLayers) {
     constexpr TPXMouseInteract resting{miScroll};
     if (!isOnLayers && (modes - resting).IsEmpty() && fView.MouseInteractGeneral() != resting)
         RestMouse();
-    if (LacksPixels()) // after an undo, say
+    if (LacksPixels()) // for example after an undo
         LeaveFigure();
     FitBrushes();
     if (IsFigureSelected() && fView.InteractionState() == pxisNone && !QApplication::activeModalWidget())
         fLooks.Follow(*fView.CurrentLayer(), Unit());
     fLayers.SetAttachedPixolanView(hasLayers ? &fView : nullptr);
-    fLayers.setFocusPolicy(hasLayers ? Qt::StrongFocus : Qt::ClickFocus); // Tab passes an empty list
+    fLayers.setFocusPolicy(hasLayers ? Qt::StrongFocus : Qt::ClickFocus); // Tab skips an empty list
     fCropTool.setEnabled(hasLayers && !fView.IsPdfViewerEnabled());
     fCopyAll.setEnabled(fView.LayersCount() > 1 && !fView.IsPdfViewerEnabled());
     fCropTool.setChecked(fView.MouseInteractGeneral().Has(miCropTool));
     const std::pair shown(fView.MouseInteractGeneral(), fView.MouseInteractLayers());
     if (std::exchange(fShownModes, shown) != shown)
         TellUseOfTool();
-    // A cross would promise to mark something.
+    // A cross would suggest that dragging selects something.
     TCursor cursor = TPixolanView::DefaultCursor;
     if (IsMouseAtRest())
         cursor = fView.CanScroll() ? TCursor(crScrollHand) : TCursor(crDefault);

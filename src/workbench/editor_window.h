@@ -38,7 +38,7 @@ namespace pixolan {
 class TPXAction;
 struct TInstead;
 
-// The settings that an editor of photographs wants. Before the first component is made.
+// Changes the settings to those of a photo editor. To be called before the first component is created.
 void SetEditorDefaults();
 
 class TEditorWindow : public QMainWindow {
@@ -51,15 +51,15 @@ public:
 
     // Lists a folder, or opens a file and lists the folder around it.
     void GoTo(const QString& path, int frame = 0);
-    // Asks about unsaved changes first. False when the user wants to stay, or when there is no picture in the
-    // file: then the window says why, in the place of the picture.
+    // Asks about unsaved changes first. Returns false if the user wants to stay, or if there is no picture in
+    // the file; the window then shows the reason instead of a picture.
     bool Open(const QString& fileName, int frame = 0, bool asLayers = false);
-    // Brings back what the user had arranged when he last closed the window: its size, toolbars and panels,
-    // and the order of the files.
+    // Restores size, toolbars, panels and the order of files from this file, and saves them there when the
+    // window is closed.
     void KeepArrangementIn(const QString& fileName);
     bool OpenAgain(); // the file that is shown
     void ShowNothing();
-    // After what goes on now, but before the next key.
+    // Calls `work` after the current event, but before the next key.
     void Soon(std::function<void()> work) {
         QMetaObject::invokeMethod(this, std::move(work), Qt::QueuedConnection);
     }
@@ -71,8 +71,8 @@ protected:
 
 private:
     // ---- The window: editor_window.cpp
-    // Whoever opens a photograph wants to see it. What the eye doesn't need before that waits until the view
-    // has been painted.
+    //
+    // Calls `work` after the view has been painted for the first time, as a photograph should appear quickly.
     void Afterwards(std::function<void()> work);
     void ShowTheRest();
     void AddToolbars();
@@ -95,7 +95,7 @@ private:
     void ShowStateOfTools(bool hasLayers);
 
     // ---- The view: editor_view.cpp
-    int Unit(); // of lengths: a line that wide is well seen on the picture
+    int Unit(); // the width of a line that is clearly visible on the picture
     void FitBrushes();
     void SetUpView();
     void SetUpMouse();
@@ -112,7 +112,8 @@ private:
     bool TakeKey(int key);
 
     // ---- Commands: editor_commands.cpp
-    // As if the user had chosen it in a menu.
+    //
+    // Runs a command as if the user had chosen it in a menu.
     template <typename Command>
     bool Run() {
         Command command;
@@ -130,10 +131,10 @@ private:
     void EditLayers();
     void SaveWhileWriting();
     bool IsFigureSelected(); // or a text
-    bool LacksPixels();      // for the tool that is on
+    bool LacksPixels();      // which the current tool needs
     bool MeansPicture(const TPXAction& command);
-    void SelectPicture(); // and none of what lies upon it
-    void LeaveFigure();   // for a picture
+    void SelectPicture(); // and no layer above it
+    void LeaveFigure();   // and selects a picture instead
     bool MayPasteLayers();
     bool HasCopiedSelection();
     void PasteWords();
@@ -153,7 +154,8 @@ private:
     void PrintList(TPixolanMIO& images, const QString& title, bool asThumbnails);
     void PrintFolder();
     void PrintPages(bool asThumbnails);
-    // Its work on the picture or a file. So a dropped file, a key or a logout comes through meanwhile.
+    // Whether there is work on the picture or a file that the user can cancel. Dropped files, keys or a
+    // logout may arrive during this.
     bool CanBeCalledOff() const { return fSaving || fShowsWork; }
     bool MayDiscard(const QString& question, const std::function<bool()>& modified,
                     const std::function<void()>& save);
@@ -166,7 +168,7 @@ private:
                          RotateRightID = 1021;
 
     static constexpr TPXMouseInteract LookingTools{miZoom, miScroll};
-    // Texts, notes and pasted pictures.
+    // For moving texts, notes and pasted pictures.
     static constexpr TPXMouseInteract MovingOnPages{miPdfSelectObject, miPdfSelectAnnotation};
     static constexpr TPXMouseInteract SelectingOnPages{miPdfSelectText, miPdfSelectRgn};
 
@@ -174,7 +176,7 @@ private:
     TEditorFolder& fFolder = *new TEditorFolder(*this);
     TPixolanLayerMView& fLayers = *new TPixolanLayerMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
-    QLabel& fUse = *new QLabel; // what the tool waits for that is on
+    QLabel& fUse = *new QLabel; // how to use the current tool
     QLabel& fFacts = *new QLabel;
     QSlider& fFrames = *new QSlider(Qt::Horizontal); // the pages of a document, the frames of a film
     QAction& fCropTool = *new QAction(LookupMsgWord(PXMsg_CropTool), this);
@@ -182,32 +184,32 @@ private:
     QAction& fFullScreen = *new QAction(LookupMsgWord(PXMsg_FullScreen), this);
     QAction& fQuit = *new QAction(LookupMsgWord(PXMsg_Quit), this);
     QAction& fCopyAll =
-        *new QAction(LookupMsgWord(PXMsg_CopyAllLayers), this); // "Copy" takes the current one
+        *new QAction(LookupMsgWord(PXMsg_CopyAllLayers), this); // "Copy" copies the current one
     std::vector<std::function<void()>> fAfterwards;
-    bool fHasPainted = false; // the view, for the first time
-    QMenu fTools;             // never shown: for the hints, and for the buttons
-    // Of these, by the drop-down buttons that stand for them.
+    bool fHasPainted = false; // the view, at least once
+    QMenu fTools;             // never shown; has the hints, and the tools of buttons
+    // The tools from this menu for which the drop-down buttons stand.
     std::map<int, TPXAction*> fButtonTools;
     std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
-    QList<QPointer<QWidget>> fHidden; // while the picture has the whole screen
+    QList<QPointer<QWidget>> fHidden; // in full-screen mode
     TPXFileDragDrop fDrops;
-    bool fIsOpening = false; // the view still has the picture before
+    bool fIsOpening = false; // the view still shows the previous picture
     bool fHadDocument = false;
     std::optional<TFileCancel> fSaving;
-    // Long work on the picture, until the program waits for events again.
+    // The progress of long work on the picture, until the program waits for events again.
     std::optional<TFileCancel> fWork;
-    bool fShowsWork = false;  // at this moment, when other events come through
-    int fLastStep = 0;        // that could be undone
-    int fStepBeforeNote = 0;  // the picture's last one when the note was changed
-    bool fCopiedNote = false; // which is in the clipboard
-    TPXRectangle fCopied;     // what was selected when it was copied, as long as it is in the clipboard
-    TPoint fPress;            // where the mouse went down in the picture
-    bool fMayWrite = false;   // and whether that hasn't ended a text
-    bool fCopies = false;     // or copies the layer that it meets
+    bool fShowsWork = false;  // while it handles other events
+    int fLastStep = 0;        // the latest undo step
+    int fStepBeforeNote = 0;  // the picture's last undo step when the notes were changed
+    bool fCopiedNote = false; // the clipboard contains text from the notes
+    TPXRectangle fCopied;     // the selection that is in the clipboard
+    TPoint fPress;            // where the mouse was pressed in the picture
+    bool fMayWrite = false;   // the press hasn't ended the editing of a text
+    bool fCopies = false;     // the press copies a layer
     TChosenLooks fLooks;      // of figures and texts
-    int fBrushSize = 0;       // that the user hasn't chosen
+    int fBrushSize = 0;       // that was set automatically
     std::optional<QSettings> fArrangement;
-    bool fMayLeave = false; // the user has answered all questions at the logout that goes on
+    bool fMayLeave = false; // the user has answered all questions about the current logout
 };
 
 }

@@ -33,7 +33,7 @@ int main(int argc, char** argv) {
                              "/window.ini");
     const QString pictures = QStandardPaths::writableLocation(QStandardPaths::PicturesLocation);
     const QString place = arguments.positionalArguments().value(0, QDir(pictures).exists() ? pictures : ".");
-    const QString ofAddress = FileOfUrl(QUrl(place)); // as some programs hand it over
+    const QString ofAddress = FileOfUrl(QUrl(place)); // some programs pass a URL
     window.GoTo(ofAddress.isEmpty() ? place : ofAddress);
     window.show();
     return application.exec();

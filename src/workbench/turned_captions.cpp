@@ -1,6 +1,6 @@
-// The box of an upright caption is the user's, and says where its lines end. A box around turned lines can't
-// say that: it follows the text, and the lines end at MaxWidth. Meanwhile the upright box stays in the
-// layer's user data, also in its file.
+// The user chooses the box of an upright caption, which also determines where its lines end. The box of a
+// rotated caption follows the text instead, and the lines end at MaxWidth. Meanwhile the upright box is kept
+// in the layer's user data, also in its file.
 #include "workbench/turned_captions.h"
 
 #include <cmath>
@@ -18,10 +18,10 @@ namespace pixolan {
 
 namespace {
 
-constexpr int Edges = 4; // of a line, which only formatted text keeps free
+constexpr int Edges = 4; // the room beside a line, which only formatted text has
 
 void StoreUprightBox(TPXTextLayer& caption) {
-    if (caption.UserData().isEmpty()) // else it belongs to another program
+    if (caption.UserData().isEmpty()) // any other data belongs to another program
         caption.SetUserData(QStringLiteral("upright %1 %2 %3")
                                 .arg(caption.Width())
                                 .arg(caption.Height())
@@ -33,8 +33,8 @@ bool IsTurned(const TPXTextLayer& caption) {
     return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
 }
 
-// Since then the whole picture may have been enlarged, or the lines made longer. Copies come without such
-// data, but with their lines.
+// Returns the stored box. It is scaled with the lines, as the picture may have been enlarged or the lines
+// made longer. Copies have no such data, but their lines.
 std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
     int width = 0, height = 0, lineWidth = 0;
     std::sscanf(caption.UserData().constData(), "upright %5d %5d %5d", &width, &height, &lineWidth);
@@ -53,7 +53,7 @@ TSize TurnedBox(TPXTextLayer& caption) {
     return box;
 }
 
-// As much as the user has lengthened the box in their direction.
+// Lengthens the lines by as much as the user has lengthened the box in their direction.
 void LengthenLines(TPXTextLayer& caption) {
     const double angle = DegreesToRadians(caption.Rotate());
     const auto length = [angle](TSize box) {
@@ -83,7 +83,7 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     caption.SetAutoSize(false);
     caption.SetKeepsLines(false);
     caption.SetUserData({});
-    if (caption.MaxWidth() <= box.Width) // as the box says, too
+    if (caption.MaxWidth() <= box.Width) // the box already limits the lines
         caption.SetMaxWidth(-1);
     caption.SetBounds(caption.PosXD(), caption.PosYD(), std::max(box.Width, caption.Width()), box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
@@ -106,7 +106,7 @@ void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
     if (isResized && caption.AutoSize() == caption.KeepsLines() && !UprightBox(caption) &&
         caption.GroupIndex() == 0) // a group scales the letters
         TakeBox(caption);
-    // A copy is dragged from its original. Its frame stays as large as it is seen.
+    // A copy is created by dragging the original. Its frame keeps the size that is visible.
     if (event == pxlMoved && IsTurned(caption) && caption.HasFrame())
         StoreUprightBox(caption);
     const bool mayTurn = event == pxlRotating || event == pxlRotated || event == pxlEditedProps;

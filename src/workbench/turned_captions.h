@@ -6,8 +6,8 @@ namespace pixolan {
 
 class TPXTextLayer;
 
-// Captions turn as they stand: around the middle of what is seen, and with the same lines. To be called after
-// every event.
+// Lets captions keep their lines when they are rotated, and rotates them about the middle of their text. To
+// be called after every event.
 void KeepLines(TPXTextLayer& caption, TPXLayerEvent event);
 
 }

@@ -1,5 +1,5 @@
-// A shape fills its box, and would be squeezed there when it is turned. So the box follows it, and its
-// proportions are locked while it stands on a slant. Meanwhile its upright size stays in the layer's user
+// A shape fills its box, and would be squeezed in it when it is rotated. So the box is fitted to the shape,
+// whose proportions are locked at slanted angles. Meanwhile its upright size is kept in the layer's user
 // data, also in its file.
 #include "workbench/turned_shapes.h"
 
@@ -22,7 +22,7 @@ TDPoint BoxOf(const TPXLayer& shape) {
     return {shape.WidthD(), shape.HeightD()};
 }
 
-// `degrees` about its middle.
+// Returns the extent of the outline after another rotation by `degrees`.
 TDPoint ExtentOf(TPXShapeLayer& shape, int degrees) {
     TPXDPointArray outline = shape.Outline().Points;
     RotateDPoints(outline, {}, degrees);
@@ -32,8 +32,8 @@ TDPoint ExtentOf(TPXShapeLayer& shape, int degrees) {
     return {range.Width(), range.Height()};
 }
 
-// Changes its box until its outline has this extent: the room for its line depends on the box. On a slant, so
-// do the proportions, which are those of the figure with its line. `upright` is its extent before the turn.
+// Changes the box until the outline has the extent `wanted`, as the room for the line depends on the box. At
+// slanted angles, so do the proportions, which include the line. `upright` is the extent before rotation.
 void GiveExtent(TPXShapeLayer& shape, TDPoint wanted, TDPoint upright, TDPoint box) {
     constexpr int rounds = 8;
     const int degrees = DrawnDegrees(shape);
@@ -50,7 +50,7 @@ void GiveExtent(TPXShapeLayer& shape, TDPoint wanted, TDPoint upright, TDPoint b
     }
 }
 
-// Of one that stands on a slant with its proportions.
+// Returns the upright size of a slanted shape with locked proportions.
 TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
     TPXShapeLayer upright(nullptr);
     upright.Assign(shape);
@@ -62,7 +62,7 @@ TDPoint UprightSizeOf(TPXShapeLayer& shape, int degrees) {
     return {WithoutDust(upright.WidthD()), WithoutDust(upright.HeightD())};
 }
 
-// Leaves it on a slant, in the box in which it is as large as it was upright.
+// Rotates an upright shape, and gives it the box in which it keeps its size.
 void TurnToSlant(TPXShapeLayer& shape, int degrees) {
     const TDPoint box = BoxOf(shape), own = ExtentOf(shape, 0), turned = ExtentOf(shape, degrees);
     shape.SetAspectRatioLocked(true);
@@ -91,7 +91,7 @@ std::optional<TTurnedShapes::TUpright> TTurnedShapes::StoredIn(const TPXShapeLay
     return isSound ? std::optional(upright) : std::nullopt;
 }
 
-// Copies come without the data: it was the turn that has locked one on a slant.
+// Copies don't have the stored data. If a slanted one is locked, its rotation has caused that.
 TTurnedShapes::TUpright TTurnedShapes::UprightOf(TPXShapeLayer& shape) {
     const int degrees = DrawnDegrees(shape);
     const TDPoint box = BoxOf(shape);
@@ -101,7 +101,7 @@ TTurnedShapes::TUpright TTurnedShapes::UprightOf(TPXShapeLayer& shape) {
     return {isSlanted || degrees % 180 == 0 ? box : TDPoint(box.Y, box.X), box, isLocked};
 }
 
-// Gives it the box and the lock that its present angle needs, and notes them.
+// Gives the shape the box and the locking that it needs at its present angle, and stores them.
 void TTurnedShapes::FitBox(TPXShapeLayer& shape, TUpright upright) {
     const int degrees = DrawnDegrees(shape);
     const bool isUpright = degrees % 360 == 0;
@@ -120,7 +120,7 @@ void TTurnedShapes::FitBox(TPXShapeLayer& shape, TUpright upright) {
 
     const TDPoint place(shape.PosXD() + (box.X - upright.Box.X) / 2,
                         shape.PosYD() + (box.Y - upright.Box.Y) / 2);
-    shape.SetAspectRatioLocked(false); // they are locked as they are in the new box
+    shape.SetAspectRatioLocked(false); // they are locked again below, as in the new box
     shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
                     upright.Box.X, upright.Box.Y);
     shape.SetAspectRatioLocked(isUpright ? upright.IsLocked : turned.AspectRatioLocked());
@@ -144,15 +144,15 @@ void TTurnedShapes::KeepSize(TPXShapeLayer& shape, TPXLayerEvent event) {
         const auto last = fLast.find(shape.Guid());
         upright = last != fLast.end() ? last->second : TUpright{box, box, shape.AspectRatioLocked()};
     }
-    if (isUpright && !isTurned && !isEdited) { // it came to stand upright with the whole picture
+    if (isUpright && !isTurned && !isEdited) { // it has become upright with the whole picture
         shape.SetAspectRatioLocked(upright->IsLocked);
         shape.SetUserData({});
         return;
     }
     if (!isTurned && !isEdited && event != pxlResized)
         return;
-    // Since then it may have been resized, alone or with the whole picture. Whoever has unlocked its
-    // proportions hasn't meant the box that it has got by that.
+    // The shape may have been resized since then, alone or with the whole picture. If only its proportions
+    // were unlocked, the resulting box isn't what the user meant.
     if (!isEdited || !isSlanted || shape.AspectRatioLocked()) {
         const double factor = std::sqrt(box.X * box.Y / (upright->Box.X * upright->Box.Y));
         upright->Size = {WithoutDust(upright->Size.X * factor), WithoutDust(upright->Size.Y * factor)};

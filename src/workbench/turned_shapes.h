@@ -11,16 +11,17 @@ namespace pixolan {
 
 class TPXShapeLayer;
 
-// Shapes keep their size when they are turned.
+// Lets shapes keep their size when they are rotated.
 class TTurnedShapes {
 public:
-    // After every event of the shape, and with pxlSelected after it may have been turned with its picture.
+    // To be called after every event of the shape, and with pxlSelected if it may have been rotated with its
+    // picture.
     void Follow(TPXShapeLayer& shape, TPXLayerEvent event);
 
 private:
     struct TUpright {
         TDPoint Size;
-        TDPoint Box; // that it has got for it
+        TDPoint Box; // the one for the present rotation
         bool IsLocked;
     };
     static void Store(TPXShapeLayer& shape, const TUpright& upright);
@@ -29,7 +30,7 @@ private:
     static void FitBox(TPXShapeLayer& shape, TUpright upright);
     void KeepSize(TPXShapeLayer& shape, TPXLayerEvent event);
 
-    std::map<QUuid, TUpright> fLast; // of those that have no such data, as they were seen last
+    std::map<QUuid, TUpright> fLast; // the last state of shapes without stored data
 };
 
 }

@@ -22,14 +22,14 @@ using namespace pixolan;
 namespace {
 
 struct TCameraFaults {
-    QString BreaksOffIn; // a part of the name of a file, half of which comes, as if it were all
-    QString HidesFolder; // by its ID
+    QString BreaksOffIn; // part of a file name; only the first half of the file arrives, without an error
+    QString HidesFolder; // ID of the folder
     bool TakesNothing = false;
     bool TakesRubbish = false;
-    std::function<void()> WhileReading = {}; // before each block
+    std::function<void()> WhileReading = {}; // called before each block
 };
 
-// A folder that can take pictures, and fail.
+// A folder that acts as a camera: it can take pictures, and fail.
 class TTestCamera : public IPortableDevice {
 public:
     TTestCamera(const QString& folder, const TCameraFaults& faults)
@@ -270,7 +270,7 @@ TEST_F(Cameras, AWebcamGivesAPictureAndIsFreeAgain) {
     webcams.InUseElsewhere = true;
     EXPECT_FALSE(io.Acquire(true));
 
-    // Who looks through a camera that is unplugged is told so.
+    // The viewfinder tells the user when the camera is unplugged.
     webcams.InUseElsewhere = false;
     io.AcquireParams().SetVisibleDialog(true);
     const hand::TInDialog<> look([&](QDialog& dialog) {

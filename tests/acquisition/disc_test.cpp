@@ -58,7 +58,7 @@ TEST_F(Disc, TellsItsTitlesAndFindsChaptersAndTimes) {
 }
 
 TEST_F(Disc, AmericanTimeCodesRunSlowerThanTheClock) {
-    // Title 1 claims to last two hours at 30 frames to the second.
+    // Title 1 claims to last two hours, at 30 frames per second.
     Insert(ChangedCopy("VTS_01_0.IFO", [](QByteArray& bytes) {
         bytes.replace(QByteArray("\0\0\x01\x51", 4), QByteArray("\x02\0\0\xC0", 4));
     }));

@@ -130,7 +130,7 @@ TEST_F(PortableDevices, AMoveThatFailsKeepsBothSidesAsTheyWere) {
     EXPECT_FALSE(QFile::exists(Home.filePath("b.jpg")));
 }
 
-// The camera library has a driver that shows a folder as a camera.
+// Uses the camera library's driver that shows a folder as a camera.
 TEST_F(PortableDevices, TheCameraLibraryListsReadsWritesAndDeletes) {
     const QByteArray bytes = QByteArray("0123456789").repeated(70'000);
     PutFile(Card.filePath("DCIM/a.jpg"), bytes);

@@ -1,4 +1,5 @@
-// A scanner that jams, is switched off or takes its time: calls to its driver pass through here.
+// Simulates a scanner that jams, is switched off or takes its time. The calls to its driver pass through
+// here.
 #include <dlfcn.h>
 
 #include <QComboBox>
@@ -229,7 +230,7 @@ TEST_F(ScannerFaults, WhoHearsOfTheEndOfAModelessRunKnowsHowItEnded) {
         ASSERT_TRUE(WaitUntil([&] { return closed; }));
         EXPECT_EQ(aborting, jamAt > 0);
     }
-    // Who closes the dialog without a scan has met no fault.
+    // Closing the dialog without a scan isn't a fault.
     List.TwainParams().VisibleDialog = true;
     for (const bool jams : {false, true}) {
         closed = false;
@@ -300,7 +301,7 @@ TEST_F(ScannerFaults, ChoosingASourceShowsThoseThatAreOnNow) {
     EXPECT_GT(io.WIAParams().SourceNameToIndex(SecondScanner), 0);
 }
 
-// The USB gives it another address.
+// When it is plugged in again, the USB gives it another address.
 TEST_F(ScannerFaults, AScannerThatWasOffForAWhileIsFoundAgain) {
     int timesPluggedIn = 1;
     for (const TPXAcquireApi api : {pxaTwain, pxaWIA}) {
@@ -352,8 +353,8 @@ TEST_F(ScannerFaults, EverybodyScansWithHisOwnSettings) {
     ASSERT_TRUE(WaitUntil([&] { return Pages() == 1 && !Dialog()->IsBusy(); }));
     const QSize first = size(List);
 
-    // Another component's scan doesn't change what stands in the open dialog, nor does choosing a source anew
-    // what was chosen for it.
+    // A scan of another component doesn't change the settings in the open dialog. Selecting a source again
+    // doesn't change what was chosen for it.
     TPixolanMIO other;
     for (const double dpi : {100.0, 0.0}) {
         ASSERT_TRUE(other.SetAcquireSource(pxaWIA, 0));

@@ -23,8 +23,8 @@
 
 using namespace pixolan;
 
-// The simulated scanner has its reading thread killed wherever it stands, once in a hundred cancels with a
-// lock of the C library in its hand. This leaves the thread to end where it waits.
+// The simulated scanner cancels its reading thread wherever it is. About once in a hundred times the thread
+// holds a lock of the C library. This makes cancellation wait until the thread blocks.
 extern "C" [[gnu::visibility("default")]] int pthread_setcanceltype(int, int* old) {
     if (old)
         *old = PTHREAD_CANCEL_DEFERRED;
@@ -40,7 +40,7 @@ protected:
         SetUpScanner(IO.TwainParams());
     }
 
-    // What the drivers' own program makes of the same options.
+    // Returns the page that the drivers' own program scans with the same options.
     static TPXBitmap Reference(const QJsonObject& options, bool native = false) {
         QStringList arguments{"-d", "test:0", "--format=pnm"};
         for (const QString& name : options.keys())
@@ -99,7 +99,7 @@ TEST_F(Scanners, EveryKindOfPageComesTheSameByEveryWay) {
     for (QJsonObject options : cases) {
         SCOPED_TRACE(QJsonDocument(options).toJson().toStdString());
         SetUpScanner(Twain, options);
-        // That program writes the bytes behind a row too.
+        // That program also writes the unused bytes at the end of each row.
         const int lost = options.take("ppl-loss").toInt();
         TPXBitmap reference = Reference(options);
         reference.Crop(0, 0, reference.Width() - 1 - lost, reference.Height() - 1);
@@ -135,7 +135,7 @@ TEST_F(Scanners, CommonSettingsMeanTheSameToBothApis) {
             Front.SetAcquireFrame(side++, inches);
         EXPECT_NEAR(Front.AcquireFrameRight(), 3, 0.04);
         ASSERT_TRUE(IO.Acquire(true));
-        // The scanner counts whole millimetres.
+        // The scanner only knows whole millimetres.
         EXPECT_NEAR(IO.PXBitmap()->Width(), 200, 4);
         EXPECT_NEAR(IO.PXBitmap()->Height(), 100, 4);
     }
@@ -153,7 +153,7 @@ TEST_F(Scanners, APaperSizeIsTheAreaThatIsScanned) {
         EXPECT_NEAR(IO.PXBitmap()->Height(), 583, 4);
         EXPECT_EQ(Front.StandardSize(), A6);
     }
-    // The bed has 20 by 20 cm.
+    // The scanner's bed is 20 x 20 cm.
     const std::vector<int>& offered = Twain.StandardSize().Items();
     EXPECT_TRUE(std::ranges::count(offered, A6) == 1 && std::ranges::count(offered, 1) == 0);
 }
@@ -169,7 +169,8 @@ TEST_F(Scanners, WithWiaOnlyWhatCanArriveIsOffered) {
     EXPECT_EQ(IO.PXBitmap()->BitCount(), 8);
 }
 
-// It would be saved over that, or with the place where that was taken.
+// Otherwise the page would be saved over the old picture's file, or with the place where that picture was
+// taken.
 TEST_F(Scanners, APageHasNothingOfThePictureBefore) {
     for (const TPXAcquireApi api : {pxaTwain, pxaWIA}) {
         ASSERT_TRUE(IO.SetAcquireSource(api, FirstScanner));
@@ -306,7 +307,7 @@ TEST_F(Scanners, TheDialogsSettingsAreKeptForLaterScans) {
     EXPECT_EQ(kept["resolution"].toInt(), 120);
     EXPECT_EQ(kept["br-x"].toInt(), 80);
 
-    // Nobody answers the dialog.
+    // The dialog isn't answered.
     Twain.ShowSettingsOnly = false;
     PXGlobalSettings().SetTwainLoopTimeOut(30);
     EXPECT_FALSE(IO.Acquire(true));
@@ -326,7 +327,8 @@ TEST_F(Scanners, TheDialogKeepsTheFeederAndOutlivesItsRunningEmpty) {
     list.TwainAcquireClose();
     EXPECT_TRUE(list.TwainParams().FeederEnabled());
 
-    // Single scans take the ten sheets, and the scanner is put back as a real one is by closing it.
+    // Single scans use up the ten sheets. Then the scanner's options are reset, which closing does with a
+    // real one.
     const TScanner sameStack = HoldScanner();
     Twain.SetFeederEnabled(true);
     for (int sheet = 0; sheet < 10; ++sheet)

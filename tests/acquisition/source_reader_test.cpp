@@ -10,14 +10,14 @@ namespace {
 class SourceReader : public TVideoBench {
 protected:
     TFakeCameras cameras;
-    TPXMediaFoundationSourceReader plain; // without a receiver
+    TPXMediaFoundationSourceReader plain; // has no receiver
 
     ~SourceReader() override { owned.reset(); }
 
     int Decoded(const TPXMFReceivedSample& sample) {
         return sample.DecodeSample(picture) ? NumberShown(picture) : -1;
     }
-    // What the view's reader brings goes into `numbers` and `ended`.
+    // Collects the frames of the view's reader in `numbers`, and sets `ended` at the end of the film.
     void ListenToReader() {
         view.OnMediaFoundationNotify = [this](TPixolanView&, auto& sender, auto type) {
             ended |= type == pxmfnENDOFSTREAM;
@@ -163,14 +163,14 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     };
     ASSERT_TRUE(open("/whole.mpg"));
     ASSERT_TRUE(WaitUntil([&] { return numbers.size() > 2; }));
-    // The server can't begin in the middle: the film goes on, and its end is still its end.
+    // The server can't start in the middle of the film, so the film goes on, and still ends correctly.
     reader.SetPosition(90 * 400'000);
     ASSERT_TRUE(WaitUntil([&] { return ended; }));
     EXPECT_EQ(numbers.back(), 99);
     EXPECT_TRUE(reader.Capturing());
 
-    // Nor does it matter whether the server tells the length, whether the film begins with its index, and how
-    // often the connection ends.
+    // This works whether or not the server gives the length, whether or not the film begins with its index,
+    // and however often the connection ends.
     for (const char* path : {"/until-closed.mkv", "/until-closed.mp4", "/chunked.mp4", "/in-pieces.mkv"}) {
         ASSERT_TRUE(open(path)) << path;
         ASSERT_TRUE(WaitUntil([&] { return ended; }));
@@ -187,7 +187,7 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     EXPECT_FALSE(reader.Capturing()) << "a lost connection is no end";
     server.BreaksOff = false;
 
-    // Who changes the streams while the reader waits for a slow server loses nothing of the film.
+    // Changing the streams while the reader waits for a slow server loses nothing of the film.
     server.MillisecondsPerKilobyte = 25;
     ASSERT_TRUE(open("/whole.mpg"));
     bool withSound = true;
@@ -202,16 +202,16 @@ TEST_F(SourceReader, FilmsComeOverTheNetworkAndAStallHoldsNobodyUp) {
     server.FallsSilent = true;
     ASSERT_TRUE(open("/part.mkv"));
     ASSERT_TRUE(WaitUntil([&] { return numbers.size() > 2; }));
-    // By then the reader waits for more.
+    // After this time the reader is waiting for more data.
     QThread::msleep(2000);
-    constexpr int heldUp = 10'000; // milliseconds; a silent server is waited for half as long again
+    constexpr int heldUp = 10'000; // milliseconds; the reader waits half as long again for a silent server
     QElapsedTimer time;
     time.start();
     reader.SetPosition(0);
     reader.SetSelectedStreams("Video", true);
     EXPECT_LT(time.restart(), heldUp);
 
-    // While a server doesn't answer at all, the user may choose something else, or go.
+    // While a server doesn't answer, another source can be chosen, and the reader can be destroyed.
     QTimer::singleShot(100, [&] { EXPECT_TRUE(reader.SetFileInput(Film("h264.mkv"))); });
     EXPECT_FALSE(reader.SetURLInput(server.Url("/whole.mpg")));
     EXPECT_EQ(reader.GetStreamType(0), "Video");
@@ -267,7 +267,7 @@ TEST(MediaTypes, GoThroughTheirDescription) {
 }
 
 TEST(VideoSamples, OddAndBottomUpFramesAreDecodedAndShortOnesRefused) {
-    // 3 x 3 pixels. The last one of the data is the only red one.
+    // A picture of 3 x 3 pixels, of which only the last one in the data is red
     const struct {
         const char* SubType;
         int Stride;

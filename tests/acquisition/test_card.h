@@ -19,7 +19,7 @@ inline void PutFile(const QString& fileName, const QByteArray& bytes) {
         file.write(bytes);
 }
 
-// The width tells pictures apart.
+// The width distinguishes the pictures.
 inline void PutPicture(const QString& fileName, int width) {
     PutFile(fileName, {});
     QImage picture(width, 8, QImage::Format_RGB32);
@@ -27,7 +27,7 @@ inline void PutPicture(const QString& fileName, int width) {
     picture.save(fileName);
 }
 
-// Also the hidden ones, from the folder on, sorted.
+// Returns the sorted paths of all files, relative to the folder and including hidden ones.
 inline QStringList FilesBelow(const QString& folder) {
     QStringList names;
     for (QDirIterator files(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);

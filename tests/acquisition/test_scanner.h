@@ -1,4 +1,4 @@
-// The two simulated scanners that come with the drivers, and no others.
+// Makes the drivers offer only their two simulated scanners.
 #pragma once
 
 #include <QJsonDocument>
@@ -13,7 +13,7 @@ namespace pixolan {
 inline const QString FirstScanner = "Noname frontend-tester";
 inline const QString SecondScanner = "Noname frontend-tester (2)";
 
-// Before the drivers are first used.
+// Must be called before the drivers are first used.
 inline void UseSimulatedScanners() {
     static const QTemporaryDir folder;
     PutFile(folder.filePath("dll.conf"), "test\n");
@@ -21,8 +21,8 @@ inline void UseSimulatedScanners() {
     qputenv("SANE_CONFIG_DIR", folder.path().toUtf8());
 }
 
-// For a run without the dialog. A simulated scanner remembers its options while the program runs, so all that
-// a test may have changed are named.
+// Prepares a scan without the dialog. A simulated scanner remembers its options while the program runs, so
+// this sets all that a test may have changed.
 inline void SetUpScanner(TPXTwainParams& twain, const QJsonObject& changes = {}) {
     QJsonObject options{{"mode", "Gray"},      {"depth", 8},
                         {"resolution", 50},    {"hand-scanner", false},

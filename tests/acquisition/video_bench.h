@@ -1,4 +1,4 @@
-// A TV card and a sound card that aren't there, for the tests of video.
+// A simulated TV card and sound card for the tests of video
 #pragma once
 
 #include <cstring>
@@ -16,7 +16,7 @@
 
 namespace pixolan {
 
-// Two of them, with one name. Their YUY2 pictures show a rising number.
+// Two cameras with the same name. Their YUY2 pictures show a rising number.
 class TFakeCameras final : public TDeviceCalls {
 public:
     static constexpr uint32_t Sizes[2][2] = {{64, 32}, {128, 48}};
@@ -129,7 +129,7 @@ inline void WriteFileBytes(const QString& name, const QByteArray& bytes) {
     file.write(bytes);
 }
 
-// What is played lands in `played`.
+// A view whose sound is written to the file `played`
 class TVideoBench : public TDrivenView {
 protected:
     QTemporaryDir folder;

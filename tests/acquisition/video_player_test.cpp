@@ -34,7 +34,7 @@ protected:
         player.EnableSampleGrabber = true;
         player.Connect();
     }
-    // Until the camera has given so many further pictures.
+    // Waits until the camera has delivered `count` more pictures.
     bool WaitForPictures(int count) {
         return WaitUntil([&] { return Grabbed() > 0; }) &&
                WaitUntil([&, first = Grabbed()] { return (Grabbed() - first + 255) % 255 >= count; });
@@ -145,7 +145,7 @@ TEST_F(VideoPlayer, ALoudspeakerThatWasInUseIsTriedAgain) {
     player.Pause();
     EXPECT_TRUE(ReadFile(played).isEmpty());
     WriteFileBytes(folder.filePath("sound.conf"), settings);
-    // The system looks at the file's time in seconds.
+    // The system compares the file's time in seconds.
     QFile file(folder.filePath("sound.conf"));
     ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addSecs(60),
                                                                     QFileDevice::FileModificationTime));
@@ -308,7 +308,7 @@ TEST_F(VideoPlayer, ARecordingGoesOnWithoutItsMicrophoneAndStaysInARenamedFolder
     const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(kept);
     ASSERT_TRUE(frames);
     EXPECT_GE(frames->Count(), 15);
-    // Silence has taken the place of the sound.
+    // The sound was replaced by silence.
     EXPECT_GE(SoundOf(kept).size(), (TSoundFormat{44100, 2}.BytesOf(cMediaSecond / 5)));
 }
 
@@ -335,7 +335,7 @@ TEST_F(VideoPlayer, TwoRecordingsIntoOneFileAreBothKept) {
         recording->ReferenceClock = rcNone;
         recording->Connect();
         recording->Run();
-        int event = 0; // the view fetches those of its own
+        int event = 0; // the view fetches its own events
         ASSERT_TRUE(WaitUntil([&] {
             recording->GetEventCode(event);
             return recording->EndOfStream() || event == EC_COMPLETE;
@@ -360,7 +360,7 @@ TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
     ASSERT_EQ(player.Run(), pxdsSuccess);
     constexpr int asleep = 2000; // milliseconds
     QThread::msleep(asleep);
-    // Asked for a picture, it has emptied the microphone just before.
+    // Just before it asks the camera for a picture, the player empties the microphone.
     ASSERT_TRUE(WaitUntil([&, before = cameras.Waits.load()] { return cameras.Waits > before + 1; }));
     QElapsedTimer awake;
     awake.start();

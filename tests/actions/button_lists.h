@@ -1,4 +1,4 @@
-// What stands in a toolbar or a menu, and a view with something to work on.
+// Lists the contents of toolbars and menus, and provides a view with something to work on.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -18,7 +18,7 @@
 
 namespace pixolan {
 
-// The IDs, and "|" for a separator.
+// Returns the IDs, with "|" for a separator.
 inline std::string IDs(const QWidget& holder) {
     QStringList ids;
     for (const QAction* action : holder.actions())
@@ -40,7 +40,7 @@ inline QMenu& Opened(QMenu& menu) {
 
 class TViewInWindow : public ::testing::Test {
 protected:
-    TPXGlobalSettings settings; // with events of its own
+    TPXGlobalSettings settings; // has events of its own
     QWidget window;
     QVBoxLayout& rows = *new QVBoxLayout(&window);
     TPixolanView& view = AddView();

@@ -1,4 +1,5 @@
-// What the tests of commands share: running one on a control, answering its dialogs, hearing its complaints.
+// Provides what the tests of commands share: running a command on a control, answering its dialogs, and
+// collecting its error messages.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -29,7 +30,7 @@ protected:
         SetExceptionViewer({});
     }
 
-    // Those since the last call.
+    // Returns the messages since the last call.
     QStringList Complaints() {
         for (int i = 0; i < 3; ++i)
             QApplication::processEvents();
@@ -41,7 +42,7 @@ protected:
         return Complaints();
     }
 
-    // Bound, up to date, and the control's.
+    // Returns a command that is bound to the control, up to date, and owned by the control.
     template <typename Command, typename... Options>
     static Command& For(QWidget& control, Options... options) {
         auto* command = new Command(&control, options...);
@@ -60,7 +61,7 @@ protected:
         return command.Checked();
     }
 
-    // Nothing cancels the box.
+    // Runs a command and enters a text into its input box. Without a text, the box is cancelled.
     static void Answer(TPXAction& command, const std::optional<QString>& text) {
         const hand::TInDialog<QInputDialog> user([&](QInputDialog& box) {
             if (text) {
@@ -72,7 +73,8 @@ protected:
         EXPECT_EQ(user.Count, 1);
     }
 
-    // An empty name cancels the dialog. The answer is how many were shown.
+    // Runs a command and chooses a name in its file dialog. An empty name cancels the dialog. Returns the
+    // number of dialogs that were shown.
     static int Choose(TPXAction& command, const QString& fileName) {
         const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
             if (fileName.isEmpty())
@@ -84,7 +86,7 @@ protected:
         return user.Count;
     }
 
-    // Runs other people's tools in the test's folder. The answer is what they print.
+    // Runs other programs in the test's folder, and returns their output.
     QString Shell(const QString& script) { return ::Shell(folder.path(), script).trimmed(); }
 
     QString Path(const QString& name) const { return folder.filePath(name); }

@@ -34,7 +34,7 @@ protected:
         For<TPixolanViewNegative>(view).trigger();
     }
 
-    // Return, and Yes to every question.
+    // Accepts the proposed name, and answers every question with Yes.
     void SaveAsProposed() {
         const hand::TInDialog<QFileDialog> user([this](QFileDialog& dialog) {
             const bool isOneOfMany = view.IO().Params().ImageCount() > 1;
@@ -49,8 +49,8 @@ protected:
         EXPECT_FALSE(IsEnabled(save));
     }
 
-    // Saves, gives that answer to the one question, and names another file where one is asked for. The number
-    // of dialogs that did so.
+    // Saves, answers the only question with `button`, and chooses `otherName` if a file dialog appears.
+    // Returns the number of file dialogs.
     int SaveAndAnswer(QMessageBox::StandardButton button, const QString& otherName) {
         const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(button)->click(); });
         const int dialogs = Choose(For<TPixolanViewLayersSave>(view), Path(otherName));
@@ -58,7 +58,7 @@ protected:
         return dialogs;
     }
 
-    // What the command's dialog begins with. It is cancelled.
+    // Returns the name that the command's dialog proposes, and cancels the dialog.
     static QString ProposedName(TPXAction& command, QString* title = nullptr) {
         QString name;
         const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
@@ -70,7 +70,7 @@ protected:
         return name;
     }
 
-    // Saves the layers there, and agrees that they can't be edited again.
+    // Saves the merged layers, and agrees that they can't be edited again.
     void SaveMergedAs(const QString& name) {
         const hand::TInDialog<QMessageBox> user(
             [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
@@ -85,7 +85,7 @@ protected:
         EXPECT_EQ(save.Filename(), "");
     }
 
-    // Page n is of the grey n. All but the first have the width `laterWidth`.
+    // Page n has the grey level n. All pages but the first have the width `laterWidth`.
     void WritePages(const QString& name, int count, int laterWidth) {
         for (int page = 1; page <= count; ++page) {
             TPXBitmap picture(page == 1 ? 16 : laterWidth, 12, px24RGB, page * 0x010101);
@@ -127,7 +127,7 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
         };
         WritePages(name, 6, 16);
         OpenAndChange(name + "::2");
-        // The dialog of a failed opening must not change which page is meant.
+        // A failed attempt to open another file must not change which page is saved.
         Choose(open, Path("broken.png"));
         const QString complaint = Complaints().join('|');
         EXPECT_TRUE(complaint.startsWith("The image could not be loaded.") &&
@@ -137,7 +137,7 @@ TEST_F(FileCommands, SavingOnePageLeavesTheOthers) {
         EXPECT_EQ(greys(), "1 2 252 4 5 6");
         EXPECT_FALSE(IsEnabled(save));
 
-        // Also when the document itself is chosen as the new name, or a link to it.
+        // This must also work if the document itself, or a link to it, is chosen as the new name.
         Shell("ln -s " + name + " link-" + name);
         for (const QString& chosen : {name, "link-" + name}) {
             For<TPixolanViewNegative>(view).trigger();
@@ -173,13 +173,13 @@ TEST_F(FileCommands, WhereAPageCannotBeSavedAllPagesGoIntoAnotherFile) {
     EXPECT_EQ(pages("all.tif"), "16010101 20FDFDFD 20030303");
     EXPECT_FALSE(IsEnabled(save));
 
-    // That is the document now.
+    // The new file is the document now.
     For<TPixolanViewNegative>(view).trigger();
     EXPECT_EQ(Choose(save, {}), 0);
     EXPECT_EQ(pages("all.tif"), "16010101 20020202 20030303");
 }
 
-// Our writer keeps no page of a file with 64-bit offsets.
+// The writer can't put pages back into a file with 64-bit offsets.
 TEST_F(FileCommands, OfAFileThatGetsNoPagesOneGoesIntoAnother) {
     WritePages("pages.tif", 3, 20);
     Shell("convert pages.tif -define tiff:endian=msb msb.tif; convert pages.tif TIFF64:long.tif");
@@ -208,7 +208,7 @@ TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
     for (const QString name : {"moving.webp", "fax.dcx", "layers.psd", "drawing.svg"}) {
         SCOPED_TRACE(qPrintable(name));
         OpenAndChange(name);
-        if (name == "drawing.svg") // a note on it is not what it was drawn of
+        if (name == "drawing.svg") // the layers don't contain the drawing's own elements
             view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlack, 1, clLime);
         const QByteArray before = Bytes(name);
         for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
@@ -279,7 +279,7 @@ TEST_F(FileCommands, ANewPictureDoesNotReplaceThePhotographBefore) {
         EXPECT_EQ(Shell("identify -format '%w' new.png; rm new.png"), "8");
         EXPECT_EQ(Bytes("photo.png"), old);
     }
-    // What is cut can come back.
+    // Undo brings back a picture that was cut.
     OpenAndChange("photo.png");
     EXPECT_TRUE(view.Proc().CutToClipboard(pxcpFullImage));
     view.Proc().Undo(true);
@@ -325,7 +325,8 @@ TEST_F(FileCommands, ANameIsAskedForWhereWritingBackWouldDoHarm) {
     EXPECT_FALSE(IsEnabled(save));
 }
 
-// Blocks that reach beyond the edge can't be moved. Coded anew, a photograph would lose a little each time.
+// Blocks that extend beyond the edge can't be moved. If the photograph was encoded again, it would lose a
+// little each time.
 TEST_F(FileCommands, APhotographOfAnySizeIsTurnedAgainAndAgainWithoutLoss) {
     PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = true;
     Shell("convert -size 75x53 plasma: -sampling-factor 2x2 photo.jpg; cp photo.jpg old.jpg\n"
@@ -345,14 +346,14 @@ TEST_F(FileCommands, APhotographOfAnySizeIsTurnedAgainAndAgainWithoutLoss) {
     view.Proc().Rotate(90);
     EXPECT_EQ(Choose(save, {}), 0);
     EXPECT_EQ(differences("old.jpg"), "0isommp42");
-    // What was done and taken back asks for no other file.
+    // A change that has been undone doesn't require another file.
     const QByteArray old = Bytes("photo.jpg");
     For<TPixolanViewNegative>(view).trigger();
     view.Proc().Undo();
     view.SetModified(true);
     EXPECT_EQ(Choose(save, {}), 0);
     EXPECT_EQ(Bytes("photo.jpg"), old);
-    // Whoever chooses options gets them.
+    // Options that the user has chosen must be applied.
     view.Proc().Rotate(90);
     view.IO().OnDoPreviews = [&](void*, bool& handled) {
         view.IO().Params().JPEG_Quality = 20;
@@ -369,9 +370,9 @@ TEST_F(FileCommands, APhotographOfAnySizeIsTurnedAgainAndAgainWithoutLoss) {
     PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false;
 }
 
-// With a phone's gain map or film, and without coding it anew.
+// A phone's gain map or film is kept, and the picture isn't encoded again.
 TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
-    // The same for all ways in which a JPEG picture can lie.
+    // The result is the same for all orientations of a JPEG picture.
     const auto look = [&](const QString& name) {
         return name.endsWith("jpg")
                    ? Shell("for angle in 90 180 270; do jpegtran -copy none -optimize -rotate $angle " +
@@ -395,7 +396,7 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
             (cat photo.jpg; printf '\0\0\0\030ftypmp42\0\0\0\0isommp42') > film.jpg)");
         for (const QString name : {"photo.heic", "deep.heic", "photo.jpg", "film.jpg"}) {
             SCOPED_TRACE(qPrintable(name));
-            if (isUpright && name.endsWith("heic")) // they always come so
+            if (isUpright && name.endsWith("heic")) // HEIF files are always opened upright
                 continue;
             const QString before = look(name);
             ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
@@ -418,7 +419,7 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
             expectSaved(isJpeg);
             view.Proc().Rotate(90);
             expectSaved(true);
-            // What else is set goes along, again and again.
+            // Other changes to the metadata are saved together with each turn.
             view.IO().Params().SetXMP_Info(
                 "<r:Description xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
                 "dc:title='A title'/>");
@@ -445,7 +446,7 @@ TEST_F(FileCommands, AWebPPictureKeepsItsPixelsUnderNewTexts) {
         convert photo.webp -quality 60 lying.webp
         exiftool -q -overwrite_original -Orientation#=6 lying.webp
         (cat photo.webp; echo "more data") > followed.webp)");
-    // A chunk of odd length, whose last byte a program has left out.
+    // The file has a chunk of odd length, whose padding byte is missing.
     QByteArray odd = Bytes("photo.webp") + '\0';
     for (const int length : {4, 16})
         ++odd[length];
@@ -459,7 +460,7 @@ TEST_F(FileCommands, AWebPPictureKeepsItsPixelsUnderNewTexts) {
         SCOPED_TRACE(qPrintable(name));
         const QString before = look(name);
         ASSERT_TRUE(view.IO().LoadFromFile(Path(name), true));
-        const int usualDpi = view.IO().Params().DpiX(); // of which most of the files tell nothing
+        const int usualDpi = view.IO().Params().DpiX(); // most of the files don't state it
         view.IO().Params().SetDpi(usualDpi);
         view.SetModified(true);
         EXPECT_EQ(Choose(save, {}), 0);
@@ -473,7 +474,7 @@ TEST_F(FileCommands, AWebPPictureKeepsItsPixelsUnderNewTexts) {
                 EXPECT_EQ(Shell("exiftool -warning " + name), "");
             }
             EXPECT_EQ(Shell("identify -format '%wx%h' " + name), name == "lying.webp" ? "47x63" : "63x47");
-            if (name != "lying.webp") { // which is coded anew
+            if (name != "lying.webp") { // this file is encoded again
                 EXPECT_EQ(look(name), before);
             }
         }
@@ -493,7 +494,7 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
         OpenAndChange(file + page);
         EXPECT_EQ(Choose(save, {}), 0);
         if (file == "photo.jpg") {
-            EXPECT_TRUE(view.IO().InjectJpegEXIF(Path(file))); // by the same component, of this picture
+            EXPECT_TRUE(view.IO().InjectJpegEXIF(Path(file))); // a change by the same component
         }
         For<TPixolanViewNegative>(view).trigger();
         EXPECT_EQ(Choose(save, {}), 0);
@@ -504,7 +505,7 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
         EXPECT_EQ(Bytes(file), written);
     }
 
-    // Another picture has got its name, of the same size and nearly the same time.
+    // Another picture has got the name of the file. It has the same size and nearly the same time.
     Shell("convert -size 30x20 xc:red one.bmp; convert -size 30x20 xc:blue two.bmp\n"
           "touch -d '2020-01-01 10:00:00' one.bmp; touch -d '2020-01-01 10:00:01' two.bmp");
     OpenAndChange("one.bmp");
@@ -513,7 +514,7 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
     SaveAsProposed();
     EXPECT_EQ(Bytes("one.bmp"), renamed);
 
-    // What is still on its way there is no other program's.
+    // A file that the view itself is still writing wasn't changed by another program.
     view.IO().AsyncMode = true;
     Shell("convert -size 30x20 xc:red xc:blue moving.gif; convert moving.gif pages.tif\n"
           "touch -d yesterday photo.jpg pages.tif moving.gif");
@@ -530,7 +531,7 @@ TEST_F(FileCommands, WhatAnotherProgramHasWrittenMeanwhileStays) {
     EXPECT_TRUE(WaitUntil([&] { return !view.Modified(); }));
     view.IO().AsyncMode = false;
 
-    // Also after a page of the document was saved as a picture.
+    // This must also work after a page of the document was saved as a picture.
     WritePdf("book.pdf", {"one", "two"});
     view.PdfViewer().SetEnabled(true);
     ASSERT_TRUE(OpenPicture(view, {Path("book.pdf")}));
@@ -566,7 +567,7 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
         view.LayersClear(false);
     }
 
-    // A JPEG has no place for a hole, and no command may forget that.
+    // A JPEG file can't have a hole, which every command must take into account.
     Shell("convert -size 64x32 xc:red photo.jpg");
     ASSERT_TRUE(OpenPicture(view, {Path("photo.jpg")}));
     view.Proc().CastAlpha(50, 9, 0, 40);
@@ -577,7 +578,7 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
         EXPECT_EQ(ProposedName(*command), "photo.png");
 }
 
-// Black letters stay black, however often they are saved.
+// Black letters must stay black, however often they are saved.
 TEST_F(FileCommands, APictureInInksGoesBackUnlessSomethingWasPaintedOnIt) {
     const auto ink = [&](const QString& name) {
         return Shell("convert " + name + " -depth 8 -crop 1x1+9+9 cmyk:- | od -An -tu1 | xargs");
@@ -592,7 +593,7 @@ TEST_F(FileCommands, APictureInInksGoesBackUnlessSomethingWasPaintedOnIt) {
             EXPECT_EQ(Choose(save, {}), 0);
             EXPECT_EQ(ink(name), "0 0 0 255");
         }
-        for (const int dialogs : {1, 0}) { // the copy has no colors but these
+        for (const int dialogs : {1, 0}) { // the copy has no inks that could be lost
             view.PXBitmap()->FillRect(32, 24, 40, 32, dialogs ? clRed : clBlue);
             view.SetModified(true);
             EXPECT_EQ(Choose(save, Path("copy-" + name)), dialogs);
@@ -624,7 +625,7 @@ TEST_F(FileCommands, APictureWhoseNameTellsNoTypeKeepsItsOwn) {
     }
 }
 
-// What a microscope says of its picture may be longer than a JPEG file has room for.
+// A microscope's description of a picture may be longer than a JPEG file allows.
 TEST_F(FileCommands, ThePictureKeepsItsTypeUntilItIsInAnotherFile) {
     TPXBitmap cells(30, 20, clRed);
     cells.FillRect(4, 4, 5, 5, clNavy);
@@ -668,7 +669,7 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     EXPECT_EQ(Choose(saveLayers, {}), 0) << "asked once";
     EXPECT_FALSE(view.Modified());
 
-    // A page or a drawing shows the layers, but gives none back; a PSD file gives back pictures.
+    // PDF and SVG files show the layers, but can't return them. A PSD file returns them as pictures.
     for (const char* name : {"map.pdf", "map.svg", "map.psd"}) {
         SCOPED_TRACE(name);
         openAndDraw("photo.png");
@@ -694,7 +695,7 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     view.LayersAdd(tile, 2, 2);
     SaveMergedAs("map.psd");
 
-    // What another program writes there while the user is asked stays.
+    // If another program writes to the file while the user is asked, its picture must stay.
     Shell("cp photo.png other.png");
     openAndDraw("other.png");
     {
@@ -715,7 +716,7 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
     EXPECT_EQ(Shell("convert pages.tif -format '%[hex:p{5,5}] ' info:"), "0000FF 0000FF 030303");
 }
 
-// A blue bar over a green name, in files that keep layers.
+// A blue bar covers a green name, in files that keep layers.
 TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
     Shell("convert -size 200x100 xc:white -fill lime -draw 'rectangle 50,40 99,59' scan.png");
     const auto holdsName = [&](const QString& name) {
@@ -743,7 +744,7 @@ TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
             EXPECT_EQ(holdsName(name), button == QMessageBox::Yes);
             EXPECT_EQ(view.LayersCount(), 2);
             EXPECT_FALSE(view.Modified());
-            // The next save does the same, unasked.
+            // The next save does the same without asking.
             view.SetModified(true);
             EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0);
             EXPECT_FALSE(view.Modified());
@@ -787,7 +788,7 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
         EXPECT_EQ(user.Count, 0) << "smooth edges are no loss";
         EXPECT_FALSE(view.Modified());
     }
-    // So it is when the layer alone makes it translucent.
+    // The user is also asked if only the layer's opacity makes the picture translucent.
     view.GetLayer(0).SetOpacity(0.5);
     EXPECT_EQ(SaveAndAnswer(QMessageBox::Cancel, {}), 0);
     EXPECT_TRUE(view.Modified());
@@ -801,7 +802,7 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
     EXPECT_EQ(Bytes("logo.gif"), logo);
     EXPECT_GT(Shell("convert shadow.png -alpha extract -format %k info:").toInt(), 50);
 
-    // Nor can forms that are chosen among a file's options.
+    // Some options of a file format can't keep translucent parts either.
     Shell("convert -size 60x60 gradient:red-blue -rotate 90 gradient:lime -compose screen -composite -alpha "
           "set -channel A "
           "-evaluate multiply 0.5 colors.png");
@@ -813,7 +814,7 @@ TEST_F(FileCommands, AShadowGetsAWhiteGroundOnlyWhenTheUserAgrees) {
     };
     view.IO().Params().TIFF_Compression = ioTIFF_JPEG;
     EXPECT_EQ(countQuestions("as jpeg.tif"), 1);
-    view.IO().Params().TIFF_Compression = ioTIFF_G4FAX; // which colors don't get
+    view.IO().Params().TIFF_Compression = ioTIFF_G4FAX; // isn't used for colours
     EXPECT_EQ(countQuestions("full.tif"), 0);
     EXPECT_NEAR(Shell("convert full.tif -format '%[fx:p{9,9}.a]' info:").toDouble(), 0.5, 0.01);
     view.IO().Params().TIFF_Compression = ioTIFF_LZW;
@@ -846,7 +847,7 @@ TEST_F(FileCommands, AFaxStaysOneWhenASpotIsWipedOff) {
     EXPECT_EQ(Shell("convert fax.tif -format '%z %C %[hex:p{16,16}] %[hex:p{60,16}] ' info:"),
               "1 Group4 FFFFFF 000000 1 Group4 FFFFFF 000000");
 
-    // And when it has had colors only for a while.
+    // The compression also stays if the page has had colours only for a while.
     ASSERT_TRUE(OpenPicture(view, {Path("fax.tif"), 0}));
     TPXBitmap stamp(8, 8, px24RGB, clRed);
     const int layer = view.LayersAdd(stamp, 2, 2);
@@ -916,7 +917,7 @@ TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
         EXPECT_EQ(Shell("identify -format '%Q %[jpeg:sampling-factor]' photo.jpg"),
                   QString("95 %1,1x1,1x1").arg(after));
     }
-    // Also when it comes out of an archive.
+    // A photograph from an archive keeps its quality as well.
     Shell("convert -size 32x32 plasma: -quality 95 photo.jpg; tar cf album.tar photo.jpg");
     for (const char* name : {"album.tar/photo.jpg", "album.tar"}) {
         ASSERT_TRUE(OpenPicture(view, {Path(name)}));
@@ -941,7 +942,7 @@ TEST_F(FileCommands, APageThatCannotBeReplacedGetsAnotherFile) {
         const TFullDisk full(100);
         EXPECT_EQ(Choose(save, {}), 1);
     }
-    // As after an open dialog whose file was not loaded.
+    // An open dialog whose file wasn't loaded may leave this index behind.
     view.IO().Params().SetImageIndex(0);
     EXPECT_EQ(Choose(save, {}), 1);
     EXPECT_EQ(Bytes("pages.tif"), old);
@@ -1032,7 +1033,7 @@ TEST_F(FileCommands, APictureChosenForALayerCanBeUndone) {
         EXPECT_EQ(view.GetLayer(1).Width(), width);
         EXPECT_EQ(view.GetLayer(1).Height(), height);
     }
-    // Whoever hears of the step may remove the layer.
+    // A handler of the undo step may remove the layer.
     view.SetOnSaveUndo([&](auto&&...) {
         if (view.LayersCount() > 1)
             view.LayersRemoveEx(1, false, false, false, true);
@@ -1204,7 +1205,7 @@ TEST_F(FileCommands, TheOptionsShowAllLayersAsTheyAreSaved) {
     EXPECT_EQ(Shell("identify -format '%wx%h %Q' merged.jpg"), "120x80 31");
 }
 
-// The dialog that is open already speaks for the merging.
+// Merging uses the progress dialog that is already open.
 TEST_F(FileCommands, NoOptionsAreShownWhenTheMergingForThemWasCalledOff) {
     TPXBitmap sticker(4, 4, px24RGB, clLime);
     view.LayersAdd(sticker, 2, 2);
@@ -1249,7 +1250,7 @@ TEST_F(FileCommands, ADrawingThatIsCutOffChangesNothing) {
 TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
     Shell("convert -size 30x20 xc:gray scan.tif; convert -size 30x20 xc:red PNG24:photo.png\n"
           "convert -size 30x20 xc:white -monochrome -compress group4 page.tif");
-    // What the pages of options do.
+    // Sets options as the pages of the options dialog do.
     const auto saveWith = [this](const QString& name, auto choose) {
         const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
             dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path(name));
@@ -1280,7 +1281,7 @@ TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
     EXPECT_EQ(view.IO().Params().JPEG_Smooth, 0) << "each photograph that is saved next would be blurred";
     EXPECT_NE(view.IO().Params().JPEG_DCTMethod, ioJPEG_IFAST);
 
-    // The copy itself stays as small as it was made.
+    // The copy itself keeps the options with which it was saved.
     const auto inJpeg = [](TIOParams& params) {
         params.TIFF_Compression = ioTIFF_JPEG;
         params.AskForDepth(8, 3);
@@ -1295,7 +1296,7 @@ TEST_F(FileCommands, ColorsThatAreGivenUpForOneFileStayInTheNext) {
     EXPECT_EQ(Shell("identify -format '%C %[hex:p{5,5}] ' small.tif exact.tif own.tif next.tif"),
               "JPEG FE0000 None FF0000 JPEG 00FFFF None FF0000");
 
-    // A page that is opened while a copy is still on its way has its own.
+    // A page that is opened while a copy is still being written has its own options.
     view.IO().AsyncMode = true;
     view.IO().SuspendThreads();
     saveWith("late.tif", inBlackAndWhite);
@@ -1338,7 +1339,7 @@ TEST_F(FileCommands, WhoDoesNotWantToLoseTheLayersIsAskedForAnotherFile) {
 }
 
 TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
-    view.PXBitmap()->FillRect(70, 30, 72, 32, clNavy); // what the figure hides
+    view.PXBitmap()->FillRect(70, 30, 72, 32, clNavy); // hidden by the figure
     view.LayersAdd(pxsRectangle, TRect{60, 20, 100, 60}, clBlue, 1, clBlue);
     auto& saveAs = For<TPixolanViewLayersPromptToSave>(view);
     auto& saveLayers = For<TPixolanViewLayersSave>(view);

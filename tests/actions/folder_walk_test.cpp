@@ -1,6 +1,6 @@
-// A user at random in a folder of all kinds of files, with a viewer beside it: looks, edits, saves, renames,
-// moves, deletes. After each step the promises of a browser are looked at: no unsaved work is lost, no file
-// changes that wasn't saved, and a thumbnail shows what opens.
+// Acts like a user at random in a folder of all kinds of files, with a viewer beside it: views, edits, saves,
+// renames, moves and deletes. After each step, the promises of a browser are checked: no unsaved work is
+// lost, no file changes without being saved, and a thumbnail shows what opens.
 //
 //   PIXOLAN_FOLDER_WALK=7        walks with that seed, and tells each step
 //   PIXOLAN_FOLDER_WALK=100-999  walks with all of these
@@ -119,7 +119,7 @@ private:
         return result.AsImage().convertToFormat(QImage::Format_RGB32).copy();
     }
 
-    // A message box lets timers, workers and messages go on.
+    // Timers, threads and messages go on while a message box is open.
     static void LetTimePass() {
         for (int i = 0; i < 5; ++i, QThread::msleep(1))
             QCoreApplication::processEvents();
@@ -160,7 +160,7 @@ private:
         }
     }
 
-    // What was there before, but for what this step was to change.
+    // Checks that all files are as before, except those that this step was to change.
     void ExpectNothingLost() {
         QMap<QString, QByteArray> now = Files();
         for (const QString& name : fMayChange) {
@@ -189,7 +189,7 @@ private:
     }
 
     void ExpectThumbnailsShowWhatOpens() {
-        view.RefreshFileList(); // others may have written there
+        view.RefreshFileList(); // other programs may have changed files
         ASSERT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
         for (int idx = 0; idx < view.ImageCount(); ++idx) {
             const QString name = view.ImageFileName(idx);
@@ -239,7 +239,7 @@ private:
             ExpectOpened(view.ImageFileName(view.SelectedImage()));
     }
 
-    // That a file is no picture may turn out only when the viewer tries it.
+    // Sometimes only the viewer finds out that a file is no picture.
     void ExpectOpened(const QString& name) {
         EXPECT_TRUE(WaitUntil([&] {
             return fIsCancelled || Opened() == name ||
@@ -247,7 +247,7 @@ private:
         })) << qPrintable(Opened());
     }
 
-    // It stays there until it is saved, or another folder is shown.
+    // The change stays in the grid until it is saved, or another folder is shown.
     void EditInGrid() {
         const int idx = view.SelectedImage();
         const QString name = view.ImageFileName(idx);
@@ -314,7 +314,7 @@ private:
         ExpectSaved(shown, name, asked ? other : name);
     }
 
-    // Also over the file of another entry.
+    // Saves the picture under another name, which may replace the file of another entry.
     void SaveAs() {
         const QString name = Opened(), other = fFiles.keys()[Below(int(fFiles.size()))];
         if (name.isEmpty() || !(other.endsWith("png") || other.endsWith("jpg")))
@@ -326,7 +326,7 @@ private:
     }
 
     void ExpectSaved(const QImage& shown, const QString& name, const QString& saved) {
-        // A picture of layers is a copy that holds less than they do.
+        // A picture that is merged from layers is a copy that holds less than they do.
         const bool isCopy = saved != name && HoldsLayers(name) && viewer.LayersCount() > 1;
         EXPECT_TRUE(
             WaitUntil([&] { return viewer.IO().ThreadsCount() == 0 && viewer.Modified() == isCopy; }));
@@ -339,7 +339,7 @@ private:
         Remember();
     }
 
-    // What a file or folder was called, and is called now.
+    // Updates all names after a file or folder was moved or renamed.
     void Moved(const QString& from, const QString& to) {
         const auto follow = [&](const QString& name) {
             return name == from || name.startsWith(from + '/') ? to + name.mid(from.size()) : name;
@@ -446,7 +446,7 @@ private:
         fMayChange << file;
     }
 
-    // Saved at once.
+    // Turns a picture in the grid, which saves it at once.
     void TurnInGrid() {
         const int idx = view.SelectedImage();
         const QString name = view.ImageFileName(idx);
@@ -458,7 +458,7 @@ private:
         const bool follows = Opened() == name && !viewer.Modified();
         TPXBitmap before;
         EXPECT_TRUE(before.Read(name));
-        // The file may have finer colours, or be another by now.
+        // The command may refuse a file that has finer colours or has been replaced.
         const bool mayRefuse = view.IsEdited(idx);
         bool refuses = false;
         command.OnAutoSaveError = [&](TPixolanMView&, const QString&, const QString& text) {
@@ -527,10 +527,10 @@ private:
     TPixolanFolderMView view;
     QStringList fStory, fMayChange;
     QMap<QString, QByteArray> fFiles;
-    QImage fWork; // what isn't saved in the viewer
+    QImage fWork; // unsaved work in the viewer
     QString fWorkName;
     bool fIsCancelled = false;
-    QMap<QString, QImage> fGridWork; // not saved there
+    QMap<QString, QImage> fGridWork; // unsaved work in the grid
     QString fGridFolder;
 };
 

@@ -33,7 +33,7 @@ protected:
         ASSERT_GE(view.SelectedImage(), 0);
     }
 
-    // The largest difference of a sample, from 0 to 1; 1 for pictures of different sizes.
+    // Returns the largest difference of a sample, from 0 to 1, or 1 for pictures of different sizes.
     double Difference(const QString& a, const QString& b) {
         const QStringList found =
             Shell("convert " + a + " " + b +
@@ -48,7 +48,8 @@ protected:
 }
 
 TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
-    // Blocks of 16 x 16 pixels fill the second picture, and can be moved. The third has a part of one.
+    // The second picture consists of whole blocks of 16 x 16 pixels, which can be moved without loss. The
+    // third one ends within a block.
     Shell("convert -size 700x500 gradient:red-blue -depth 8 a.png; convert a.png -rotate 90 turned.ppm\n"
           "convert a.png -crop 688x496+0+0 +repage -sampling-factor 2x2 b.JPG\n"
           "jpegtran -rotate 90 -perfect b.JPG > turned.jpg\n"
@@ -62,19 +63,19 @@ TEST_F(GridCommands, ATurnedPictureGoesBackToItsFileAtFullSize) {
         view.RefreshFileList();
         EXPECT_TRUE(view.Proc().CanUndo()) << name;
     }
-    // By its content, and not by its name.
+    // The type of a file is known from its content, not from its name.
     Shell("convert a.png -crop 496x688+0+0 +repage -sampling-factor 2x2 jpg:b.jfif; jpegtran -rotate 90 "
           "b.jfif > "
           "turned.jpg");
     Select("b.jfif");
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Difference("b.jfif", "turned.jpg"), 0);
-    // What was taken back in between costs no quality.
+    // A turn that was undone in between costs no quality.
     view.Proc().Undo();
     For<TPixolanMViewRotateLeft>(view, true).trigger();
     Shell("jpegtran -rotate 180 turned.jpg > left.jpg");
     EXPECT_EQ(Difference("b.jfif", "left.jpg"), 0);
-    // What another program makes of it then is not written over with the old pixels.
+    // If another program then changes the file, the old pixels must not be written over it.
     Shell("convert -size 30x20 plasma: -depth 8 a.png; convert a.png -rotate 90 turned.ppm");
     Select("a.png");
     For<TPixolanMViewRotateRight>(view, true).trigger();
@@ -94,7 +95,7 @@ TEST_F(GridCommands, ATurnLeavesWhatIsPaintedInTheViewer) {
     viewer.SetModified(false);
     view.UpdateAttachedPixolanView(true);
     EXPECT_TRUE(viewer.PXBitmap()->IsSize(30, 40));
-    // Saved there, with its steps, while somebody only has a look at the effects.
+    // The viewer has saved the picture itself. It keeps its steps while the user only views the effects.
     viewer.Proc().SetAutoUndo(true);
     viewer.Proc().Negative();
     viewer.SetModified(false);
@@ -121,10 +122,10 @@ TEST_F(GridCommands, WhatWasDoneBeforeDoesNotGoOverWhatOthersHaveWrittenMeanwhil
             command->Execute();
             EXPECT_TRUE(Bytes(name) == theirs) << qPrintable(name);
             EXPECT_EQ(Complaints().size(), 1);
-            // What was done is still there, and only the command is taken back.
+            // The earlier changes are still there. Only the command has been undone.
             ASSERT_TRUE(view.GetPXBitmap()->IsSize(40, 30));
             EXPECT_GT(view.GetPXBitmap()->Pixels(0, 0).g, 250);
-            view.DeleteImage(view.SelectedImage()); // with what was done
+            view.DeleteImage(view.SelectedImage()); // with the earlier changes
         }
 }
 
@@ -138,7 +139,7 @@ TEST_F(GridCommands, ATurnIsSavedWithWhatWasDoneBefore) {
         For<TPixolanMViewRotateRight>(view, true).trigger();
         EXPECT_LT(Difference(name, "expected.ppm"), 0.05) << qPrintable(name);
     }
-    // Also what is hardly seen.
+    // Changes that are hardly visible are saved as well.
     Shell("convert -size 48x32 xc:gray50 -colorspace sRGB -type TrueColor -quality 95 faint.jpg");
     Select("faint.jpg");
     const int before = view.GetPXBitmap()->Pixels(0, 0).g;
@@ -165,18 +166,18 @@ TEST_F(GridCommands, ATurnCostsNeitherDepthNorQuality) {
     Select("fax.tif");
     For<TPixolanMViewRotateLeft>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format %xx%y fax.tif"), "98x204");
-    // Whoever has turned it the wrong way takes that back.
+    // The user undoes a turn in the wrong direction.
     view.Proc().Undo();
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format %xx%y fax.tif"), "98x204");
     EXPECT_EQ(Difference("fax.tif", "right.ppm"), 0);
-    // What has been cropped meanwhile doesn't tell by its size that it is turned.
+    // After cropping, the size of the picture no longer tells whether it has been turned.
     view.Proc().Crop(0, 0, 19, 9);
     For<TPixolanMViewRotateRight>(view, true).trigger();
     EXPECT_EQ(Shell("identify -format '%wx%h %xx%y' fax.tif"), "10x20 204x98");
 }
 
-// A phone shows the photograph flat without its gain map, and torn when only one of both is turned.
+// A phone shows the photograph flat without its gain map, and distorted if only one of them is turned.
 TEST_F(GridCommands, APhonesPhotographIsTurnedWithItsGainMapAndNotCodedAnew) {
     const auto expectLike = [&](const QString& change) {
         Shell("heif-convert --with-aux --no-colons photo.heic now.png");
@@ -194,13 +195,13 @@ TEST_F(GridCommands, APhonesPhotographIsTurnedWithItsGainMapAndNotCodedAnew) {
     expectLike("-rotate 90 -flop");
     For<TPixolanMViewRotateLeft>(view, true).trigger();
     expectLike("-rotate 90 -flop -rotate -90");
-    // It stays the one that is turned when another picture is made of it.
+    // The photograph is still the picture that is turned if another one is derived from it.
     Shell("LC_ALL=C sed s/auxl/dimg/ photo.heic > made.heic; heif-convert made.heic before.png");
     Select("made.heic");
     For<TPixolanMViewRotateRight>(view, true).trigger();
     Shell("heif-convert made.heic now.png; convert before-1.png -rotate 90 expected.png");
     EXPECT_EQ(Difference("now-1.png", "expected.png"), 0);
-    // Many readers can't mirror finer colors: a file that nobody opens would be worse than one that stays.
+    // Many readers can't mirror finer colours. An unchanged file is better than one that nobody can open.
     Shell("convert -size 64x48 gradient:red-blue -depth 16 deep.png; heif-enc -b 10 deep.png -o deep.heic");
     const QByteArray deep = Bytes("deep.heic");
     Select("deep.heic");
@@ -209,7 +210,7 @@ TEST_F(GridCommands, APhonesPhotographIsTurnedWithItsGainMapAndNotCodedAnew) {
     EXPECT_EQ(Bytes("deep.heic"), deep);
 }
 
-// Whoever turns a fax or an animation in a folder means all of it.
+// A user who turns a fax or an animation in a folder means all its pages or frames.
 TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
     Shell(
         "convert -size 40x30 plasma: -depth 16 deep.png\n"
@@ -218,7 +219,7 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         "convert -size 40x30 xc:white '(' deep.png -depth 8 ')' -compress zip blank.tif\n"
         "convert -delay 7 deep.png '(' deep.png -negate -crop 20x10+5+15 ')' -dispose previous "
         "'(' deep.png -crop 9x9+0+2 -transparent black ')' -loop 3 frames.gif\n"
-        "truncate -s -1 frames.gif"); // many files lack the last mark
+        "truncate -s -1 frames.gif"); // many files lack the end mark
     const auto facts = [&](const QString& name) {
         return Shell("convert " + name + (name.endsWith("gif") ? " -coalesce" : "") +
                      " -format '%wx%h %z %[channels] %T %# ' info:; identify -format '%C ' " + name);
@@ -237,7 +238,7 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
         For<TPixolanMViewRotateRight>(view, true).trigger();
         For<TPixolanMViewFlipHorizontal>(view, true).trigger();
         EXPECT_EQ(facts(name), before);
-        // The file follows what was taken back with the next turn.
+        // After an undo in the grid, the next turn brings the file up to date again.
         For<TPixolanMViewRotateLeft>(view, true).trigger();
         view.Proc().Undo();
         Select("deep.png");
@@ -250,7 +251,7 @@ TEST_F(GridCommands, AllPagesAndFramesAreTurnedTogether) {
     }
 }
 
-// Other programs show them in place of a large picture.
+// Other programs show the smaller copies instead of a large picture.
 TEST_F(GridCommands, ATurnTakesTheSmallerCopiesBelowAPageAlong) {
     for (const QString name : {"alone.tif", "pages.tif"}) {
         SCOPED_TRACE(qPrintable(name));
@@ -296,7 +297,7 @@ TEST_F(GridCommands, ATurnTakesTheMarksOnAPageAlong) {
         expectMarkAt({21, 4, 24, 10});
         For<TPixolanMViewRotateRight>(view, true).trigger();
         expectMarkAt({30, 21, 36, 24});
-        if (name == "deep.tif") // whose further colours the grid doesn't keep
+        if (name == "deep.tif") // the grid doesn't keep its finer colours
             continue;
         view.Proc().Undo();
         For<TPixolanMViewFlipVertical>(view, true).trigger();
@@ -324,7 +325,7 @@ TEST_F(GridCommands, AnEditedPictureKeepsItsQualityOrItsFile) {
         EXPECT_EQ(Complaints().isEmpty(), name == "fine.jpg") << qPrintable(name);
         EXPECT_FALSE(view.IsEdited(view.SelectedImage())) << qPrintable(name);
     }
-    // What was done before, and is in no file, isn't lost with the rest.
+    // An earlier change that isn't in any file must not be lost when the command fails.
     const auto first = [&] { return view.GetPXBitmap()->Pixels(0, 0).g; };
     const int stored = first();
     view.Proc().Negative();
@@ -377,7 +378,7 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     expectComplaint("pages.dcx");
     EXPECT_EQ(view.ImageWidth(view.SelectedImage()), 16);
     EXPECT_EQ(Bytes("pages.dcx"), pages);
-    // The entry goes on to follow its file.
+    // The entry still follows its file.
     Shell("convert -size 20x12 xc:red pages.dcx");
     Select("pages.dcx");
     turn.Execute();
@@ -390,19 +391,20 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     expectComplaint("moving.webp");
     EXPECT_EQ(Bytes("moving.webp"), moving);
 
-    // A camera's small preview is the page that is shown, and what it has taken hangs on that.
+    // The page that is shown is a camera's small preview, to which the photograph itself is attached.
     Shell(
         "convert -size 16x12 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif\n"
         "tiffset -s 254 1 preview.tif\n"
-        "perl -pi -e 's/\\x28\\x01\\x03\\0/\\x4a\\x01\\x03\\0/' preview.tif"); // the unit becomes a directory
+        // This command turns the unit into a directory.
+        "perl -pi -e 's/\\x28\\x01\\x03\\0/\\x4a\\x01\\x03\\0/' preview.tif");
     const QByteArray preview = Bytes("preview.tif");
     Select("preview.tif");
     turn.Execute();
     expectComplaint("preview.tif");
     EXPECT_EQ(Bytes("preview.tif"), preview);
 
-    // A page in the middle has lost nearly all its rows, or the file ends there. In the third one the
-    // directories stand in front of what is missing.
+    // In the first file, a page in the middle has lost nearly all its rows. The second file ends too early.
+    // In the third one, the directories stand in front of the missing part.
     Shell("convert -size 90x90 plasma: plasma: plasma: -depth 8 -compress zip whole.tif\n"
           "cp whole.tif torn.tif; tiffset -d 1 -s 278 1 torn.tif\n"
           "head -c 20000 whole.tif > cut.tif; cp whole.tif listed.tif");
@@ -427,7 +429,7 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     turn.Execute();
     EXPECT_EQ(failed, Path("camera.dng"));
     EXPECT_EQ(Bytes("camera.dng"), raw);
-    // Whoever turns many pictures hears of one that can't be read in the same way.
+    // A user who turns many pictures is told of an unreadable one in the same way.
     Shell("head -c 99 whole.tif > unreadable.tif");
     Select("unreadable.tif");
     turn.Execute();
@@ -467,7 +469,7 @@ TEST_F(GridCommands, ARefusedTurnLeavesNoTrace) {
         EXPECT_TRUE(state() == before);
         EXPECT_EQ(Bytes(name), old);
     }
-    // The list is at work.
+    // This time, the list itself is busy.
     proc.OnSaveUndo = {};
     const QByteArray old = Bytes("a.png");
     const auto before = state();
@@ -519,7 +521,7 @@ TEST_F(GridCommands, AnEffectGoesIntoNoOtherFileThanThatItWasChosenFor) {
     EXPECT_FALSE(view.IsEdited(view.SelectedImage()));
 }
 
-// The dialog for many files lets events come in while each is read and written.
+// The progress dialog for many files handles events while each file is read and written.
 TEST_F(GridCommands, AHandlerMayEndTheFolderOrGoOnInItWhileAPictureIsSaved) {
     Shell("convert -size 40x30 plasma: -depth 8 a.png; convert -size 9x9 xc:red b.png");
     QProgressDialog many;
@@ -529,7 +531,7 @@ TEST_F(GridCommands, AHandlerMayEndTheFolderOrGoOnInItWhileAPictureIsSaved) {
         auto grid = std::make_unique<TPixolanFolderMView>();
         grid->SetFolder(folder.path());
         grid->SetSelectedImage(grid->FilenameToIndex(Path("a.png")));
-        grid->Proc().Negative(); // so that the file needs more than a turn
+        grid->Proc().Negative(); // the file then needs more than a turn
         QTimer::singleShot(0, grid.get(), [&] {
             if (ends)
                 return grid.reset();

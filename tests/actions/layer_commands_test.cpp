@@ -74,7 +74,7 @@ TEST_F(LayerCommands, ThatFindNothingToDoAreNoChange) {
         EXPECT_EQ(view.Proc().UndoCount(), steps);
         EXPECT_EQ(view.Proc().RedoCount(), 1);
     }
-    // Nor is the background's turn forgotten.
+    // The conversion includes the rotation of the background.
     view.GetLayer(0).SetRotate(30);
     view.GetLayer(2).SetOpacity(0.5);
     view.LayersConvertToImageLayers(pxliAll, 1, true, true);

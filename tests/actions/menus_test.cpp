@@ -86,7 +86,7 @@ TEST_F(PopupMenus, UnderlineALetterForEachItem) {
     QAction& own = *menu.addAction("Put it &Below");
     UnderlineLetters(menu);
     UnderlineLetters(menu);
-    TPXAction::UpdateAll(); // some commands tell what they would do now
+    TPXAction::UpdateAll(); // some commands update their texts
     EXPECT_EQ(own.text(), "Put it &Below");
     EXPECT_EQ(ActionOf(menu, 1012).text(), "&Cut");
     const auto keys = [](const QMenu& of) {
@@ -109,7 +109,7 @@ TEST_F(PopupMenus, TakeTheProgramsItemsAndLeaveItsActionsAlone) {
         include = menuID == 77 && include && id != 1013;
     };
     settings.OnAddCustomPopupMenuItem = [](void*, int before, TPXCustomButton& item) {
-        if (before == 0 || before == 30000) // for ever, if it were let
+        if (before == 0 || before == 30000) // would go on for ever if it was allowed to
             item = {true, 30000, "First", {}};
         else if (before == 1014)
             item = {true, 30001, "-", {}};
@@ -205,7 +205,8 @@ TEST_F(PopupMenus, ComeUpByTheViewsMode) {
     };
     askByKey();
     EXPECT_EQ(menuID, 11000);
-    // That of what is selected, wherever it lies and whatever lies in the middle.
+    // The key opens the menu of the selected object, wherever it lies and whatever is in the middle of the
+    // view.
     view.PopupMenus.Include(pxvLayerSelection);
     view.LayersAdd(pxlkShape, 5, 5, 20, 20);
     askByKey();

@@ -23,7 +23,7 @@ TPaintedBox& BoxOf(const QToolBar& toolbar, int id) {
     return dynamic_cast<TPaintedBox&>(*toolbar.widgetForAction(&ActionOf(toolbar, id)));
 }
 
-// Clicks the box, and confirms red after `meanwhile`.
+// Clicks the box, runs `meanwhile` while the dialog is open, and chooses red.
 void ChooseRed(TPaintedBox& box, const std::function<void()>& meanwhile) {
     QTimer::singleShot(0, [&] {
         auto* dialog = qobject_cast<QColorDialog*>(QApplication::activeModalWidget());
@@ -50,7 +50,7 @@ protected:
         bar.SetAttachedPixolanView(&view);
         bar.show();
     }
-    // The toolbar finds out by itself.
+    // Waits until the toolbar has updated itself.
     void ExpectSoon(const std::string& ids) {
         WaitUntil([&] { return IDs(bar) == ids; });
         EXPECT_EQ(IDs(bar), ids);
@@ -91,7 +91,7 @@ TEST_F(Toolbars, FollowTheKindOfTheSelectedLayer) {
              {pxlkText, "2025 2026 2027 2028 | 2029 2030 2031 | 2036 | 2023 2024"}}) {
         view.LayersAdd(kind);
         ExpectSoon(ids);
-        EXPECT_EQ(bar.sizeHint().width(), width); // the picture beside it keeps its place
+        EXPECT_EQ(bar.sizeHint().width(), width); // the picture beside the toolbar keeps its place
     }
     auto& text = static_cast<TPXTextLayer&>(*view.CurrentLayer());
     text.SetEnableFormatting(true);
@@ -114,7 +114,7 @@ TEST_F(Toolbars, LetTheProgramAddRemoveAndOverrule) {
         include = toolbarID == 10001 && include && id != 1010;
     };
     settings.OnAddCustomToolbarButton = [](void*, int before, TPXCustomButton& button) {
-        if (before == 1009 || before >= 30000) // for ever, if it were let
+        if (before == 1009 || before >= 30000) // would go on for ever if it was allowed to
             button = {true, before == 30001 ? 30002 : 30001, "Mine", {}, 2000};
     };
     bar.OnActionExecute = [&](void*, int id, bool& handled) {
@@ -291,7 +291,7 @@ TEST_F(Toolbars, ForTextFindTheirEditor) {
                          "6031 6032 6033 6034 | 6020 6021 6022 6023 | 6026 6027 6028 6029 6030 6038");
     text.SetWideToolbar(false);
     for (const TBiDiMode direction : {bdLeftToRight, bdRightToLeft}) {
-        editor.SetBiDiMode(direction); // which turns the alignment from left to right
+        editor.SetBiDiMode(direction); // exchanges left and right alignment
         for (int click = 0; click < 4; ++click) {
             const auto next = TPXParaAlignment((editor.Paragraph().Alignment() + 1) % 4);
             ActionOf(text, 6012).trigger();

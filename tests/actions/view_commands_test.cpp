@@ -149,7 +149,8 @@ TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
     }
     EXPECT_THAT(ran, testing::ElementsAre(&inMenu, &ofText, &ofText, &inMenu));
 
-    // What is off for the picture isn't done to the text instead, though then only that listens to the key.
+    // A command that is off for the picture must not be applied to the text instead, although only the text's
+    // command receives the key then.
     ran.clear();
     for (TPXAction* command : {&inMenu, &inToolbar})
         command->OnUpdate = [](TPXAction& action, bool& handled) {

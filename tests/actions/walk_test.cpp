@@ -1,5 +1,5 @@
-// A user at random: opens files of many kinds, changes them, goes back and forth, saves, opens the next.
-// After each step the promises of an editor are looked at.
+// Acts like a user at random: opens files of many kinds, changes them, goes back and forth, saves, and opens
+// the next. After each step, the promises of an editor are checked.
 //
 //   PIXOLAN_WALK=7        walks with that seed, and tells each step
 //   PIXOLAN_WALK=100-999  walks with all of these
@@ -35,8 +35,8 @@ const QStringList Sources{"photo.jpg", "clear.png",   "scan.tif",     "grey.png"
                           "small.bmp", "icon.ico",    "web.webp",     "inks.jpg", "palette.gif",
                           "pale.png",  "drawing.svg", "stickers.psd", "mask.png", "pages.tif",
                           "pages.tif", "moving.gif",  "moving.gif",   "fax.tif"};
-constexpr int PagesOfSources = 3; // where they have several
-// No picture, and files that end before their pixels.
+constexpr int PagesOfSources = 3; // in files with several pages
+// One of these files is no picture. The others end before their pixels.
 const QStringList Broken{"text.png",     "grey.png",  "scan.tif",   "web.webp",
                          "stickers.psd", "small.bmp", "drawing.svg"};
 
@@ -76,7 +76,7 @@ struct TDialogs : TCommandTest {
 
 class TWalk {
 public:
-    // `complaints`: what the user has read since the last call.
+    // `complaints` returns the messages that the user has got since the last call.
     TWalk(const QString& folder, unsigned seed, std::function<QStringList()> complaints)
         : fFolder(folder), random(seed), fComplaints(std::move(complaints)) {
         SetUpView(view);
@@ -113,7 +113,7 @@ private:
     TRect AnyBox() { return Bounds(Below(60) - 10, Below(40) - 10, 10 + Below(50), 10 + Below(40)); }
     QString Path(const QString& name) { return fFolder + "/" + name; }
 
-    // What the user sees, and what the stack holds.
+    // `Shown` returns what the user sees, and `Stack` what the layers contain.
     static QImage Shown(TPixolanView& view) {
         TPXBitmap drawn;
         view.LayersDrawTo(drawn, true);
@@ -147,7 +147,7 @@ private:
         return lines.toStdString();
     }
 
-    // Of what can be seen.
+    // Returns a checksum of everything that is visible.
     static size_t Checksum(TPXBitmap& picture) {
         size_t sum = 0;
         for (int y = 0; y < picture.Height(); ++y)
@@ -161,7 +161,8 @@ private:
 
     void Tell(const QString& step) { fStory << step; }
 
-    // The window turns a layer faster than a file gets it. From some way off that can't be seen.
+    // The window turns a layer by a faster method than a file. At a reduced size, the difference is
+    // invisible.
     double DifferingShare(const QImage& one, const QImage& other) {
         EXPECT_EQ(one.width(), other.width());
         EXPECT_EQ(one.height(), other.height());
@@ -182,7 +183,7 @@ private:
             << "flattening gives another picture than the window shows";
     }
 
-    // Sources come fresh, as earlier steps may have saved into them.
+    // Sources are copied anew, as earlier steps may have saved into them.
     void Open() {
         const bool isSource = fSaved.isEmpty() || Below(3) > 0, asLayers = Below(3) == 0;
         const QString name =
@@ -190,10 +191,10 @@ private:
         if (isSource)
             Shell(fFolder, "cp originals/" + name + " .");
         const int page = HasPages(name) ? Below(PagesOfSources) : 0;
-        fIsResampled = name.endsWith("qzn"); // its layers may be
+        fIsResampled = name.endsWith("qzn"); // its layers may be resampled
         const QString path = Path(name) + (page > 0 ? QStringLiteral("::%1").arg(page) : QString());
         Tell(QStringLiteral("open %1%2").arg(path.section('/', -1), asLayers ? " as layers" : ""));
-        // The dialog chooses first pages here, and layers don't mix with documents.
+        // The dialog only chooses first pages here, and layers can't be added to a document.
         switch (Below(page > 0 || (asLayers && view.IsPdfViewerEnabled()) ? 3 : 5)) {
         case 0:
             ShowFromGrid(path);
@@ -211,7 +212,7 @@ private:
             ASSERT_TRUE(OpenPicture(fresh, {.FileName = path, .AsLayers = asLayers}));
             ExpectFreshlyOpened(fresh, Path(name));
         }
-        // Files bring some of the formats only.
+        // The files have only some of the pixel formats.
         fIsConverted = Below(3) == 0;
         if (fIsConverted) {
             const auto format = TPXPixelFormat(px1g + Below(px32RGB));
@@ -240,7 +241,7 @@ private:
         for (TPixolanView* shown : {&fresh, &view}) {
             bool hasArrived = false;
             shown->OnImageChangeEx = [&](TPixolanView&, int source) { hasArrived |= source == pxicReplaced; };
-            shown->SetModified(false); // or it would be kept
+            shown->SetModified(false); // unsaved work would stay in the view
             grid.SetAttachedPixolanView(shown);
             grid.SetSelectedImage(-1);
             grid.SetSelectedImage(0);
@@ -274,7 +275,7 @@ private:
         EXPECT_EQ(view.Proc().UndoCount(), steps);
     }
 
-    // Whatever a writer is told to do, the picture is the same.
+    // No option of a file format may change the picture.
     void ChooseOptions() {
         TIOParams& params = view.IO().Params();
         constexpr TIOTIFFCompression Compressions[]{ioTIFF_UNCOMPRESSED, ioTIFF_G4FAX,    ioTIFF_LZW,
@@ -294,7 +295,7 @@ private:
             view.MakeSelectionFeather(1 + Below(8));
     }
 
-    // Neither the document nor a file changes.
+    // A failed save must change neither the document nor a file.
     void FailToSave(const QString& name) {
         const auto files = [&] {
             QStringList states;
@@ -319,7 +320,7 @@ private:
         EXPECT_EQ(files(), before);
     }
 
-    // What was saved can be left and found again.
+    // Undo leaves the saved state, and redo returns to it.
     void SaveAmidHistory() {
         Tell("save amid the history");
         ASSERT_TRUE(SavePicture(view, Path("amid.qzn")));
@@ -363,21 +364,22 @@ private:
         EXPECT_EQ(view.Modified(), isCopy && modified) << "after a save that succeeded";
     }
 
-    // How much of what was read from a file of the type looks other, beyond what the type itself changes.
+    // Returns how much of a file looks different from the window, apart from the changes that its type
+    // causes.
     double DifferenceFromWindow(QImage read, const QString& type) {
         const QImage shown = Shown(view);
-        // A fax gets square pixels where the file can't tell that they aren't. And whoever saves a large
-        // picture as an icon has agreed that it gets smaller.
+        // A fax gets square pixels if the format can't describe other ones. A large picture becomes smaller
+        // as an icon, to which the user has agreed.
         constexpr int LargestIcon = 256;
         if ((view.PixelHeight() != 1 && (type == "gif" || type == "tga" || type == "webp")) ||
             (type == "ico" && std::max(shown.width(), shown.height()) > LargestIcon))
             read = read.scaled(shown.size());
-        // A PSD document lies on white, which ImageMagick takes out of colours, but not out of greys.
+        // A PSD document lies on white. ImageMagick removes the white from colours, but not from greys.
         const TPXBitmap& background = *view.GetLayer(0).Bitmap();
         if (type == "psd" && GreyFormats.Has(background.PixelFormat()) && background.HasAlphaChannel())
             return 0;
-        // JPEG halves the resolution of colours, of which a small figure keeps little. And of Lab files
-        // ImageMagick takes the white for that of a screen.
+        // JPEG halves the resolution of colours, so that little is left of a small figure's colour. For Lab
+        // files, ImageMagick uses the white of a screen.
         const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");
         const bool isLossy = type == "jpg" || type == "webp" || isLab ||
                              (type == "tif" && view.IO().Params().TIFF_Compression == ioTIFF_JPEG);
@@ -387,7 +389,7 @@ private:
         return DifferingShare(compared(read), compared(shown)) - (isLossy ? 0.1 : 0);
     }
 
-    // The file holds what the user sees.
+    // Checks that the file contains what the user sees.
     void ExpectInFile(const QString& name, int page) {
         const QImage shown = Shown(view);
         const QString type = name.section('.', -1);
@@ -404,8 +406,8 @@ private:
                                               "white -flatten -depth 8 read.png")
                                    .arg(page));
             QImage read(Path("read.png"));
-            // The canvas of a document reaches from its layers to the first corner, wherever they lie, unless
-            // it is the background.
+            // The canvas of a PSD document extends from its layers to the upper left corner, wherever they
+            // lie, unless it is the background.
             if (const TPXRectangle all = view.LayersRect(false, false);
                 type == "psd" && view.LayersCount() > 1 && read.size() != shown.size())
                 read = read.copy(QRect(QPoint(std::max(all.x, 0), std::max(all.y, 0)), shown.size()));
@@ -414,16 +416,16 @@ private:
         EXPECT_LT(difference, Tolerance()) << "another program sees another picture";
     }
 
-    // A frame of an animation is what can be seen by then.
+    // A frame of an animation is what is visible at its time.
     static QString Frames(const QString& name) {
         return "convert '" + name + (name.endsWith("gif") ? "' -coalesce" : "'");
     }
-    // What each page looks like. An alpha channel that is opaque everywhere is no difference.
+    // Returns a digest of each page. An alpha channel that is opaque everywhere makes no difference.
     QStringList Pages(const QString& name) {
         return QString(Shell(fFolder, Frames(name) + " -alpha on -format '%#\\n' info:")).split('\n');
     }
 
-    // Into the file that was opened, unless that would do harm there: then the command asks for a name.
+    // Saves into the opened file. If that would do harm, the command asks for another name.
     void SaveBack() {
         const QString name = view.IO().Params().Filename;
         const int page = HasPages(name) ? view.IO().Params().ImageIndex() : 0;
@@ -434,7 +436,7 @@ private:
         const bool hasPages = HasPages(name), hasLayers = name.endsWith("qzn") || name.endsWith("svg");
         const QStringList before = hasPages ? Pages(name) : QStringList();
         const QString other = Path("asked.png");
-        QFile::remove(other); // else the dialog has a question
+        QFile::remove(other); // otherwise the dialog asks a question
         view.SetModified(true);
         const bool asked = ByCommand<TPixolanViewSave>(other) > 0;
         fStory.last() += asked ? ", to another name" : "";
@@ -454,7 +456,7 @@ private:
             << "other pages have changed";
     }
 
-    // Notes on the pages of a document, which then makes room for a picture.
+    // Writes notes on the pages of a document. A picture then takes the document's place.
     void WriteNotes() {
         Tell("write notes on a document");
         Shell(fFolder, "cp originals/book.pdf .");
@@ -476,7 +478,7 @@ private:
             EXPECT_TRUE(view.Modified());
             if (Below(2) == 0)
                 view.Proc().Undo();
-            // Undoing may have led back to what the file holds.
+            // Undo may have led back to the state of the file.
             if (view.Modified()) {
                 EXPECT_EQ(ByCommand<TPixolanViewSave>({}), 0);
             }
@@ -612,7 +614,8 @@ private:
         Do(change);
     }
 
-    // What it changes can be undone, and redone. A press may have selected another layer before.
+    // Checks that a change can be undone and redone. A press of the mouse may have selected another layer
+    // before.
     void Do(const std::function<void()>& change, bool isByHand = false) {
         TPixolanProc& proc = view.Proc();
         const bool isInTheMiddle = IsInTheMiddle();
@@ -625,7 +628,7 @@ private:
             EXPECT_TRUE(fMeetsHandler || !view.IsPXBitmapValid());
         }
         const std::string after = Stack(view, true);
-        // A handler may change what no step is about.
+        // A handler may change something that no step contains.
         if (Stack(view, false) == content || isInTheMiddle || fMeetsHandler || Below(3) > 0)
             return;
         fStory.last() += ", undo, redo";
@@ -665,7 +668,7 @@ private:
         const auto& tool = Tools[Below(int(std::size(Tools)))];
         Tell(QStringLiteral("by hand: %1").arg(tool.Name));
         if (!tool.General.IsEmpty() && !view.IsPXBitmapValid())
-            view.SetLayersCurrent(0); // others have no pixels to work on
+            view.SetLayersCurrent(0); // other layers have no pixels to work on
         view.BrushTool().SetBrushFill(TPXBrushFill(Below(pxbfSmartEraser + 1)));
         view.RetouchTool().SetRetouchMode(TPXRetouchMode(Below(pxrmCustom + 1)));
         view.SetMouseInteractGeneral(tool.General);
@@ -678,11 +681,11 @@ private:
     void DragAround() {
         const auto point = [&] { return TPoint{Below(130), Below(100)}; };
         view.Repaint();
-        // A move one undoes, and no key ends a selection.
+        // A move can only be undone, and no key ends a selection.
         const bool canGiveUp = !view.MouseInteractLayers().Has(mlMoveLayers) &&
                                !HasSelectionMouseInteract(view.MouseInteractGeneral());
         if (canGiveUp && !fMeetsHandler && Below(4) == 0) {
-            // It has never been. Only the press may have selected another layer.
+            // Giving up must leave no trace. Only the press may have selected another layer.
             fStory.last() += ", given up";
             const std::string before = Stack(view, false);
             const int steps = view.Proc().UndoCount();
@@ -694,7 +697,7 @@ private:
             hand.Release(point());
             EXPECT_EQ(Stack(view, false), before);
             EXPECT_EQ(view.Proc().UndoCount(), steps);
-            EXPECT_LE(view.Modified(), modified); // what was done before may have come to nothing
+            EXPECT_LE(view.Modified(), modified); // earlier changes may have cancelled each other out
             return;
         }
         for (int drags = 1 + Below(2); drags > 0; --drags)
@@ -705,7 +708,7 @@ private:
         fStory.last() += QStringLiteral(", key %1").arg(key);
     }
 
-    // Of a text or a figure, which each step takes over as it stands.
+    // Whether a text or a figure is unfinished. Each step takes over its present state.
     bool IsInTheMiddle() {
         return view.LayersTextEditor() || view.InteractionState() == pxisCreatingLineLayer;
     }
@@ -718,13 +721,13 @@ private:
         for (int i = 0; i < clicks; ++i)
             hand.Click({10 + 20 * i, 10 + Below(80)});
         hand.Move({390, 5});
-        view.Update(); // until then, each step of a layer counts
+        view.Update(); // until then, each step of a layer counts as a change
         EXPECT_EQ(view.LayersCount(), layers + 1);
         EXPECT_TRUE(view.Modified() || clicks == 1) << "drawing is a change";
         if (view.Modified())
-            view.SetModified(true); // giving it up leads back to what no file holds
+            view.SetModified(true); // giving it up leads back to a state that is in no file
         const int next = Below(4);
-        // A single click is no figure yet.
+        // A single click doesn't make a figure yet.
         const bool hasPicture = clicks > 1 || layers > 1 || !IsEmptyBackground(view.GetLayer(0));
         if (next == 0 && hasPicture)
             Save();
@@ -747,9 +750,9 @@ private:
         view.LayersActivateTextEditor(index);
         if (auto* editor = qobject_cast<QTextEdit*>(view.LayersTextEditor()))
             editor->setPlainText("New words");
-        QApplication::processEvents(); // the editor tells of it when it is done
+        QApplication::processEvents(); // the editor reports its changes later
         EXPECT_TRUE(view.Modified()) << "typing is a change";
-        view.SetModified(true); // undoing it leads back to what no file holds
+        view.SetModified(true); // undoing it leads back to a state that is in no file
         switch (Below(5)) {
         case 0:
             return view.LayersCancelEditor(true);
@@ -764,7 +767,7 @@ private:
         }
     }
 
-    // The next step meets a handler that does something of its own. What it leaves is a document like any
+    // During the next step, a handler does something of its own. The result must be a document like any
     // other.
     void MeetAHandler() {
         static constexpr const char* Events[]{"an image change", "a selected layer", "an undo step",
@@ -820,7 +823,7 @@ private:
         } catch (const std::exception&) {
             fStory.last() += ", refused";
         }
-        fComplaints(); // whoever has a tool in hand reads what a handler has refused
+        fComplaints(); // the user may have been told what a handler has refused
         fMeetsHandler = false;
         view.OnImageChange = {};
         view.OnLayerSelectionChange = {};
@@ -850,7 +853,7 @@ private:
         while (view.Proc().CanRedo())
             view.Proc().Redo();
         EXPECT_EQ(Stack(view, true), now);
-        // 16 bits a sample are rounded in more than one way.
+        // There are several ways to round samples of 16 bits.
         EXPECT_LE(Difference(Shown(view), shown).Most, 1);
     }
 
@@ -901,7 +904,7 @@ class Walk : public TCommandTest {};
 
 TEST_F(Walk, KeepsEveryPromise) {
     PXGlobalSettings().SetAutoSetBitDepth(true);
-    PXGlobalSettings().SetUseCMYKProfile(false); // others don't know that of a press
+    PXGlobalSettings().SetUseCMYKProfile(false); // other programs don't know the profile of a press
     MakeSources(folder.path());
     const QStringList range = qEnvironmentVariable("PIXOLAN_WALK", "1-4").split('-');
     const unsigned first = range.first().toUInt(), last = range.last().toUInt();

@@ -86,7 +86,7 @@ void DrawEllipses(TPXCanvas& canvas) {
     }
 }
 
-// Paths as numbers: a letter and its arguments on each line, an empty line after each path.
+// Returns paths as numbers: a letter and its arguments on each line, an empty line after each path.
 void DrawPaths(TPXCanvas& canvas) {
     canvas.Pen().SetWidth(3);
     canvas.Pen().SetLineJoin(pxljBevel);
@@ -162,7 +162,7 @@ TEST(Canvas, RectanglesLeaveOutTheirLastPixelWhenSmooth) {
         EXPECT_EQ(sheet.At(19, 19), smooth ? clWhite : clRed);
         EXPECT_EQ(sheet.At(20, 20), clWhite);
     }
-    // The outline covers the same pixels either way.
+    // The outline covers the same pixels with and without smoothing.
     for (bool smooth : {true, false}) {
         TSheet sheet(30, 30, smooth, smooth);
         sheet.Canvas.Rectangle(10, 10, 20, 20);
@@ -210,7 +210,7 @@ TEST(Canvas, ArcsBetweenRaysAndOfARadius) {
     TSheet arc;
     arc.Canvas.Arc(20, 60, 100, 60, 50, false);
     EXPECT_TRUE(arc.Ink().contains(21, 59) && arc.Ink().contains(99, 59));
-    // A line without bend is straight.
+    // A curved line without a bend is straight.
     TSheet line;
     line.Canvas.DrawCurvedLine(10, 20, 60, 20, 0);
     EXPECT_EQ(line.Ink().height(), 1);
@@ -218,13 +218,13 @@ TEST(Canvas, ArcsBetweenRaysAndOfARadius) {
 
 TEST(Canvas, GradientsRunWhereTheirBoxLies) {
     TSheet sheet(60, 20);
-    // Partly left of the canvas: the middle of the gradient is its brightest place.
+    // The rectangle lies partly left of the canvas. The gradient is brightest in its middle.
     sheet.Canvas.GradientFillRect({-40, 0, 41, 21}, clBlack, clWhite, gpgHorzCenter);
     EXPECT_EQ(sheet.At(0, 10) & 0xF0, 0xF0u);
     EXPECT_LT(sheet.At(38, 10) & 0xFF, 0x20u);
     EXPECT_FALSE(sheet.Canvas.Brush().HasGradient());
     EXPECT_EQ(sheet.Canvas.Brush().Color(), clRed);
-    // Without a length it is the first colour.
+    // A gradient without a length shows its first colour.
     sheet.Canvas.Brush().SetGradient(gpgHorzCenter, {50, 0, 51, 9});
     sheet.Canvas.FillRect({50, 0, 55, 21});
     EXPECT_EQ(sheet.At(52, 10), clRed);
@@ -246,7 +246,7 @@ TEST(Canvas, PensAndBrushesKeepWhatTheyWereTold) {
     EXPECT_EQ(left.P1, QPointF(-75, 0));
     EXPECT_EQ(left.P2, QPointF(100, 0));
 
-    // A hatch lies over its back colour.
+    // A hatch is drawn over its back colour.
     canvas.Brush().SetColor(clBlack);
     canvas.Brush().SetStyle(bsHorizontal);
     canvas.Brush().SetBackColor(clYellow);
@@ -286,7 +286,7 @@ TEST(Canvas, SubPathsAreDrawnApart) {
         EXPECT_EQ(sheet.At(20, 10), clWhite);
         EXPECT_EQ(sheet.At(30, 10), clRed);
     }
-    // Smoothing has nothing to bend between two points, and the line stays.
+    // Smoothing can't bend a line between two points, but the line stays.
     TSheet line(40, 20);
     line.Canvas.DrawDPointsPolyline(TPXDPointArray{{5, 10}, {30, 10}}, false, 50, {0, 0, 40, 20});
     EXPECT_GT(line.Ink().width(), 22);
@@ -295,7 +295,7 @@ TEST(Canvas, SubPathsAreDrawnApart) {
 TEST(Canvas, PathBounds) {
     const TPXPointFormat lineTo = CreatePointFormat(pxpaLineTo);
     const TDPoint marker(kPathClose, kPathClose);
-    // The first point is a move whatever its format says: nothing comes from the origin.
+    // The first point is a move whatever its format says, so no line comes from the origin.
     TSheet sheet(60, 60);
     sheet.Canvas.Brush().SetStyle(bsClear);
     sheet.Canvas.DrawLinesPath(TPXDPointArray{{40, 40}, {50, 40}, {50, 50}},
@@ -321,7 +321,7 @@ TEST(Canvas, PathBounds) {
     EXPECT_THROW(GetFormattedPathBounds({}, {}), EPXException);
 }
 
-// Most 32-bit pictures have 0 there.
+// The fourth byte is 0 in most 32-bit pictures.
 TEST(Canvas, AFourthByteThatIsNoAlphaHidesNothing) {
     TPXBitmap image(300, 200, px32RGB, clYellow);
     image.PXCanvas().Pen().SetColor(clYellow);
@@ -340,7 +340,7 @@ TEST(Canvas, ALineLeavesThePixelsBesideItInEveryFormat) {
             TPXCanvas(image.Canvas(), smooth).DrawLine(10, 20, 110, 50);
             for (int y = 0; y < 80; ++y)
                 for (int x = 0; x < 120; ++x) {
-                    // From the line through both ends, and beyond them.
+                    // distance to the line through both ends, which goes on beyond them
                     const double beside = std::abs((x - 10) * 30 - (y - 20) * 100) / std::hypot(100, 30);
                     const int level = image.Pixels(x, y).g;
                     if (beside > 1.5 || x < 8 || x > 112) {
@@ -375,7 +375,7 @@ TEST(Canvas, EachEndOfALineHasItsOwnCap) {
 }
 
 #ifdef PIXOLAN_MISSING_BLOCK
-// Smooth figures are drawn aside, where there is room for that.
+// Smooth figures are first drawn into a picture of their own, if there is enough memory.
 TEST(Canvas, FiguresLieInPlaceWhenMemoryIsShort) {
     TSheet usual(400, 400), tight(400, 400);
     const auto draw = [](TSheet& sheet) { sheet.Canvas.Ellipse(150, 120, 370, 360); };

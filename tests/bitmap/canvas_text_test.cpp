@@ -7,7 +7,7 @@ using namespace pixolan;
 
 namespace {
 
-// What is dark. A red frame may count as background.
+// Returns the box of the dark pixels. A red frame may count as background.
 QRect InkOf(const TBitmap& bitmap, bool withoutRed = false) {
     QImage image = bitmap.AsImage();
     QRect ink;
@@ -31,7 +31,7 @@ int InkCount(const TBitmap& bitmap) {
 
 }
 
-// The advances that HarfBuzz's hb-shape gives, in units of 2048 to the em.
+// The expected widths come from HarfBuzz's hb-shape, in units of 2048 to the em.
 TEST(CanvasText, WidthsAreThoseOfTheFont) {
     const struct {
         const char* font;
@@ -130,7 +130,8 @@ TEST(CanvasText, WrappedTextKeepsAllItsWordsWhenTurned) {
                 sum += 255 - qGray(image.pixel(x, y));
         return sum;
     };
-    // Turned letters come out a little lighter; the shortest word is 7 % of the ink.
+    // Turned letters come out a little lighter. A missing word would be noticed: the shortest one has 7 % of
+    // the ink.
     for (int angle : {90, 180}) {
         const double whole = ink(280, angle);
         for (int size = 100; size < 210; size += 4)

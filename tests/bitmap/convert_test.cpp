@@ -1,4 +1,4 @@
-// Pixel formats into each other.
+// Converts every pixel format into every other.
 #include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
@@ -12,7 +12,7 @@ namespace {
 constexpr TPXPixelFormat Formats[] = {px1g,  px8p,   px8g,    px16g,    px24RGB,
                                       px32f, pxCMYK, px48RGB, pxCIELab, px32RGB};
 
-// By a press profile, ink has no pure black.
+// With the profile of a press, ink has no pure black.
 struct TPlainInks {
     bool Before = PXGlobalSettings().UseCMYKProfile();
     TPlainInks() { PXGlobalSettings().SetUseCMYKProfile(false); }
@@ -109,7 +109,7 @@ TEST(Conversion, InksGetTheColoursOfTheirProfileInEveryBand) {
     inks.SetPixelFormat(pxCMYK);
     for (int round = 0; round < 6; ++round) {
         TPXBitmap picture(inks);
-        picture.ColorProfile().Assign_CMYKProfile(); // which has converted nothing yet
+        picture.ColorProfile().Assign_CMYKProfile(); // a new profile that hasn't converted anything yet
         picture.SetPixelFormat(px24RGB);
         const TRGB first = picture.Row<TRGB>(0)[0];
         for (int y = 0; y < picture.Height(); ++y)

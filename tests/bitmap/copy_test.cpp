@@ -1,4 +1,4 @@
-// Whole images and rectangles from one bitmap to another.
+// Copies whole images and rectangles from one bitmap to another.
 #include <functional>
 
 #include <gtest/gtest.h>
@@ -66,7 +66,7 @@ TEST(Copying, WhatAMaskKeepsFromTheWindowOfValuesStaysSo) {
 }
 
 TEST(Copying, WithoutRoomRaisesAndLeavesTheOldImage) {
-    TPXBitmap large(8000, 6000, px24RGB, clRed); // more than the heap has kept
+    TPXBitmap large(8000, 6000, px24RGB, clRed); // larger than any freed block that the heap may have kept
     TBitmap graphic(8000, 6000, pf24bit);
     const struct {
         const char* Name;
@@ -113,7 +113,7 @@ TEST(Copying, RectanglesAreClipped) {
     FillWithCoordinates(source);
     struct {
         int SrcX, DstX, Width, Copied,
-            First; // First: the source column that lands in the first target column
+            First; // First: the source column that is copied to the first target column
     } cases[] = {{2, 3, 4, 4, 2},  {3, -5, 10, 5, 8}, {15, 0, 10, 5, 15}, {0, 8, 10, 2, 0},
                  {0, 30, 5, 0, 0}, {30, 0, 5, 0, 0},  {0, -30, 5, 0, 0}};
     for (const auto& c : cases) {

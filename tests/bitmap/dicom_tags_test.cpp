@@ -83,7 +83,7 @@ TEST(DicomTags, ReadsTheStandardsCharacterSets) {
         tags.AddTag(0x0010, 0x0010, dvPN, bytes);
         EXPECT_EQ(tags.GetTagString(0x0010, 0x0010).trimmed(), text) << characterSet;
     }
-    // A name that doesn't fit takes all texts along.
+    // A name that doesn't fit the character set changes the set for all texts.
     TPXDicomTags tags;
     tags.SetCharacterSet("ISO_IR 100");
     tags.SetTagString(0x0010, 0x4000, "Müller");
@@ -101,9 +101,9 @@ TEST(DicomTags, ReadsTheStandardsCharacterSets) {
 }
 
 TEST(DicomTags, TextsOfItemsFollowTheListAroundThem) {
-    // As a reader makes them: the innermost first.
+    // A reader creates the innermost list first, too.
     TPXDicomTags inner, item, tags;
-    inner.AddTag(0x0010, 0x0010, dvPN, "\xB8\xD2\xD0\xDD"); // in the set of Cyrillic letters
+    inner.AddTag(0x0010, 0x0010, dvPN, "\xB8\xD2\xD0\xDD"); // in the Cyrillic character set
     item.AddTag(0x0040, 0x0275, dvSQ, {}, {inner});
     tags.SetCharacterSet("ISO_IR 144");
     tags.AddTag(0x0040, 0x0275, dvSQ, {}, {item});

@@ -18,7 +18,7 @@ struct TSheet {
         Font.SetHeight(-20);
         Canvas.Font() = Font;
     }
-    // The smallest rectangle around everything that isn't white.
+    // Returns the smallest rectangle around all pixels that aren't white.
     TRect Ink() const {
         const QRect ink = InkOf(Bitmap.AsImage(), 200);
         return Bounds(ink.x(), ink.y(), ink.width(), ink.height());
@@ -103,7 +103,7 @@ TEST(DrawingEngine, FiguresWithoutRoomInsideTheirLineAreFilledByIt) {
             PlacePolyline({0, 0, 10, 10}, zigzag, {.Line = wide, .Angle = angle}).GetPointsRange().Width(), 0)
             << "files would miss it when it is turned by " << angle;
 
-    // The first point of a line that is being drawn isn't one.
+    // The first point of a line that is still being drawn doesn't make a line yet.
     TSheet sheet;
     TPXDPointsList first;
     first.SetPoints(TPXDPointArray{{5, 5}});
@@ -143,7 +143,7 @@ TEST(DrawingEngine, StraightLinesAreSeenWhole) {
                 line.SetPoints(TPXDPointArray{{0, 0}, isUpright ? TDPoint(0, 50) : TDPoint(50, 0)});
                 const TRect box =
                     isUpright ? Bounds(20, 30, width, 50 + width) : Bounds(20, 30, 50 + width, width);
-                // Its proportions don't count, as it has none.
+                // A straight line has no proportions, so the ratio doesn't count.
                 const double ratio = angle == 180 ? 9 : 0;
                 DrawPolylineOnCanvas(
                     sheet.Canvas, box, line,
@@ -166,9 +166,9 @@ TEST(DrawingEngine, PolylinesScaleWithTheZoomAndKeepTheirPoints) {
     EXPECT_NEAR(drawn.GetPoint(2).X, (20 + 200 - 5) / 2.0, 0.6);
     EXPECT_NEAR(drawn.GetPoint(2).Y, (20 + 100 - 5) / 2.0, 0.6);
 
-    // A box without height has no proportions, but doesn't end the program.
+    // A box without height has no proportions, but must not crash the program.
     DrawShapeOnCanvas(sheet.Canvas, {0, 0, 50, 0}, Filled(pxsHeart), {});
-    // A gradient over a box that is all border has no length.
+    // In a box that is all border, the gradient has no length.
     TPXFrameStyle thin = Filled(pxsRectangle, 10);
     thin.Fill.Color2 = clBlue;
     thin.Fill.Gradient = gpgHorzCenter;
@@ -260,14 +260,14 @@ TEST(DrawingEngine, TextThatDoesNotFit) {
     EXPECT_LT(shrunk.Height(), cut.Height());
     EXPECT_TRUE(ink(pxoHide).IsEmpty());
 
-    // Text far out on a large scan has the same size as any other.
+    // Text at a distant place of a large scan has the same size as any other.
     TSheet sheet;
     TSize near = sheet.Canvas.AdvancedDrawText(0, 0, 0, 0, "Text", {}, {}, true, true);
     TSize far = sheet.Canvas.AdvancedDrawText(20000, 15000, 0, 0, "Text", {}, {}, true, true);
     EXPECT_EQ(near, far);
     EXPECT_LT(far.Width, 100);
 
-    // Cutting a long label costs a few measurements, not one for each character.
+    // Cutting a long label takes a few measurements, not one for each character.
     QString endless(20000, 'x');
     auto measure = [&](auto&& call) {
         const std::clock_t start = std::clock();
@@ -314,7 +314,7 @@ TEST(DrawingEngine, LinesReportWhatTheyCover) {
             << c.name;
         EXPECT_TRUE(empty.Ink().IsEmpty()) << c.name;
     }
-    // An arrow's tip is the line's end.
+    // The tip of an arrow lies at the end of the line.
     TSheet sheet;
     sheet.Canvas.AdvancedDrawLine({50, 100}, {250, 100}, {}, {pxesArrow, pxesArrow, 20, clBlack});
     ExpectNear(sheet.Ink(), {50, 94, 251, 107}, 2, "tips");
@@ -328,7 +328,7 @@ TEST(DrawingEngine, AnglesShowTheSideTheyMeasure) {
     const std::array<TPoint, 3> corner{TPoint{100, 200}, TPoint{100, 100}, TPoint{200, 100}};
     TSheet sheet;
     TPXAngleStyle style;
-    style.LabelText = "%s%n%s%d"; // from a file: only the first place is ours
+    style.LabelText = "%s%n%s%d"; // may come from a file: only the first placeholder is filled in
     TRect covered = sheet.Canvas.AdvancedDrawAngle(corner, style);
     TRect ink = sheet.Ink();
     EXPECT_TRUE(covered.Left <= ink.Left && covered.Right >= ink.Right - 1 &&

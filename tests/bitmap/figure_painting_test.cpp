@@ -24,7 +24,7 @@ QPainterPath LongLines(int count, int size) {
 
 }
 
-// The painter itself is the judge: it is right, and takes its time.
+// Compares the result with that of QPainter, which is right but slow.
 TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
     constexpr int size = 200;
     QLinearGradient gradient(0, 0, size, size);
@@ -32,12 +32,12 @@ TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
     gradient.setColorAt(1, QColor(0, 0, 255, 90));
     const QBrush brushes[] = {QColor(0, 0, 0, 150), QBrush(Qt::blue, Qt::DiagCrossPattern), gradient};
     const QTransform turned = QTransform(2, 0, 0, 2, -50.3, -20).rotate(10);
-    for (const int lines : {200, 600}) // they take one way or another
+    for (const int lines : {200, 600}) // few and many lines are painted in different ways
         for (const QTransform& transform : {QTransform(), QTransform::fromTranslate(0.5, 0.5), turned})
             for (const QBrush& brush : brushes)
                 for (const Qt::FillRule rule : {Qt::WindingFill, Qt::OddEvenFill}) {
                     if (brush.style() == Qt::DiagCrossPattern && transform.isRotating())
-                        continue; // where its lines lie between pixels, either is right
+                        continue; // if the lines of a pattern lie between pixels, either result is right
                     QPainterPath figure = LongLines(lines, size);
                     figure.setFillRule(rule);
                     QImage expected(size, size, QImage::Format_RGB32);
@@ -70,10 +70,10 @@ TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
         points.push_back({scribble.elementAt(i).x, scribble.elementAt(i).y});
     const std::clock_t start = std::clock();
     canvas.PolygonD(points);
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15); // it took a minute
+    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15); // it once took a minute
 }
 
-// As a window shows another part of a line at each step of a scroll.
+// While a window scrolls, it shows another part of the line at each step.
 TEST(FigurePainting, DashesStayWhereTheyAreInEachPartOfALine) {
     TPen plain;
     TPXPen pen(&plain);

@@ -21,7 +21,7 @@ struct TKeepUseCMYKProfile {
 
 }
 
-// The expected values come from transicc, with the same profiles and intent.
+// The expected values were computed by transicc with the same profiles and intent.
 TEST(ColorProfile, ConvertsRowsAsOthersDo) {
     TPXICC adobe, screen, press, lab;
     adobe.Assign_AdobeRGB1998();
@@ -123,7 +123,7 @@ TEST(ColorProfile, DamagedProfilesSayLessButHarmNobody) {
     }
     QByteArray manyTags = bytes;
     manyTags[130] = 0x03;
-    manyTags[131] = char(0xE9); // 1001
+    manyTags[131] = char(0xE9); // 1001 tags
     profile.LoadFromBuffer(manyTags);
     EXPECT_TRUE(profile.Description().isEmpty());
     EXPECT_EQ(profile.InputColorSpace(), "RGB ");
@@ -142,7 +142,7 @@ TEST(CMYK, PureInksWithoutAProfile) {
     TKeepUseCMYKProfile keep;
     PXGlobalSettings().SetUseCMYKProfile(false);
     const struct {
-        TCMYK ink; // 255: none
+        TCMYK ink; // 255 means no ink
         TRGB color;
     } cases[] = {
         {{255, 255, 255, 255}, {255, 255, 255}}, {{255, 255, 255, 0}, {0, 0, 0}},
@@ -154,7 +154,7 @@ TEST(CMYK, PureInksWithoutAProfile) {
         EXPECT_EQ(ConvertCMYKToRGB(c.ink), c.color) << int(c.ink.c) << int(c.ink.m) << int(c.ink.y);
         EXPECT_EQ(ConvertRGBToCMYK(c.color), c.ink);
     }
-    // Half of the new colour over the old one
+    // Lays half of the new colour over the old one.
     const TCMYK black{255, 255, 255, 0};
     TRGB mixed{200, 100, 0};
     const int half = 1 << 17;

@@ -14,7 +14,7 @@ using namespace pixolan;
 
 namespace {
 
-// Different in each pixel, with alpha in every second one.
+// Returns a picture whose pixels all differ. It has alpha if `number` is odd.
 std::unique_ptr<TPXBitmap> Picture(int number, TPXPixelFormat format = px24RGB) {
     auto picture = std::make_unique<TPXBitmap>(10 + number, 7, px24RGB);
     for (int y = 0; y < picture->Height(); ++y)
@@ -48,7 +48,7 @@ TEST_P(ImageCache, GivesBackWhatItGot) {
     for (int format = px1g; format <= px32RGB; ++format)
         EXPECT_TRUE(Holds(images[size_t(format - 1)], *Picture(format, TPXPixelFormat(format)))) << format;
 
-    // Alpha in the fourth byte is alpha.
+    // Alpha in the fourth byte is kept as alpha.
     auto picture = Picture(1);
     picture->SetAlphaLocation(iaRGBA);
     auto image = List.AddPXBitmap(*picture);
@@ -56,7 +56,7 @@ TEST_P(ImageCache, GivesBackWhatItGot) {
     List.CopyToPXBitmap(image, copy);
     EXPECT_EQ(copy.Alpha(3, 2), 1);
 
-    // And it is shown as before.
+    // The settings for showing the picture are kept as well.
     picture->SetContrast(-20);
     picture->SetChannelOffset(pxcGreen, 30);
     picture->AssignColorMap(TPXArrayOfTRGB(256, TRGB{1, 2, 3}));
@@ -87,7 +87,7 @@ TEST_P(ImageCache, LendsAndTakesBack) {
     EXPECT_TRUE(Holds(other, *Picture(2))) << "unchanged without the flag";
 }
 
-// Images that come and go share the room; the others stay what they were.
+// New images take the room of deleted ones, without changing the others.
 TEST_P(ImageCache, KeepsImagesApart) {
     std::vector<std::pair<TPXVirtualImageList::THandle, int>> images;
     uint32_t random = 1;
@@ -129,7 +129,7 @@ TEST_P(ImageCache, ShowsItsPixelsInPlace) {
     EXPECT_EQ(List.GetImagePalette(images[4])[0], Picture(4, px8p)->Palette(0));
     EXPECT_EQ(List.GetAlphaBits(images[4], origin), nullptr);
     EXPECT_EQ(List.GetAlphaBits(images[5], origin)[4 * 16 + 3], 5);
-    // What was changed is seen.
+    // The list shows the new pixels of a changed image.
     List.CopyFromPXBitmap(images[3], *Picture(9));
     EXPECT_EQ(List.GetImageBits(images[3], origin)[2], 180);
 }
@@ -180,7 +180,7 @@ TEST_P(ImageCache, ComesBackFromAStream) {
         TMemoryStream shortened(bytes.left(size));
         EXPECT_FALSE(copy.LoadFromStream(shortened)) << size;
     }
-    // Sizes that don't belong together: width, height, size and format of the first image.
+    // Damages the width, height, size or format of the first image, so that they don't match.
     for (int offset : {25 + 24, 25 + 28, 25 + 8, 25 + 36}) {
         QByteArray damaged = bytes;
         damaged[offset] = char(damaged[offset] + 100);
@@ -251,7 +251,8 @@ TEST(ImageCache, APictureThatTheMemoryRefusesTakesNoRoom) {
 
 TEST(ImageCache, WhatTheTargetWasBeforeDoesNotCount) {
     TPXVirtualImageList list("test", false);
-    TPXBitmap opaque(4, 4, px32RGB, clRed), target(4, 4, px32RGB); // the fourth bytes are 0 and mean nothing
+    // The fourth bytes are 0 and have no meaning.
+    TPXBitmap opaque(4, 4, px32RGB, clRed), target(4, 4, px32RGB);
     auto image = list.AddPXBitmap(opaque);
     target.SetAlphaLocation(iaRGBA);
     list.CopyToPXBitmap(image, target);

@@ -1,4 +1,4 @@
-// The block of imaging annotations.
+// Tests the metadata block of imaging annotations.
 #include "bitmap/metadata/imaging_annot.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ QByteArray Numbers(std::initializer_list<int32_t> numbers) {
     return {reinterpret_cast<const char*>(numbers.begin()), qsizetype(numbers.size() * 4)};
 }
 
-// As programs with 16-bit integers wrote it: four bytes more after the length.
+// Returns a block as 16-bit programs wrote it, with four more bytes after the length.
 QByteArray OldBlock(const char* name, const QByteArray& data) {
     return Numbers({6, 12}) + QByteArray(name).leftJustified(8, 0) + Numbers({int(data.size()), 0}) + data;
 }
@@ -27,7 +27,7 @@ QByteArray Mark(int kind, int fontHeight = 0) {
 
 TEST(ImagingAnnot, ReadsEachMarkWithItsOwnBlocks) {
     const QByteArray block = Numbers({0, 0}) + Mark(3) + OldBlock("OiAnoDat", Numbers({2, 2, 1, 2, 3, 4})) +
-                             Mark(3) + // has no points
+                             Mark(3) + // a mark without points
                              Mark(4) + OldBlock("OiAnoDat", Numbers({9, 1 << 30, 5, 6, 7, 8})) + Mark(7, 12) +
                              OldBlock("OiAnText", Numbers({0, 1000, 750, 2}) + "Hi") + Mark(10);
     TPXImagingAnnot annotations;

@@ -21,7 +21,7 @@ std::unique_ptr<TPXMask> NewMask(int width, int height, int bits, int fillValue 
     return mask;
 }
 
-// What "selected" is in the calls that fill.
+// Returns the value that means "selected" in the filling functions.
 int Selected(int bits) {
     return bits == 1 ? 1 : 255;
 }
@@ -34,7 +34,7 @@ int CountSelected(const TPXMask& mask) {
     return count;
 }
 
-// One character a pixel.
+// Returns one character for each pixel.
 std::string Text(const TPXMask& mask) {
     std::string text;
     for (int y = 0; y < mask.Height(); ++y) {
@@ -52,7 +52,7 @@ TRect BoxOfPixels(const TPXMask& mask) {
     return copy.Box();
 }
 
-// Pixels that differ from a filled path by more than one pixel's shift of its outline.
+// Counts the pixels that differ from a filled path although they lie more than a pixel away from its outline.
 int FarFrom(const QPainterPath& path, const TPXMask& mask) {
     QImage inner(mask.Width(), mask.Height(), QImage::Format_Grayscale8), outer = inner;
     for (QImage* image : {&inner, &outer}) {
@@ -261,7 +261,7 @@ TEST(MaskCopying, TakesSelectedPixelsOfEveryFormat) {
             TRect box = mask->Box();
 
             const TRGB white = source.Pixels(0, 0), black = dest.Pixels(0, 0);
-            // Each pass through an 8-bit mask costs a step of ink.
+            // Each pass through an 8-bit mask may change an ink by a step.
             const int steps = format == pxCMYK ? 8 : 2;
             TPXBitmap part, whole(dest);
             mask->CopyPXBitmap(whole, source, false, false, false);
@@ -282,12 +282,13 @@ TEST(MaskCopying, BlendsAtSoftEdges) {
     mask->SetRectangle(0, 0, 3, 0, 128);
     for (TPXPixelFormat format : Formats) {
         if (format == px1g || format == px8p)
-            continue; // nothing in between
+            continue; // these formats have no colours in between
         TPXBitmap source(4, 1, px24RGB, 0xFFFFFF), dest(4, 1, px24RGB, 0x404040);
         source.SetPixelFormat(format);
         dest.SetPixelFormat(format);
         mask->CopyPXBitmap(dest, source, false, false, false);
-        EXPECT_NEAR(dest.Pixels(2, 0).g, 159, format == pxCMYK ? 40 : 12) << int(format); // by its own scale
+        // Each format blends on its own scale.
+        EXPECT_NEAR(dest.Pixels(2, 0).g, 159, format == pxCMYK ? 40 : 12) << int(format);
     }
 }
 
@@ -386,14 +387,14 @@ TEST(MaskShowing, MarchesAlongTheOutline) {
     }
 }
 
-// Only where the view shows the selection's own edge.
+// The outline appears only where the selection itself ends, not where the view does.
 TEST(MaskShowing, HasNoOutlineWhereTheSelectionGoesOn) {
     auto mask = NewMask(20, 20, 1, 255);
     mask->SetBox({0, 0, 19, 19});
     TBitmap screen = Screen(6, 4);
     mask->DrawOutline(screen.Canvas(), {0, 0, 6, 4}, {0, 5, 6, 4}, 0, clBlack, clBlack);
     EXPECT_EQ(Colors(screen), "b.....\nb.....\nb.....\nb.....\n");
-    // The same part, seen through a small window.
+    // Shows the same part through a small window.
     screen = Screen(6, 4);
     mask->DrawOutline(screen.Canvas(), {0, -5, 20, 20}, {0, 0, 20, 20}, 0, clBlack, clBlack);
     EXPECT_EQ(Colors(screen), "b.....\nb.....\nb.....\nb.....\n");
@@ -419,7 +420,7 @@ TEST(MaskShowing, MarksWhatIsNotSelected) {
                               "..?.?.?.?.\n"
                               "..........\n");
     EXPECT_EQ(screen.Canvas().Pixels(1, 1), RGB(97, 97, 97));
-    // Half outside, at 400 %: the part that is seen lies where it lay.
+    // At 400 % and half outside the window, the visible part stays in its place.
     screen = Screen(10, 6);
     mask->DrawOuter(screen, {-6, -6, 32, 16}, {0, 0, 8, 4}, 255, clWhite);
     EXPECT_EQ(Colors(screen), "......wwww\n......wwww\n......wwww\n......wwww\n......wwww\n......wwww\n");
@@ -433,7 +434,7 @@ TEST(MaskShowing, InvertsTheSelection) {
     EXPECT_EQ(Colors(screen), "wwwwwwww\nwbbwwwww\nwbbwwwww\nwwwwwwww\n");
     mask->InvertCanvas(screen.Canvas(), {0, 0, 8, 4}, {0, 0, 8, 4});
     EXPECT_EQ(Colors(screen), "wwwwwwww\nwwwwwwww\nwwwwwwww\nwwwwwwww\n");
-    mask->InvertCanvas(screen.Canvas(), {0, 0, 8, 4}, {0, 0, 0, 4}); // a selection without a width
+    mask->InvertCanvas(screen.Canvas(), {0, 0, 8, 4}, {0, 0, 0, 4}); // a selection with no width
 }
 
 // ---- Soft edges ----

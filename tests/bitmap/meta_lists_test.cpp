@@ -67,13 +67,13 @@ TEST(IPTCInfoList, ReadsAndKeepsWhatOthersWrite) {
     EXPECT_EQ(list.Strings(list.IndexOf(2, 25) + 1), "ship");
     EXPECT_EQ(list.Strings(list.IndexOf(2, 99)), "");
 
-    // The block says that its texts are UTF-8, so changed ones must be.
+    // The block declares its texts as UTF-8, so changed texts must be UTF-8 as well.
     list.SetStrings(list.IndexOf(2, 80), QStringLiteral("Jérôme"));
     EXPECT_EQ(list.GetItemData(list.IndexOf(2, 80)), QStringLiteral("Jérôme").toUtf8());
     EXPECT_TRUE(list.UserChanged());
 }
 
-// At some of these sizes a byte of the size field is the one that begins a dataset.
+// At some of these sizes, the size field contains the byte that begins a dataset.
 TEST(IPTCInfoList, ReadsBlocksOfEverySize) {
     for (int size = 7100; size < 7500; ++size) {
         TPXIPTCInfoList list, copy;
@@ -108,14 +108,14 @@ TEST(IPTCInfoList, SaysInWhichLettersItsTextsAre) {
     list.AddStringItem(2, 80, QStringLiteral("Jérôme"));
     EXPECT_EQ(list.SaveToStandardBuffer(false), "\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x06J\xE9r\xF4me"_ba);
     list.AddStringItem(2, 120, QStringLiteral("Łódź"));
-    // Record 1 with the name of UTF-8, then record 2 with its version.
+    // Record 1 names UTF-8 as the character set. Record 2 begins with its version.
     EXPECT_EQ(list.SaveToStandardBuffer(false),
               "\x1C\x01\x5A\0\x03\x1B%G\x1C\x02\0\0\x02\0\x02\x1C\x02\x50\0\x08J\xC3\xA9r\xC3\xB4me"
               "\x1C\x02\x78\0\x07\xC5\x81\xC3\xB3"
               "d\xC5\xBA"_ba);
 }
 
-// All pages of a file may have the same ones.
+// The limit matters because all pages of a file may share one list.
 TEST(IPTCInfoList, TakesNoMoreThanAJpegHasRoomFor) {
     const QByteArray keyword("\x1c\2\x19\0\1k", 6);
     TPXIPTCInfoList list;

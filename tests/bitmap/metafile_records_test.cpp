@@ -1,4 +1,4 @@
-// Single records, in files that are put together here from the numbers that the formats prescribe.
+// Tests single records, in files that are put together here from the numbers of the formats.
 #include <gtest/gtest.h>
 
 #include <ctime>
@@ -14,7 +14,7 @@ using namespace pixolan;
 namespace {
 
 using TNumbers = std::vector<int64_t>;
-using TRecords = std::vector<TNumbers>; // each with its type first
+using TRecords = std::vector<TNumbers>; // each record begins with its type
 
 constexpr QRgb kWhite = 0xFFFFFFFF, kBlack = 0xFF000000, kRed = 0xFFFF0000;
 constexpr int64_t kBlackBrush = 0x80000004;
@@ -24,7 +24,7 @@ TNumbers operator+(TNumbers a, const TNumbers& b) {
     return a;
 }
 
-// Of 100 x 100 pixels.
+// Returns a file of 100 x 100 pixels.
 QByteArray Emf(TRecords records) {
     records.insert(records.begin(), {1, 0, 0, 99, 99, 0, 0,   2500, 2500, 0x464D4520, 0x10000,
                                      0, 0, 0, 0,  0,  0, 400, 400,  100,  100});
@@ -39,7 +39,7 @@ QByteArray Emf(TRecords records) {
     return file.ReadBytes(file.Size());
 }
 
-// Of 100 x 100 units.
+// Returns a file of 100 x 100 units.
 QByteArray Wmf(TRecords records, int unitsPerInch = 96) {
     TNumbers words{0xCDD7, 0x9AC6, 0, 0, 0, 100, 100, unitsPerInch, 0, 0, 0, 1, 9, 0x300, 0, 0, 0, 0, 0, 0};
     records.push_back({0});
@@ -51,7 +51,8 @@ QByteArray Wmf(TRecords records, int unitsPerInch = 96) {
     return file;
 }
 
-// One that paints itself red, with another drawing in comments: in two parts, of which the second may miss.
+// Returns a file that paints itself red and holds another drawing in its comments. The drawing has two parts,
+// of which the second is missing unless `isWhole`.
 QByteArray WmfWith(const QByteArray& emf, bool isWhole) {
     const auto number = [](qsizetype value) { return TNumbers{value & 0xFFFF, value >> 16}; };
     TRecords records{{0x2FC, 0, 0xFF, 0, 0}, {0x12D, 0}, {0x41B, 105, 105, -5, -5}};
@@ -84,7 +85,7 @@ TNumbers DibHeader(int width, int height, int bits) {
     return {40, width, height, 1 | bits << 16, 0, 0, 0, 0, 0, 0};
 }
 
-// Two pixels side by side, over the whole picture.
+// Returns a record that stretches two pixels side by side over the whole picture.
 TNumbers Blit(int type, int64_t operation, QRgb left, QRgb right) {
     return TNumbers{type, 0, 0, 0, 0, 0, 0, 100, 100, operation, 0, 0, 0,
                     0,    0, 0, 0, 0, 0, 0, 108, 40,  148,       8, 2, 1} +
@@ -232,7 +233,7 @@ TEST(MetafileRecords, WhatCannotBeDrawnIsNoSuccess) {
     EXPECT_FALSE(Play(Emf({ellipse}).chopped(24)).IsWhole);
     EXPECT_FALSE(Play(Emf({ellipse, {3, 0, 0, 0, 0, 1000}})).IsWhole);
     EXPECT_FALSE(Play(Emf(Text("MT Extra", u"&"))).IsWhole);
-    // Beside the frame, which is then a wrong one.
+    // If something is drawn outside the frame, the frame is wrong.
     EXPECT_TRUE(Play(Emf({ellipse, ellipse, {42, 200, 0, 250, 50}})).IsWhole);
     EXPECT_FALSE(Play(Emf({ellipse, {42, 200, 0, 250, 50}, {42, 300, 0, 350, 50}})).IsWhole);
 }

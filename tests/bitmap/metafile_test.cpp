@@ -43,7 +43,7 @@ TEST(Metafile, DrawsWhatTheOtherProgramShows) {
                 far += d > 96;
             }
         const double pixels = drawn.width() * drawn.height();
-        // The frame of the one was rounded to whole millimetres, which moves its lines by half a pixel.
+        // The frame of one file was rounded to whole millimetres, which moves its lines by half a pixel.
         EXPECT_LT(difference / pixels, 5) << name;
         EXPECT_LT(far / pixels, 0.02) << name;
     }

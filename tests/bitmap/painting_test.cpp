@@ -1,4 +1,4 @@
-// Painting images into a px24RGB bitmap.
+// Paints images into a px24RGB bitmap.
 #include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
@@ -35,7 +35,7 @@ TEST(Painting, NearestStretchTakesTheRightPixels) {
         {{0, 0, 40, 40}, {0, 0, 40, 40}},       // one to one
         {{2, 1, 20, 20}, {0, 0, 10, 10}},       // twice the size
         {{-37, 3, 320, 320}, {5, 6, 10, 10}},   // 3200 %, begins inside a source pixel
-        {{-3, -3, 30, 30}, {0, 0, 90, 90}},     // a third
+        {{-3, -3, 30, 30}, {0, 0, 90, 90}}, // a third of the size
         {{10, 10, 50, 50}, {-4, -4, 100, 100}}, // beyond the image
         {{0, 0, 37, 41}, {11, 3, 83, 71}},
     };
@@ -75,7 +75,7 @@ TEST(Painting, EveryFormatShowsItsColour) {
         else
             image.SetPixels(0, 0, color);
         TRGB drawn = Paint(image);
-        int tolerance = format == pxCMYK ? 10 : 2; // a press has fewer colours
+        int tolerance = format == pxCMYK ? 10 : 2; // ink has fewer colours
         EXPECT_NEAR(drawn.b, color.b, tolerance) << format;
         EXPECT_NEAR(drawn.g, color.g, tolerance) << format;
         EXPECT_NEAR(drawn.r, color.r, tolerance) << format;
@@ -127,7 +127,7 @@ TEST(Painting, AlphaTransparencyAndOpacityMix) {
             EXPECT_EQ(Paint(image, Black, options), White);
         }
     }
-    // Nothing shines through opaque pixels beside a translucent one.
+    // The ground doesn't shine through opaque pixels beside a translucent one.
     TPXBitmap row(12, 1, px24RGB, clWhite), below(12, 1, px24RGB, clBlack);
     row.SetAlpha(0, 0, 128);
     row.AlphaChannel()->SyncFull();
@@ -167,7 +167,8 @@ TEST(Painting, AdjustmentsChangeThePictureAndNotThePixels) {
     EXPECT_EQ(Paint(color), (TRGB{1, 2, 3}));
 }
 
-// The picture must not tremble: what a filter shows at a place doesn't depend on how much of it is in view.
+// The picture must not tremble: what a filter shows at a place doesn't depend on how much of the picture is
+// visible.
 TEST(Painting, FilteredPicturesStayInPlaceWhileScrolling) {
     TPXBitmap image(60, 60, px24RGB);
     for (int y = 0; y < 60; ++y)
@@ -246,7 +247,7 @@ constexpr TResampleFilter SmoothFilters[] = {rfTriangle, rfLanczos3, rfFastLinea
 TEST(Painting, FiltersAndTurnedViewsPaintAFlatImageAsItIs) {
     const struct {
         TPXPixelFormat Format;
-        double Unit; // of a sample, for a byte's 1
+        double Unit; // the step of a sample that equals 1 in a byte
     } formats[] = {{px8p, 1},   {px8g, 1},      {px16g, 257},  {px24RGB, 1}, {px32f, 1 / 255.0},
                    {pxCMYK, 1}, {px48RGB, 257}, {pxCIELab, 1}, {px32RGB, 1}};
     for (auto [format, unit] : formats)
@@ -277,7 +278,7 @@ TEST(Painting, FiltersAndTurnedViewsPaintAFlatImageAsItIs) {
 }
 
 TEST(Painting, AComputedImageIsFilteredLikeItsCopy) {
-    TPXBitmap image(300, 300, px24RGB); // enough for threads
+    TPXBitmap image(300, 300, px24RGB); // large enough for several threads
     FillWithCoordinates(image).AlphaFill(0, 255, gdHorizontal);
     TPXVirtualRotatedBitmap turned(image, 30, clBlue);
     turned.ReplaceAlphaChannel(std::make_unique<TPXVirtualRotatedBitmap>(*image.AlphaChannel(), 30, 0));
@@ -319,7 +320,7 @@ TEST(Painting, AlphaInTheFourthByteSurvivesScaling) {
         EXPECT_EQ(marked.Alpha(2, 2), 128);
     }
 
-    // One that has none shows the alpha that was there, and nothing of its own fourth byte.
+    // A new picture without alpha keeps the alpha that the target had, and its own fourth byte doesn't count.
     TPXBitmap marked(image), opaque(8, 8, px32RGB);
     marked.SetAlphaLocation(iaRGBA);
     opaque.Fill(TRGBA{0, 0, 255, 0});

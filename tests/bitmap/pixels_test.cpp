@@ -1,4 +1,4 @@
-// Fills, the alpha channel, tone settings, merging.
+// Tests fills, the alpha channel, tone settings and merging.
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
@@ -105,7 +105,7 @@ TEST(Merging, ColourAndAlphaOfBothImages) {
         EXPECT_EQ(lower.Alpha(0, 0), c.Alpha) << c.UpperAlpha << " over " << c.LowerAlpha;
     }
     TPXBitmap upper(4, 4, px24RGB, clWhite), lower(4, 4, px24RGB, clBlack);
-    lower.MergeWithAlpha(upper, -3, 2, 100, 100, 255, rfNone, pxlNormal, false); // more than there is
+    lower.MergeWithAlpha(upper, -3, 2, 100, 100, 255, rfNone, pxlNormal, false); // more than the picture has
     EXPECT_EQ(lower.Pixels(0, 3).g, 255);
     EXPECT_EQ(lower.Pixels(1, 3).g, 0);
     EXPECT_THROW(lower.MergeWithAlpha(TPXBitmap(1, 1, px8g), 0, 0), EPXException);

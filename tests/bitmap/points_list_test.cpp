@@ -45,7 +45,7 @@ TEST(PointsList, FormatsLiveAsLongAsTheCount) {
     plain.AddPoint(1, 1);
     EXPECT_THROW(plain.SetPointFormattingActive(true), EPXException);
 
-    // A source without formats leaves none of the old ones on its points.
+    // If the source has no formats, the target's points lose their old ones.
     TPXDPointsList target = Curve(), source(true);
     source.SetPoints(TPXDPointArray{{1, 1}, {2, 2}, {3, 3}, {4, 4}});
     target.Assign(source);
@@ -89,7 +89,7 @@ TEST(PointsList, StreamsComeBackOrRaise) {
     TPXDPointsList loaded(true);
     loaded.LoadFromStream(stream, 13500);
     EXPECT_TRUE(AreEqual(list, loaded));
-    // Before formats were stored, the flag belongs to what follows.
+    // Older versions stored no formats. There, the byte of the flag already belongs to the next data.
     stream.SetPosition(0);
     loaded.LoadFromStream(stream, 13000);
     EXPECT_EQ(stream.Position(), 4 + 4 * 16);

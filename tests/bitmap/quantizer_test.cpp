@@ -34,7 +34,7 @@ const TPXBitmap& Picture() {
     return picture;
 }
 
-// In decibels, over all channels, as ImageMagick's compare gives it.
+// Returns decibels over all channels, as ImageMagick's compare does.
 double PeakSignalToNoise(const TPXBitmap& image, std::span<const TRGB> palette,
                          const TPXQuantizer& quantizer) {
     double error = 0;
@@ -69,7 +69,7 @@ TEST_F(Quantizer, KeepsFewColoursAsTheyAre) {
     EXPECT_GE(reduced.GetRGBIndex({1, 2, 3}), 0);
 }
 
-// As an edited picture that had a palette: what is there most often stays as it is.
+// An edited picture that had a palette is like this one. Its most frequent colours stay as they are.
 TEST_F(Quantizer, OfAFewColorsTooManyDropsTheRare) {
     TPXBitmap image(270, 40, px24RGB);
     const auto color = [](int x) { return TRGB{uint8_t(x % 16 * 16), uint8_t(x / 16 * 14), 90}; };
@@ -93,7 +93,7 @@ TEST_F(Quantizer, GivesGreyImagesARamp) {
     EXPECT_EQ(ramp.GetRGBIndex({200, 200, 200}), 12);
     EXPECT_FALSE(TPXQuantizer(image, palette, true).IsGrayScale());
 
-    // Few greys of its own are better than a ramp beside them.
+    // If the picture has only a few greys, exactly those are better than a ramp.
     TPXBitmap drawing(3, 1, px24RGB);
     const std::vector<TRGB> greys{{90, 90, 90}, {150, 150, 150}, {200, 200, 200}};
     for (int x = 0; x < 3; ++x)
@@ -103,12 +103,12 @@ TEST_F(Quantizer, GivesGreyImagesARamp) {
     for (const TRGB grey : greys)
         EXPECT_EQ(palette[size_t(own.GetRGBIndex(grey))], grey);
 
-    // A single colour has no ramp.
+    // A palette of a single colour has no ramp.
     std::vector<TRGB> one(1);
     EXPECT_EQ(TPXQuantizer(image, one).GetRGBIndex({200, 200, 200}), 0);
 }
 
-// Against `convert +dither -colors N`, of which nobody sees a difference of a decibel.
+// Compares with `convert +dither -colors N`. A difference of one decibel is invisible.
 TEST_F(Quantizer, KeepsPicturesAsWellAsOthersDo) {
     static constexpr struct {
         int Algorithm, Colors;
@@ -124,7 +124,7 @@ TEST_F(Quantizer, KeepsPicturesAsWellAsOthersDo) {
     }
 }
 
-// Samples of a small image wrap around it, and the largest palettes have more entries than a byte can tell.
+// In a small image, sampling starts again from the top. The largest palettes have more than 256 entries.
 TEST_F(Quantizer, ServesAllSizes) {
     for (int algorithm : {Neural, MedianCut})
         for (int colors : {1, 2, 7, 256, 1024})
@@ -148,7 +148,7 @@ TEST_F(Quantizer, ServesAllSizes) {
                 }
 }
 
-// The neighbourhood search and its memory of earlier answers find what looking at every entry finds.
+// The neighbourhood search and its cache give the same results as a search through all entries.
 TEST_F(Quantizer, FindsTheNearestEntry) {
     Use(Neural);
     std::vector<TRGB> palette(200);

@@ -1,4 +1,4 @@
-// Parts of an image: regions that are drawn on, moved, cut off or filled with a shape.
+// Tests regions of an image that are drawn on, moved, cut off or filled with a shape.
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
@@ -80,7 +80,7 @@ TEST(Regions, ImpossibleCutsDoNoHarm) {
     TPXBitmap image(12, 12, clRed);
     EXPECT_THROW(image.ResizeBorders(-4, 0, -10, 0), EPXException);
     EXPECT_EQ(image.Width(), 12);
-    const TDPoint crossed[] = {{10, 11}, {2, 2}, {5, 1}, {2, 7}}; // the map goes through infinity
+    const TDPoint crossed[] = {{10, 11}, {2, 2}, {5, 1}, {2, 7}}; // the transformation goes through infinity
     image.Crop(crossed);
     EXPECT_FALSE(image.IsEmpty());
 }

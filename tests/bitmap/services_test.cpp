@@ -1,4 +1,4 @@
-// Tests on the content of images, their digest and their raw form.
+// Tests the queries about the content of images, their digest and their raw form.
 #include <gtest/gtest.h>
 
 #include "bitmap/pixels/pixel_hash.h"
@@ -33,7 +33,7 @@ TEST(BitmapTests, TellUniformGreyAndEqualImages) {
     EXPECT_FALSE(indexes.Equals(others)) << "the palette belongs to the picture";
 }
 
-// The digests are those of `head -c 75 /dev/zero | tr '\0' '\377' | md5sum` and its like.
+// The expected digests come from `head -c 75 /dev/zero | tr '\0' '\377' | md5sum` and similar commands.
 TEST(BitmapTests, DigestPixelsAlone) {
     TPXBitmap image(5, 5, px24RGB, 0xFFFFFF);
     EXPECT_EQ(image.GetHash(), "9c888e213be64223f521b898c688a823");
@@ -100,7 +100,7 @@ TEST(RawImage, ComesBackWithItsSettings) {
             picture->SetAlpha(4, 5, 6);
         TPXBitmap copy(3, 3, px8g, 9);
         if (format == px24RGB)
-            copy.Canvas(); // the pixels stay where somebody draws on them
+            copy.Canvas(); // a bitmap with a canvas keeps its pixels where they are
         ASSERT_TRUE(copy.LoadRawFromBuffer(picture->SaveRawToBuffer())) << format;
         EXPECT_TRUE(copy.Equals(*picture)) << format;
         EXPECT_EQ(copy.WhiteValue(), 200.5);
@@ -124,7 +124,7 @@ TEST(RawImage, KeepsAlphaOfTheFourthByte) {
 
 TEST(RawImage, ReadsOlderStreams) {
     QByteArray raw = Picture(px24RGB)->SaveRawToBuffer();
-    raw[12] = 0x29; // 13609 had four bytes more behind the offsets
+    raw[12] = 0x29; // version 13609 had four more bytes behind the offsets
     raw.insert(62, 4, '\0');
     TPXBitmap copy;
     ASSERT_TRUE(copy.LoadRawFromBuffer(raw));

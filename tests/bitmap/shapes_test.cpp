@@ -44,7 +44,7 @@ TEST(Shapes, CountsFollowTheStructure) {
     const struct {
         TPXShape shape;
         int modifier;
-        size_t points; // with an arc's point for every 4 degrees
+        size_t points; // an arc has a point for every 4 degrees
     } cases[] = {
         {pxsEllipse, 0, 91},
         {pxsEllipseSegment, 0, 13},
@@ -85,7 +85,7 @@ TEST(Shapes, CountsFollowTheStructure) {
             << c.shape;
 }
 
-// Parts that run in opposite directions take the colour from each other where they meet.
+// If two parts ran in opposite directions, the area where they overlap would stay empty.
 TEST(Shapes, FramesAreFilledInOneDirection) {
     const std::pair<TPXShape, double> areas[] = {
         {pxsFrame, 2344}, {pxsNarrowFrame, 1211}, {pxsFatFrame, 4375}, {pxsCircularFrame, 3436}};
@@ -100,7 +100,7 @@ TEST(Shapes, FramesAreFilledInOneDirection) {
     }
 }
 
-// A file has a figure at its place in the picture, the window draws it in a box of its own.
+// A file draws a figure at its place in the picture, the window draws it in a box of its own.
 TEST(Shapes, TurnedFiguresLieAlikeInEveryBox) {
     for (int border = 1; border <= 6; ++border) {
         const TPXFrameStyle figure{
@@ -140,7 +140,7 @@ TEST(Shapes, HolesStayRoundAndFramesEvenWhenStretched) {
                 canvas.Brush().SetFillMode(pxfmFillModeWinding);
                 way(canvas, {.Shape = shape, .Angle = angle, .Fill = {.Color = clBlack}});
                 const QImage image = bitmap.AsImage();
-                int across = 0, down = 0; // both sides together
+                int across = 0, down = 0; // the sum of both sides
                 for (int x = 0; x < 200; ++x)
                     across += qGray(image.pixel(x, 50)) < 128;
                 for (int y = 0; y < 100; ++y)
@@ -150,7 +150,7 @@ TEST(Shapes, HolesStayRoundAndFramesEvenWhenStretched) {
             }
 }
 
-// The dialogs' lists show them without a border.
+// The lists of the dialogs show emblems without a border.
 TEST(Shapes, EmblemsAreSeenWithoutABorder) {
     for (const bool simply : {false, true}) {
         SCOPED_TRACE(simply);
@@ -178,7 +178,7 @@ TEST(Shapes, EmblemsAreSeenWithoutABorder) {
 }
 
 TEST(Shapes, DirectionsPointWhereTheirNamesSay) {
-    // The middle of the side that the tip touches.
+    // `tip` is the middle of the side that the tip touches.
     const struct {
         TPXShape shape;
         int angle;
@@ -223,7 +223,7 @@ TEST(Shapes, RegionsCoverWhatTheOutlineHolds) {
                 inside += isInside;
                 differing += isInside != region.contains(QPoint(x, y));
             }
-        // The plus in the lens belongs to the region, though not to the outline's inside.
+        // The plus in the lens belongs to the region, but not to the inside of the outline.
         EXPECT_LT(differing, shape == pxsZoomIn ? inside / 2 : inside / 15) << shape;
         EXPECT_GT(inside, 500) << shape;
     }

@@ -1,4 +1,4 @@
-// Where pixels live, and what survives when they move.
+// Tests where pixels are stored, and what is kept when they move.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@
 namespace pixolan {
 namespace {
 
-// Every byte tells where it is.
+// Gives each byte a value that depends on its place.
 void FillWithPattern(TPXBitmap& image) {
     for (int y = 0; y < image.Height(); ++y)
         for (int i = 0; i < image.Width() * image.BitCount() / 8; ++i)
@@ -59,7 +59,7 @@ TEST(Storage, LargeImagesLieInAFileAndBehaveTheSame) {
     EXPECT_EQ(memcmp(inFile.Scanline(4), inMemory.Scanline(4), 15), 0);
 }
 
-// Each step of undo begins so. With a call of the system for every row it takes ten times as long.
+// Each step of undo begins with such a copy. With a system call for every row, it takes ten times as long.
 TEST(Storage, ManyShortRowsAreSoonCopiedIntoAFile) {
     const TPXBitmap tall(2, 4'000'000, clRed);
     TPXBitmap inFile;
@@ -113,7 +113,7 @@ TEST(Storage, OriginTurnsTheStorageAndNotTheImage) {
     EXPECT_EQ(wrapper.Pixels_px8(0, 0), 1);
     wrapper.EncapsulateMemory(pixels, 1, 3, px8g);
     EXPECT_EQ(wrapper.Pixels_px8(0, 0), 3);
-    wrapper.Allocate(5, 5, px8g, 9); // must not reach the caller's array
+    wrapper.Allocate(5, 5, px8g, 9); // must not change the caller's array
     EXPECT_EQ(pixels[2][1], 0);
 }
 
@@ -241,7 +241,8 @@ TEST(Storage, ANewPictureInASurfaceShowsNothingOfTheOldOne) {
 }
 
 TEST(Storage, ConversionsInASurface) {
-    TPXBitmap grey(600, 600, px8g, 200); // large enough to go back to the system when it is freed
+    // The bitmap is large enough for its memory to be returned to the system when it is freed.
+    TPXBitmap grey(600, 600, px8g, 200);
     grey.VclBitmap().SetPixelFormat(pf1bit);
     EXPECT_EQ(grey.PixelFormat(), px1g);
     EXPECT_TRUE(grey.Pixels_px1g(599, 599));
@@ -314,7 +315,7 @@ TEST(Storage, ARawStreamIsLoadedOnlyWhenItHoldsItsRows) {
     memcpy(raw.data() + 24, &side, 4);
     TMemoryStream claiming(raw);
     EXPECT_FALSE(loaded.LoadRawFromStream(claiming));
-    EXPECT_EQ(claiming.Position(), 71); // no row was tried
+    EXPECT_EQ(claiming.Position(), 71); // it didn't try to read a row
 }
 
 }

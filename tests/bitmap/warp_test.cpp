@@ -6,7 +6,7 @@ using namespace pixolan;
 
 namespace {
 
-// A red square of 5 pixels on white, or its alpha-carrying form.
+// Paints a red square of 5 x 5 pixels on white.
 void PaintSquare(TPXBitmap& bitmap, TPXPixelFormat format, int left, int top) {
     ASSERT_TRUE(bitmap.Allocate(100, 80, format, clWhite));
     for (int y = top; y < top + 5; ++y)
@@ -15,7 +15,7 @@ void PaintSquare(TPXBitmap& bitmap, TPXPixelFormat format, int left, int top) {
                         2);
 }
 
-// The middle of what isn't white, in the image's coordinates.
+// Returns the middle of all pixels that aren't white, in coordinates of the image.
 TDPoint MiddleOfSquare(TPXWarper& warper) {
     TPXBitmap& image = warper.WarpedImage();
     double sumX = 0, sumY = 0, count = 0;
@@ -71,7 +71,8 @@ TEST(Warp, HiddenColoursDontComeToLight) {
             logo.SetPixelFormat(px32RGB);
         logo.SetAlphaLocation(place);
         TPXWarper warper(logo);
-        for (const TPoint to : {TPoint{63, 37}, TPoint{48, 47}}) { // the second takes up what the first left
+        // The second drag continues from the result of the first.
+        for (const TPoint to : {TPoint{63, 37}, TPoint{48, 47}}) {
             warper.BeginWarp({50, 40}, {12, 12});
             warper.UpdateWarp(to);
             warper.EndWarp();
@@ -107,7 +108,7 @@ TEST(Warp, NothingToWarp) {
     warper.BeginWarp({500, 40}, {10, 10});
     warper.UpdateWarp({5, 5});
     warper.EndWarp();
-    // Near the corner the area is smaller than the brush asks for, and a mouse outside it is drawn to its
+    // Near the corner, the area is smaller than the brush. A mouse position outside the image is moved to its
     // border.
     warper.BeginWarp({3, 3}, {10, 10});
     EXPECT_EQ(warper.WarpedImage().Width(), 40);

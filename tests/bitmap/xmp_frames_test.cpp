@@ -7,7 +7,7 @@ namespace pixolan {
 
 namespace {
 
-// Photo managers write elements or attributes, and count to the middle or to the corner.
+// Photo managers write either elements or attributes, and measure to the middle or to the corner of a face.
 const QString Forms[] = {
     "<reg:Regions r:parseType='Resource'><reg:RegionList><r:Bag>\n <r:li r:parseType='Resource'><reg:Area "
     "r:parseType='Resource'><a:h>%4</a:h><a:w>%3</a:w><a:x>%1</a:x><a:y>%2</a:y></reg:Area><reg:Name>Ann "
@@ -37,12 +37,12 @@ QByteArray PacketWith(QString frames, const char* numbers) {
 
 TEST(XmpFrames, StayOnTheirFaces) {
     constexpr TSize Before{200, 100};
-    // Middle, size, size of the picture, corner.
+    // The numbers are the middle, the size, the size of the picture and the corner.
     constexpr const char* Numbers = "0.30 .4 0.2 0.40 200 100 0.20 .2";
     struct TCase {
         QTransform Way;
         TSize Now;
-        const char* After; // nothing where the face is cut off
+        const char* After; // null if the face is cut off
     };
     for (const TCase& each : std::initializer_list<TCase>{
              {{}, Before, Numbers},
@@ -66,8 +66,8 @@ TEST(XmpFrames, StayOnTheirFaces) {
         }
 }
 
-// And not with an empty border that is added where it was, be it as wide as what has gone. Also where it was
-// told for the upright picture.
+// An empty border that is added where the face was doesn't bring its frame back, even if it is as wide as the
+// part that was cut off. The same is true if the file describes the frame for the upright picture.
 TEST(XmpFrames, AFaceThatWasCutOffComesBackOnlyWithItsPixels) {
     constexpr TSize Whole{200, 100}, Cut{110, 100};
     const QByteArray stored = PacketWith(Forms[1], "0.3 0.4 0.2 0.4 200 100 0.2 0.2");
@@ -82,7 +82,7 @@ TEST(XmpFrames, AFaceThatWasCutOffComesBackOnlyWithItsPixels) {
             const TSize bordered{Cut.Width + border, 100};
             picture.PutOnCanvas({border, 0}, bordered);
             steps.push_back(picture.PathTo(bordered));
-            frames.Move(moved, steps[0], steps[2], 6); // nobody need have asked for them meanwhile
+            frames.Move(moved, steps[0], steps[2], 6); // the frames need not be moved at each step
             EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
             frames.Move(moved, steps[2], steps[1], 6);
             EXPECT_FALSE(moved.contains("Ann")) << moved.toStdString();
@@ -91,7 +91,8 @@ TEST(XmpFrames, AFaceThatWasCutOffComesBackOnlyWithItsPixels) {
         }
 }
 
-// Three turns of 30 degrees are one of 90, and the room around the picture is no part of it.
+// Three turns of 30 degrees equal one of 90. The room that is added around the picture is no part of the
+// face.
 TEST(XmpFrames, ManySmallTurnsAreALargeOne) {
     TXmpFrames frames;
     QByteArray moved = PacketWith(Forms[1], "0.5 0.5 0.1 0.4 200 100 0.45 0.3");
@@ -110,7 +111,7 @@ TEST(XmpFrames, ManySmallTurnsAreALargeOne) {
     }
 }
 
-// A small compressed text in a PNG file can hold millions, and each turn would take a minute.
+// A small compressed text in a PNG file can hold millions of frames, and each turn would take a minute.
 TEST(XmpFrames, StayWhereTheyAreInAnEndlessList) {
     const QByteArray frame = "<r:li MP:Rectangle='0,0,.1,.1'/>",
                      one = PacketWith(Forms[2], "0 0 .1 .1 1 1 0 0");
@@ -122,7 +123,7 @@ TEST(XmpFrames, StayWhereTheyAreInAnEndlessList) {
     }
 }
 
-// Programs differ in whether they count from the picture as it is stored or as they show it.
+// Some programs measure from the picture as it is stored, others from the picture as it is shown.
 TEST(XmpFrames, CountFromThePictureWhoseShapeTheyTell) {
     constexpr TSize Stored{200, 100}, Upright{100, 200};
     const QTransform way = TXmpFrames::WayOfOrientation(6, Stored);

@@ -37,10 +37,10 @@ const uint8_t* Data(const QByteArray& bytes) {
 
 }
 
-// Some encoders write runs without pixels, and mean them when the next row refers to changes above.
+// Some encoders write runs without pixels. The next row may refer to them as changes.
 TEST(Ccitt, RunsWithoutPixelsCountAsChanges) {
-    // Horizontal 0 white 0 black, horizontal 3 white 2 black, to the end; then pass, horizontal 4 white 1
-    // black.
+    // First row: horizontal mode with 0 white and 0 black, horizontal mode with 3 white and 2 black, vertical
+    // mode to the end. Second row: pass mode, horizontal mode with 4 white and 1 black.
     const QByteArray data = Packed("001 00110101 0000110111 001 1000 11 1  0001 001 1011 010 1");
     TCCITTInput input(Data(data), data.size());
     TCCITTRow above(12), first(12), second(12);
@@ -50,7 +50,7 @@ TEST(Ccitt, RunsWithoutPixelsCountAsChanges) {
     EXPECT_EQ(Changes(second), (std::vector<int>{4, 5}));
 }
 
-// The codings leave no choice, so the strips of another encoder come out byte by byte.
+// The codings leave no choice, so the strips must equal those of another encoder byte by byte.
 TEST(Ccitt, EncodesWhatOthersEncode) {
     struct {
         const char* file;
@@ -96,7 +96,7 @@ TEST(Ccitt, EncodesWhatOthersEncode) {
     }
 }
 
-// Runs of all lengths, 3000 pixels taking three codes.
+// A run of 3000 pixels takes three codes.
 TEST(Ccitt, ReadsBackAllRunLengths) {
     constexpr int Width = 9000;
     for (auto coding :
@@ -133,8 +133,8 @@ TEST(Ccitt, ReadsBackAllRunLengths) {
 }
 
 TEST(Ccitt, UncompressedPixels) {
-    // Black 2, then the extension: 3 white and a black one, five white, exit with one white and black to
-    // follow.
+    // The data are 2 black pixels, the code for uncompressed data, 3 white pixels and a black one, five white
+    // ones, and the end code with one white pixel, after which black follows.
     const QByteArray data = Packed("001 00110101 11  0000001111 0001 000001 00000001 1  1");
     TCCITTInput input(Data(data), data.size());
     TCCITTRow above(16), row(16);

@@ -1,4 +1,4 @@
-// Large pictures that many threads decode at once.
+// Tests how many threads may decode large pictures at the same time.
 #include <atomic>
 #include <latch>
 #include <thread>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr int Threads = 8;
 
-// Each thread holds a picture of 192 MB, none of which is touched.
+// Each thread allocates a picture of 192 MB without touching its pixels.
 void HoldMany(bool areWanted, const std::function<void()>& whileHeld) {
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads; ++i)

@@ -20,7 +20,7 @@ QByteArray FileBytes(const QString& name) {
     return TFileStream(TestData("dicom/" + name + ".dcm"), fmOpenRead).ReadBytes(INT64_MAX);
 }
 
-// The samples of a bitmap, colours as red, green, blue.
+// Returns the samples of a bitmap, with colours as red, green and blue.
 std::vector<int> SamplesOf(const TPXBitmap& bitmap) {
     std::vector<int> samples;
     for (int y = 0; y < bitmap.Height(); ++y)
@@ -51,7 +51,7 @@ struct TLoaded {
     std::atomic<bool> Failed;
 };
 
-// One row of grey samples, with more tags on top.
+// Returns a file with one row of grey samples. `change` may add tags.
 QByteArray RowFile(int bits, const char* hexSamples, const std::function<void(TPXDicomTags&)>& change) {
     const QByteArray samples = QByteArray::fromHex(hexSamples);
     TPXDicomTags tags;
@@ -113,7 +113,7 @@ TEST_F(Dicom, AnXRayIsMeasuredInTrueMillimetres) {
         TLoaded copy(Written(loaded.Params, {&loaded.Bitmap}));
         EXPECT_EQ(copy.Params.DICOM_Tags().GetTagString(0x0028, 0x0030), stored);
         if (&each == &cases[1]) {
-            loaded.Params.SwapResolutions(); // as when it is turned
+            loaded.Params.SwapResolutions(); // as if the picture had been turned
             TLoaded turned(Written(loaded.Params, {&loaded.Bitmap}));
             EXPECT_NEAR(25.4 / turned.Params.ExactDpiX(), 0.7, 1e-6);
             EXPECT_NEAR(25.4 / turned.Params.ExactDpiY(), 0.5, 1e-6);
@@ -167,7 +167,7 @@ TEST_F(Dicom, WhatCannotBeShownFails) {
     EXPECT_TRUE(TLoaded(FileBytes("signed16_fragments").replace("1.2.4.70", "1.2.4.80")).Failed);
     EXPECT_TRUE(TLoaded(FileBytes("grey12").left(400)).Failed);
     EXPECT_TRUE(TLoaded(QByteArray(1000, '\0')).Failed);
-    // One damaged length hides the size of the picture, and black pixels look like the end of the file.
+    // One damaged length hides the size of the picture. Black pixels then look like the end of the file.
     const QByteArray black = FileBytes("rgb").left(500) + QByteArray(3000, '\0');
     EXPECT_FALSE(TLoaded(black).Failed);
     EXPECT_TRUE(
@@ -185,7 +185,8 @@ TEST_F(Dicom, ALengthThatSpellsATypeIsStillALength) {
     EXPECT_TRUE(injected.Bytes().endsWith(QByteArray("OW\0\0DS\0\0", 8) + QByteArray(146 * 146, 'a')));
 }
 
-// Two rows between restarts, predicted from above; the differences of a row are 0 and +1, then +1 and 0.
+// There are two rows between restarts, predicted from above. The differences in a row are 0 and +1, then +1
+// and 0.
 TEST_F(Dicom, LosslessJpegBeginsAnewAfterARestart) {
     const QByteArray unusedTable = "ffc40014 00 01000000000000000000000000000000 05";
     TMemoryStream stream(
@@ -204,7 +205,7 @@ TEST_F(Dicom, SamplesAreBroughtIntoRange) {
         const char* Name;
         int Bits;
         const char* Samples;
-        std::map<uint16_t, const char*> Texts; // of group 0028
+        std::map<uint16_t, const char*> Texts; // tags of group 0028
         bool IsSigned;
         TPXDicomRange Range;
         std::vector<int> Wanted;
@@ -274,7 +275,7 @@ TEST_F(Dicom, SegmentsOfAPaletteAreExpanded) {
                 tags.AddTag(0x0028, 0x1220 + color, dvOW, QByteArray::fromHex(segments));
         });
     };
-    // One entry, a line of three more, and the first segment again.
+    // The segments are one entry, a line with three more, and the first segment again.
     const TLoaded loaded(withSegments("0000 0100 0a0a  0100 0300 2828  0200 0100 00000000"));
     EXPECT_EQ(SamplesOf(loaded.Bitmap), (std::vector{10, 10, 10, 30, 30, 30, 40, 40, 40, 10, 10, 10}));
     EXPECT_TRUE(TLoaded(withSegments("0200 0100 00000000")).Failed);
@@ -339,7 +340,7 @@ TEST_F(Dicom, InjectionChangesTheTagsAndKeepsThePicture) {
 TEST_F(Dicom, FrameThatIsFarLargerThanItsTagsSayIsRefused) {
     QByteArray file = FileBytes("grey12_jpeg2000");
     const qsizetype sizes = file.indexOf("\xFF\x4F\xFF\x51") + 8;
-    file[sizes + 1] = file[sizes + 17] = 0x10; // picture and tile get a million columns more
+    file[sizes + 1] = file[sizes + 17] = 0x10; // makes picture and tile a million columns wider
     const TLoaded loaded(file);
     EXPECT_TRUE(loaded.Failed);
     EXPECT_LT(loaded.Bitmap.Width(), 1000);

@@ -1,4 +1,4 @@
-// EXIF blocks that are built, found and read again, and the maker notes in them.
+// Tests EXIF blocks that are built, found and read again, and their maker notes.
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
@@ -14,7 +14,8 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-// A directory with a short number 7 in its entry, and three more behind it at `offset`.
+// Returns a directory of two entries: the short number 7, and three short numbers behind the entries, at
+// `offset`.
 QByteArray Directory(uint32_t offset, bool little) {
     auto word = [&](int value) { return TiffBytes(uint16_t(value), little); };
     auto entry = [&](int tag, uint32_t count) {
@@ -72,8 +73,8 @@ TEST(ExifBlock, CarriesMakerNotesOfEveryKindToAnotherPlace) {
         }
 }
 
-// Other programs have moved them without their offsets. Readers find out, as long as all are wrong by as
-// much.
+// Other programs have moved maker notes without correcting the offsets. Readers can correct them if all are
+// wrong by the same amount.
 TEST(ExifBlock, LeavesAMakerNoteWithTheOffsetsOfAnotherPlaceAsItIs) {
     constexpr int At = 1000;
     for (const int wrongBy : {-600, -20, 20, 600}) {
@@ -85,14 +86,15 @@ TEST(ExifBlock, LeavesAMakerNoteWithTheOffsetsOfAnotherPlaceAsItIs) {
         TPXTagsHandlerRelocator(file, At, 500, true).Relocate();
         EXPECT_EQ(file.Bytes().mid(At), bytes) << wrongBy;
     }
-    // Here they are right, and the last value is cut off.
+    // The offsets are right here, but the last value is cut off.
     TPXTagsHandler note;
     ReadNote(note, Directory(At + TableSize, true).chopped(2), At, true);
     EXPECT_EQ(note.GetIntegerArray(2), std::vector<int64_t>());
 }
 
 TEST(ExifBlock, MovesTheDirectoriesInsideAMakerNote) {
-    // A number, and a second directory that the note points to; it ends with its own offset.
+    // Returns a note with a number and a second directory that it points to. The second directory ends with
+    // its own offset.
     auto noteAt = [](uint32_t at, bool little, uint16_t number) {
         return QByteArray("OLYMP\0\2\0", 8) + TiffBytes(uint16_t(2), little) +
                TiffBytes(uint16_t(1), little) + TiffBytes(uint16_t(tdShort), little) +
@@ -168,8 +170,8 @@ TEST(ExifBlock, IsFoundBehindAMakerNoteThatComesFirst) {
 }
 
 TEST(ExifBlock, ChangesOnlyWhatWasEdited) {
-    // The orientation, a tag without a field, and an EXIF directory with another and a maker note of no known
-    // structure, which names its own place.
+    // The block has the orientation, a tag without a field in TIOParams, and an EXIF directory. That
+    // directory has another such tag and a maker note of unknown structure, which names its own place.
     for (bool little : {true, false}) {
         auto entry = [&](int tag, int type, int count, uint32_t value) {
             return TiffBytes(uint16_t(tag), little) + TiffBytes(uint16_t(type), little) +
@@ -243,7 +245,8 @@ TEST(ExifBlock, IsFoundAndReadInAFileOfUnknownStructure) {
     params.EXIF_Model = "found";
     params.SetEXIF_Bitmap(std::make_unique<TPXBitmap>(16, 8, clRed));
     const QByteArray block = BuildExifBlock(params, false);
-    // The named block wins over a bare one, also across the border of the chunks that are searched.
+    // A block with the name "Exif" is preferred to one without. The name may lie across the border of two
+    // searched chunks.
     for (int before : {131068, 131071, 131072}) {
         TMemoryStream stream((QByteArray(200, 1) + block).leftJustified(before, 1) +
                              QByteArray("Exif\0\0", 6) + block);

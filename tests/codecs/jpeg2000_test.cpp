@@ -36,7 +36,7 @@ TEST(Jpeg2000, LosesNothingAtRateOneInTilesAndSlices) {
             FillWithNoise(picture);
             FillWithNoise(*picture.AlphaChannel());
             TIOParams params;
-            if (format != px1g) // which never does
+            if (format != px1g) // black-and-white pictures are always lossless
                 params.J2000_Rate = 1;
             params.J2000_ColorSpace = picture.ChannelCount() == 1 ? ioJ2000_GRAYLEV : ioJ2000_RGB;
             std::atomic<bool> failed;
@@ -78,7 +78,7 @@ TEST(Jpeg2000, AFileThatIsCutOffFailsAndShowsWhatItHas) {
     EXPECT_EQ(bitmap.Width(), 45);
 }
 
-// The library decodes all of it at once, in which nobody can stop it.
+// The library decodes the whole picture in one call, which can't be interrupted.
 TEST(Jpeg2000, APictureThatIsCalledOffIsNotWaitedFor) {
     TPXBitmap picture(1500, 1000, px24RGB), loaded;
     FillWithNoise(picture);

@@ -1,4 +1,4 @@
-// What files say besides their pixels.
+// Tests everything that files contain besides their pixels.
 #include <ctime>
 
 #include <QElapsedTimer>
@@ -58,7 +58,7 @@ QByteArray Chunk(const char* type, const QByteArray& data) {
 }
 
 TEST(Metadata, ComesWithPNG) {
-    // Behind another picture, as in a stream that holds several.
+    // The picture lies behind other data, as in a stream with several pictures.
     TMemoryStream stream("something else" + FileBytes("metadata/texts.png"));
     stream.SetPosition(14);
     TIOParams params;
@@ -71,7 +71,7 @@ TEST(Metadata, ComesWithPNG) {
     EXPECT_EQ(params.EXIF_Orientation(), 6);
 }
 
-// Small files can hold texts and profiles of any size.
+// A small file can contain texts and profiles that are huge when decompressed.
 TEST(Metadata, HasALimitInPNG) {
     const QByteArray bomb = qCompress(QByteArray(65 << 20, ' '), 1).mid(4);
     QByteArray file = FileBytes("metadata/texts.png");
@@ -85,7 +85,7 @@ TEST(Metadata, HasALimitInPNG) {
     EXPECT_EQ(params.PNG_Chunks.value(0), "Comment=hello");
 }
 
-// Browsers go by the profile, then by the word "sRGB", then by the numbers, and pass over what is damaged.
+// Browsers use the profile, then the sRGB chunk, then the numbers, and ignore damaged ones.
 TEST(Metadata, TellsTheColorsOfPNG) {
     const QByteArray linear = Chunk("gAMA", TiffBytes(uint32_t(100000), false)),
                      usual = Chunk("gAMA", TiffBytes(uint32_t(45455), false)),
@@ -97,7 +97,7 @@ TEST(Metadata, TellsTheColorsOfPNG) {
         const char* Name;
         QByteArray Chunks;
         bool IsGray;
-        int Shown; // for half of all light, as sRGB has it for 188
+        int Shown; // the level that is shown for 128; in a linear picture, 128 is half of all light
     } cases[] = {
         {"nothing", {}, false, 128},
         {"linear", linear, false, 188},
@@ -207,8 +207,9 @@ TEST(Metadata, ShowsAJPEGQuickly) {
         TIOJPEGScale Scale;
         TSize Size;
     } cases[] = {
-        {"metadata/thumbnail.jpg", true, ioJPEG_FULLSIZE, {8, 6}}, // lies as the picture does
-        {"jpeg/ycc420.jpg", true, ioJPEG_FULLSIZE, {53, 41}},      // has none
+        // The thumbnail has the orientation of the picture.
+        {"metadata/thumbnail.jpg", true, ioJPEG_FULLSIZE, {8, 6}},
+        {"jpeg/ycc420.jpg", true, ioJPEG_FULLSIZE, {53, 41}}, // has no thumbnail
         {"jpeg/ycc420.jpg", false, ioJPEG_EIGHTH, {7, 6}},
     };
     for (const auto& c : cases) {
@@ -252,7 +253,7 @@ TEST(Metadata, TellsWhereAJPEGEnds) {
     EXPECT_EQ(GetJpegStreamLength(withoutEnd), file.size() - 2);
 }
 
-// An XMP packet has many forms for one text, and others' texts beside it.
+// An XMP packet may write the same text in many forms, and has texts of other programs beside it.
 TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
     struct TCase {
         const char *Before, *After, *Property = "dc:title";
@@ -275,7 +276,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               "><dc:creator><r:Seq><r:li>Ada</r:li><r:li>Bob</r:li><r:li>Eva</r:li></r:Seq></dc:creator>",
               "dc:creator",
               {"Ada", "Bob", "Eva"}},
-             // A text that says more of itself has other lists within.
+             // A text with qualifiers contains further lists.
              {"><dc:title><r:value><r:Alt><r:li>old</r:li></r:Alt></r:value><dc:type><r:Bag><r:li>a</r:li>"
               "</r:Bag></dc:type></dc:title>",
               "><dc:title>new &amp; &#39;true&#39;</dc:title>"},
@@ -285,7 +286,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               " xmlns:xap='http://ns.adobe.com/xap/1.0/' xap:Rating='5'>",
               "xmp:Rating",
               {"5"}},
-             // What the picture was put together from has a title of its own.
+             // The parts from which the picture was composed have titles of their own.
              {"><xmp:Parts><r:Bag><r:li><r:Description><dc:title>part</dc:title></r:Description></r:li></"
               "r:Bag>"
               "</xmp:Parts><!-- <dc:title>no</dc:title> --><dc:title>old</dc:title>",
@@ -295,7 +296,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
               "dc:title",
               {}},
              {" dc:title='old' dc:format='a'>", " dc:format='a'>", "dc:title", {}},
-             // Empty ones, and those that say more of the old text.
+             // Properties may be empty, or have qualifiers that belong to the old text.
              {"><dc:title/><dc:format>a</dc:format>",
               "><dc:title>new &amp; &#39;true&#39;</dc:title><dc:format>a</dc:format>"},
              {"><dc:title></dc:title>", "><dc:title>new &amp; &#39;true&#39;</dc:title>"},
@@ -313,7 +314,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
              {"><dc:title/>", "><dc:title>two lines</dc:title>", "dc:title", {"two\vlines"}},
              {" dc:format=\" dc:title='a'\" dc:title=''>",
               " dc:format=\" dc:title='a'\" dc:title='new &amp; &#39;true&#39;'>"},
-             // Some programs write what XML may not have.
+             // Some programs write characters that XML doesn't allow.
              {" dc:format='a\x01 & b&#xB;'><dc:title>c\x0C &e; d</dc:title>",
               " dc:format='a\x01 & b&#xB;'><dc:title>new &amp; &#39;true&#39;</dc:title>"},
              {"><dc:format></dc:title>", "><dc:format></dc:title>"}, // damaged
@@ -326,7 +327,7 @@ TEST(Metadata, APropertyOfAnXMPPacketChangesAlone) {
     }
 }
 
-// A cost that grows with the square of a packet's length freezes the program for minutes.
+// If the time grew with the square of the packet's length, the program would freeze for minutes.
 TEST(Metadata, AHostileXMPPacketCostsNoTime) {
     const QByteArray start = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF "
                              "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description>",
@@ -344,7 +345,7 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
     for (int i = 0; i < 100'000; ++i)
         packet += " a" + QByteArray::number(i) + "='b'";
     SetXmpProperty(packet += "/>" + end, "dc:title", {"new"});
-    // Each question would read all of it anew.
+    // A query must not read the whole packet again.
     packet = start + "<dc:format>" + QByteArray(5'000'000, 'x') +
              "</dc:format><dc:rights>old</dc:rights><dc:title>old</dc:title>" + end;
     for (int i = 0; i < 100; ++i) {
@@ -385,7 +386,7 @@ TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
     EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
-// Where the old texts lay is overwritten, but not the picture there.
+// The old texts are overwritten, but the pixels must stay even if the table names their place.
 TEST(Metadata, ADamagedHEIFTableCostsNoPicture) {
     const QByteArray photograph = FileBytes("heif/gain_map.heic"), pixels = photograph.right(100),
                      whole = WithHeifMetadata(photograph, "MM old", {});
@@ -401,7 +402,7 @@ TEST(Metadata, ADamagedHEIFTableCostsNoPicture) {
     EXPECT_FALSE(WithHeifMetadata(whole, "MM new", {}).contains("MM old"));
 }
 
-// Programs that list what a file holds would tell of it.
+// Programs that list the contents of a file would show a turn that has no effect.
 TEST(Metadata, AHEIFPhotographThatIsTurnedThereAndBackKeepsNoTurn) {
     const QByteArray photograph = FileBytes("heif/gain_map.heic");
     TPXTurns right, left;
@@ -417,7 +418,8 @@ TEST(Metadata, AHEIFPhotographThatIsTurnedThereAndBackKeepsNoTurn) {
 TEST(Metadata, AHEIFTableWithoutOffsetsHasRoomForNewData) {
     QByteArray file = FileBytes("heif/gain_map.heic");
     char* const table = file.data() + file.indexOf("iloc") + 8;
-    ASSERT_EQ(QByteArray(table, 2), "\x44\x40"); // bytes of offset and length, and of the base
+    // The table states how many bytes an offset and a length have, and how many a base offset has.
+    ASSERT_EQ(QByteArray(table, 2), "\x44\x40");
     std::ranges::copy("\x04\x80"_ba, table);
     constexpr int itemSize = 20, base = 6, offset = 12, length = 16;
     for (int i = 0; i < table[3]; ++i) {
@@ -431,7 +433,7 @@ TEST(Metadata, AHEIFTableWithoutOffsetsHasRoomForNewData) {
 
 TEST(Metadata, AHEIFPictureThatNamesItsFileMovesAsOthersDo) {
     QByteArray file = FileBytes("heif/gain_map.heic");
-    const qsizetype number = file.indexOf("iloc") + 17; // of the file in which the first item lies
+    const qsizetype number = file.indexOf("iloc") + 17; // the number of the file that contains the first item
     TPXTurns right;
     right.Turn(1);
     QByteArray turned = TurnHeif(file, right);

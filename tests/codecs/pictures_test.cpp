@@ -1,8 +1,8 @@
-// Every picture in tests/data/<format>/ that has a reference beside it must look like it: `name.tif` and
-// `name.tif.png`, or `name.tif.2.png` for page 2 (counted from 0). References are made by other programs.
-// Everything in tests/data/<format>/bad/ must end in an error or a partial picture, which may have a
-// reference as well, and everything in refused/ in an error, and soon. The files in blank/ are large, valid
-// and nearly without data.
+// Compares the pictures in tests/data/<format>/ with the references beside them, which other programs have
+// made. The reference of `name.tif` is `name.tif.png`, that of its page 2 (counted from 0) is
+// `name.tif.2.png`. Files in tests/data/<format>/bad/ must give an error or a partial picture, which may have
+// a reference as well. Files in refused/ must give an error quickly. The files in blank/ are large, valid and
+// nearly without data.
 #include <ctime>
 #include <functional>
 
@@ -51,7 +51,7 @@ struct TDecoded {
 
 struct TFormat {
     const char* Folder;
-    int Tolerance; // levels
+    int Tolerance; // in levels
     std::function<void(TStream&, TIOParams&, TProgressRec&, TDecoded&)> Read;
 };
 
@@ -171,7 +171,8 @@ int AlphaAt(TDecoded& decoded, int x, int y) {
     return decoded.Bitmap.HasAlphaChannel() ? *(decoded.Bitmap.AlphaChannel()->Scanline(y) + x) : 255;
 }
 
-// The largest difference of any visible colour or alpha, and where it is.
+// Describes the first pixel whose visible colour or alpha differs by more than `tolerance`. The text is empty
+// if there is none.
 QString Difference(TDecoded& decoded, const QImage& reference, int tolerance) {
     decoded.Bitmap.SetPixelFormat(px24RGB);
     if (decoded.Bitmap.Width() != reference.width() || decoded.Bitmap.Height() != reference.height())
@@ -204,7 +205,7 @@ QString Difference(TDecoded& decoded, const QImage& reference, int tolerance) {
 class Pictures : public testing::Test {
 protected:
     void SetUp() override {
-        // The references don't know the profile of a press.
+        // The references were made without the profile of a press.
         PXGlobalSettings().SetUseCMYKProfile(false);
         QLoggingCategory::setFilterRules("pixolan.codecs=false");
     }
@@ -222,7 +223,7 @@ TEST_F(Pictures, LookLikeTheirReferences) {
                 Read(format, picture.FileName, picture.Page, decoded, isNative);
                 EXPECT_EQ(decoded.Aborting, picture.FileName.contains("/bad/"))
                     << qPrintable(picture.Reference);
-                // Kept as bits, the pixels of a BMP are black and white whatever its palette says.
+                // A BMP that is kept in 1 bit per pixel is black and white, whatever its palette says.
                 if (isNative && decoded.Bitmap.PixelFormat() == px1g && picture.FileName.endsWith(".bmp"))
                     continue;
                 const QString difference = Difference(decoded, QImage(picture.Reference), format.Tolerance);
@@ -260,7 +261,7 @@ TEST_F(Pictures, AreJudgedByWhatTheirCodingCanHold) {
         }
 }
 
-// Whatever is cut off or damaged, reading ends. (Run this under the address sanitizer.)
+// Reading must end however a file is cut off or damaged. Run this test with the address sanitizer as well.
 TEST_F(Pictures, SurviveDamage) {
     unsigned random = 1;
     auto next = [&](qsizetype below) {
@@ -271,7 +272,7 @@ TEST_F(Pictures, SurviveDamage) {
         for (const TPicture& picture : FindPictures(format)) {
             const QByteArray whole = TFileStream(picture.FileName, fmOpenRead).ReadBytes(INT64_MAX);
             for (int i = 0; i < 30; ++i) {
-                // Cut off, damaged in its headers, damaged anywhere.
+                // Cuts the file off, damages its headers, or damages it anywhere.
                 QByteArray damaged = whole;
                 if (i % 3 == 0)
                     damaged.truncate(next(damaged.size()));

@@ -1,4 +1,4 @@
-// PNG pixels that are coded without the PNG library, against what Qt makes of them with it.
+// Compares PNG pixels that are coded without the PNG library with what Qt reads by using it.
 #include <QImage>
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@
 using namespace pixolan;
 
 TEST(PngRows, EveryFilterHoldsAcrossBands) {
-    constexpr int Width = 1001, Height = 1100; // more than a band of grey pixels
+    constexpr int Width = 1001, Height = 1100; // more than a band of grey pixels has
     for (int samples : {1, 3, 4}) {
         TPXBitmap bitmap(Width, Height, samples == 1 ? px8g : px24RGB);
         uint32_t noise = 1;

@@ -1,4 +1,4 @@
-// Layers and colour modes of Photoshop documents. Merged pictures are held against another program in
+// Tests layers and colour modes of Photoshop documents. Merged pictures are compared with another program in
 // pictures_test.cpp.
 #include "codecs/psd/psd.h"
 
@@ -106,7 +106,7 @@ TEST_F(Psd, TranslucentColorsComeBackFromEveryColorMode) {
     }
 }
 
-// Other programs mix the colours of soft edges with white, or don't.
+// Some programs mix the colours of soft edges with white, others don't.
 TEST_F(Psd, SoftEdgesHaveTheColorOfTheFigure) {
     const QTemporaryDir folder;
     Shell(folder.path(),
@@ -123,7 +123,7 @@ TEST_F(Psd, SoftEdgesHaveTheColorOfTheFigure) {
     EXPECT_GT(soft, 20);
 }
 
-// The layer may have a shadow there, or be half transparent as a whole.
+// The merged picture may show a shadow of the layer, or the layer may be half transparent as a whole.
 TEST_F(Psd, AMergedPictureHasItsOwnTransparencyBesideAnOnlyLayer) {
     TPXBitmap merged(8, 8, clRed);
     merged.AlphaChannel()->Fill(128);
@@ -139,7 +139,7 @@ TEST_F(Psd, AMergedPictureHasItsOwnTransparencyBesideAnOnlyLayer) {
     }
 }
 
-// Also where the layer itself has no soft edge.
+// The shadow stays even if the layer itself has no soft edge.
 TEST_F(Psd, AMergedPictureKeepsTheShadowBesideAnOnlyLayer) {
     TPXBitmap merged(8, 8, clBlack);
     merged.AlphaChannel()->Fill(128);
@@ -158,7 +158,7 @@ TEST_F(Psd, AMergedPictureKeepsTheShadowBesideAnOnlyLayer) {
     EXPECT_EQ(fMerged.Pixels(6, 6), (TRGB{0, 0, 0}));
 }
 
-// One layer beside a merged picture that shows something else.
+// The document has one layer beside a merged picture that shows something else.
 TEST_F(Psd, AnOpaqueMergedPictureIsNotCutToWhatElseIsInTheDocument) {
     const auto document = [&](TPXBitmap& merged) {
         TPXImageLayer layer(nullptr, std::make_unique<TPXBitmap>(4, 4, clBlue));
@@ -176,7 +176,7 @@ TEST_F(Psd, AnOpaqueMergedPictureIsNotCutToWhatElseIsInTheDocument) {
     const QByteArray bounds = QByteArray::fromHex("00000000000000000000000400000004");
     ASSERT_GT(damaged.indexOf(bounds), 0);
     damaged[damaged.indexOf(bounds) + 10] = 1; // 65,540 pixels high
-    // A positive number of layers says that all is opaque.
+    // A positive number of layers means that the merged picture is opaque.
     withSelection.replace(withSelection.indexOf(bounds) - 2, 2, QByteArray::fromHex("0001"));
     for (const QByteArray& bytes : {plain, damaged, withSelection}) {
         TMemoryStream stream(bytes);
@@ -187,7 +187,7 @@ TEST_F(Psd, AnOpaqueMergedPictureIsNotCutToWhatElseIsInTheDocument) {
     }
 }
 
-// Over the edge of the page as well, and where other programs haven't mixed the colours with white.
+// The layer may extend beyond the page, and other programs may not have mixed its colours with white.
 TEST_F(Psd, TranslucentColorsOfAnOnlyLayerComeBack) {
     for (const TPoint corner : {TPoint{0, 0}, TPoint{-2, 3}}) {
         SCOPED_TRACE(corner.X);
@@ -244,7 +244,8 @@ TEST_F(Psd, LayersAreWrittenFromCopies) {
     EXPECT_TRUE(small.Bitmap()->IsSize(6, 4, px8g) && !small.Bitmap()->HasAlphaChannel());
 }
 
-// What the keys mean in other programs, from 0 to 1. A mode of ours that isn't among them has no key.
+// The formulas are what the keys mean in other programs, for values from 0 to 1. A blend mode that isn't
+// among them has no key.
 TEST_F(Psd, BlendKeysShowTheSameEverywhere) {
     const std::pair<const char*, double (*)(double, double)> rules[] = {
         {"mul ", [](double s, double d) { return s * d; }},

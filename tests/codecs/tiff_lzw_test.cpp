@@ -19,8 +19,8 @@ static QByteArray Decoded(const QByteArray& data, qsizetype size, int rowBytes) 
     return output;
 }
 
-// The files of other encoders are read among the pictures; here are the tables' corners: strings that are
-// used at once, widths that grow, tables that fill up.
+// Files of other encoders are tested in pictures_test.cpp. This test covers the special cases of the table:
+// strings that are used at once, growing code widths, and full tables.
 TEST(TiffLzw, ReadsBackWhatItWrites) {
     QByteArray same(300000, 'a'), mixed, noise;
     unsigned random = 1;
@@ -41,7 +41,7 @@ TEST(TiffLzw, ReadsBackWhatItWrites) {
         }
 }
 
-// Clear, 'a', 'b', 258 = "ab", 260 = "aba", the end.
+// The codes are clear, 'a', 'b', 258 = "ab", 260 = "aba" and the end.
 TEST(TiffLzw, KnowsBothBitOrders) {
     EXPECT_EQ(Decoded(QByteArray::fromHex("80184C50282404"), 7, 7), "abababa");
     EXPECT_EQ(Decoded(QByteArray::fromHex("00C38811483020"), 7, 7), "abababa");

@@ -1,4 +1,4 @@
-// Files whose tags another program wrote.
+// Reads files whose tags were written by another program.
 #include <gtest/gtest.h>
 
 #include "bitmap/metadata/meta_lists.h"
@@ -42,7 +42,7 @@ TEST(TiffMetadata, OfAPage) {
     EXPECT_FALSE(aborting);
     ExpectExif(params);
     EXPECT_EQ(params.Width, 8);
-    // 200 and 100 a centimetre, told once and for all in inches.
+    // The file has 200 and 100 pixels per centimetre. The parameters are always in inches.
     EXPECT_EQ(params.DpiX(), 508);
     EXPECT_EQ(params.DpiY(), 254);
     EXPECT_EQ(params.EXIF_ResolutionUnit, 2);
@@ -77,7 +77,7 @@ TEST(TiffMetadata, OfAnExifBlock) {
 }
 
 TEST(Orientation, TurnsPicturesUpright) {
-    // An L of three pixels in the stored picture, and where its corner, its long and its short end belong.
+    // The stored picture shows an L of three pixels. The cases tell where its corner and its two ends belong.
     struct {
         int orientation;
         TPoint corner, longEnd, shortEnd;

@@ -1,4 +1,4 @@
-// What the table of pictures can't see: parts of a page, lost pixels, colour management.
+// Tests what pictures_test.cpp can't: parts of a page, lost pixels and colour management.
 #include <QImage>
 
 #include <gtest/gtest.h>
@@ -36,13 +36,13 @@ TEST(TiffReader, ReadsOneTileOrASubImage) {
     const QImage whole(TestData("tiff/pyramid.tif.png"));
     TPXBitmap bitmap;
     TIOParams tile;
-    tile.TIFF_GetTile = 3; // two across, of 32 x 16 pixels
+    tile.TIFF_GetTile = 3; // there are two columns of tiles of 32 x 16 pixels
     ASSERT_TRUE(Read("tiff/pyramid.tif", tile, bitmap));
     EXPECT_EQ(QSize(bitmap.Width(), bitmap.Height()), QSize(32, 16));
     EXPECT_EQ(bitmap.Pixels(5, 7), ColorAt(whole, 32 + 5, 16 + 7));
 
     TIOParams reduced;
-    reduced.TIFF_SubIndex = 0; // every fourth pixel
+    reduced.TIFF_SubIndex = 0; // has every fourth pixel
     ASSERT_TRUE(Read("tiff/pyramid.tif", reduced, bitmap));
     EXPECT_EQ(QSize(bitmap.Width(), bitmap.Height()), QSize(12, 10));
     EXPECT_EQ(bitmap.Pixels(5, 7), ColorAt(whole, 20, 28));

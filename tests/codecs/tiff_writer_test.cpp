@@ -1,4 +1,4 @@
-// TIFF files that the library writes, as ImageMagick sees them.
+// Checks how ImageMagick reads the TIFF files that the library writes.
 #include <QLoggingCategory>
 #include <QProcess>
 
@@ -21,13 +21,13 @@ struct TCase {
     int Bits;
     int Samples;
     TIOTIFFCompression Compression;
-    int WrittenBits; // of a pixel
+    int WrittenBits; // bits of a pixel
     bool HasAlpha = false;
     int Tolerance = 0;
     void (*Choose)(TIOParams&) = [](TIOParams&) {};
 };
 
-// Large enough for threads, with rows that end in the middle of a byte.
+// The picture is large enough for several threads, and its rows end in the middle of a byte.
 constexpr int Width = 301, Height = 230;
 
 TPXBitmap& Paint(TPXBitmap& bitmap, const TCase& c) {
@@ -95,7 +95,7 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
         params.TIFF_StripCount = 7;
         c.Choose(params);
         TMemoryStream stream;
-        stream.WriteBytes("odd"); // offsets count from the header
+        stream.WriteBytes("odd"); // offsets count from the TIFF header
         ASSERT_EQ(Write(stream, false, Paint(bitmap, c), params), 1);
 
         int pages = 0;
@@ -124,7 +124,7 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
     }
 }
 
-// Other programs take every page of the old style that isn't grey for YCbCr.
+// Other programs read every page with old-style JPEG as YCbCr unless it is grey.
 TEST_F(TiffWriter, JPEGOfTheOldStyleHasOneKindOfColours) {
     for (const TIOJPEGColorspace colors : {ioJPEG_RGB, ioJPEG_YCbCr, ioJPEG_CMYK, ioJPEG_YCbCrK}) {
         TPXBitmap bitmap(30, 20, clRed);
@@ -142,7 +142,7 @@ TEST_F(TiffWriter, JPEGOfTheOldStyleHasOneKindOfColours) {
     }
 }
 
-// The offsets of a file reach 4 GB. Each of these pages has 120,000 bytes.
+// Offsets in a TIFF file can't exceed 4 GB. Each of these pages has 120,000 bytes.
 TEST_F(TiffWriter, CompressesPagesThatHaveNoRoomOtherwise) {
     for (const auto& [pages, compression] : {std::pair(30'000, ioTIFF_UNCOMPRESSED), {40'000, ioTIFF_ZIP}}) {
         TPXBitmap bitmap(200, 200, clRed), found;
@@ -181,7 +181,7 @@ TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
     QLoggingCategory::setFilterRules({});
 }
 
-// Thousands of pages may name one table.
+// Thousands of pages may refer to one table.
 TEST_F(TiffWriter, PagesThatChangeTheirByteOrderGoOnSharing) {
     const QByteArray table = QByteArray("\1\2").repeated(100);
     TTIFFDirectory one{{{50000, tdShort, table}}}, other = one;

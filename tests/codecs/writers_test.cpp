@@ -1,4 +1,4 @@
-// Files that the library writes, as another reader sees them.
+// Checks how another reader sees the files that the library writes.
 #include <QBuffer>
 #include <QImage>
 #include <QLoggingCategory>
@@ -27,7 +27,7 @@ struct TCase {
     const char* Name;
     void (*Write)(TStream&, TPXBitmap&, TIOParams&, TProgressRec&);
     TPXPixelFormat PixelFormat;
-    int Bits; // of a sample
+    int Bits; // bits of a sample
     int Samples = 1;
     TAlpha Alpha = Opaque;
     int Tolerance = 0;
@@ -39,11 +39,11 @@ void WriteBMP(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRe
     BmpWriteStream(stream, bitmap, params, progress, HandlesTransparency);
 }
 
-// An odd width, so that rows end in the middle of a byte.
+// The width is odd, so that rows end in the middle of a byte.
 constexpr int Width = 37, Height = 23;
 
 std::unique_ptr<TPXBitmap> MakePicture(const TCase& c) {
-    // Colour pictures for files with a palette have few enough colours to keep them all.
+    // Colour pictures for files with a palette have few colours, so that the palette can hold them all.
     const bool hasPalette = c.PixelFormat == px8p || (c.PixelFormat == px24RGB && c.Samples == 1);
     auto bitmap = std::make_unique<TPXBitmap>(Width, Height, hasPalette ? px8p : px24RGB);
     const int colors = c.Bits < 8 ? 1 << c.Bits : 200;
@@ -80,7 +80,7 @@ int WorstDifference(const QImage& found, TPXBitmap& wanted) {
 }
 
 TEST(Writers, OthersSeeTheSamePicture) {
-    // Others don't know the profile of a press.
+    // Other programs don't know the profile of a press.
     PXGlobalSettings().SetUseCMYKProfile(false);
     const TCase cases[] = {
         {"PNG, colours", PngWriteStream, px24RGB, 8, 3},
@@ -174,7 +174,7 @@ TEST(Writers, GiveAJpegOnlyAProfileOfItsColors) {
     EXPECT_FALSE(hasProfile(ioJPEG_YCbCr));
 }
 
-// Some cameras leave bytes behind it, for which the PNG library drops it.
+// Some cameras leave extra bytes behind the profile. The PNG library would then drop it.
 TEST(Writers, GivePNGFilesAProfileThatIsTooLong) {
     TPXBitmap bitmap(8, 8, clRed);
     TIOParams params, read;
@@ -237,7 +237,7 @@ TEST(Writers, KeepAll16BitsOfColorsInAPNG) {
     EXPECT_EQ(QImage::fromData(again.Bytes()).convertToFormat(QImage::Format_RGBX64), image);
 }
 
-// A full disk must not pass for a saved picture.
+// A save to a full disk must report an error.
 TEST(Writers, TellWhenTheStreamTakesNoMore) {
     class TFullStream : public TMemoryStream {
         int64_t Write(const void* buffer, int64_t count) override {

@@ -1,4 +1,4 @@
-// The program's window, without a screen.
+// Tests the program's window, without a screen.
 #include <gtest/gtest.h>
 
 #include <QApplication>

@@ -1,4 +1,4 @@
-// The lines that the program draws over the picture.
+// Tests the lines that the program draws over the picture.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -87,7 +87,7 @@ TEST_F(Overlay, StatusBarTellsThePixelUnderTheMouse) {
     view.Assign(picture);
     view.SetViewXY(1200, 1100);
     view.Repaint();
-    bool isPainted = false; // which takes long for a large plan
+    bool isPainted = false; // painting takes long for a large plan
     view.OnDrawBackBuffer = [&](TPixolanView&) { isPainted = true; };
     Mouse(QEvent::MouseMove, Qt::NoButton, Qt::NoButton, {33, 133});
     EXPECT_FALSE(isPainted);

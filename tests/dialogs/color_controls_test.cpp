@@ -29,13 +29,13 @@ TEST(ColorButton, ReturnOpensOnePickerAndTheUsersColorsSurvive) {
     Key(button, QEvent::KeyPress, Qt::Key_Return);
     Key(button, QEvent::KeyRelease, Qt::Key_Return);
     ASSERT_TRUE(WaitUntil([&] { return selections > 0; }));
-    // That of the Return which confirmed the picker.
+    // The release of the Return key that has confirmed the picker must not open it again.
     Key(button, QEvent::KeyRelease, Qt::Key_Return);
     QApplication::processEvents();
     EXPECT_EQ(picker.Count, 1);
     EXPECT_EQ(button.SelectedColor(), clRed);
     EXPECT_TRUE(PXGlobalSettings().ColorDialogCustomColors().startsWith("ColorA=123456"));
-    // Also those that were added at another button meanwhile.
+    // Colours that were added at another button meanwhile are kept, too.
     PXGlobalSettings().SetColorDialogCustomColors("ColorA=654321");
     button.PromptForColor(true);
     EXPECT_TRUE(PXGlobalSettings().ColorDialogCustomColors().startsWith("ColorA=654321"));
@@ -124,7 +124,7 @@ TEST(HistogramBox, NoLevelIsLeftOutInAnyFormatOrTheme) {
     ramp.SetPixelFormat(px16g);
     EXPECT_GE(fullBars(ramp), columns);
 
-    // The numbers stay readable on a plot that stays white.
+    // With a dark palette the plot stays white, so the numbers on it must stay dark.
     const QImage light = box.grab().toImage();
     box.setPalette(QPalette(QColor(45, 45, 48)));
     EXPECT_EQ(box.grab().toImage(), light);

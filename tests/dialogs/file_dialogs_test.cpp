@@ -204,7 +204,7 @@ TEST_F(FileDialogs, APictureWithoutAFileIsSavedWhereTheProgramIs) {
 TEST_F(FileDialogs, SeveralFilesComeAsAList) {
     const QStringList files{Save("a|b.png", 2, 2), Save("c.png", 2, 2)};
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
-        ChooseType(window, "JPEG"); // the list hides them
+        ChooseType(window, "JPEG"); // the list then hides files of other types
         TypeName(window, "\"a|b.png\" \"c.png\"");
         EXPECT_TRUE(Child<QDialogButtonBox>(window, "buttonBox").button(QDialogButtonBox::Open)->isEnabled());
         Confirm(window);

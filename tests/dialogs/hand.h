@@ -1,4 +1,4 @@
-// A hand on mouse and keys, for any widget, and on the dialogs that open meanwhile.
+// Simulates mouse and keys for any widget, and for the dialogs that open meanwhile.
 #pragma once
 
 #include <functional>
@@ -45,8 +45,8 @@ inline void Type(QWidget& widget, const QString& text) {
             Key(widget, type, character.toUpper().unicode(), character);
 }
 
-// Works on each modal dialog of this type that opens while the object lives, once, and cancels it if it is
-// still open afterwards.
+// Calls a function once for each modal dialog of this type that opens while the object lives, and cancels the
+// dialog if it is still open afterwards.
 template <typename Dialog = QDialog>
 class TInDialog {
 public:

@@ -1,4 +1,4 @@
-// The effect editor applies what it shows, and only on OK.
+// Tests that the effect editor applies what it shows, and only on OK.
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -46,7 +46,7 @@ protected:
             return Find<QSpinBox>(form, 9).setValue(2);
         case peResize:
             return Find<QSpinBox>(form).setValue(300);
-        case pePixelize: // whole pixels in the copy too
+        case pePixelize: // gives blocks of whole pixels in the reduced copy, too
             return Find<QDoubleSpinBox>(form).setValue(100);
         case peFFT:
             return Find<QCheckBox>(form).click();
@@ -60,7 +60,7 @@ protected:
         }
     }
 
-    // The mean difference of what the two look like in a small size.
+    // Returns the mean difference of both pictures when they are reduced to a small size.
     static double Unlikeness(const TPXBitmap& a, const TPXBitmap& b) {
         TPXBitmap small[] = {TPXBitmap(a), TPXBitmap(b)};
         for (TPXBitmap& picture : small) {
@@ -142,7 +142,7 @@ TEST_F(EffectEditor, AResizedPictureIsAsLargeAsWasTyped) {
             width.setValue(size.Width);
             if (!keepsRatio)
                 height.setValue(size.Height);
-            emit height.valueChanged(height.value()); // as Enter does there
+            emit height.valueChanged(height.value()); // as Enter does in that field
             emit percent.valueChanged(percent.value());
             form.accept();
         });
@@ -227,7 +227,7 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
     for (const int layer : {0, 1})
         for (const TPreviewEffect effect : {peRotate, peCrop, peResize}) {
             if (layer == 1 && effect == peResize)
-                continue; // it keeps its own size
+                continue; // the layer keeps its own size
             view.SetLayersCurrent(layer);
             EXPECT_TRUE(Edit({effect}, [](TfPreviews& form) {
                 MoveAControl(form);
@@ -235,7 +235,7 @@ TEST_F(EffectEditor, UndoingBringsBackTheShapeOfALayerToo) {
             }));
             EXPECT_FALSE(looksLike(before));
             view.LayersSaveMergedTo(changed, false);
-            // What lies on a photograph is sized with it.
+            // Layers on a photograph are resized with it.
             EXPECT_TRUE(effect != peResize || changed.IsSize(picture.Width(), picture.Height()));
             proc.Undo(true);
             EXPECT_TRUE(looksLike(before)) << layer << ' ' << int(effect);
@@ -426,7 +426,7 @@ TEST_F(EffectEditor, AnEffectThatIsCalledOffLeavesThePictureAsItWas) {
     EXPECT_FALSE(proc.CanUndo());
 }
 
-// A progress window lets the user go on.
+// The user can go on working while a progress window is open.
 TEST_F(EffectEditor, KeepsThePictureAndTheSelectionThatItAppliesTo) {
     int refused = 0;
     view.SelectEllipse(100, 75, 160, 120);

@@ -30,7 +30,7 @@ namespace {
 
 class PrintForms : public testing::Test {
 protected:
-    PrintForms() { fIO.ResetPrinter = false; } // paper and resolution stay those of `fPrinted`
+    PrintForms() { fIO.ResetPrinter = false; } // keeps the paper and resolution of `fPrinted`
     ~PrintForms() override { PXGlobalSettings().SetDialogMeasureUnit(pxduInches); }
 
     TPrintedPages fPrinted;
@@ -50,7 +50,7 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
         for (int click = 0; click < 3; ++click)
             form.qznPreview->ButtonParams().DoButtonClick(pxbtNext, mbLeft, {});
         EXPECT_EQ(form.qznPreview->ShowButtons(), TPXVButtons{pxbtPrevious});
-        // It goes on to show what is printed.
+        // The preview doesn't accept a pasted picture, and goes on showing what is printed.
         ASSERT_TRUE(TPXBitmap(30, 20, TColor(clLime)).CopyToClipboard());
         THand hand(*form.qznPreview);
         hand.held = Qt::ControlModifier;
@@ -66,7 +66,7 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
     EXPECT_EQ(fIO.PrintPreviewParams().Width, 2);
 }
 
-// The dialog that is open already speaks for the merging.
+// A progress dialog that is already open also controls the merging.
 TEST_F(PrintForms, NothingIsPrintedWhenTheMergingOfLayersWasCalledOff) {
     TPixolanView view;
     view.Assign(fPicture);
@@ -185,7 +185,7 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
 }
 
 TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
-    // The desktop's dialog, told by its title from the form and from its own question.
+    // The title distinguishes the desktop's dialog from the form, and from the question that the dialog asks.
     bool confirms = true;
     int setups = 0;
     QString proposed;
@@ -196,7 +196,7 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
             return;
         ++setups;
         proposed = QFileInfo(open->findChild<QLineEdit*>("filename")->text()).fileName();
-        Printer().SetCopies(setups); // the dialog changes the printer already while one chooses
+        Printer().SetCopies(setups); // the dialog changes the printer before it is confirmed
         confirms ? open->accept() : open->reject();
     });
     user.start(1);
@@ -223,13 +223,13 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_EQ(Printer().Copies(), 1) << "of the setup that was confirmed";
     EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), Qt::red).isEmpty());
 
-    // Nor does the next picture get the name of one that has been taken elsewhere.
+    // The next picture doesn't get the name of an earlier file that was moved elsewhere.
     QFile::remove(fPrinted.FileName());
     EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "last.jpg"));
     EXPECT_EQ(setups, 3);
     EXPECT_EQ(proposed, "last.pdf");
 
-    // Nor does it go into a file that was chosen for another one, which then wasn't printed.
+    // The next picture isn't printed into a file that was chosen for another one, which then wasn't printed.
     confirms = true;
     prints = false;
     EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "other.jpg"));
@@ -240,7 +240,8 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_EQ(proposed, "last.pdf");
 }
 
-// What the desktop's setup keeps free is told by the preview. By itself it keeps nothing free in a file.
+// The preview shows the margins that the desktop's setup keeps free. By default, it keeps nothing free when
+// printing to a file.
 TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThatFree) {
     fIO.PrintPreviewParams().Size = psStretchToPage;
     fIO.PrintPreviewParams().MarginLeft = fIO.PrintPreviewParams().MarginTop = 0;
@@ -250,7 +251,7 @@ TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThat
         QTimer user;
         QObject::connect(&user, &QTimer::timeout, [&] {
             auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            if (!open || !open->isActiveWindow()) // nobody types into a window before it is active
+            if (!open || !open->isActiveWindow()) // users can't type into a window before it is active
                 return;
             if (auto* left = open->findChild<QDoubleSpinBox*>("leftMargin"); left && left->isVisible()) {
                 if (free > 0)

@@ -53,14 +53,14 @@ QStringList PropertiesOf(TPXLayer& layer) {
     return lines;
 }
 
-// The lines that the layer has now and had not.
+// Returns the lines that have been added to the layer's properties.
 std::string NewLines(TPXLayer& layer, const QStringList& before) {
     QStringList lines = PropertiesOf(layer);
     lines.removeIf([&](const QString& line) { return before.contains(line); });
     return lines.join(u' ').remove("PXLP_").toStdString();
 }
 
-// With its pixels, and without the date.
+// Returns the layer's record with its pixels, but without the date.
 QByteArray RecordOf(TPXLayer& layer) {
     layer.SetModifiedDate({});
     TMemoryStream stream;
@@ -76,7 +76,7 @@ protected:
         View.Assign(TPXBitmap(300, 300, clWhite));
     }
 
-    // With values that no control holds exactly.
+    // Adds a layer with values that no control can hold exactly.
     TPXLayer& AddOdd(TPXLayerKind kind) {
         TPXBitmap picture(40, 30, clRed);
         TPXLayer& layer = View.GetLayer(
@@ -96,7 +96,7 @@ protected:
         return layer;
     }
 
-    // The user works in the dialog for the last layer, and confirms or cancels at once.
+    // Opens the dialog for the last layer, calls `work`, and confirms or cancels the dialog at once.
     bool Edit(const std::function<void(TFrame&)>& work, bool confirm = true) {
         const TInDialog<TPXLayerPropertiesDlg> user([&](TPXLayerPropertiesDlg& dialog) {
             work(dialog.PXLayerProps->Frame());
@@ -151,9 +151,9 @@ TEST_F(LayerProperties, CancelRestoresTheLayerExactlyAndDropsTheUndoStep) {
             f.chkFontBold->click();
             f.chkAngleFontItalics->click();
             f.memText->setPlainText("new");
-            f.chkAspectRatio->click(); // acts at once, and so writes the rest
+            f.chkAspectRatio->click(); // takes effect at once, and stores the other changes as well
             EXPECT_EQ(layer.Name(), "other");
-            f.trkOpacity->setValue(80); // still waits
+            f.trkOpacity->setValue(80); // isn't stored yet
         };
         EXPECT_FALSE(Edit(editTen, false));
         EXPECT_TRUE(RecordOf(layer) == record);
@@ -405,7 +405,8 @@ TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
     const TPXLayer& layer = AddOdd(pxlkShape);
     const TInDialog<TPXLayerPropertiesDlg> user([](TPXLayerPropertiesDlg& dialog) {
         TFrame& f = dialog.PXLayerProps->Frame();
-        // Return is the button's that has the focus, and OK's again afterwards.
+        // Return presses the button that has the focus. When another control gets the focus, it presses OK
+        // again.
         QApplication::setActiveWindow(&dialog);
         dialog.btnCancel->setFocus();
         f.edtName->setFocus();
@@ -416,7 +417,7 @@ TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
     EXPECT_EQ(layer.Name(), "Sky");
 }
 
-// In the dialog, and in an editor beside the view.
+// Tested in the dialog, and in an editor beside the view
 TEST_F(LayerProperties, WhatIsWrittenHereStaysWhenTheTextWasBeingTyped) {
     TPXLayer& layer = AddOdd(pxlkText);
     const int index = View.LayersCount() - 1;
@@ -577,7 +578,7 @@ TEST_F(LayerProperties, TheLinesOfAFormattedTextFollowItsAlignment) {
          {std::pair(pxjLeft, "llr"), {pxjCenter, "ccr"}, {pxjLeft, "llr"}}) {
         Edit([&](TFrame& f) {
             f.cmbAlignment->setCurrentIndex(alignment);
-            f.chkAspectRatio->click(); // acts at once, and so writes the rest
+            f.chkAspectRatio->click(); // takes effect at once, and stores the other changes as well
             type(f);
         });
         EXPECT_EQ(alignments(), expected) << "the third is the user's own";
@@ -604,14 +605,14 @@ TEST_F(LayerProperties, ANewLayerThatIsCancelledIsGone) {
     View.Proc().SetAutoUndo(true);
     View.Assign(TPXBitmap(90, 60, clWhite));
     const TInDialog<> user([](QDialog& dialog) { EXPECT_EQ(dialog.windowTitle(), "New Shape Layer"); });
-    for (const int dpiY : {200, 100}) { // a fax is left as one
+    for (const int dpiY : {200, 100}) { // a fax keeps its shape
         View.SetDPI(200, dpiY);
         EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));
         EXPECT_EQ(View.LayersCount(), 1);
         EXPECT_TRUE(View.GetLayer(0).Bitmap()->IsSize(90, 60));
         EXPECT_EQ(View.Proc().UndoCount(), 0);
     }
-    // Without undo for layers, the newest step is of something else.
+    // Without undo for layers, the newest undo step belongs to something else.
     View.SetLayerOptions(View.LayerOptions() - TPXLayerOptions{loAutoUndoChangesByUser});
     View.Proc().Negative();
     EXPECT_FALSE(View.LayersNewLayerDialog(pxlkShape, false, -1));

@@ -1,4 +1,5 @@
-// The dialog for save options shows the file that will be written, and changes only what the user changes.
+// Tests that the dialog for save options shows the file that will be written, and changes only what the user
+// changes.
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -162,7 +163,7 @@ TEST_F(SaveOptions, ThePictureGetsTheChosenDepthOnlyWhereTheSettingsAsk) {
         PXGlobalSettings().SetAutoSetBitDepth(automatic);
         Edit(ppGIF, [](TfIOPreviews& form) {
             Choose(form, "cmbGifColors", "2");
-            Choose(form, "cmbGifColors", "16"); // which no format has
+            Choose(form, "cmbGifColors", "16"); // no format has this number
             form.accept();
         });
         EXPECT_EQ(view.PXBitmap()->PixelFormat(), px24RGB);
@@ -177,7 +178,7 @@ TEST_F(SaveOptions, ThePictureGetsTheChosenDepthOnlyWhereTheSettingsAsk) {
     EXPECT_EQ(view.PXBitmap()->PixelFormat(), px24RGB);
 }
 
-// As before a scan, whose file is asked for first.
+// This happens before a scan, when the file is chosen first.
 TEST_F(SaveOptions, CanBeChosenBeforeThereIsAPicture) {
     TPixolanIO chooser;
     const hand::TInDialog<TfIOPreviews> user([&](TfIOPreviews& form) {

@@ -1,4 +1,4 @@
-// A record does what the operation does that it stands for; a chain can take it back.
+// Tests that a record does the same as the operation that it stands for, and that a chain can undo it.
 #include "effects/effect_table.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
@@ -18,7 +18,7 @@ E Brighter(int by) {
     return effect;
 }
 
-// Raises when it is applied.
+// Returns an effect that raises when it is applied.
 E Unreadable() {
     E effect(peColorCurve);
     effect.ColorCurve_Points = "0,0,300,255";
@@ -157,7 +157,7 @@ TEST(Effects, ARangeOfAListIsOneStepToUndo) {
     EXPECT_EQ(picture.Pixels(0, 0).r, 0);
     proc.ApplyPreviews(picture, list, 3, -1);
     EXPECT_EQ(picture.Pixels(0, 0).r, 24);
-    // One that can't be applied takes those before it along.
+    // If an effect can't be applied, those before it are undone as well.
     list.Items(4) = Unreadable();
     EXPECT_THROW(proc.ApplyPreviews(picture, list, 3, -1), EPXException);
     EXPECT_EQ(proc.ProgressTask(), pxtUnknown);
@@ -219,7 +219,7 @@ TEST_F(EffectsChain, StaysWhenSomethingElseIsUndoneOrGivenUp) {
     Move({150, 120});
     Key(Qt::Key_Escape);
     EXPECT_EQ(picture.EffectsChain().Count(), 1);
-    view.LayersNewLayerDialog(pxlkShape, false); // nobody confirms it
+    view.LayersNewLayerDialog(pxlkShape, false); // the dialog isn't confirmed
     EXPECT_EQ(picture.EffectsChain().Count(), 1);
 }
 
@@ -244,7 +244,7 @@ TEST_F(EffectsChain, LeavesWhatOthersDoToThePicture) {
     EXPECT_TRUE(picture.Equals(painted));
     EXPECT_TRUE(picture.EffectsChain_Enabled());
 
-    // Through the bitmap itself, which tells nobody.
+    // Changes the bitmap directly, without a notice.
     picture.EffectsChain().Add(Brighter(-50));
     view.Update();
     picture.Assign(TPXBitmap(30, 20, RGB(100, 100, 100)));
@@ -261,7 +261,7 @@ TEST_F(EffectsChain, LeavesWhatOthersDoToThePicture) {
 
 namespace {
 
-// Every parameter of every effect has a value that is not its default.
+// Returns an effect in which no parameter has its default value.
 E FullOfChanges() {
     E effect(peLens);
     effect.Enabled = false;
@@ -339,7 +339,7 @@ TEST(StoredEffects, DamagedAndForeignOnesLeaveTheList) {
             if (!Loads(read, damaged)) {
                 ASSERT_EQ(read.Items(0), Brighter(9)) << at;
             } else if (read.Count() > 0) {
-                // What can be read can be stored again: no value is outside its range.
+                // An effect that could be read can be stored again, as no value is outside its range.
                 EXPECT_NO_THROW(Stored(read)) << at;
             }
             read.Clear();

@@ -56,7 +56,7 @@ TEST(Blending, InterlacedStereoLooksAtTheRow) {
     EXPECT_EQ(Blend(src, dst, pxlStereoOdd, 1), src);
 }
 
-// The colours that librsvg shows for the modes of these names.
+// These are the colours that librsvg shows for the modes of these names.
 TEST(Blending, HueSaturationColorAndLuminosityAreThoseOfOtherPrograms) {
     const struct {
         TRGB Upper, Lower, Hue, Saturation, Color, Luminosity;

@@ -9,7 +9,7 @@ namespace {
 constexpr TRGB red = CreateTRGB(255, 0, 0);
 constexpr TRGB blue = CreateTRGB(0, 0, 255);
 
-// Every combination of some levels, the ends included.
+// Calls `check` for every combination of some levels, including 0 and 255.
 template <typename Check>
 void ForColours(Check check) {
     for (int r = 0; r < 256; r += 15)
@@ -55,7 +55,7 @@ TEST(ColorSpaces, ConversionsLeadBack) {
     });
 }
 
-// As another program has them, by profiles.
+// The expected values come from another program, which uses profiles.
 TEST(ColorSpaces, LabIsThatOfFiles) {
     const std::pair<TRGB, TCIELab> cases[] = {{CreateTRGB(90, 16, 254), {90, 69, -102}},
                                               {CreateTRGB(255, 0, 0), {138, 81, 70}},
@@ -67,7 +67,7 @@ TEST(ColorSpaces, LabIsThatOfFiles) {
         EXPECT_NEAR(lab.l, expected.l, 1);
         EXPECT_NEAR(lab.a, expected.a, 1);
         EXPECT_NEAR(lab.b, expected.b, 1);
-        EXPECT_LE(Distance(CIELabToTRGB(expected), color), 14); // a whole step of a dark channel
+        EXPECT_LE(Distance(CIELabToTRGB(expected), color), 14); // one step of a dark channel
     }
 }
 

@@ -34,7 +34,7 @@ TEST(Curves, ArcsPassThroughBothPoints) {
         TDPoint p1{10, 20}, p2{110, 70};
         auto arc = CalcArcThroughDPoints(p1, p2, bend);
         ASSERT_TRUE(arc);
-        // The end lies where the sweep leads from the start, seen from the centre.
+        // Seen from the centre, the end must lie where the sweep leads from the start.
         auto way = [&](double angle) {
             return TDPoint{arc->Radius * std::cos(angle * M_PI / 180),
                            -arc->Radius * std::sin(angle * M_PI / 180)};

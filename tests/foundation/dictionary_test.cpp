@@ -50,7 +50,7 @@ TEST(Dictionary, EntriesComeInTheOrderOfTheirChains) {
 }
 
 TEST(Dictionary, PublishedHashesOfTexts) {
-    // ELF's own hash for symbol names.
+    // The hash that ELF uses for symbol names
     EXPECT_EQ(ElfHashString("printf", INT32_MAX), 0x077905A6);
     EXPECT_EQ(MurmurHashString({}, 0), 0u);
     EXPECT_EQ(MurmurHashString("page0001", 0x9747B28C), MurmurHashString("page0002", 0x9747B28C));

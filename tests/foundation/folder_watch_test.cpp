@@ -37,7 +37,7 @@ protected:
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write("x");
     }
-    // The events so far. The last change is recognised by a file made after it.
+    // Returns the events so far. A folder created now marks the end of the changes.
     std::vector<std::string> Events() {
         const std::string end = "+end" + std::to_string(++fRounds);
         QDir().mkdir(Path(end.c_str() + 1));
@@ -132,7 +132,7 @@ TEST_F(FolderWatch, AHandlerMayDestroyTheWatch) {
     std::string last;
     watch->OnNotify = [&, text = std::string(100, 'x')](void*, TWatchAction, const QString&) {
         watch.reset();
-        last = text; // what the handler holds lives until its end
+        last = text; // the handler's captures live until it returns
     };
     watch->Start(fFolder.path());
     Write("a");
@@ -148,7 +148,7 @@ TEST_F(FolderWatch, NoticesKeepTheirOrderWhateverAHandlerDoes) {
         if (fEvents.size() > 1)
             return;
         Write("d");
-        EXPECT_TRUE(WaitUntil([&] { return fEvents.back() == "d"; })); // such as in a message box
+        EXPECT_TRUE(WaitUntil([&] { return fEvents.back() == "d"; })); // as in a message box
         throw EPXException("Refused");
     };
     fWatch.SetWatchActions({waAdded});

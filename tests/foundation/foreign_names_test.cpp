@@ -1,4 +1,4 @@
-// Files whose names are no UTF-8, as old disks and archives have them.
+// Tests files whose names aren't valid UTF-8, as they occur on old disks and in archives.
 #include <filesystem>
 
 #include <QMimeData>
@@ -17,8 +17,8 @@
 using namespace pixolan;
 
 TEST(ForeignNames, ComeBackAsTheyWere) {
-    // Latin-1, a surrogate and an overlong slash in UTF-8's clothes, a byte order mark, a cut character, and
-    // one whose second half looks like a foreign byte.
+    // Latin-1, a surrogate and an overlong slash encoded as in UTF-8, a byte order mark, a truncated
+    // character, and one whose second half looks like a foreign byte
     for (const QByteArray bytes : {"caf\xE9", "\xED\xB3\xA9", "\xC0\xAF", "\xEF\xBB\xBFx", "a\xE2\x82",
                                    "\xF0\x9F\x92\xA9\xFF", "%41 #?"}) {
         const QString name = "/" + NameFromNative(bytes);

@@ -53,7 +53,7 @@ TEST(Geometry, SizesOfTurnedRectangles) {
 }
 
 TEST(Geometry, InsideTestsFollowEverySubPath) {
-    // Two squares side by side, the second one with a hole.
+    // Two squares side by side, of which the second one has a hole
     std::array<TPoint, 14> shape{{{0, 0},
                                   {10, 0},
                                   {10, 10},

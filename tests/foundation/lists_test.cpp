@@ -59,7 +59,7 @@ TEST(NumberList, CurrentValueGoesThroughTheEvents) {
     EXPECT_EQ(set, 1);
 }
 
-// Palettes are made in this order.
+// Palettes are created in this order.
 TEST(IntegerMap, IteratesByBucketAndLatestFirst) {
     TPXIntegerMap map(11);
     for (int key : {3, 13, 21, -5, 10, 3, 23})

@@ -98,7 +98,7 @@ TEST(Fitting, AdjustedRectanglesStayInTheImage) {
 }
 
 TEST(Fitting, PerspectiveGivesTheProportionsBack) {
-    // A sheet twice as wide as high, turned sideways and tipped back, seen from 1000 pixels.
+    // A sheet twice as wide as high, turned sideways, tipped back, and seen from a distance of 1000 pixels
     std::array<TDPoint, 4> corners;
     int i = 0;
     for (auto [x, y] : {std::pair{-200, -100}, {200, -100}, {200, 100}, {-200, 100}}) {

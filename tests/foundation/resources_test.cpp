@@ -56,7 +56,7 @@ TEST(Resources, DamagedFilesDoNoHarm) {
     for (int round = 0; round < 300; ++round) {
         QByteArray bytes = sound.left(round % 3 == 0 ? random.bounded(int(sound.size())) : sound.size());
         for (int change = 0; change < 20 && !bytes.isEmpty(); ++change) {
-            // Headers and the resource directory are where damage matters.
+            // Damages headers and the resource directory, where it matters.
             int at = random.bounded(2) ? random.bounded(1024)
                                        : int(sound.indexOf("M\0Y\0T\0")) - random.bounded(700);
             if (at >= 2 && at < bytes.size())

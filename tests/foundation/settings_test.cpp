@@ -21,7 +21,7 @@
 namespace pixolan {
 namespace {
 
-// Values of the test go when it ends: the library starts anew.
+// Restarts the library after each test, so that changed settings don't stay.
 class Settings : public testing::Test {
 protected:
     ~Settings() override {
@@ -31,11 +31,12 @@ protected:
     TPXGlobalSettings& fSettings = PXGlobalSettings();
 };
 
-// Workers read while the GUI thread writes, and instances come and go.
+// Worker threads read the settings while the GUI thread writes them, and instances are created and destroyed.
 TEST_F(Settings, AreReadWhileTheyChange) {
     std::atomic<bool> isDone = false;
     std::atomic<int> torn = 0;
-    // A handler is set while no worker asks for it. It may go with its instance while one calls it.
+    // A handler must not be set while a worker may call it. But it may be destroyed with its instance during
+    // a call.
     std::vector<std::unique_ptr<TPXGlobalSettings>> leaving(100);
     for (std::unique_ptr<TPXGlobalSettings>& each : leaving) {
         each = std::make_unique<TPXGlobalSettings>();

@@ -25,7 +25,7 @@ std::string gSteps;
 bool gFail = false;
 
 TEST(StartUp, StopsInTheOppositeOrderAndOnlyAtTheLastCall) {
-    LibraryStaticFinalize(); // the test program's own start
+    LibraryStaticFinalize(); // undoes the start by the test program
     AddStartStep(
         TPXStartPlace::Others, [] { gSteps += 'C'; }, [] { gSteps += 'c'; });
     AddStartStep(
@@ -59,10 +59,10 @@ TEST(StartUp, StopsInTheOppositeOrderAndOnlyAtTheLastCall) {
     EXPECT_EQ(PXGlobalSettings().DefaultDpiX(), 300);
 }
 
-// A click that was waiting in line opens a menu of the window that has gone.
+// A queued click opens a menu of a window that is already closed.
 TEST(StartUp, AProgramEndsWithItsLastWindowAndGoesOnWithTheNext) {
     for (const bool goesOn : {false, true}) {
-        QWidget window, next, unseen; // such as a text that is only laid out
+        QWidget window, next, unseen; // `unseen` is like a text that is only laid out
         unseen.setAttribute(Qt::WA_DontShowOnScreen);
         unseen.setAttribute(Qt::WA_QuitOnClose, false);
         unseen.show();

@@ -22,7 +22,7 @@
 namespace pixolan {
 
 TEST(MemoryBlocks, AreAlignedAndWhole) {
-    // The last gets the memory of the one before.
+    // The last block gets the memory of the one before.
     for (int64_t size : {0, 1, 5000, 3 << 20, 20 << 20, 18 << 20}) {
         auto* block = AllocMemBlockOf<uint8_t>(size, true);
         ASSERT_NE(block, nullptr);
@@ -42,9 +42,9 @@ TEST(MemoryBlocks, RefuseWhatCannotBeBacked) {
     EXPECT_EQ(AllocMemBlockOf<uint64_t>(INT64_MAX / 4), nullptr);
 }
 
-// They have rules of their own for addresses and for forked processes.
+// The sanitizers have rules of their own for addresses and for forked processes.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-// Its other threads aren't there, nor is what they were about to unlock.
+// The forked process has no other threads, so the locks that they held are never released.
 TEST(MemoryBlocks, ServeAForkedProcess) {
     std::atomic<bool> isDone = false;
     std::thread other([&] {
@@ -114,13 +114,13 @@ TEST_P(TStore, ViewsAreWrittenBackWhenClosed) {
     store.UnMap(readOnly);
     EXPECT_EQ(Get(store, 10, 5), "hello");
 
-    // Closed from the last to the first: the view opened first has the last word.
+    // Views are closed from the last to the first, so the one opened first is written last.
     store.Map(10, 1, {pxdWrite})[0] = 'B';
     store.Map(10, 1, {pxdWrite})[0] = 'C';
     store.UnMapAll();
     EXPECT_EQ(Get(store, 10, 5), "Bello");
 
-    // Behind the end a view has zeros, never what the heap held before.
+    // Beyond the end, a view has zeros and never the former content of the heap.
     EXPECT_EQ(Get(store, 98, 2000), QByteArray(2000, '\0'));
     EXPECT_THROW(store.UnMap(this), EPXException);
 

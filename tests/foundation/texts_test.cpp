@@ -68,7 +68,7 @@ TEST(GUID, IsCheckedWhenRead) {
         EXPECT_FALSE(TextToGUID(bad)) << bad;
 }
 
-// The judge is another program; without it the test would only compare us with ourselves.
+// Runs another program to check the result. Otherwise the test would only compare the library with itself.
 static QByteArray Filter(const QString& program, const QStringList& arguments, const QByteArray& input) {
     QProcess process;
     process.start(program, arguments);

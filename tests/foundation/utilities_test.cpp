@@ -66,7 +66,7 @@ TEST(Scrambling, IsRC4WithTheDigestAsKey) {
 }
 
 TEST(RandomGenerator, RepeatsItsSequence) {
-    // The first draws that the inventor of the method published.
+    // The first numbers that the inventor of the method has published
     TPXRandomGenerator generator(0);
     EXPECT_EQ(generator.NextDWORD(), 3701687786u);
     EXPECT_EQ(generator.NextDWORD(), 458299110u);

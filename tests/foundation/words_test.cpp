@@ -57,7 +57,7 @@ TEST_F(Words, QtSpeaksTheSameLanguage) {
     const std::tuple<TMsgLanguage, const char*, Qt::LayoutDirection> cases[] = {
         {msGerman, "&Nein", Qt::LeftToRight},
         {msArabic, "&لا", Qt::RightToLeft},
-        {msFrench, "&No", Qt::LeftToRight}, // without words it would speak alone
+        {msFrench, "&No", Qt::LeftToRight}, // without our words in that language, Qt's aren't used either
         {msGerman, "&Nein", Qt::LeftToRight},
         {msEnglish, "&No", Qt::LeftToRight}};
     for (const auto& [language, expected, direction] : cases) {

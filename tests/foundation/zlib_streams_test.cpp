@@ -9,7 +9,7 @@
 using namespace pixolan;
 
 TEST(DeflatingStream, ItsPiecesAreOneStream) {
-    // More than all cores take at once, with repetitions that reach over the ends of pieces.
+    // More data than all cores take at once, with repetitions that extend over the ends of pieces
     std::mt19937 random(1);
     QByteArray plain((2 * GetProcessorCoreCount() + 1) * (1 << 20) + 12345, Qt::Uninitialized);
     for (qsizetype i = 0; i < plain.size(); ++i)
@@ -22,7 +22,7 @@ TEST(DeflatingStream, ItsPiecesAreOneStream) {
             for (qsizetype done = 0, step = 1; done < size; done += step, step = step * 3 % 1'000'003)
                 stream.WriteBuffer(plain.constData() + done, step = std::min(step, size - done));
             stream.Finish();
-            const quint32 prefix = qToBigEndian(quint32(size)); // Qt's own
+            const quint32 prefix = qToBigEndian(quint32(size)); // part of Qt's own format
             const QByteArray packed = QByteArray(reinterpret_cast<const char*>(&prefix), 4) + target.Bytes();
             EXPECT_TRUE(qUncompress(packed) == plain.left(size)) << size;
             if (compresses && size == plain.size()) {

@@ -1,4 +1,4 @@
-// Animations at each of their frames, as another program shows them.
+// Compares each frame of an animation with what another program shows.
 #include <QDir>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -15,7 +15,7 @@ using namespace pixolan;
 
 namespace {
 
-// All frames one below the other: red, green, blue, alpha.
+// Returns all frames, one below the other, as red, green, blue and alpha.
 QByteArray FramesOfReference(const QString& fileName) {
     QProcess convert;
     convert.start("convert", {fileName, "-coalesce", "-depth", "8", "rgba:-"});
@@ -23,7 +23,7 @@ QByteArray FramesOfReference(const QString& fileName) {
     return convert.readAllStandardOutput();
 }
 
-// Colours that nobody sees don't count.
+// Colours of transparent pixels don't count.
 int DifferentPixels(TPXBitmap& picture, const char* reference) {
     int different = 0;
     const TPXBitmap* alpha = picture.AlphaChannelOpt();
@@ -40,7 +40,7 @@ int DifferentPixels(TPXBitmap& picture, const char* reference) {
 
 }
 
-// Programs differ in what they show beside a frame that doesn't tell.
+// Programs differ in what they show beside a frame that doesn't cover the screen.
 TEST(Animation, PicturesOfDifferentSizesHaveNothingBesideThem) {
     const QTemporaryDir folder;
     Shell(folder.path(), "convert -size 60x40 xc:red a.gif; convert -size 20x60 xc:blue b.gif\n"

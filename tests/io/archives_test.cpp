@@ -89,12 +89,12 @@ TEST_F(Archives, GiveTheirPicturesAndPassOverTheRest) {
     }
     TPXMultiBitmap single(Archive("single.ppm.gzip"));
     EXPECT_THAT(NumbersOf(single), ElementsAre(4));
-    EXPECT_EQ(TPXMultiBitmap(Archive("faxes.zip")).Count(), 12); // large pages of hardly any bytes
+    EXPECT_EQ(TPXMultiBitmap(Archive("faxes.zip")).Count(), 12); // large pages that take hardly any bytes
     EXPECT_THROW(TPixolanMIO().LoadFromFileZIP(Archive("make_archives.py")), EPX7zException);
 }
 
 TEST_F(Archives, OnePictureIsFoundByNameByIndexOrAsTheFirst) {
-    // A folder with the name of an archive is no archive.
+    // A folder with the extension of an archive isn't an archive.
     QDir(fFolder.path()).mkdir("x.zip");
     const QString album = fFolder.filePath("x.zip/album.ZIP");
     QFile::copy(Archive("album.zip"), album);

@@ -1,4 +1,4 @@
-// Work on the component's own thread. Run these with the thread sanitizer as well.
+// Tests work on the component's own thread. Run these tests with the thread sanitizer as well.
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -66,7 +66,7 @@ protected:
     TFakeView fView;
 };
 
-// With a component that works for the view.
+// The component works for the view.
 class AsyncForView : public Async {
 protected:
     AsyncForView() {
@@ -74,7 +74,7 @@ protected:
         io.AsyncMode = true;
         fTiny.OnRow = [this](int) { ++rows; };
     }
-    // Until the gate opens. The first file has 20 rows.
+    // Lets `free` rows pass, and holds the load until the gate opens. The first file has 20 rows.
     void HoldAfter(int free) {
         gate.emplace();
         rows = 0;
@@ -114,7 +114,7 @@ TEST_F(AsyncForView, AbortsWhatRunsAndWhatWaits) {
     io.LoadFromFile(fRed, true);
     io.LoadFromFile(fRed, true);
     gate->WaitForSomebody();
-    // The first load goes on when the abort has reached it.
+    // The first load may go on once the request to stop has reached it.
     std::thread opener([&] {
         while (!io.Aborting())
             QThread::msleep(1);
@@ -150,11 +150,11 @@ TEST_F(AsyncForView, WhatIsCalledOffTooLateIsDoneAndTheNextWorkGoesOn) {
     io.LoadFromFile(fRed, true);
     io.LoadFromFile(fBlue, true);
     gate->WaitForSomebody();
-    QCoreApplication::processEvents(); // the first one is told of while the second one runs
+    QCoreApplication::processEvents(); // the end of the first load is reported while the second one runs
     gate->Open();
     io.WaitThreads(false);
     EXPECT_EQ(fView.Bitmap.Width(), 4);
-    io.SetAborting(true); // by a button, say
+    io.SetAborting(true); // as by a button
     QCoreApplication::processEvents();
     EXPECT_FALSE(io.Aborting());
 }
@@ -165,7 +165,7 @@ TEST_F(AsyncForView, ADialogOfAFinishHandlerCanCallOffTheNextWork) {
     io.OnFinishWork = [&](void*) {
         if (std::exchange(isTold, true))
             return;
-        io.SetAborting(true); // too late for the first one
+        io.SetAborting(true); // too late for the first load
         gate->WaitForSomebody();
         QEventLoop dialog;
         QTimer::singleShot(0, &dialog, [&] {
@@ -184,7 +184,7 @@ TEST_F(AsyncForView, ADialogOfAFinishHandlerCanCallOffTheNextWork) {
     EXPECT_EQ(fView.Bitmap.Width(), 3);
 }
 
-// The screen still says "loading".
+// The load has ended, but the screen still says "loading".
 TEST_F(AsyncForView, WhoCallsOffALoadThatHasEndedDoesNotStopTheSaveBehindIt) {
     const QString saved = fFolder.filePath("saved.tny");
     std::vector<bool> failed;
@@ -220,7 +220,7 @@ TEST_F(Async, WhatIsDoneCannotBeCalledOff) {
     EXPECT_TRUE(isDone([&] { io.SaveToFile(pages, 0); }));
     EXPECT_TRUE(isDone([&] { io.InsertToFileTIFF(pages); }));
     EXPECT_FALSE(isDone([] {}));
-    // What is done next in the same operation can.
+    // The next work in the same operation can still be cancelled.
     EXPECT_FALSE(io.RunOperation([&] {
         io.SaveToFile(pages, 0);
         io.OnProgress = [&](void*, int) { std::thread([&] { io.SetAborting(true); }).join(); };
@@ -241,7 +241,7 @@ TEST_F(Async, ASaveBehindALoadThatFailedFailsToo) {
         io.LoadFromFile(fRed, true);
         io.SaveToFile(first, 0);
         io.LoadFromFile(bad, true);
-        QThread::msleep(50); // it may have failed before the save is asked for
+        QThread::msleep(50); // the load may fail before the save is requested
         io.SaveToFile(second, 0);
         io.WaitThreads(false);
         EXPECT_TRUE(io.Aborting());
@@ -319,7 +319,7 @@ TEST_F(AsyncForView, CanBeSuspended) {
     EXPECT_EQ(rows, 40);
 }
 
-// The work waits for the user, and nobody waits for the work.
+// The work waits for the user, while no thread waits for the work.
 TEST_F(Async, AsksForThePasswordOfAnArchive) {
     const QScopeGuard forget([] { SetLastArchivePassword({}); });
     for (const bool answers : {false, true}) {
@@ -333,7 +333,7 @@ TEST_F(Async, AsksForThePasswordOfAnArchive) {
             if (!dialog)
                 return;
             ++asked;
-            io.SuspendThreads(); // returns while the question stands
+            io.SuspendThreads(); // returns although the question is still open
             io.ResumeThreads();
             dialog->setTextValue("open");
             answers ? dialog->accept() : dialog->reject();
@@ -348,7 +348,7 @@ TEST_F(Async, AsksForThePasswordOfAnArchive) {
     }
 }
 
-// Whoever waits for the work on the GUI thread has the handler called there.
+// If the GUI thread waits for the work, the handler is called by that thread.
 TEST_F(Async, WhoWaitsForWorkThatNeedsAPasswordHasTheProgramAsked) {
     const QString saved = fFolder.filePath("saved.tny");
     const QScopeGuard forget([] {
@@ -390,7 +390,7 @@ TEST_F(Async, WhoWaitsForWorkThatNeedsAPasswordHasTheProgramAsked) {
             ++asked;
             EXPECT_EQ(QThread::currentThread(), qApp->thread());
             if (io)
-                io->WaitThreads(false); // it is the work that waits
+                io->WaitThreads(false); // returns at once, as the work is waiting for this handler
             password = "open";
             handled = true;
         };
@@ -409,7 +409,7 @@ TEST_F(Async, WhoWaitsForWorkThatNeedsAPasswordHasTheProgramAsked) {
     }
 }
 
-// The work then goes on without an answer.
+// The work then goes on without a password.
 TEST_F(Async, AHandlerThatIsAskedForAPasswordMayEndWhatNeedsIt) {
     const QScopeGuard forget([] { PXGlobalSettings().OnPassword = nullptr; });
     for (const bool endsView : {false, true})

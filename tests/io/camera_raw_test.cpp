@@ -22,7 +22,7 @@ QByteArray CameraFile() {
     return TFileStream(TestData("camera_raw/camera.dng"), fmOpenRead).ReadBytes(INT64_MAX);
 }
 
-// By its content, and behind other data.
+// Loads the file by its content, from a stream with other data before it.
 bool Load(TPixolanIO& io, const QByteArray& file) {
     TMemoryStream stream("ahead" + file);
     stream.SetPosition(5);
@@ -36,7 +36,7 @@ QString SizeOf(TPixolanIO& io) {
         .arg(io.PXBitmap()->BitCount());
 }
 
-// The values, then the directory, then its place.
+// Returns the values, followed by the directory and its position.
 QByteArray Heap(const std::vector<std::pair<uint16_t, QByteArray>>& entries) {
     TMemoryStream heap, directory;
     directory.WriteValue(uint16_t(entries.size()));
@@ -106,7 +106,7 @@ TEST_F(CameraRaw, GivesThePictureThatIsAskedFor) {
         test.Ask(io.Params());
         TMemoryStream stream(CameraFile());
         EXPECT_EQ(io.LoadFromStreamRAW(stream) ? SizeOf(io) : "failed", test.Size) << &test - cases;
-        // The tag says "on its side" for as long as the picture is.
+        // The orientation tag must say whether the picture still lies on its side.
         if (const TPXBitmap& picture = *io.PXBitmap(); !io.Aborting()) {
             EXPECT_EQ(io.Params().EXIF_Orientation(), picture.Width() > picture.Height() ? 6 : 1)
                 << &test - cases;
@@ -120,7 +120,7 @@ TEST_F(CameraRaw, TakesOnTheColorsOfTheCamerasOwnPicture) {
     for (bool adjusts : {false, true}) {
         io.Params().RAW_AutoAdjustColors = adjusts;
         ASSERT_TRUE(Load(io, CameraFile()));
-        // The thumbnail is red and blue.
+        // The thumbnail only has red and blue.
         int green = 0;
         for (int x = 0; x < io.PXBitmap()->Width(); ++x)
             green += io.PXBitmap()->Pixels(x, 10).g;
@@ -136,7 +136,7 @@ TEST_F(CameraRaw, TellsOfTheShot) {
     EXPECT_EQ(params.RAW_Camera, "Maker One");
     EXPECT_EQ(params.DpiX(), 254);
     EXPECT_EQ(params.EXIF_ISOSpeedRatings[0], 200);
-    EXPECT_EQ(params.EXIF_ShutterSpeedValue(), 3); // an eighth of a second
+    EXPECT_EQ(params.EXIF_ShutterSpeedValue(), 3); // 1/8 second
     EXPECT_EQ(params.EXIF_ApertureValue(), 4);     // f/4
 }
 
@@ -149,7 +149,7 @@ TEST_F(CameraRaw, FallsBackToAPreviewThatIsLargeEnough) {
     EXPECT_TRUE(Load(io, withoutSensorData));
     EXPECT_EQ(SizeOf(io), "48 x 32 x 24");
     EXPECT_FALSE(io.Params().RAW_GetEmbeddedJpeg);
-    // A long and narrow one will do.
+    // It is enough if one side of the preview is long enough.
     io.Params().RAW_EmbeddedJpegMinWidth = io.Params().RAW_EmbeddedJpegMinHeight = 40;
     EXPECT_TRUE(Load(io, withoutSensorData));
     io.Params().RAW_EmbeddedJpegMinWidth = io.Params().RAW_EmbeddedJpegMinHeight = 50;
@@ -174,7 +174,7 @@ TEST_F(CameraRaw, HeapsGiveMetadataAndPreviews) {
     CrwReadEmbeddedJpeg(file, largest, progress);
     EXPECT_EQ(largest.Width(), 24);
 
-    // Every entry is the heap itself.
+    // Every entry of the heap is the heap itself.
     TMemoryStream endless(
         CrwHeader +
         QByteArray::fromHex("0300" + QByteArray("0030 24000000 00000000").repeated(3) + "00000000"));

@@ -1,4 +1,4 @@
-// Screen capture into the component's bitmap.
+// Tests capturing the screen into the component's bitmap.
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
@@ -11,7 +11,7 @@
 using namespace pixolan;
 
 TEST(CaptureArea, KnowsSeveralMonitors) {
-    // The primary one stands in the middle and is listed first.
+    // The primary monitor is in the middle and is listed first.
     const std::vector<TRect> monitors = {{1000, 0, 3000, 1500}, {0, 200, 1000, 900}, {3000, -100, 3800, 500}};
     const TWindowPlace window = {{90, 80, 310, 205}, {95, 100, 305, 200}};
     struct {
@@ -53,7 +53,8 @@ TEST(Capture, TakesEverySource) {
     const TWindowPlace front = TScreenReader().PlaceOf(blue);
     const TWindowPlace back = TScreenReader().PlaceOf(red);
     const TRGB Red = {0, 0, 255}, Blue = {255, 0, 0};
-    // The last pixel of the client area tells which window it is: of the red one it is covered.
+    // The last pixel of the client area tells which window was captured: on the screen, that of the red
+    // window is covered.
     struct {
         TPXCSSource Source;
         uint32_t Window;

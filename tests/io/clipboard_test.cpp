@@ -24,7 +24,7 @@ TEST(Clipboard, OtherProgramsSeeTheSamePicture) {
     EXPECT_EQ(picture.GetHash(), before);
 
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
-    const QImage forWidgets = QGuiApplication::clipboard()->image(); // of Qt, in this program
+    const QImage forWidgets = QGuiApplication::clipboard()->image(); // for Qt's widgets in this program
     EXPECT_EQ(forWidgets.size(), QSize(picture.Width(), picture.Height()));
     for (const char* format : {"image/bmp", "image/png"}) {
         const QImage seen = QImage::fromData(data->data(format));

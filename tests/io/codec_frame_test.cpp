@@ -1,4 +1,5 @@
-// What all formats have in common: several pictures in one stream, the open picture left as it is, metadata.
+// Tests what all formats have in common: several pictures in one stream, an open picture that stays as it is,
+// and metadata.
 #include <gtest/gtest.h>
 
 #include "bitmap/metadata/meta_lists.h"
@@ -24,7 +25,7 @@ TEST(CodecFrame, ReadsPicturesThatFollowOneAnother) {
     }
     EXPECT_EQ(stream.Position(), stream.Size());
 
-    // A picture without a header is read as well.
+    // A JPEG picture without a header can be read as well.
     TMemoryStream plain;
     io.StreamHeaders = false;
     io.SaveToStream(plain, ioJPEG);
@@ -32,7 +33,7 @@ TEST(CodecFrame, ReadsPicturesThatFollowOneAnother) {
     plain.SetPosition(0);
     io.StreamHeaders = true;
     EXPECT_TRUE(io.LoadFromStreamJpeg(plain));
-    // For TIFF it must be there.
+    // A TIFF picture must have the header.
     plain.SetPosition(0);
     EXPECT_EQ(io.LoadFromStreamTIFF(plain), -1);
 }
@@ -51,7 +52,7 @@ TEST(CodecFrame, ConvertsForTheFileOnly) {
 }
 
 TEST(CodecFrame, PutsTheParametersIntoJpegMarkers) {
-    // A resolution resource with an odd name, as image editors write it: 72 dots per inch.
+    // A resolution resource with a name of odd length, as image editors write it: 72 dots per inch
     const QByteArray resource = QByteArray("Photoshop 3.0\0", 14) + QByteArray("8BIM\x03\xED\x02", 7) + "ab" +
                                 QByteArray("\0\0\0\0\x10\0\x48\0\0\0\1\0\1\0\x48\0\0\0\1\0\1", 21);
     TPixolanIO io;
@@ -71,7 +72,7 @@ TEST(CodecFrame, PutsTheParametersIntoJpegMarkers) {
     EXPECT_EQ(other.Params().XMP_Info(), "<x:xmpmeta/>");
     EXPECT_EQ(other.Params().DpiX(), 300);
 
-    // A damaged resource, whose size leads behind the marker's end, stays as it is.
+    // A damaged resource, whose size exceeds the marker, stays as it is.
     io.Params().JPEG_MarkerList().SetMarker(0, 237, resource.left(30));
     io.SaveToStream(stream, ioJPEG);
     EXPECT_FALSE(io.Aborting());

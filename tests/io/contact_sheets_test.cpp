@@ -44,7 +44,7 @@ TEST_F(ContactSheets, HaveWholeNamesWhereTheDesktopHasLargeLetters) {
 }
 
 TEST_F(ContactSheets, HaveEachImageCentredInItsCell) {
-    // Cells of 60 x 60 at 5, 75 and 145.
+    // Gives cells of 60 x 60 pixels at 5, 75 and 145.
     fSheet.Margins = {5, 5, 5, 5};
     fSheet.HorizSpace = fSheet.VertSpace = 10;
     fSheet.BackgroundColor = 0xC8C8C8;

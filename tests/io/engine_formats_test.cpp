@@ -1,4 +1,4 @@
-// DICOM, JPEG 2000 and WebP through the IO component.
+// Tests DICOM, JPEG 2000 and WebP through the IO component.
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
@@ -41,7 +41,7 @@ TEST(EngineFormats, ComeBackByTheirContentFromTheMiddleOfAStream) {
             loader.Params().NativePixelFormat = isNative;
             ASSERT_TRUE(loader.LoadFromStream(stream, 0));
             EXPECT_EQ(loader.Params().FileType, type);
-            if (type == ioDICOM) // has no transparency
+            if (type == ioDICOM) // it has no transparency
                 LayOverWhite(*saver.PXBitmap());
             for (const auto& [x, y] : {std::pair(0, 0), {36, 3}, {11, 19}}) {
                 EXPECT_EQ(loader.PXBitmap()->Pixels(x, y), saver.PXBitmap()->Pixels(x, y));

@@ -1,4 +1,5 @@
-// A disk that can't be read at one place: what is loaded from it, or changed on it, is right or refused.
+// Tests a disk that can't be read at one place: what is loaded from it, or changed on it, must be right or
+// refused.
 #include <QLoggingCategory>
 #include <QTemporaryDir>
 
@@ -21,10 +22,10 @@ using namespace pixolan;
 
 namespace {
 
-constexpr int Places = 12; // of each file
+constexpr int Places = 12; // tested in each file
 constexpr int Recoveries[] = {1, INT32_MAX};
 
-// Files must be longer than any buffer, and all their bytes must matter.
+// Files must be longer than any buffer, and every byte must matter.
 struct TNoise : TPXBitmap {
     explicit TNoise(int seed, int width = 400, int height = 300) : TPXBitmap(width, height, px24RGB) {
         auto number = uint32_t(seed);
@@ -39,7 +40,7 @@ protected:
     FailingDisk() { QLoggingCategory::setFilterRules("pixolan.*=false"); }
     ~FailingDisk() override { QLoggingCategory::setFilterRules({}); }
 
-    // A file of three different pictures where the format has pages, else of one.
+    // Creates a file with three different pictures if the format has pages, otherwise with one.
     QString MakeFile(TIOFileType type, const std::function<void(TIOParams&)>& choose = {}) {
         const int count = ++fFiles;
         const QString name = fFolder.filePath(QString::number(count) + '.' +
@@ -66,8 +67,8 @@ protected:
         return name;
     }
 
-    // What `work` makes of a file on a sound disk is what it may make of it on a failing one. It answers with
-    // a description of what it has got, empty when it refuses.
+    // On a failing disk, `work` must have the same result as on a sound one, or refuse. It returns a
+    // description of what it has read, or an empty one when it refuses.
     void ExpectRightOrRefused(const QString& what, const QString& fileName,
                               const std::function<QByteArray()>& work) {
         const QByteArray original = ReadFile(fileName), right = work(), changed = ReadFile(fileName);

@@ -1,4 +1,4 @@
-// A thumbnail view without a window: a list and a selection.
+// A thumbnail view without a window, which has only a list and a selection
 #pragma once
 
 #include "io/multi/attached_mview.h"

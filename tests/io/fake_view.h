@@ -1,4 +1,4 @@
-// A view that shows nothing and writes down what it is told.
+// A view that shows nothing, and records what it is told
 #pragma once
 
 #include <functional>

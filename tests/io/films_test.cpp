@@ -32,7 +32,7 @@ protected:
         return file.fileName();
     }
 
-    // Red on top; below it a grey that tells the frame.
+    // The picture is red at the top. The grey below depends on the frame.
     void Draw(int frame) {
         picture.Allocate(37, 22, px24RGB, 0x010101 * (40 + 50 * frame));
         picture.FillRect(0, 0, 36, 7, clRed);
@@ -88,14 +88,15 @@ TEST_F(Films, ColorsFollowTheFilmsMatrixAndPhonesStandUpright) {
         }
     EXPECT_LE(worst, 2);
 
-    // Turned to the left: the lowest bit, which was on the right, is on top.
+    // The film is turned to the left, so the lowest bit, which was on the right, is at the top.
     ASSERT_TRUE(io.LoadFromFile(Film("turned.mp4::1"), true));
     ASSERT_EQ(QSize(picture.Width(), picture.Height()), QSize(32, 64));
     EXPECT_GT(picture.Pixels(16, 3).g, 200);
     EXPECT_LT(picture.Pixels(16, 60).g, 50);
 }
 
-// As on DVDs. The resolutions tell it, and formats without any get more pixels.
+// The pixels are wider than high, as on DVDs. This is expressed by the resolutions, while formats without a
+// resolution get more pixels.
 TEST_F(Films, FramesHaveTheShapeThatPlayersShow) {
     Shell(folder.path(), R"(
         for type in mp4 avi; do
@@ -112,7 +113,7 @@ TEST_F(Films, FramesHaveTheShapeThatPlayersShow) {
         ASSERT_TRUE(list.LoadFromMediaFile(film));
         EXPECT_EQ(list.Params(1)->ShapeOnScreen({180, 144}), TSize(256, 144));
 
-        // Films that are opened one after the other.
+        // Opens films one after the other.
         ASSERT_GT(io.OpenMediaFile(Film("h264.mp4")), 0);
         ASSERT_TRUE(io.LoadFromMediaFile(1));
         EXPECT_EQ(shape(), TSize(64, 32));
@@ -131,7 +132,7 @@ TEST_F(Films, FramesHaveTheShapeThatPlayersShow) {
     EXPECT_EQ(QImage(folder.filePath("frame.gif")).size(), QSize(256, 144));
 }
 
-// Where a film doesn't name its colours, players take them from its size.
+// If a film doesn't specify its colours, players derive them from its size.
 TEST_F(Films, HighDefinitionHasColorsOfItsOwn) {
     constexpr TRGB orange{40, 110, 230};
     const auto expectOrange = [&](const TPXBitmap& frame) {
@@ -161,7 +162,7 @@ TEST_F(Films, HighDefinitionHasColorsOfItsOwn) {
     }
 }
 
-// The file's number for them stands for none: only the sanitizers notice what that may lead to.
+// The file has an invalid number for its colours. Only the sanitizers notice what this may lead to.
 TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
     ASSERT_TRUE(io.LoadFromFile(Film("bad/unknown_colors.mpeg"), true));
     EXPECT_TRUE(io.PXBitmap()->IsSize(320, 240));

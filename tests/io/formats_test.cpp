@@ -1,4 +1,4 @@
-// The registry of formats, the table of extensions, and recognising content.
+// Tests the registry of formats, the table of extensions, and the recognition of content.
 #include <QFile>
 #include <QTemporaryDir>
 
@@ -41,7 +41,7 @@ TEST_F(Formats, AreFoundByExtension) {
     EXPECT_EQ(GetFileFormatExtension(ioPS, 2), "");
     EXPECT_EQ(GetFileFormatInfoByType(ioPS)->SuitableExtension(), "ps");
 
-    // What the system's decoders take goes before everything else.
+    // Extensions that are assigned to the system's decoders take precedence.
     PXGlobalSettings().SetWICFileTypes("*.wmf;*.xyz");
     EXPECT_EQ(GetFileFormatInfoByExtension("wmf")->FileType, ioOtherWIC);
     PXGlobalSettings().SetWICFileTypes("");
@@ -154,7 +154,7 @@ TEST_F(Formats, AreRecognisedByContent) {
         {"nothing", "", 0},
     };
     for (const auto& c : cases) {
-        // Behind another picture, as in a stream of several.
+        // Other pictures may precede this one in a stream.
         TMemoryStream stream("GIF89a of an earlier picture" + c.Data);
         stream.SetPosition(28);
         EXPECT_EQ(DetectStreamFormat(stream), c.FileType) << c.What;

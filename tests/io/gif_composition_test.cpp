@@ -6,13 +6,13 @@ using namespace pixolan;
 
 namespace {
 
-// A frame of one colour, one row high.
+// Adds a frame of one colour that is one row high.
 void AddFrame(TGIFComposer& composer, int x, int width, uint8_t grey, TPXGIFAction action) {
     TPXBitmap frame(width, 1, px24RGB, grey * 0x010101);
     composer.Add(frame, {x, 0, 6, 1, action, {9, 9, 9}}, 1000);
 }
 
-// The greys of the row; -1 where nothing is.
+// Returns the greys of the row, and -1 for transparent pixels.
 std::vector<int> Shown(const TGIFComposer& composer) {
     std::vector<int> row;
     for (int x = 0; x < composer.Picture().Width(); ++x)
@@ -30,12 +30,12 @@ TEST(GIFComposition, LeavesBehindWhatEachFrameSays) {
     TGIFComposer composer;
     AddFrame(composer, 0, 4, 1, ioGIF_DontRemove);
     EXPECT_EQ(Shown(composer), (TRow{1, 1, 1, 1, -1, -1}));
-    // Two that vanish, one after the other: the second must not find the first.
+    // Two frames vanish one after the other. The second one must not keep the first.
     AddFrame(composer, 2, 3, 2, ioGIF_RestorePrev);
     EXPECT_EQ(Shown(composer), (TRow{1, 1, 2, 2, 2, -1}));
     AddFrame(composer, 5, 1, 3, ioGIF_RestorePrev);
     EXPECT_EQ(Shown(composer), (TRow{1, 1, 1, 1, -1, 3}));
-    // A hole where the frame was.
+    // The frame leaves a hole.
     AddFrame(composer, 1, 2, 4, ioGIF_DrawBackground);
     EXPECT_EQ(Shown(composer), (TRow{1, 4, 4, 1, -1, -1}));
     AddFrame(composer, 5, 9, 5, ioGIF_None);

@@ -1,4 +1,4 @@
-// Frames that are put into GIF files and taken out, as ImageMagick sees them.
+// Tests inserting frames into GIF files and removing them. ImageMagick shows the result.
 #include <QLoggingCategory>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -20,7 +20,7 @@ namespace {
 
 class GifFrames : public testing::Test {
 protected:
-    // Frames are told apart by their width.
+    // The width distinguishes the frames.
     TPixolanIO& Frame(int width, TColor color, int index) {
         fIO.PXBitmap()->Allocate(width, 4, color);
         fIO.Params().SetImageIndex(index);
@@ -34,7 +34,7 @@ protected:
         return (convert.readAllStandardOutput() + convert.readAllStandardError()).toStdString();
     }
 
-    // Each frame as an animation shows it, over grey.
+    // Returns each frame as an animation shows it, on grey.
     QByteArrayList Shown() const {
         QProcess convert;
         convert.start("convert", {fFile, "-coalesce", "-background", "gray", "-alpha", "remove", "-depth",
@@ -60,7 +60,7 @@ protected:
 TEST_F(GifFrames, AreInsertedReplacedAndDeleted) {
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
     EXPECT_FALSE(Content().contains("\x21\xFE\0"_ba)) << "many programs give up at a comment without text";
-    // As old files are: without a graphic control extension.
+    // Old files have no graphic control extension.
     QByteArray old = Content().replace(3, 3, "87a");
     TFileStream(fFile, fmCreate).WriteBytes(old.remove(old.indexOf("\x21\xF9\x04"), 8));
 
@@ -87,7 +87,7 @@ TEST_F(GifFrames, DontGoOntoAScreenThatTheFileCantHold) {
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
     const QByteArray small = Content();
     const QByteArray comment = "\x21\xFE" + ('\xFF' + QByteArray(255, 'a')).repeated(300) + '\0';
-    // The second one could be decoded, but takes gigabytes when frames are compared.
+    // The second file could be decoded, but comparing its frames would take gigabytes.
     for (const auto& [sides, text, rest] : {std::tuple("\x40\x9C\x30\x75", "40000 x 30000", QByteArray()),
                                             std::tuple("\xE0\x2E\xE0\x2E", "12000 x 12000", comment)}) {
         const QByteArray claim = QByteArray(small).replace(6, 4, sides).chopped(1) + rest + ';';
@@ -99,7 +99,7 @@ TEST_F(GifFrames, DontGoOntoAScreenThatTheFileCantHold) {
             EXPECT_EQ(Content(), claim);
         }
     }
-    // A plain one takes some hundred bytes for a million pixels.
+    // In a picture of one colour, a million pixels take only some hundred bytes.
     fIO.PXBitmap()->Allocate(6000, 5000, clRed);
     fIO.SaveToFileGIF(fFile);
     EXPECT_EQ(Frame(20, clBlue, 0).InsertToFileGIF(fFile), 2) << qPrintable(fIO.FailureText());
@@ -117,7 +117,7 @@ TEST_F(GifFrames, RepeatAsOftenAsBefore) {
     EXPECT_EQ(Content().count(loop), 0);
 }
 
-// They belong to all frames. A picture from elsewhere brings none of its own.
+// The texts belong to all frames. A picture from elsewhere adds none of its own.
 TEST_F(GifFrames, GoBackWithTheTextsThatWereChanged) {
     const auto titled = [](const QByteArray& title) {
         return "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
@@ -169,7 +169,7 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
     } cases[] = {{"none", "xc:red", "xc:blue"},
                  {"background", "xc:red", "xc:blue"},
                  {"previous", "xc:red", "xc:blue"},
-                 // Together they have more colours than a frame can hold.
+                 // Together, the frames have more colours than a single frame can hold.
                  {"none", "plasma:", "plasma:"},
                  {"previous", "plasma:", "plasma:"}};
     for (const auto& [disposal, first, patch] : cases) {
@@ -179,7 +179,8 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
                                 "( -size 8x6 %3 -repage 40x30+4+4 ) ( -size 9x9 xc:lime -repage 40x30+8+6 ) "
                                 "( -size 5x20 %3 -repage 40x30+2+8 )";
         QProcess::execute("convert", options.arg(disposal, first, patch).split(' ') << fFile);
-        // As in old files, the first one has no control. Programs show it by that of a frame put before it.
+        // In old files, the first frame has no control extension. Programs then apply that of a frame
+        // inserted before it.
         QByteArray animation = Content();
         animation.remove(animation.indexOf("\x21\xF9\x04"), 8);
         TFileStream(fFile, fmCreate).WriteBytes(animation);
@@ -201,7 +202,8 @@ TEST_F(GifFrames, LookAsBeforeWhenAnotherChanges) {
                 << "earlier frames show through";
             EXPECT_TRUE(without(Shown(), place) == without(before, place));
 
-            // The next frame then has to hold the ground of all others and its own colours.
+            // The frame after the deleted one needs its own colours and those below all the others, which a
+            // single frame may not be able to hold.
             if (hasFewColors || place > 0) {
                 TFileStream(fFile, fmCreate).WriteBytes(animation);
                 EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, place));
@@ -228,7 +230,8 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
     expected.prepend(row.repeated(4) + ground.repeated(26 * 40));
     EXPECT_TRUE(Shown() == expected);
 
-    // Nor has one that becomes the first and has no transparent colour.
+    // The space beside a frame also stays empty if that frame becomes the first one and has no transparent
+    // colour.
     QProcess::execute("convert", {"-dispose", "background", "-size", "40x30", "xc:red", "-size", "8x6", "(",
                                   "xc:lime", "-repage", "40x30+4+4", ")", fFile});
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, 0));
@@ -237,7 +240,7 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
                 QByteArrayList{ground.repeated(4 * 40) + limeRow.repeated(6) + ground.repeated(20 * 40)});
 }
 
-// All that is in sight has more colours than one of them can bring.
+// All visible pixels together have more colours than a single frame can hold.
 TEST_F(GifFrames, KeepTheirColorsWhenAFewPixelsOfOneChange) {
     for (const char* colors : {"sRGB", "gray"}) {
         const QString options = "( -size 40x30 -seed 1 plasma: -colors 250 ) ( -size 20x20 -seed 2 plasma: "
@@ -264,7 +267,7 @@ TEST_F(GifFrames, KeepTheirColorsWhenAFewPixelsOfOneChange) {
 }
 
 TEST_F(GifFrames, KeepTheirColorsInASavedList) {
-    // Some vanish, some leave a hole, and the last is a new picture.
+    // Some frames vanish, some leave a hole, and the last one is a new picture.
     QProcess::execute("convert",
                       QString("-size 40x30 -seed 1 plasma: -colors 250 ( -size 20x20 -seed 2 plasma: -repage "
                               "40x30+5+5 ) ( -size 18x18 -seed 3 plasma: -repage 40x30+15+10 ) -dispose "
@@ -284,7 +287,7 @@ TEST_F(GifFrames, BringAsManyColorsAsTheyCanHoldInASavedList) {
     TPXMultiBitmap list;
     QByteArrayList expected;
     for (const uint8_t blue : {0, 99}) {
-        TPXBitmap picture(40, 30, clRed); // which is the first colour of the first one
+        TPXBitmap picture(40, 30, clRed); // red is the first colour of the first frame
         picture.SetPixelFormat(px24RGB);
         QByteArray pixels = "\xFF\0\0"_ba.repeated(40 * 30);
         for (int i = 0; i < 256; ++i) {
@@ -301,7 +304,7 @@ TEST_F(GifFrames, BringAsManyColorsAsTheyCanHoldInASavedList) {
     EXPECT_TRUE(Shown() == expected);
 }
 
-// Those of few colours, too, as drawings and captured screens have.
+// This includes frames of few colours, as in drawings and screenshots.
 TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
     for (const char* colors : {"16", "128"}) {
         QStringList options = QString("-size 40x30 -seed 1 plasma: -colors %1").arg(colors).split(' ');
@@ -321,11 +324,12 @@ TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
         TPXMultiBitmap list(fFile);
         ASSERT_TRUE(list.SaveToFile(fFile));
         EXPECT_TRUE(Shown() == before) << colors;
-        EXPECT_LT(Content().size(), 4 * size) << colors; // whole ones take seven times as much
+        EXPECT_LT(Content().size(), 4 * size) << colors; // complete frames would take seven times as much
     }
 }
 
-// What only the frames of an animation need would make other programs take it for a transparent one.
+// A transparent colour is only needed in animations. It would make other programs take a single picture for a
+// transparent one.
 TEST_F(GifFrames, AreOpaqueWhereAPictureIsAlone) {
     const auto hasAlpha = [&] {
         QProcess identify;
@@ -360,7 +364,7 @@ TEST_F(GifFrames, LeaveNothingBehindWhereASavedListHasHoles) {
     EXPECT_EQ(Content().count("\x21\xF9\x04\x08"), 0);
 }
 
-// The frame before had been meant to stay.
+// The frame before wasn't meant to be removed.
 TEST_F(GifFrames, LeaveNothingBehindWhereOneWithAHoleComesLater) {
     TPXMultiBitmap list;
     for (const TColor color : {clRed, clLime})
@@ -373,7 +377,8 @@ TEST_F(GifFrames, LeaveNothingBehindWhereOneWithAHoleComesLater) {
     EXPECT_EQ(Content().count("\x21\xF9\x04\x08"), 0) << "a frame is cleared to the background colour";
 }
 
-// Some programs look for the background colour among the frame's own, and give up where its number is higher.
+// Some programs look for the background colour among the colours of the frame, and fail if the frame has
+// fewer.
 TEST_F(GifFrames, OfTwoColorsHaveATransparentOneAmongOthersOfMore) {
     TPXBitmap& picture = *fIO.PXBitmap();
     for (const bool isAmongLike : {false, true}) {
@@ -401,7 +406,7 @@ TEST_F(GifFrames, AreWholeBehindOneWithHoles) {
     EXPECT_TRUE(Shown() == frames);
 }
 
-// Each has as many colours as a file can give it, and none to spare for showing what lies below.
+// Each frame has as many colours as possible, so none is left for transparency.
 TEST_F(GifFrames, ThatCoverTheChangedOneStayAsTheyAre) {
     QProcess::execute("convert", QString("-size 60x60 -seed 1 plasma: -seed 2 plasma: -dispose previous "
                                          "-seed 3 plasma: -dispose none -size 20x20 xc:red")
@@ -429,7 +434,7 @@ TEST_F(GifFrames, ThatCoverTheChangedOneStayAsTheyAre) {
     }
 }
 
-// The next frame is drawn onto the one that was shown last, unless the file has changed since.
+// The next frame is drawn on the last one that was shown, unless the file has changed since.
 TEST_F(GifFrames, AreDrawnOntoWhatTheFileHoldsNow) {
     const auto make = [&](const char* ground) {
         QProcess::execute("convert", {"-size", "40x30", ground, "-size", "8x6", "(", "xc:blue", "-repage",
@@ -460,10 +465,11 @@ TEST_F(GifFrames, OfADamagedFileStay) {
     EXPECT_EQ(Content(), cut);
     EXPECT_EQ(Frame(30, clLime, 1).ReplaceFileGIF(fFile), 2) << "the damaged frame itself may go";
 
-    // A block's length turned to 0 ends the first frame early, before pixels that look like the trailer.
+    // If the length of a block is changed to 0, the first frame ends too early, and the pixels that follow
+    // look like the trailer.
     QByteArray flipped = Content();
     const qsizetype frame = flipped.indexOf("\x2C\0\0\0\0\x1E"_ba),
-                    length = frame + 11 + (3 << ((flipped[frame + 9] & 7) + 1)); // behind its colours
+                    length = frame + 11 + (3 << ((flipped[frame + 9] & 7) + 1)); // after the frame's colours
     flipped.replace(length, 3, "\0\1;"_ba);
     TFileStream(fFile, fmCreate).WriteBytes(flipped);
     EXPECT_EQ(Frame(30, clLime, 0).InsertToFileGIF(fFile), 0);
@@ -471,7 +477,7 @@ TEST_F(GifFrames, OfADamagedFileStay) {
     QLoggingCategory::setFilterRules({});
 }
 
-// Each frame is a pixel on a screen of 35 million.
+// Each frame is one pixel on a screen of 35 million.
 TEST_F(GifFrames, ManyOnALargeScreenAreChangedSoonOrCalledOff) {
     constexpr uint16_t Side = 5900, Frames = 1000;
     const auto number = [](uint16_t value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
@@ -486,5 +492,6 @@ TEST_F(GifFrames, ManyOnALargeScreenAreChangedSoonOrCalledOff) {
     EXPECT_EQ(Content(), file);
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, Frames - 1));
     EXPECT_EQ(GetFileImageCount(fFile), Frames - 1);
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes a minute where each looks at all of it
+    // It takes a minute if each frame is compared on the whole screen.
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }

@@ -1,5 +1,5 @@
-// Small files that ask for much. Each ends after a moment, with an error or with what was drawn until then:
-// without a limit on its work it would be a success, after a long time.
+// Tests small files that ask for a lot of work. Each load ends after a moment, with an error or with what was
+// drawn until then. Without a limit it would succeed after a long time.
 #include <ctime>
 
 #include <QFileInfo>
@@ -26,7 +26,7 @@ using namespace pixolan;
 
 namespace {
 
-// Those that are long, though they say little.
+// Files that are long although they hold little
 class TPackedFiles {
 public:
     TPackedFiles() { T7zInArchive(TestData("greedy.zip")).ExtractToFolder({}, fFolder.path(), true, false); }
@@ -61,7 +61,7 @@ TEST(GreedyFiles, DrawingsEndAlsoWhereNoEngineDrawsThem) {
     }
 }
 
-// Frames of one pixel, and private tags on top.
+// Returns a file with frames of one pixel and additional private tags.
 QByteArray DicomFile(int frames, int moreTags) {
     TPXDicomTags tags;
     tags.SetSorted(false);
@@ -91,10 +91,10 @@ TEST(GreedyFiles, DicomFramesShareTheirTagsUntilOneIsChanged) {
     EXPECT_FALSE(first.GetTag(0x0010, 0x0010));
     frames.SaveToFile(folder.filePath("a.dcm"));
     EXPECT_FALSE(frames.Aborting());
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes minutes where each has its own
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes minutes if each frame has its own tags
 }
 
-// Less than a byte for each frame, and icons that are all one picture.
+// One file has less than a byte per frame, and all icons of the other are the same picture.
 TEST(GreedyFiles, ListsEndBeforeTheyAreMuchLargerThanTheirFile) {
     const QTemporaryDir folder;
     ASSERT_TRUE(TPXBitmap(256, 256, clRed).Write(folder.filePath("red.png")));
@@ -116,7 +116,7 @@ TEST(GreedyFiles, ListsEndBeforeTheyAreMuchLargerThanTheirFile) {
     EXPECT_FALSE(TPixolanMIO().ParamsFromBuffer(pixels.constData(), pixels.size(), ioDICOM));
 }
 
-// Each frame adds a pixel to a large picture.
+// Each frame adds one pixel to a large picture.
 TEST(GreedyFiles, FramesThatAreManyAreMadeWhenTheyAreSeen) {
     TPXMultiBitmap list;
     ASSERT_TRUE(list.LoadFromFile(TestData("gif/bad/many_frames.gif")));
@@ -130,13 +130,14 @@ TEST(GreedyFiles, FramesThatAreManyAreMadeWhenTheyAreSeen) {
     }
 }
 
-// Their pictures are sound, and what they carry is taken along as far as that costs little.
+// The pictures of these files are sound. Their other data is only kept if that costs little.
 TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
     const QTemporaryDir folder;
     for (const char* name : {"shared_metadata", "large_table"}) {
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(TestData(QStringLiteral("png/bad/%1.png").arg(name)), true));
-        TPixolanProc(*io.PXBitmap()).Flip(fdHorizontal); // no preview in them fits it any more
+        // Previews in the file don't match the picture any more.
+        TPixolanProc(*io.PXBitmap()).Flip(fdHorizontal);
         for (const char* type : {"jpg", "tif", "jxr", "tga"}) {
             SCOPED_TRACE(testing::Message() << name << " as " << type);
             const QString file = folder.filePath(QStringLiteral("a.%1").arg(type));
@@ -149,8 +150,8 @@ TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
     }
 }
 
-// Comments without end, a table by which nobody can divide, and a block at which the decoder's library gives
-// up the program that it is in.
+// The files have endless comments, a table that leads to a division by zero, and a block at which the
+// decoder's library ends the program.
 TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
     const TPackedFiles file;
     const std::clock_t start = std::clock();
@@ -191,7 +192,7 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 500);
     ASSERT_TRUE(zeros.SaveToFile(file("saved.ps")));
     EXPECT_LT(QFileInfo(file("saved.ps")).size(), 2'000'000);
-    EXPECT_THROW(zeros.SaveToFile(file("saved.dcm")), EPXException); // it would have 96 GB
+    EXPECT_THROW(zeros.SaveToFile(file("saved.dcm")), EPXException); // the file would have 96 GB
     ASSERT_TRUE(list.LoadFromFile(file("shared_metadata.tif")));
     ASSERT_EQ(list.Count(), 3000);
     EXPECT_EQ(list.Params(0)->XMP_Info().constData(), list.Params(2999)->XMP_Info().constData());
@@ -211,7 +212,8 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     TurnFile(file("shared_metadata.tif"), {.Quarters = 1}, true);
     EXPECT_LT(QFileInfo(file("shared_metadata.tif")).size(), 1'000'000);
     EXPECT_EQ(GetFileImageCount(file("shared_metadata.tif")), 3000);
-    // Decoding all pages takes minutes; the sanitizers need 30 to 65 seconds without that.
+    // Decoding all pages would take minutes. With the sanitizers, the test takes 30 to 65 seconds even
+    // without that.
     EXPECT_LT(std::clock() - start, 100 * CLOCKS_PER_SEC);
 }
 
@@ -267,7 +269,8 @@ TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
     ASSERT_TRUE(frames.LoadFromFile(file("frames.gif")));
     frames.SaveToFile(file("saved.gif"));
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 30'000);
-    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC); // it takes minutes where each looks for its place
+    // It takes minutes if each frame is searched from the start.
+    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
 }
 
 TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
@@ -279,18 +282,18 @@ TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
-// A small file may unfold to a large drawing, though not to one that takes half a minute to read.
+// A small file may unpack to a large drawing, but not to one that takes half a minute to read.
 TEST(GreedyFiles, PackedDrawingsAreReadAsFarAsDrawingsShrink) {
     for (const int megabytes : {7, 40}) {
         const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'>" +
                                    QByteArray(megabytes << 20, ' ') + "<rect width='9' height='9'/></svg>";
-        // The header of gzip, and the data without that of zlib.
+        // Joins the header of gzip and the data without the header of zlib.
         const QByteArray file = QByteArray("\x1F\x8B\x08\0\0\0\0\0\0\3", 10) + qCompress(drawing).mid(6);
         EXPECT_EQ(UnpackSVG(file) == drawing, megabytes == 7) << megabytes;
     }
 }
 
-// Its file is too short to tell how far the work is.
+// The file is too short to show the progress of the work.
 TEST(GreedyFiles, ALargeEmptyGIFCanBeCalledOffWhileItIsTurned) {
     const QTemporaryDir folder;
     const QString file = folder.filePath("empty.gif");

@@ -1,4 +1,4 @@
-// Changing JPEG files without decoding them.
+// Tests changing JPEG files without decoding them.
 #include <random>
 
 #include <QProcess>
@@ -81,7 +81,7 @@ TEST_F(JpegEditing, TransformsAsJpegtranDoes) {
     }
 }
 
-// Of the first no side is a whole number of blocks, of the others one is shorter than a block.
+// In the first file, no side is a whole number of blocks. In the others, one side is shorter than a block.
 TEST_F(JpegEditing, ATurnKeepsTheWholePictureWhereThatIsWanted) {
     const struct {
         TIOJPEGColorspace Colors;
@@ -169,9 +169,9 @@ TEST_F(JpegEditing, ATurnResetsTheOrientationOfTheXmpPacket) {
 TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
     Save();
     const QByteArray plain = ReadFile(fFile);
-    // The second leaves no room for a thumbnail.
+    // The second length leaves no room for a thumbnail.
     for (int length : {8, 65400}) {
-        // Big-endian: orientation 6, and the tag 0xC4A5 with so many bytes.
+        // Big-endian: orientation 6, and the tag 0xC4A5 with `length` bytes
         const QByteArray marker =
             QByteArray::fromHex("457869660000 4D4D002A00000008 0002 0112000300000001 00060000 C4A50007") +
             TiffBytes(uint32_t(length), false) + QByteArray::fromHex("00000026 00000000") +
@@ -197,7 +197,7 @@ TEST_F(JpegEditing, ATurnKeepsTagsThatTheParametersDoNotKnow) {
 }
 
 TEST_F(JpegEditing, FurtherPicturesAreFoundAfterAnInjection) {
-    // An index with one picture, whose size and offset are its last bytes but four.
+    // An index with one picture. Its size and offset are the last bytes before the final four.
     const QByteArray index =
         QByteArray::fromHex("FFE20030 4D504600 4D4D002A00000008 0001 B002000700000010 0000001A 00000000"
                             "00000000 00000006 00000000 00000000");
@@ -224,7 +224,7 @@ TEST_F(JpegEditing, MetadataChangesAndAllElseStays) {
     params.SetIPTC_Photoshop(5, "saved");
     params.PixolanAnnot().LoadFromBuffer("PIXOLANANNOTobjects");
     Save();
-    // Any number of these bytes may stand before a marker.
+    // Any number of these bytes may precede a marker.
     WriteFile(fFile, ReadFile(fFile).insert(2, "\xFF\xFF"));
     const QByteArray pixels = Jpegtran("");
 

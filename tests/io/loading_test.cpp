@@ -1,4 +1,4 @@
-// The road from a file to a bitmap or a view.
+// Tests the way from a file to a bitmap or a view.
 #include <stdexcept>
 
 #include <QTemporaryDir>
@@ -80,7 +80,7 @@ TEST_F(Loading, TakesTheNumberOfAPictureFromTheName) {
     TPixolanIO io;
     EXPECT_TRUE(io.LoadFromFile(File("a.tny", fRed) + "::2", true));
     EXPECT_EQ(io.Params().ImageIndex(), 2);
-    // A file of just that name wins.
+    // A file with exactly that name takes precedence.
     EXPECT_TRUE(io.LoadFromFile(File("b.tny::7", fRed), true));
     EXPECT_EQ(io.Params().ImageIndex(), 0);
 }
@@ -153,7 +153,7 @@ TEST_F(Loading, SaysWhyAFileIsNoPicture) {
             << qPrintable(io.FailureText());
     }
     const QString good = File("good.tny", fRed);
-    // As in a program that has forgotten to start the library.
+    // This is what happens in a program that hasn't started the library.
     TPXFileFormatList* formats = PXGlobalSettings().FileFormats();
     PXGlobalSettings().SetFileFormats(nullptr);
     EXPECT_FALSE(io.LoadFromFile(good, true));
@@ -176,7 +176,7 @@ TEST_F(Loading, ForgetsTheColourSpaceAndTheResolutionOfTheFileBefore) {
         io.Params().JPEG_ColorSpace = callers;
         ASSERT_TRUE(io.LoadFromFile(TestData("jpeg/gray.jpg"), true));
         EXPECT_EQ(io.Params().JPEG_ColorSpace, ioJPEG_GRAYLEV);
-        io.Params().SetDpi(123); // as if it had said so
+        io.Params().SetDpi(123); // as if the file had this resolution
         ASSERT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
         EXPECT_EQ(io.Params().JPEG_ColorSpace, callers);
         EXPECT_EQ(io.Params().DpiX(), PXGlobalSettings().DefaultDpiX());
@@ -212,11 +212,11 @@ TEST_F(Loading, FetchesAddressesAndResources) {
     ASSERT_TRUE(bitmap.LoadFromFile(server.Url("/a::b/pages.tif"), true));
     EXPECT_EQ(bitmap.GetHash(), first.GetHash());
 
-    // Resources of the program are whole files.
+    // Resources of this program are complete files.
     EXPECT_TRUE(bitmap.LoadFromResource(TestData("bmp/rle8.bmp"), ioBMP));
     EXPECT_TRUE(TPixolanIO().LoadFromResource(TestData("ico/bilevel.ico"), ioICO));
 
-    // Those of other modules go by number too.
+    // Resources of other modules can also be chosen by number.
     ASSERT_TRUE(bitmap.LoadFromResource(TestData("resources/resources.dll"), "Icon", 1));
     EXPECT_TRUE(bitmap.IsSize(256, 256));
     EXPECT_FALSE(bitmap.LoadFromResource(TestData("resources/resources.dll"), "Icon", 999));
@@ -267,7 +267,7 @@ TEST_F(Loading, GoesToWhatIsAttached) {
         EXPECT_EQ(view.Told, QStringList({"work 0", "update", "loaded", "work 1"}));
         EXPECT_FALSE(view.Modified);
     }
-    // The view is gone: the component has a bitmap of its own.
+    // Without the view, the component has a bitmap of its own.
     EXPECT_EQ(io.AttachedPixolan(), nullptr);
     EXPECT_TRUE(io.LoadFromFile(File("a.tny", fRed), true));
 

@@ -1,4 +1,4 @@
-// The formats of the ImageMagick plug-in.
+// Tests the formats of the ImageMagick plug-in.
 #include "codecs/bridges/magick.h"
 
 #include <QTemporaryDir>
@@ -125,7 +125,7 @@ TEST_F(Magick, CostsNoMetadataWhereTheLibraryHasACodec) {
     }
 }
 
-// As without the plug-in, which knows nothing of what stands beside the pixels.
+// The library's own codecs must still be used, as the plug-in ignores everything beside the pixels.
 TEST_F(Magick, LeavesPhotographsTheirWayBack) {
     const QStringList types = BuildFileDialogFilter(true, pxsfImagesOnly, -1, 0, {}).split('|');
     for (const QString extension : {"webp", "heic", "avif"}) {

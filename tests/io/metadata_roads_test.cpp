@@ -1,5 +1,5 @@
-// EXIF data, XMP packets, IPTC records and colour profiles from one file to the next. exiftool writes what
-// the library has no fields for, and reads what came of it.
+// Follows EXIF data, XMP packets, IPTC records and colour profiles from one file to the next. exiftool writes
+// what the library has no fields for, and reads the result.
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTemporaryDir>
@@ -38,7 +38,7 @@ namespace {
 
 class MetadataRoads : public testing::Test {
 protected:
-    // A photograph of 96 x 64 pixels that lies on its side, red on its left.
+    // Writes a photograph of 96 x 64 pixels that lies on its side, and is red on the left.
     void SetUp() override {
         TPixolanIO io;
         io.PXBitmap()->Allocate(96, 64, clBlue);
@@ -62,7 +62,7 @@ protected:
         return QString::fromUtf8(exiftool.readAllStandardOutput());
     }
 
-    // Everything but what describes the file as such.
+    // Returns everything except what describes the file itself.
     static QStringList Tags(const QString& file) {
         QStringList tags;
         for (const QString& line : Exiftool({"-G1", "-a", "-s", "-e", "--File:all", "--ExifTool:all",
@@ -100,7 +100,7 @@ TEST_F(MetadataRoads, OnlyTheEditedFieldChanges) {
     }
 }
 
-// Cameras leave room for a comment, in ASCII or in no code at all.
+// Cameras leave room for a comment, and mark it as ASCII or don't specify its character code.
 TEST_F(MetadataRoads, ACommentKeepsItsUmlautsWhateverTheCameraLeftThere) {
     for (const char* code : {"ASCII", ""}) {
         SCOPED_TRACE(code);
@@ -113,7 +113,7 @@ TEST_F(MetadataRoads, ACommentKeepsItsUmlautsWhateverTheCameraLeftThere) {
     }
 }
 
-// Readers go by their version.
+// Readers rely on the version in the EXIF data.
 TEST_F(MetadataRoads, DataThatAFileDidNotHaveAreValid) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, clRed);
@@ -148,7 +148,7 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     const QByteArray rating = QByteArray::fromHex("4647 0300 0100 0000 0300 0000");
     ASSERT_EQ(photo.count(rating), 1);
     photo[photo.indexOf(rating) + 2] = 9;
-    // Some cameras leave out the zero behind a text.
+    // Some cameras leave out the zero after a text.
     const QByteArray maker = QByteArray::fromHex("0F01 0200 0600 0000");
     ASSERT_EQ(photo.count(maker), 1);
     photo[photo.indexOf(maker) + 4] = 5;
@@ -183,7 +183,7 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     }
 }
 
-// They have the IPTC records a second time, alone.
+// These files also have a second copy of the IPTC records.
 TEST_F(MetadataRoads, AWebAddressComesAlsoFromPngFilesOfOtherPrograms) {
     Exiftool({"-overwrite_original", "-IPTC:City=Zug", "-Photoshop:URL=http://example.org", fPhoto});
     Shell(fFolder.path(), "convert photo.jpg theirs.png");
@@ -277,7 +277,8 @@ TEST_F(MetadataRoads, WhatIsEmptiedLeavesThePageThatItIsPutInto) {
     EXPECT_EQ(Tag(page, "HostComputer"), "host");
 }
 
-// Photo managers write the place into all three kinds, some editors the IPTC records a second time.
+// Photo managers write the place into all three kinds of metadata, and some editors write the IPTC records
+// twice.
 TEST_F(MetadataRoads, WhatIsTakenOutOrSetGoesIntoTheFileWithoutCodingItAnew) {
     const auto inject = [](TPixolanIO& io, const QString& file) {
         EXPECT_TRUE(file.endsWith("jpg") ? io.InjectJpegEXIF(file) : io.InjectTIFFEXIF(file, 0));
@@ -291,7 +292,7 @@ TEST_F(MetadataRoads, WhatIsTakenOutOrSetGoesIntoTheFileWithoutCodingItAnew) {
         Exiftool({"-overwrite_original", "-GPSLatitude=47.5", "-GPSLatitudeRef=N", "-GPSLongitude=8.5",
                   "-GPSLongitudeRef=E", "-XMP-exif:GPSLatitude=47.5", "-XMP-photoshop:City=Zug",
                   "-IPTC:City=Zug", "-Photoshop:CopyrightFlag=True", file});
-        // An author alone touches nothing else.
+        // Setting only an author changes nothing else.
         TPixolanIO stranger;
         stranger.Params().EXIF_Artist = "Ada";
         inject(stranger, file);
@@ -318,7 +319,7 @@ TEST_F(MetadataRoads, WhatIsTakenOutOrSetGoesIntoTheFileWithoutCodingItAnew) {
     }
 }
 
-// Its pixels stay as they lie there, however the component's picture was turned.
+// The pixels of the file stay as they are, however the component's picture was turned.
 TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
     for (const char* name : {"a.jpg", "a.tif"}) {
         SCOPED_TRACE(name);
@@ -333,7 +334,8 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
                                              : component.InjectTIFFEXIF(file, 0));
             EXPECT_EQ(Tag(file, "XMP-tiff:Orientation").toInt(),
                       std::max(Tag(file, "IFD0:Orientation").toInt(), 1));
-            return std::max(Tag(file, "IFD0:Orientation").toInt(), 1); // the usual one may be left out
+            // The usual orientation may be left out.
+            return std::max(Tag(file, "IFD0:Orientation").toInt(), 1);
         };
         EXPECT_EQ(orientationAfter(stranger), 6);
         for (const bool isUpright : {true, false}) {
@@ -341,7 +343,7 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsOrientation) {
             ASSERT_TRUE(io.LoadFromFile(file, 0));
             EXPECT_EQ(io.PXBitmap()->Width(), isUpright ? 8 : 16);
             EXPECT_EQ(orientationAfter(io), 6);
-            TMemoryStream copy; // in which the picture lies as it is shown
+            TMemoryStream copy; // has the picture as it is shown
             io.SaveToStream(copy, ioPNG);
             EXPECT_EQ(orientationAfter(io), 6);
         }
@@ -379,7 +381,7 @@ TEST_F(MetadataRoads, WhatIsPutIntoAFileLeavesItsThumbnail) {
     EXPECT_EQ(thumbnail().Height(), 20) << "asked for";
 }
 
-// Who writes a photograph of the net into a letter gets it as large as before.
+// A photograph from the web must keep its size when it is saved and then inserted into a letter.
 TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
     const std::pair<const char*, const char*> tags[] = {
         {"a.jpg", "JFIF:ResolutionUnit"},  {"a.png", "PNG-pHYs:PixelsPerUnitX"},
@@ -396,7 +398,7 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
     Exiftool({"-overwrite_original", "-JFIF:ResolutionUnit#=0", "-JFIF:XResolution=1", "-JFIF:YResolution=1",
               Path("none.jpg")});
     QString source = Path("none.jpg");
-    for (const auto& [name, tag] : tags) { // each from the one before it
+    for (const auto& [name, tag] : tags) { // each file is made from the one before
         ASSERT_TRUE(io.LoadFromFile(source, false)) << name;
         EXPECT_EQ(io.Params().Dpi(), 300) << name;
         source = Path(name);
@@ -407,7 +409,7 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
         EXPECT_GT(Tag(Path(QString("told") + name), tag).toInt(), 0) << name;
     }
     ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
-    io.Params().EXIF_Artist = "Ada"; // EXIF data that tells something else
+    io.Params().EXIF_Artist = "Ada"; // adds EXIF data without a resolution
     io.SaveToFile(Path("author.psd"), 0);
     ASSERT_TRUE(io.LoadFromFile(Path("author.psd"), false));
     io.SaveToFile(Path("author.tif"), 0);
@@ -416,7 +418,7 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
     io.Params().ResetInfo({});
     io.SaveToFile(Path("bare.jpg"), 0);
     EXPECT_EQ(Tag(Path("bare.jpg"), "JFIF:ResolutionUnit"), "0");
-    // A frame of a film tells how wide its pixels are.
+    // A frame of a film only has the shape of its pixels.
     Exiftool({"-overwrite_original", "-JFIF:XResolution=4", "-JFIF:YResolution=3", Path("none.jpg")});
     ASSERT_TRUE(io.LoadFromFile(Path("none.jpg"), false));
     EXPECT_EQ(io.Params().DpiY(), 225);
@@ -426,7 +428,7 @@ TEST_F(MetadataRoads, AFileWithoutAResolutionGetsNone) {
               "06045");
 }
 
-// Most programs show one of them.
+// Most programs show only one kind of metadata.
 TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
     const QString author = QString::fromUtf8("Zo\xC3\xAB & Ada");
     const std::pair<const char*, bool> cases[] = {{"a.jpg", false},  {"a.png", false}, {"a.tif", false},
@@ -473,7 +475,7 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
                       QStringList({author, "Zug", "2024:05:01", "09:30:00+02:00", "4"}));
         }
 
-        if (isInjected) { // again, without reading it
+        if (isInjected) { // once more, without reading the file
             params.EXIF_Artist = "Eve";
             EXPECT_TRUE(file.endsWith("jpg") ? io.InjectJpegEXIF(file) : io.InjectTIFFEXIF(file, 0));
             EXPECT_EQ(told({"-EXIF:Artist", "-XMP:Creator", "-XMP:Rating"}),
@@ -489,7 +491,7 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
         io.SaveToFile(file, 0);
         EXPECT_EQ(told({"-XMP:Rating"}), QStringList("1")) << "in a packet of the first years";
 
-        // What the program says there itself stays.
+        // What the program itself has set in the packet stays.
         ASSERT_TRUE(io.LoadFromFile(file, false));
         params.EXIF_Artist = "Bea";
         params.SetXMP_Info(QByteArray(params.XMP_Info()).replace("Ada", "Eva"));
@@ -498,7 +500,7 @@ TEST_F(MetadataRoads, AnAuthorIsTheSameInAllKindsOfMetadata) {
     }
 }
 
-// A program makes copies of one photograph with a text for each, or saves again after a failure.
+// A program may save several copies of a photograph with different texts, or save again after a failure.
 TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
     Exiftool({"-overwrite_original", "-IFD0:XPTitle=title", "-IPTC:ObjectName=title",
               "-XMP-tiff:XResolution=300", "-XMP-tiff:ResolutionUnit=inches", fPhoto});
@@ -534,7 +536,7 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
         EXPECT_EQ(Tag(Path("stream"), "XMP:Title"), "without");
         io.Params().EXIF_XPTitle = "lost";
         EXPECT_ANY_THROW(io.SaveToFile(Path("nowhere/a"), type));
-        io.SaveToFile(Path("a.bmp"), ioBMP); // which has no place for them
+        io.SaveToFile(Path("a.bmp"), ioBMP); // this format can't hold the texts
         io.Params().EXIF_XPTitle = "found";
         EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "300");
         io.Params().SetDpi(150);
@@ -542,7 +544,7 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
         EXPECT_EQ(Tag(file, "XMP:Title"), "found");
         EXPECT_EQ(Tag(file, "XMP-tiff:XResolution"), "");
 
-        // What the program has set in the packet itself stays, also where no file has the old one.
+        // What the program itself has set in the packet stays, even if the text before it was never saved.
         TFileStream found(file, fmOpenRead);
         ASSERT_TRUE(io.LoadFromStream(found, type));
         io.Params().SetXMP_Info(QByteArray(io.Params().XMP_Info()).replace("found", "own"));
@@ -552,7 +554,7 @@ TEST_F(MetadataRoads, EachSaveTellsTheTextsOfItsTime) {
     }
 }
 
-// The list has another order than the file that its pages come from, and gives it to the file.
+// Saving the list also changes the order of the pages in their file.
 TEST_F(MetadataRoads, APageOfAListTellsItsNewTitleWhereverItHasStood) {
     const QString pages = Path("pages.tif");
     TPixolanMIO list;
@@ -596,7 +598,7 @@ TEST_F(MetadataRoads, APageOfAListTellsItsNewTitleWhereverItHasStood) {
     ASSERT_TRUE(list.PXMBitmap()->LoadSnapshot(snapshot));
     expectTitle("kept aside");
 
-    // What the program has set in the packet itself stays.
+    // What the program itself has set in the packet stays.
     list.PXMBitmap()->Clear();
     ASSERT_TRUE(list.LoadFromFile(pages));
     list.PXMBitmap()->DeleteImage(0);
@@ -628,7 +630,7 @@ TEST_F(MetadataRoads, ATextOfAPngFileChangesWithTheAuthor) {
               "new\nnew\nnew\nold\n");
 }
 
-// A packet that such a program has added stands elsewhere than those of an encoder.
+// A packet that another program has added is stored in a different place than that of an encoder.
 TEST_F(MetadataRoads, ATurnedHeifPhotographCanGetTextsFromOtherPrograms) {
     const QString file = Path("a.heic");
     TPixolanIO io;
@@ -653,7 +655,7 @@ TEST_F(MetadataRoads, AnAuthorBringsNoResolutionThatNobodyHasTold) {
         Exiftool({"-overwrite_original", "-JFIF:ResolutionUnit#=0", "-JFIF:XResolution=1",
                   "-JFIF:YResolution=1",
                   "-EXIF:XResolution=", "-EXIF:YResolution=", "-EXIF:ResolutionUnit=", file});
-        for (const int dpi : {0, 300}) { // the second is the default, but told
+        for (const int dpi : {0, 300}) { // 300 is the default, but set explicitly
             ASSERT_TRUE(io.ParamsFromFile(file, true));
             EXPECT_EQ(io.Params().Dpi(), 300);
             io.Params().EXIF_Artist = "Ada";
@@ -690,7 +692,7 @@ TEST_F(MetadataRoads, WithoutAPlaceForItsProfileAPictureIsSRGB) {
     }
     EXPECT_EQ(io.PXBitmap()->Pixels(3, 3).r, 200) << "the open picture stays";
 
-    // Browsers go by the profile of the picture inside.
+    // Browsers use the profile of the picture in the drawing.
     ASSERT_TRUE(list.GetImageToFile(0, Path("list.svg")));
     const QByteArray svg = ReadFile(Path("list.svg")), begin = "base64,";
     const qsizetype start = svg.indexOf(begin) + begin.size();
@@ -761,7 +763,7 @@ TEST_F(MetadataRoads, InksGoBackThroughTheProfileThatTheyCameBy) {
         EXPECT_NEAR(again.PXBitmap()->Pixels(3, 3).*channel, managed.PXBitmap()->Pixels(3, 3).*channel, 6);
 }
 
-// Letters are printed in black alone, which looks like a mixture of all inks.
+// Letters are printed with black ink alone, which looks the same as a mixture of all inks.
 TEST_F(MetadataRoads, WhatLooksTheSameKeepsTheInksOfItsFile) {
     constexpr TCMYK black{255, 255, 255, 0}, cyan{0, 255, 255, 255};
     TPixolanIO source;
@@ -788,8 +790,8 @@ TEST_F(MetadataRoads, WhatLooksTheSameKeepsTheInksOfItsFile) {
             TPixolanProc proc(*io.PXBitmap());
             make(proc);
             io.SaveToFile(file, 0);
-            QFile::remove(file);        // and yet
-            for (int i = 0; i < 2; ++i) // also once it has another name
+            QFile::remove(file); // the inks must be found all the same
+            for (int i = 0; i < 2; ++i) // the second save already has the new name
                 io.SaveToFile(copy, 0);
             again.SetNativePixelFormat(true);
             ASSERT_TRUE(again.LoadFromFile(copy, false));
@@ -824,7 +826,8 @@ TEST_F(MetadataRoads, InksLookAsTheirProfileSaysAlsoWhereColorsAreNotManaged) {
     }
 }
 
-// Greys and inks, which the profile of a colour picture doesn't describe, nor that of greys the colours.
+// The profile of a colour picture doesn't describe greys or inks, and that of a grey picture doesn't describe
+// colours.
 TEST_F(MetadataRoads, ColoursOfAnotherKindThanTheProfileAreSRGB) {
     constexpr std::array<double, 8> places = {0.3127, 0.329, 0.64, 0.33, 0.3, 0.6, 0.15, 0.06};
     const auto shown = [&](const char* name, const QByteArray& profile, TPXPixelFormat format,
@@ -900,7 +903,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
         EXPECT_EQ(again.Params().ExactDpiX(), 170) << name;
     }
 
-    // A JPEG header has whole dots a centimetre, and the EXIF data may know better.
+    // A JPEG header only has whole dots per centimetre. The EXIF data may be more precise.
     io.Params().SetDpi(300);
     io.SaveToFile(Path("metric.jpg"), 0);
     for (const double dpi : {299.72, 300.0}) {
@@ -915,7 +918,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
         EXPECT_EQ(Tag(Path("inches.jpg"), "JFIF:XResolution"), "300");
     }
 
-    // That of a microscope, which fits no JPEG header.
+    // The resolution of a microscope doesn't fit into a JPEG header.
     io.Params().SetDpi(254'000);
     for (const char* name : {"m.jpg", "m.tif", "m.png", "m.psd"}) {
         io.SaveToFile(Path(name), 0);
@@ -927,7 +930,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     EXPECT_LE(again.Params().DpiX(), 300) << "none is better than a wrong one";
     EXPECT_NEAR(io.Params().InchesOf({600, 300}).width(), 2, 0.01) << "on paper";
 
-    // An image editor's own record of it counts where nothing else does.
+    // The resolution that image editors store separately is used if there is no other.
     io.Params().SetDefaultParams();
     io.SaveToFile(Path("c.jpg"), 0);
     Exiftool({"-overwrite_original", "-JFIF:XResolution=1", "-JFIF:YResolution=1",
@@ -945,7 +948,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     EXPECT_EQ(again.Params().DpiX(), 200);
     EXPECT_EQ(again.Params().DpiY(), 100);
 
-    // Programs that describe a scan add EXIF data with a resolution of 72.
+    // Programs that add a description to a scan write EXIF data with a resolution of 72.
     for (const char* scan : {"s.png", "s.psd"}) {
         io.Params().SetDefaultParams();
         io.Params().SetDpi(1200);
@@ -962,7 +965,7 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
             EXPECT_EQ(Tag(Path(name), "IFD0:XResolution"), isOfOtherType ? "1200" : "72") << scan << name;
         }
     }
-    // A fresh scan has none.
+    // A new scan has no EXIF data.
     io.Params().SetDefaultParams();
     io.Params().SetDpi(200);
     for (const char* name : {"e.webp", "e.heic", "e.jp2"}) {
@@ -971,8 +974,8 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     }
 }
 
-// Programs of laboratories write how many pixels a micron has, or only their shape.
-// Before that, the default stands for the resolution that the file doesn't tell.
+// If a file has no resolution, its parameters have the default one. Programs of laboratories write the pixels
+// per micron, or only the shape of the pixels.
 TEST_F(MetadataRoads, TheDefaultResolutionIsWrittenOnceItIsSet) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "300 300 2"}, {"1 1 1", "300 300 2"}, {"1 2 1", "150 300 2"}};
@@ -981,7 +984,7 @@ TEST_F(MetadataRoads, TheDefaultResolutionIsWrittenOnceItIsSet) {
             const QString file = Path(name);
             const QStringList old = QString(silent).split(' '), wanted = QString(told).split(' ');
             if (file.endsWith("heic") && wanted[0] != wanted[1])
-                continue; // there all pixels are square
+                continue; // all pixels are square in these files
             SCOPED_TRACE(std::string(name) + ": " + silent);
             TPixolanIO io;
             io.PXBitmap()->Allocate(64, 64, clRed);
@@ -1005,9 +1008,9 @@ TEST_F(MetadataRoads, TheDefaultResolutionIsWrittenOnceItIsSet) {
         }
 }
 
-// EXIF data needn't tell a resolution.
+// EXIF data may have no resolution.
 TEST_F(MetadataRoads, TheResolutionInTheHeaderOfAJpegStays) {
-    // Where they tell one, a header without a unit, or with 0, tells less.
+    // If the EXIF data have a resolution, they take precedence over a header with 0 or without a unit.
     const std::tuple<const char*, const char*, const char*> cases[] = {{"1 300 300", "", "1 300 300"},
                                                                        {"2 118 118", "", "1 300 300"},
                                                                        {"0 4 3", "", "0 60 45"},
@@ -1066,7 +1069,7 @@ TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
     }
 }
 
-// The pixels of a fax are higher than wide. When it lies on its side they are wider than high.
+// The pixels of a fax are higher than wide. When the fax lies on its side, they are wider than high.
 TEST_F(MetadataRoads, AQuarterTurnTakesTheResolutionsAlong) {
     const auto resolutions = [&](const QString& name) {
         return Exiftool({"-s3", "-n", "-XResolution", "-YResolution", Path(name)}).simplified();
@@ -1118,8 +1121,8 @@ TEST_F(MetadataRoads, AQuarterTurnTakesTheResolutionsAlong) {
     EXPECT_EQ(Tag(Path("fax.jpg"), "JFIF:XResolution") + Tag(Path("fax.jpg"), "IFD0:YResolution"), "98204");
 }
 
-// On a white page lies a black stamp with a red corner. Its copy is a mark; another is a line from that
-// corner to the opposite one, the third a note about it.
+// A white page has a black stamp with a red corner. The marks are a copy of the stamp, a line from that
+// corner to the opposite one, and a note about it.
 TEST_F(MetadataRoads, TheMarksOfOtherProgramsStayOnTheirPartOfThePage) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(160, 120, clWhite);
@@ -1213,14 +1216,14 @@ TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
     for (int y = 0; y < cropped.EXIF_Bitmap()->Height(); y += 8)
         EXPECT_LT(cropped.EXIF_Bitmap()->Pixels(0, y).r, 60) << "the red part was cut away";
 
-    // Erased: its colors are still there, under full transparency.
+    // An erased part keeps its colours, but is fully transparent.
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.PXBitmap()->AlphaChannel()->FillRect(0, 0, 39, 63, clBlack);
     io.SaveToFile(Path("erased.png"), ioPNG);
     ASSERT_TRUE(cropped.Read(Path("erased.png"), ioPNG));
     EXPECT_GT(cropped.EXIF_Bitmap()->Pixels(9, 9).g, 200) << "what was red is white";
 
-    // Turned upright by hand, and by the reader.
+    // The picture is turned upright by hand, and then by the reader.
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     TPixolanProc(*io.PXBitmap()).Rotate(270);
     io.SaveToFile(Path("turned.jpg"), ioJPEG);
@@ -1235,7 +1238,8 @@ TEST_F(MetadataRoads, SizeAndThumbnailAreThoseOfThePictureThatIsSaved) {
     EXPECT_EQ(Tag(Path("upright.jpg"), "XMP-tiff:Orientation"), "1");
 }
 
-// As exiftool leaves them: IPTC records as text in a PNG file, and a position alone in a TIFF file.
+// exiftool writes IPTC records as text into a PNG file, and a position into a TIFF file without other
+// metadata.
 TEST_F(MetadataRoads, WhatOtherProgramsPutIntoAFileStays) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, clRed);
@@ -1252,7 +1256,7 @@ TEST_F(MetadataRoads, WhatOtherProgramsPutIntoAFileStays) {
     }
 }
 
-// Layers and a thumbnail, which an editor would show in place of the picture, and a clipping path.
+// Editors store layers, a thumbnail that they show instead of the picture, and a clipping path.
 TEST_F(MetadataRoads, WhatAnEditorKeepsOfTheOldPictureDoesNotOutliveIt) {
     const QByteArray thumbnail("8BIM\x04\x0C\0\0\0\0\0\4old!", 16), path("8BIM\x07\xD0\0\0\0\0\0\4path", 16);
     TPixolanIO made;
@@ -1281,7 +1285,7 @@ TEST_F(MetadataRoads, WhatAnEditorKeepsOfTheOldPictureDoesNotOutliveIt) {
     expectOld("made.jpg", false);
 }
 
-// Older editors and scanners' programs store one without any other metadata.
+// Older editors and programs of scanners store a thumbnail without any other metadata.
 TEST_F(MetadataRoads, AThumbnailAloneDoesNotOutliveItsPicture) {
     ASSERT_TRUE(TPXBitmap(32, 32, clBlue).Write(Path("old.jpg")));
     const QByteArray old = ReadFile(Path("old.jpg")), pixels(30 * 30 * 3, '~');
@@ -1339,8 +1343,8 @@ TEST_F(MetadataRoads, AThumbnailAloneDoesNotOutliveItsPicture) {
     EXPECT_GT(io.Params().EXIF_Bitmap()->Pixels(40, 40).r, 200);
 }
 
-// Cameras have a second preview in their note, and phones the photograph from before they blurred it in a
-// packet that no single marker holds.
+// Cameras store a second preview in their maker note. Phones store the photograph from before it was blurred,
+// in a packet that is too long for a single marker.
 TEST_F(MetadataRoads, ThePictureBeforeTheChangeIsNowhereInTheFile) {
     TPXBitmap blue(64, 64, clBlue);
     ASSERT_TRUE(blue.Write(Path("old.jpg")));
@@ -1394,7 +1398,7 @@ TEST_F(MetadataRoads, ThePictureBeforeTheChangeIsNowhereInTheFile) {
     expectOld("made.jpg", false);
 }
 
-// Which has neither EXIF data nor a position, as from a scanner.
+// The page has neither EXIF data nor a position, as from a scanner.
 TEST_F(MetadataRoads, ABarePageKeepsItsTextsAndTakesANewDescription) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(8, 8, clRed);
@@ -1445,7 +1449,7 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
     }
     EXPECT_EQ(Tag(Path("map.jp2"), "ModelTiePoint"), "0 0 0 700 900 0");
     EXPECT_EQ(Tag(Path("map.jp2"), "GTModelType"), "1");
-    // As others write it, beside a picture without anything else.
+    // Other programs write the position with a picture that has nothing else.
     QProcess::execute("convert", {"-size", "16x16", "xc:red", "-define", "tiff:endian=msb", Path("msb.tif")});
     putOnMap(Path("msb.tif"));
     const QByteArray position =
@@ -1496,7 +1500,7 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
         EXPECT_EQ(Tag(Path("list.tif"), "ModelTiePoint"), picture == &whole ? "0 0 0 700 900 0" : "");
     }
 
-    // A window decodes the later pages of a long document when they come into sight.
+    // A view decodes the later pages of a long document when they come into sight.
     for (int page = 1; page < 23; ++page)
         list.AppendImage(Path("map.tif"));
     ASSERT_TRUE(list.SaveToFile(Path("long.tif")));
@@ -1512,7 +1516,7 @@ TEST_F(MetadataRoads, APictureStaysOnItsMapUntilItIsCut) {
 
 TEST_F(MetadataRoads, AnElectronMicroscopesScaleStaysUntilThePictureIsResized) {
     const QByteArray scale = "Pixel Size = 22.5 nm";
-    constexpr uint16_t OfScanner = 65100; // which nobody knows, and stays always
+    constexpr uint16_t OfScanner = 65100; // an unknown tag, which always stays
     for (const uint16_t tag : {uint16_t(34118), uint16_t(34682), uint16_t(65009), OfScanner}) {
         SCOPED_TRACE(tag);
         TPixolanIO io;
@@ -1546,7 +1550,7 @@ TEST_F(MetadataRoads, AnElectronMicroscopesScaleStaysUntilThePictureIsResized) {
 TEST_F(MetadataRoads, APictureOfAMicroscopeIsAsLongAfterEveryResizeWithoutAViewToo) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(320, 240, clWhite);
-    io.Params().SetExactDpi(50'800, 50'800); // 2 pixels a micron
+    io.Params().SetExactDpi(50'800, 50'800); // 2 pixels per micron
     TPixolanProc proc(*io.PXBitmap());
     for (const int width : {160, 40, 80}) {
         proc.Resample(width, -1, rfLinear);
@@ -1558,7 +1562,7 @@ TEST_F(MetadataRoads, APictureOfAMicroscopeIsAsLongAfterEveryResizeWithoutAViewT
     }
 }
 
-// Microscopes describe their pictures at length.
+// The programs of microscopes write long descriptions.
 TEST_F(MetadataRoads, AJpeg2000FileKeepsItsXml) {
     const QByteArray xml = "<?xml version=\"1.0\"?><scan><shelf>C 12</shelf></scan>";
     TPixolanIO io;
@@ -1588,7 +1592,7 @@ TEST_F(MetadataRoads, WhatAJpegMarkerHasNoRoomForStaysBehind) {
     EXPECT_FALSE(io.Aborting());
     EXPECT_EQ(Tag(Path("long.jpg"), "Artist"), "Ada");
 
-    // What the user has written himself isn't dropped without a word.
+    // A text that the user has written must not be dropped without an error.
     TPixolanIO fresh;
     fresh.PXBitmap()->Allocate(8, 8, clRed);
     fresh.Params().EXIF_ImageDescription = description;
@@ -1630,7 +1634,7 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
         proc.Undo();
         proc.Crop(0, 0, 63, 43);
         io.SaveToFile(Path(name), 0);
-        expect(name, "6"); // it lies as the camera stored it
+        expect(name, "6"); // the picture lies as the camera has stored it
         proc.Rotate(90);
         proc.Rotate(-90);
         proc.Negative();
@@ -1638,7 +1642,7 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
         expect(name, "6");
     }
 
-    // An image of a list, and a copy.
+    // Tests an image of a list, and a copy.
     TPXMultiBitmap list;
     list.AppendImage(fPhoto);
     list.Rotate(0, 270);
@@ -1658,7 +1662,7 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
     other.SaveToFile(Path("next.jpg"), ioJPEG);
     expect("next.jpg", "6");
 
-    // A page that goes back into its file, and one in a list of them.
+    // Tests a page that is saved back into its file, and one in a list of them.
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.SaveToFile(Path("pages.tif"), ioTIFF);
     TPXMultiBitmap pages(Path("pages.tif"));
@@ -1673,7 +1677,7 @@ TEST_F(MetadataRoads, ATurnByHandHoldsWhateverIsDoneThen) {
     expect("pages.tif", "1");
 }
 
-// Photo managers write them, in parts of the picture as it is stored.
+// Photo managers store the frames of faces as fractions of the stored picture.
 TEST_F(MetadataRoads, TheFrameOfANamedFaceStaysOnItOnEveryRoad) {
     TPixolanIO photo;
     photo.PXBitmap()->Allocate(96, 64, clWhite);
@@ -1719,7 +1723,8 @@ TEST_F(MetadataRoads, TheFrameOfANamedFaceStaysOnItOnEveryRoad) {
         io.SaveToFile(Path("whole.jpg"), 0);
         expectOnFace("whole.jpg");
 
-        // Into the file itself, whose pixels are turned at most, or stay: also what a program has changed.
+        // Saves into the file itself, whose pixels are at most turned. The program may have changed the
+        // packet.
         enum TRenamed : uint8_t { Never, BeforeTurn, AfterTurn };
         struct TCase {
             int Degrees;
@@ -1753,7 +1758,8 @@ TEST_F(MetadataRoads, TheFrameOfANamedFaceStaysOnItOnEveryRoad) {
         JpegTransformFile(fPhoto, Path("part.jpg"), {.Transform = jtCrop, .CutRect = {9, 3, 60, 40}}, true));
     expectOnFace("part.jpg");
 
-    // Some programs count from the upright picture. One of that width is turned by its tag.
+    // Some programs store frames that refer to the upright picture. A picture of this width is only turned by
+    // its tag.
     photo.PXBitmap()->Resize(110, 64);
     photo.SaveToFile(Path("odd.jpg"), ioJPEG);
     Exiftool({"-overwrite_original", "-Orientation#=6",
@@ -1799,7 +1805,7 @@ TEST_F(MetadataRoads, APictureThatIsCodedAnewAnnouncesNothingBehindIt) {
     EXPECT_EQ(Tag(Path("saved.jpg"), "XMP-dc:Title"), "title");
 }
 
-// Phones look for films and gain maps where the packet says.
+// Phones use the packet to find films and gain maps.
 TEST_F(MetadataRoads, WhatStandsBehindAPhotographIsFoundAlsoWhenItsPacketGoes) {
     const QByteArray other = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
                              "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
@@ -1819,7 +1825,7 @@ TEST_F(MetadataRoads, WhatStandsBehindAPhotographIsFoundAlsoWhenItsPacketGoes) {
     }
 }
 
-// As phones and editors write it: the usual fields in one marker, the rest in others.
+// Phones and editors write the usual fields into one marker, and the rest of the packet into others.
 TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
     const QByteArray digest = "0123456789ABCDEF0123456789ABCDEF",
                      rest = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
@@ -1846,7 +1852,7 @@ TEST_F(MetadataRoads, ThePartOfAPacketInOtherMarkersGoesAlong) {
     }
 }
 
-// There a photo manager puts the longest of them.
+// A photo manager puts the longest text into these markers.
 TEST_F(MetadataRoads, ATextInTheMarkersForTheRestOfAPacketChangesToo) {
     QFile text(Path("text"));
     ASSERT_TRUE(text.open(QIODevice::WriteOnly));
@@ -1866,18 +1872,18 @@ TEST_F(MetadataRoads, ATextInTheMarkersForTheRestOfAPacketChangesToo) {
             if (!file.endsWith("stranger.jpg")) {
                 ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
             }
-            for (const char* each : {"newer", description}) { // the second time without reading it
+            for (const char* each : {"newer", description}) { // the second time without reading the file
                 io.Params().EXIF_ImageDescription = each;
                 if (file.contains("/a."))
                     io.SaveToFile(file, 0);
                 else
                     EXPECT_TRUE(io.InjectJpegEXIF(fPhoto, file));
             }
-            if (*description || !file.endsWith("stranger.jpg")) { // who says nothing changes nothing
+            if (*description || !file.endsWith("stranger.jpg")) { // an empty text changes nothing there
                 EXPECT_EQ(told(file), QString(*description ? description : "-") + " title 30000") << name;
             }
         }
-    // What the program says in the packet itself holds.
+    // What the program itself has set in the packet takes precedence.
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.Params().SetXMP_Info(QByteArray(io.Params().XMP_Info())
@@ -1886,8 +1892,8 @@ TEST_F(MetadataRoads, ATextInTheMarkersForTheRestOfAPacketChangesToo) {
     io.SaveToFile(Path("own.png"), 0);
     EXPECT_EQ(told(Path("own.jpg")), "own title 30000");
     EXPECT_EQ(told(Path("own.png")), "own title 30000");
-    // Where the packet outgrows its marker, all of it goes into the others.
-    const QString longTitle(10000, '&'); // five letters each
+    // If the packet becomes too long for its marker, all of it is moved to the others.
+    const QString longTitle(10000, '&'); // each is written with five letters
     ASSERT_TRUE(io.LoadFromFile(fPhoto, ioJPEG));
     io.Params().EXIF_XPTitle = longTitle;
     io.SaveToFile(Path("long.jpg"), 0);
@@ -1942,12 +1948,12 @@ TEST_F(MetadataRoads, APacketThatNoMarkerHoldsGoesIntoSeveral) {
 }
 
 TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
-    // A preview, which the index names, and a film, which is found from the end of the file.
+    // Adds a preview, which is listed in the index, and a film, which is located from the end of the file.
     TPixolanIO preview;
     preview.PXBitmap()->Allocate(48, 32, clBlue);
     preview.PXBitmap()->FillRect(0, 0, 15, 31, clRed);
     preview.Params().JPEG_Quality = 98;
-    preview.Params().JPEG_OptimalHuffman = true; // nothing to spare
+    preview.Params().JPEG_OptimalHuffman = true; // leaves no unused space
     preview.Params().EXIF_Make = "Maker";
     preview.Params().SetEXIF_Orientation(6);
     preview.SaveToFile(Path("preview.jpg"), ioJPEG);
@@ -1956,7 +1962,7 @@ TEST_F(MetadataRoads, ATurnKeepsWhatFollowsThePicture) {
     const QByteArray index =
         QByteArray::fromHex("FFE2 0040 4D504600 4D4D002A00000008 0001 B002000700000020 0000001A 00000000"
                             "00000000 00000000 00000000 00000000 00000000 00000000 00000000 00000000");
-    // Of the first height, blocks can be moved; of the other, the picture is coded anew.
+    // At the first height, blocks can be moved. At the other, the picture is coded anew.
     for (const int height : {64, 60}) {
         TPixolanIO photo;
         ASSERT_TRUE(photo.LoadFromFile(fPhoto, ioJPEG));

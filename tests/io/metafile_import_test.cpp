@@ -15,7 +15,8 @@ using namespace pixolan;
 
 namespace {
 
-// One inch by half an inch, in twips: a red left half, and nothing on the right.
+// Returns a metafile of one inch by half an inch, in twips, whose left half is red and whose right half is
+// empty.
 QByteArray HalfRed() {
     const uint16_t words[] = {0xCDD7, 0x9AC6, 0, 0,     0,    1440, 720, 1440,  0, 0,   0, 1, 9, 0x300, 0,
                               0,      0,      0, 0,     0,    7,    0,   0x2FC, 0, 255, 0, 0, 4, 0,     0x12D,

@@ -239,7 +239,7 @@ TEST(MultiBitmap, TheNoiseOfAScannerLeavesAPageBlank) {
                     page.Row<TRGB>(y)[x] = {paper(), paper(), paper()};
                 }
             if (hasText)
-                page.FillRect(20, 20, 120, 50, 0xA0A0A0); // faint
+                page.FillRect(20, 20, 120, 50, 0xA0A0A0); // faint text
             page.SetPixelFormat(format);
             list.AppendImage(page);
         }
@@ -368,7 +368,7 @@ TEST(MultiBitmap, HandlerMeetsCompleteEntriesAndMayDropOthers) {
     EXPECT_EQ(list.Count(), 3);
 }
 
-// As the frames of a large animation come, or the pages of a long document.
+// The frames of a large animation, or the pages of a long document, are like this.
 TEST(MultiBitmap, KeepsFewPicturesThatCanBeMadeAgainAndAllThatWereChanged) {
     static constexpr int count = 8, side = 6000;
     int made = 0;

@@ -27,7 +27,7 @@ protected:
     QString Saved(const QString& name, const std::vector<int>& numbers) {
         TPXMultiBitmap list;
         for (int number : numbers) {
-            // With black and white in it, the window of a medical picture changes nothing.
+            // With black and white in the picture, the window of a medical picture changes nothing.
             TPXBitmap picture = NumberedPicture(number);
             picture.SetPixels(4, 3, {0, 0, 0});
             picture.SetPixels(5, 3, {255, 255, 255});
@@ -115,7 +115,7 @@ TEST_F(MultiIO, EveryFormatBringsItsImagesBackAlsoFromTheMiddleOfAStream) {
     EXPECT_EQ(GetFileImageCount(Saved("many.ico", std::vector(40, 5))), 40);
 }
 
-// The single loader's frames are compared with other programs' elsewhere.
+// Other tests compare the frames of the single loader with those of other programs.
 TEST_F(MultiIO, FramesOfAnimationsAreWholeAndSurviveSaving) {
     const auto markHoles = [](TPXBitmap& picture) {
         picture.SetColorFromAlpha(0, 0, TRGB{1, 2, 3});
@@ -227,7 +227,7 @@ TEST_F(MultiIO, OneFileOfManyHasTheirDepthsAndColorsWhereItIsAskedTo) {
     EXPECT_EQ(saved(streams), "16 Gray 16 sRGB 8 CMYK ");
 }
 
-// Nor does it matter which page of its file it is, or what has become of that.
+// The page's number in its file doesn't matter, nor what has happened to that file.
 TEST_F(MultiIO, ATurnedScanKeepsItsInksAlsoBehindOthers) {
     Shell(fFolder.path(),
           "convert -size 40x30 plasma: plasma: plasma: -colorspace CMYK -depth 8 scans.tif;"
@@ -249,7 +249,7 @@ TEST_F(MultiIO, ATurnedScanKeepsItsInksAlsoBehindOthers) {
                                                 " null: 2>&1"),
                       "0");
     }
-    // A single page, which has another place in the new file.
+    // A single page gets another number in the new file.
     TPXMultiBitmap list(fFolder.filePath("one.tif"));
     ASSERT_EQ(list.AppendImage(fFolder.filePath("scans.tif"), 2), 1);
     {
@@ -285,7 +285,7 @@ TEST_F(MultiIO, APageThatGetsAnotherAuthorKeepsItsPixels) {
     }
 }
 
-// No pixel format has room for these samples.
+// No pixel format can hold these samples.
 TEST_F(MultiIO, DeepPagesOfABigEndianFileKeepTheirSamples) {
     EXPECT_EQ(Shell(fFolder.path(), R"(
         picture='-size 40x30 -seed 1 plasma:'

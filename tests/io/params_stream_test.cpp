@@ -1,4 +1,4 @@
-// The parameters' own stream form.
+// Tests the stream format of the parameters.
 #include <gtest/gtest.h>
 
 #include "bitmap/color_profile/icc.h"
@@ -46,7 +46,7 @@ TEST(ParamsStream, BringsEverythingBackButPasswords) {
     Fill(written);
     const QByteArray record = RecordOf(written);
     EXPECT_TRUE(record.startsWith(QByteArray("\x0F\0\0\0PXIOPARAMSMAGIC\x90\x33\0\0", 23)));
-    // What steers a read of an image, or is left from another, must not matter.
+    // Values that control how an image is read, or are left over from another one, must not matter.
     read.SetImageIndex(9);
     read.GetMetaData = false;
     read.DICOM_Tags().SetTagString(0x0010, 0x0020, "other");
@@ -92,8 +92,8 @@ TEST(ParamsStream, AddsNoMetadata) {
     EXPECT_FALSE(read.EXIF_HasEXIFData);
 }
 
-// Older versions kept the description of a TIFF page apart from that of its EXIF data, which counted if
-// there.
+// Older versions stored the description of a TIFF page separately from that of its EXIF data, which took
+// precedence.
 TEST(ParamsStream, OfTwoDescriptionsThatOfTheEXIFDataHolds) {
     for (bool hasEXIF : {true, false}) {
         TIOParams written, read;

@@ -1,4 +1,4 @@
-// Saving: the old file stays until the new one is complete.
+// Tests that the old file stays until the new one is complete.
 #include <QDir>
 #include <QTemporaryDir>
 
@@ -50,7 +50,7 @@ TEST_F(Saving, LeavesTheOpenPictureAsItIs) {
 
 TEST_F(Saving, KeepsTheOldFileWhenItFails) {
     TPixolanIO io;
-    // Noise, which no format makes small.
+    // Noise, which no format can compress
     io.PXBitmap()->Allocate(250, 250, px24RGB);
     uint32_t noise = 1;
     for (int y = 0; y < 250; ++y)

@@ -1,5 +1,5 @@
-// Writing the small formats, and their ways through the IO component. Reading is held against other programs
-// in codecs/pictures_test.cpp.
+// Tests writing the small formats, and loading and saving them through the IO component. Reading is compared
+// with other programs in codecs/pictures_test.cpp.
 #include <QDateTime>
 #include <QTemporaryDir>
 
@@ -16,7 +16,7 @@ using namespace pixolan;
 
 namespace {
 
-// Runs and single pixels, in a width that fills no byte.
+// Draws runs and single pixels, in a width that doesn't fill whole bytes.
 void Paint(TPXBitmap& bitmap, int colors, int width = 71) {
     bitmap.Allocate(width, 5, px24RGB);
     for (int y = 0; y < 5; ++y)
@@ -109,7 +109,7 @@ TEST(SimpleFormats, ComeBackAsTheyWereWrittenAndAreKnownByContent) {
         writer.Params().SamplesPerPixel = c.Samples;
         c.Set(writer.Params());
         const QByteArray before = Looks(*writer.PXBitmap()), file = Saved(writer, c.Type);
-        const TIOFileType hint = c.Type == ioWBMP ? ioWBMP : 0; // it has no signature
+        const TIOFileType hint = c.Type == ioWBMP ? ioWBMP : 0; // the format has no signature
 
         ASSERT_TRUE(reader.ParamsFromBuffer(file.constData(), file.size(), hint));
         EXPECT_EQ(reader.Params().FileType, c.Type);
@@ -121,7 +121,7 @@ TEST(SimpleFormats, ComeBackAsTheyWereWrittenAndAreKnownByContent) {
     }
 }
 
-// From which programs choose an image before they read any.
+// Programs use the directory to choose an image before they read any.
 TEST(SimpleFormats, AnIconsDirectoryTellsTheDepthOfItsImages) {
     TPixolanIO io;
     Paint(*io.PXBitmap(), 60);
@@ -136,7 +136,7 @@ TEST(SimpleFormats, AnIconsDirectoryTellsTheDepthOfItsImages) {
     }
 }
 
-// What is behind an icon is combined with the colours under its mask, bit by bit.
+// The pixels behind an icon are combined with the colours under its mask, bit by bit.
 TEST(SimpleFormats, AnIconIsBlackWhereItIsTransparent) {
     QTemporaryDir folder;
     TPixolanIO io;
@@ -185,7 +185,7 @@ TEST(SimpleFormats, TargaKeepsItsExtensionArea) {
 TEST(SimpleFormats, PcxPicturesFollowOneAnotherBehindHeaders) {
     TPixolanIO io;
     io.StreamHeaders = true;
-    io.Params().SamplesPerPixel = 1; // the palette stands at the end of each
+    io.Params().SamplesPerPixel = 1; // gives each page a palette at its end
     TMemoryStream stream;
     QByteArrayList looks;
     for (int colors : {20, 30}) {

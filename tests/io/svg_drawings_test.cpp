@@ -1,4 +1,4 @@
-// How SVG drawings look when they are opened as pictures.
+// Tests how SVG drawings look when they are opened as pictures.
 #include <QPainter>
 #include <QTemporaryDir>
 
@@ -22,7 +22,7 @@ void WriteFile(const QString& name, const QByteArray& content) {
     TFileStream(name, fmCreate).WriteBytes(content);
 }
 
-// On white, as a viewer shows it.
+// Returns the picture on white, as a viewer shows it.
 QImage OnWhite(const QImage& picture) {
     QImage shown(picture.size(), QImage::Format_RGB32);
     shown.fill(Qt::white);
@@ -30,7 +30,7 @@ QImage OnWhite(const QImage& picture) {
     return shown;
 }
 
-// The share of pixels that have none of their colour around them in the other picture.
+// Returns the share of the pixels for which the other picture has no similar colour nearby.
 double Strangers(const QImage& picture, const QImage& other) {
     constexpr int Tolerance = 32;
     const auto isLike = [](QRgb a, QRgb b) {
@@ -117,7 +117,7 @@ TEST(SvgDrawings, LookAsInOtherPrograms) {
     }
 }
 
-// Only the engine draws gradients.
+// Only the engine can draw gradients.
 TEST(SvgDrawings, AreDrawnWholeOnEveryRoad) {
     const QByteArray document =
         R"*(<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"><title>Shades</title>
@@ -128,7 +128,7 @@ TEST(SvgDrawings, AreDrawnWholeOnEveryRoad) {
                   bare = folder.filePath("c");
     for (const QString& name : {named, misnamed, bare})
         WriteFile(name, document);
-    // As programs write it that put text together.
+    // Programs that assemble drawings from texts write such comments.
     WriteFile(folder.filePath("g.svg"),
               QByteArray(document).replace("<title>", "<!-- M\xFCller --&-- --><title>"));
     Shell(folder.path(), "gzip -c a.svg >d.svgz; cp d.svgz e; zip -q f.zip a.svg");

@@ -43,7 +43,7 @@ QRect InkOf(const QString& body) {
     return InkOf(bitmap);
 }
 
-// Two by two pixels, all red.
+// A picture of two by two pixels, all red
 const QString kPicture = "data:image/gif;base64,R0lGODdhAgACAIAAAP8AAAAAACwAAAAAAgACAAACAoRRADs=";
 
 }
@@ -333,7 +333,7 @@ TEST(SvgReading, ComponentLoadsFromWhereTheStreamStands) {
     EXPECT_EQ(io.Params().SVG_Title, "Müller");
     EXPECT_EQ(io.Params().FileType, ioSVG);
 
-    // What stands before the damage is shown, and the load says that it failed.
+    // What precedes the damage is shown, and the load reports a failure.
     TMemoryStream cut("<svg width='20' height='10'><rect width='5' height='5'/><rect wi");
     EXPECT_FALSE(io.LoadFromStream(cut, 0));
     EXPECT_EQ(InkOf(bitmap), QRect(0, 0, 5, 5));

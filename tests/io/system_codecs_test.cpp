@@ -1,4 +1,4 @@
-// HEIF, HD Photo, DirectDraw surfaces and Qt's image plug-ins.
+// Tests HEIF, HD Photo, DirectDraw surfaces and Qt's image plug-ins.
 #include <QBuffer>
 #include <QImage>
 #include <QScopeGuard>
@@ -85,7 +85,7 @@ TEST(SystemCodecs, APanoramaThatWasSavedOpens) {
         ASSERT_TRUE(io.LoadFromFile(file, true));
         EXPECT_EQ(io.PXBitmap()->Width(), 33000);
     }
-    // One that no decoder would take isn't saved.
+    // A picture that no decoder would accept isn't saved.
     TPixolanIO io;
     io.PXBitmap()->Allocate(65529, 64, px24RGB, clRed);
     const QTemporaryDir folder;
@@ -104,7 +104,7 @@ TEST(SystemCodecs, HDPhotoIsReadAtHalfSizeAndSurvivesDamage) {
     EXPECT_EQ(io.Params().OriginalWidth, 70);
     EXPECT_EQ(io.Params().JPEG_Scale_Used, 2);
 
-    // The library stops its process at some of these.
+    // The library ends its process at some of these values.
     const qsizetype header = stream.Bytes().indexOf("WMPHOTO");
     for (qsizetype at : {8, 9, 10, 11, 16, 17, 18, 19, 20, 24}) {
         QByteArray damaged = stream.Bytes();
@@ -139,7 +139,8 @@ TEST(SystemCodecs, ReducedCopiesOfATextureAreFrames) {
     TMemoryStream file;
     file.WriteValue(std::array<uint32_t, 32>{0x20534444, 124, 0, 2, 3, 0, 0, 2, 0,  0, 0,
                                              0,          0,   0, 0, 0, 0, 0, 0, 32, 4, 0x31545844});
-    // Blue before red: three colours and transparent. Then red before blue: four.
+    // If blue comes before red, a block has three colours and transparency. If red comes before blue, it has
+    // four.
     file.WriteBytes(QByteArray::fromHex("1F0000F8 24030000 00F81F00 02000000"));
     file.SetPosition(0);
     EXPECT_EQ(GetWICFrameCount(file), 2);
@@ -304,7 +305,7 @@ TEST(SystemCodecs, TwoColoursKeepTheirPaletteAsNativePixels) {
     EXPECT_EQ(io.PXBitmap()->Pixels(1, 0), (TRGB{0, 255, 255}));
 }
 
-// Random blocks, one for each mode, with a sum over the pixels that Pillow makes of them.
+// Random blocks, one for each mode, with a checksum of the pixels that Pillow decodes from them
 TEST(SystemCodecs, TextureBlocksInEveryModeOfBC7) {
     const std::pair<const char*, uint32_t> cases[] = {
         {"63B2959515F3CFC6332847BE7159D3FB", 0x41964691}, {"C656FDBD34ACD767D34F4B84DBFA6AC8", 0xF5226551},

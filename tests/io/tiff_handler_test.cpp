@@ -1,4 +1,4 @@
-// The editor of TIFF pages and tags, and what it makes of files that lie.
+// Tests the editor of TIFF pages and tags, also with files whose numbers are wrong.
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
@@ -20,7 +20,7 @@ QByteArray Directory(const std::vector<TTIFFTAG>& entries, uint32_t next = 0) {
            TiffBytes(next, true);
 }
 
-// Six grey pixels at offset 8 without a byte count, and their directory at 16.
+// Six grey pixels at offset 8 without a byte count, and their directory at offset 16
 QByteArray Page(std::vector<TTIFFTAG> more = {}, uint32_t next = 0) {
     more.insert(more.end(),
                 {{256, tdLong, 1, 2}, {257, tdLong, 1, 3}, {258, tdShort, 1, 8}, {273, tdLong, 1, 8}});
@@ -131,7 +131,7 @@ TEST(TiffHandler, InjectedExifKeepsItsMakerNoteInEitherByteOrder) {
     }
 }
 
-// Every save asks for them.
+// Every save looks for pictures below a page.
 TEST(TiffPage, TellsSoonWhatHangsBelow) {
     constexpr uint32_t Count = 100'000, List = 82, First = List + 4 * Count;
     QByteArray linked = Page({{330, tdLong, Count, List}});

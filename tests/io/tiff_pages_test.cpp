@@ -1,4 +1,4 @@
-// Pages that are put into TIFF files and taken out, and EXIF data on its way through saves.
+// Tests inserting pages into TIFF files and removing them, and EXIF data in repeated saves.
 #include <set>
 
 #include <sys/resource.h>
@@ -33,14 +33,14 @@ protected:
     TiffPages() { QLoggingCategory::setFilterRules("pixolan.codecs=false"); }
     ~TiffPages() override { QLoggingCategory::setFilterRules({}); }
 
-    // Pages are told apart by their width.
+    // The width distinguishes the pages.
     TPixolanIO& Page(int width, int index) {
         fIO.PXBitmap()->Allocate(width, 8, clBlue);
         fIO.Params().SetImageIndex(index);
         return fIO;
     }
 
-    // The component's picture, and behind it a reduced copy.
+    // Saves the component's picture, followed by a reduced copy.
     void SaveWithCopy(const TPXBitmap& copy) {
         fIO.SaveToFileTIFF(fFile);
         TPixolanIO io;
@@ -84,7 +84,7 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Page(70, 99).InsertToFileTIFF(fFile), 5);
     EXPECT_EQ(Widths(), (std::vector{50, 30, 20, 60, 70}));
 
-    // What hangs on a page has moved with it.
+    // The data that belongs to a page has moved with it.
     TPixolanIO io;
     io.Params().SetImageIndex(1);
     io.LoadFromFileTIFF(fFile);
@@ -93,7 +93,7 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_DOUBLE_EQ(io.Params().EXIF_GPSLatitude(), -33.5);
 }
 
-// As in a pyramid: they would show what was painted over.
+// Reduced copies, as in a pyramid, would go on showing what was painted over.
 TEST_F(TiffPages, TakeTheirReducedCopiesAlongOnceTheyShowSomethingElse) {
     constexpr int Whole = 0, Reduced = 1, Mask = 4;
     const struct {
@@ -245,7 +245,7 @@ TEST_F(TiffPages, StayOnAFullDisk) {
     Page(10, 0).SaveToFileTIFF(fFile);
     ASSERT_EQ(Page(20, 1).InsertToFileTIFF(fFile), 2);
     const QByteArray old = ReadFile(fFile);
-    // No room for a copy, and none for more than that.
+    // There is no space for a copy of the file, or just enough for one.
     for (const rlim_t room : {rlim_t(100), rlim_t(old.size())}) {
         const TFullDisk disk(room);
         EXPECT_EQ(Page(90, 0).InsertToFileTIFF(fFile), 0);
@@ -258,7 +258,7 @@ TEST_F(TiffPages, StayOnAFullDisk) {
     }
 }
 
-// Other programs that change one page refuse a file whose pages share more than they have to.
+// Other programs that change a single page refuse a file whose pages share more data than necessary.
 TEST_F(TiffPages, ShareAfterATurnWhatTheySharedBefore) {
     constexpr int XMP = 700, count = 20;
     for (const bool isShared : {true, false}) {
@@ -282,7 +282,7 @@ TEST_F(TiffPages, ShareAfterATurnWhatTheySharedBefore) {
     }
 }
 
-// The first save copies the page, the second one codes it anew.
+// The first save copies the page, and the second one codes it anew.
 TEST_F(TiffPages, TellTheNewTextOfTheirEntryInEachSave) {
     const auto packet = [](const QByteArray& text) {
         return R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">)"
@@ -308,7 +308,7 @@ TEST_F(TiffPages, TellTheNewTextOfTheirEntryInEachSave) {
     entry.SetXMP_Info(packet("own"));
     EXPECT_TRUE(savedPacket().contains("own"));
 
-    // One that is taken out again doesn't bring back what was there before.
+    // Removing a new text doesn't bring back the old one.
     Page(16, 0).SaveToFileTIFF(fFile);
     list.Clear();
     ASSERT_TRUE(list.LoadFromFile(fFile));
@@ -318,7 +318,7 @@ TEST_F(TiffPages, TellTheNewTextOfTheirEntryInEachSave) {
     }
     EXPECT_FALSE(savedPacket().contains("old"));
 
-    // Pages of a BigTIFF file are coded anew.
+    // Pages of a BigTIFF file are always coded anew.
     Shell(fFolder.path(), "convert -size 8x8 xc:red small.tif && tiffcp -8 small.tif big.tif");
     list.Clear();
     ASSERT_TRUE(list.LoadFromFile(fFolder.filePath("big.tif")));

@@ -1,5 +1,5 @@
-// A format of the tests' own: "TINY", width and height in a byte each, pixels in red, green and blue. What
-// comes behind the pixels steers the reader.
+// A format for the tests: "TINY", a byte each for width and height, and pixels in red, green and blue. Data
+// after the pixels controls the reader.
 #pragma once
 
 #include <atomic>
@@ -30,7 +30,7 @@ inline QByteArray TinyFile(int width, int height, TRGB color) {
     return file;
 }
 
-// Registers the format for as long as it lives.
+// Registers the format while the object lives.
 class TTinyFormat {
 public:
     TTinyFormat() {

@@ -1,4 +1,4 @@
-// Which pictures may go back into their files.
+// Tests which pictures may be saved back into their files.
 #include "io/editing/fineness.h"
 #include "io/editing/way_back.h"
 
@@ -123,7 +123,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         TPixolanIO io;
         ASSERT_NE(io.LoadFromFile(name, true), name.endsWith("half.gif") || name.endsWith("faulty.tif"))
             << native;
-        TPixolanProc(*io.PXBitmap()).Negative(); // as it was loaded, it is still there
+        TPixolanProc(*io.PXBitmap()).Negative(); // otherwise the file would still hold this picture
         EXPECT_EQ(WayBackInto(name, io), way) << native;
         EXPECT_FALSE(io.LoadFromFile(folder.filePath("none.jpg"), true));
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after a load that has failed";
@@ -131,7 +131,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         EXPECT_EQ(WayBackInto(name, io), way) << native << " after its header was read again";
         EXPECT_EQ(HoldsOnePictureAlone(name), isAlone) << native;
         if (isAlone) {
-            TPixolanIO shown; // has its picture from a list
+            TPixolanIO shown; // gets its picture from a list
             shown.AssignParams(io);
             shown.PXBitmap()->Assign(*io.PXBitmap());
             EXPECT_EQ(WayBackInto(name, shown), way) << native;
@@ -156,9 +156,9 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     ASSERT_TRUE(list.Read(folder.filePath("damaged.jpg")));
     EXPECT_GT(list.Params(0)->JPEG_WarningTot, 0) << "what a list has of it is known to be damaged, too";
 
-    // With all that these hold in memory, nothing is lost.
+    // If a bitmap in memory holds everything that the file has, a save loses nothing.
     const auto expectNatively = [&](const QString& name, TWayBack way) {
-        TPixolanIO io, shown; // this one has its picture from a list
+        TPixolanIO io, shown; // `shown` gets its picture from a list
         io.Params().NativePixelFormat = true;
         ASSERT_TRUE(io.LoadFromFile(name, true)) << name.toStdString();
         EXPECT_EQ(WayBackInto(name, io), way) << name.toStdString();
@@ -166,7 +166,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         shown.PXBitmap()->Assign(*io.PXBitmap());
         EXPECT_EQ(WayBackInto(name, shown), way) << name.toStdString();
     };
-    // Its reader spreads the colours that are there over all that can be.
+    // The DICOM reader stretches the colours of a picture to the full range.
     TPXBitmap scan(16, 16, px24RGB, clTeal);
     ASSERT_TRUE(scan.Write(folder.filePath("pale.dcm")));
     scan.FillRect(0, 0, 4, 4, clBlack);
@@ -174,11 +174,12 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
     ASSERT_TRUE(scan.Write(folder.filePath("own.dcm")));
     for (const char* name : {"/deep.png", "/inks.tif", "/shares.tif", "/tones.tif", "/own.dcm"})
         expectNatively(folder.path() + name, TWayBack::WholeFile);
-    // Measured values would become others: with fewer bits, moved, stretched or seen through a window.
+    // Measured values would change, as the reader reduces their bits, shifts them, stretches them or shows
+    // them through a window.
     for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif", "/pale.dcm"})
         expectNatively(folder.path() + name, TWayBack::None);
     expectNatively(TestData("dicom/signed16.dcm"), TWayBack::None);
-    Shell(folder.path(), "rm caf*"); // Qt can't
+    Shell(folder.path(), "rm caf*"); // Qt can't remove these files
 }
 
 TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
@@ -203,8 +204,8 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
             TPixolanIO io;
             io.Params().NativePixelFormat = asRead;
             ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
-            io.PXBitmap()->FillRect(0, 0, 1, 1, clRed); // the pixels of a HEIF file would stay otherwise
-            // That of AVIF writes 8 bits, whatever it gets.
+            io.PXBitmap()->FillRect(0, 0, 1, 1, clRed); // otherwise the pixels of a HEIF file would be kept
+            // The AVIF writer always writes 8 bits.
             const bool isDeep = io.PXBitmap()->BitCount() / io.PXBitmap()->ChannelCount() > 8,
                        isWrittenSo = isDeep && !name.endsWith("avif");
             EXPECT_EQ(WayBackInto(name, io), isWrittenSo ? TWayBack::WholeFile : TWayBack::None)
@@ -216,7 +217,7 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
                     << fileName;
             }
         }
-        // Once it has fewer bits itself, it can be saved into.
+        // Once the file itself has fewer bits, it can be saved into.
         ASSERT_TRUE(TPXBitmap(32, 32, clRed).Write(name)) << fileName;
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
@@ -224,7 +225,7 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
     }
 }
 
-// The usual quality would make a phone's photograph several times as large, and a fine one coarser.
+// The usual quality would make a phone's photograph several times as large, and a finer one worse.
 TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
     const QTemporaryDir folder;
     Shell(folder.path(), "convert -size 200x150 plasma: -depth 8 photo.png");
@@ -237,7 +238,7 @@ TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
                  {"-q 90", 99, 90},
                  {"-q 68 -p chroma=444", 95, 68, ioJPEG_NONE},
                  {"-q 68 -p chroma=422", 95, 68, ioJPEG_MEDIUM},
-                 {"-L", 100, 100}}; // without a loss but that of half the colour samples
+                 {"-L", 100, 100}}; // lossless except for half of the colour samples
     for (const auto& [coding, qualityOfHEIC, qualityOfAVIF, subsampling] : cases)
         for (const QString type : {"heic", "avif"}) {
             SCOPED_TRACE(coding + type.toStdString());
@@ -263,10 +264,10 @@ TEST(WayBack, ADamagedWebPFrameHasSomeQuality) {
     EXPECT_GT(FinenessOf(file, 0).Quality, 0);
 }
 
-// Programs differ in how long their headers are.
+// The length of the headers depends on the program.
 TEST(WayBack, TheQualityOfAnyAvifFileIsFound) {
     const QTemporaryDir folder;
-    Shell(folder.path(), "convert -size 4200x80 plasma: photo.png"); // in two tiles at least
+    Shell(folder.path(), "convert -size 4200x80 plasma: photo.png"); // gives at least two tiles
     for (const QString coder :
          {"libaom-av1 -cpu-used 8 -crf 20", "libsvtav1 -crf 30", "librav1e -speed 10 -qp 80"}) {
         const int step =
@@ -352,7 +353,7 @@ TEST(WayBack, LeadsIntoNoFileOfAnotherPicture) {
     ASSERT_TRUE(io.ParamsFromFile(other, true));
     EXPECT_EQ(WayBackInto(other, io), TWayBack::WholeFile);
 
-    // A quarter of its pixels would be left.
+    // A save would leave only a quarter of the file's pixels.
     io.Params().JPEG_Scale = ioJPEG_HALF;
     ASSERT_TRUE(io.LoadFromFile(photo, true));
     ASSERT_TRUE(io.PXBitmap()->IsSize(8, 8));

@@ -1,5 +1,5 @@
-// What is saved is what was seen, in whatever form the file was stored that the picture, or the one before
-// it, came from.
+// Tests that a saved picture looks as it was shown, whatever the form of the file that it, or the picture
+// before it, came from.
 #include <QDir>
 #include <QImage>
 #include <QTemporaryDir>
@@ -43,9 +43,9 @@ class WrittenForms : public testing::Test {
 protected:
     static void SetUpTestSuite() {
         fFolder = std::make_unique<QTemporaryDir>();
-        PXGlobalSettings().SetUseCMYKProfile(false); // others don't know that of a press
+        PXGlobalSettings().SetUseCMYKProfile(false); // other programs don't know the profile of a press
         Run(MakeSources);
-        // Each entry of the palette has an alpha of its own.
+        // Each entry of the palette has its own alpha.
         QImage soft(Width, Height, QImage::Format_Indexed8);
         for (int i = 0; i < Width; ++i)
             soft.setColor(i, qRgba(255 - i, 40, 4 * i, 5 * i));
@@ -66,7 +66,7 @@ protected:
     static inline QStringList fSources;
 };
 
-// Red, green and blue of each pixel.
+// Returns red, green and blue of each pixel.
 QByteArray OnWhite(const TPXBitmap& picture) {
     TPXBitmap colors(picture);
     colors.SetAlphaLocation(iaAlphaChannel);
@@ -109,7 +109,8 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
              picture.SetPixelFormat(px24RGB);
              picture.FillRect(2, 2, 12, 12, clRed);
          }},
-        // Ever more transparent to the left, with more pairs of grey and alpha than a palette has entries.
+        // The transparency increases to the left, with more pairs of grey and alpha than a palette has
+        // entries.
         {"made translucent",
          [](TPXBitmap& picture) {
              picture.SetPixelFormat(px8g);
@@ -168,7 +169,8 @@ TEST_F(WrittenForms, AreThoseOfAFreshComponent) {
         const auto save = [&](TPixolanIO& io, TIOFileType type) {
             EXPECT_TRUE(io.LoadFromFile(fFolder->filePath(source), true));
             io.Params().TGA_Date = 0;
-            io.Params().DICOM_Tags().SetTagString(0x0008, 0x0018, "1.2.3"); // or each file gets its own
+            // Otherwise each file gets its own number.
+            io.Params().DICOM_Tags().SetTagString(0x0008, 0x0018, "1.2.3");
             TMemoryStream file;
             io.SaveToStream(file, type);
             EXPECT_FALSE(io.Aborting());
@@ -191,7 +193,7 @@ TEST_F(WrittenForms, KeepSixteenBitsBesideTransparency) {
     Run("convert rgba16.png -interlace PNG interlaced16.png; convert rgba16.png rgba16.tif;"
         "convert rgba16.png -colorspace gray -type GrayscaleAlpha greya16.tif;"
         "convert greya16.tif -define png:color-type=4 greya16.png;"
-        // One colour of the file is the transparent one.
+        // One colour of the file is marked as transparent.
         "convert rgba16.png -alpha off -transparent \"$(convert rgba16.png -alpha off -format "
         "'%[pixel:p{9,9}]' info:)\""
         "    -define png:color-type=2 key16.png");
@@ -241,7 +243,7 @@ TEST_F(WrittenForms, TranslucentGreysTakeNoRoomForColorsInAPng) {
             << "8 bits of alpha are kept";
     }
 
-    // A palette has no room for each colour in each transparency.
+    // A palette has no room for every colour at every transparency.
     TPixolanIO io, again;
     ASSERT_TRUE(io.LoadFromFile(fFolder->filePath("spot.png"), true));
     io.PXBitmap()->SetPixelFormat(px8p);
@@ -260,7 +262,7 @@ TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
             io.SaveToStream(file, type);
             return file.Bytes();
         };
-        fax.Params().FileType = type; // as the dialog sets it while the name is typed
+        fax.Params().FileType = type; // as the dialog does while the name is being typed
         const QByteArray usual = saved(fax);
         EXPECT_EQ(saved(fax).size(), usual.size()) << type;
         fax.Params().AskForDepth(1, 1);
@@ -274,7 +276,7 @@ TEST_F(WrittenForms, HaveOneBitAgainWhereReadersDisagreeOnItsColors) {
     }
 }
 
-// Programs that know no resolution would show it flat.
+// Programs that ignore the resolution would show the page flat.
 TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     const auto looksOf = [](const QString& names) {
         return Run("for f in " + names + R"(; do
@@ -329,7 +331,7 @@ TEST_F(WrittenForms, AReducedLogoHasNoWhiteRimInAGif) {
     EXPECT_EQ(Run("convert logo.gif -trim -format '%wx%h' info:"), "18x18") << "16.7 pixels a side";
 }
 
-// Others go by the size that stands in the directory of an icon.
+// Other programs use the size in the directory of the icon.
 TEST_F(WrittenForms, PhotographsOfAListAreWholeInAnIcon) {
     TPXMultiBitmap photos;
     photos.AppendImage(TPXBitmap(400, 300, px24RGB, clRed));
@@ -337,7 +339,7 @@ TEST_F(WrittenForms, PhotographsOfAListAreWholeInAnIcon) {
     EXPECT_EQ(Run("convert photos.ico -format '%wx%h %k' info:"), "256x192 1");
 }
 
-// In black letters there is no colour, on paper either.
+// Black letters have no colour, and must be printed without any.
 TEST_F(WrittenForms, InksStayWhatTheyAre) {
     Run("convert -size 24x16 'xc:cmyk(0,0,0,255)' -fill 'cmyk(200,0,40,10)' -draw 'rectangle 0,0 15,15'"
         " -quality 100 -profile /usr/share/color/icc/ghostscript/default_cmyk.icc press.jpg");
@@ -373,7 +375,7 @@ TEST_F(WrittenForms, AJpegOfRedGreenAndBlueTellsItsResolution) {
     EXPECT_EQ(again.Params().DpiX(), 600);
 }
 
-// The usual colours of a JPEG would cost it as much again as its first compression.
+// Converting to the usual colours of a JPEG would lose as much again as the first compression.
 TEST_F(WrittenForms, ATiffOfRedGreenAndBlueInJpegKeepsThem) {
     Run("convert -size 32x32 plasma:red-blue -compress jpeg rgb.tif");
     const QString name = fFolder->filePath("rgb.tif");
@@ -409,7 +411,7 @@ TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
     EXPECT_EQ(look, QByteArray("CMYK 300x300 PixelsPerInch 0 1\n").repeated(2));
 }
 
-// Measured values are stretched to be seen, but a part of such a picture doesn't become brighter.
+// Measured values are stretched to make them visible, but a part of such a picture doesn't become brighter.
 TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightness) {
     const QString name = fFolder->filePath("numbers.tif");
     struct TCase {
@@ -427,7 +429,7 @@ TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightness) {
     }
 }
 
-// A sharp filter leaves some that are lighter than white.
+// A sharp filter makes some pixels brighter than white.
 TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightnessWhenResized) {
     for (const QString depth : {"32", "64"}) {
         SCOPED_TRACE(qPrintable(depth));

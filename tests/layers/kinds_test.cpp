@@ -1,4 +1,4 @@
-// Shapes, lines, angles and texts: their geometry, and that what they draw fits their box.
+// Tests the geometry of shapes, lines, angles and texts, and whether what they draw fits their box.
 #include <cmath>
 #include <random>
 
@@ -11,7 +11,7 @@ using namespace pixolan;
 
 namespace {
 
-// Hit test, documents and conversions all rely on it.
+// Hit tests, documents and conversions rely on the outline.
 TEST(LayerOutline, EnclosesWhatIsPainted) {
     const std::pair<TPXLayerKind, const char*> cases[] = {
         {pxlkShape, "Shape=0"},
@@ -95,7 +95,7 @@ TEST(LineLayer, ARightAlignedLabelWithWideMarginsKeepsAllItsWords) {
     EXPECT_NEAR(letters(pxjRight), letters(pxjLeft), letters(pxjLeft) / 10);
 }
 
-// On whole pixels its points would be another length, and a number that is cut off says another one.
+// With points on whole pixels, the ruler would have another length. A number that is cut off would be wrong.
 TEST(LineLayer, ARulerShowsItsWholeLength) {
     const QString look = "LineColor=clWhite|LabelPosition=3|FontName=Arial|FontSize=12|TextOverflow=%1|";
     const std::pair<TDPoint, const char*> cases[] = {{{160.44, 0}, "160.44 Pixels"}, {{60, 0}, "60 Pixels"}};
@@ -206,7 +206,7 @@ TEST(TextLayer, SizesItselfToItsText) {
     EXPECT_GT(text.Height(), 3 * oneLine.Height() - 3);
     EXPECT_NEAR(Ink(*Rendering(text)), ink, ink / 10);
 
-    // Its own width, with a border: the text wraps, and the box doesn't creep.
+    // With a width of its own and a border, the text wraps, and the box doesn't grow with each call.
     Change(text, "MaxWidth=0|BorderColor=clBlack|BorderWidth=5|Width=140");
     for (int i = 0; i < 5; ++i)
         text.SizeToText(true, true);
@@ -228,7 +228,7 @@ TEST(TextLayer, LoadsTextFiles) {
 TEST(TextLayer, TurnsFormattedText) {
     TPXTextLayer text(nullptr);
     text.SetEnableFormatting(true);
-    // A row of 60 x 20 pixels, of which only the left half is filled.
+    // The text is a table row of 60 x 20 pixels, of which only the left half is filled.
     text.SetRichText(R"({\rtf1{\colortbl;\red0\green0\blue0;}\trowd\trrh300\clcbpat1\cellx450\cellx900)"
                      R"(\intbl\fs8{\v plain}\cell\cell\row\pard\fs1\par})");
     EXPECT_EQ(text.Text(), "\t\r\n");
@@ -302,7 +302,7 @@ TEST(LayerKinds, GrowWhileTheyAreTurnedWhenTheViewWantsThat) {
     TPixolanView view;
     view.SetLayerOptions({loResizeOnRotate});
     const auto shape = LayerWith(pxlkShape, "Width=200|Height=50", &view);
-    for (const double angle : {30, 15, 45}) { // each a drag of its own
+    for (const double angle : {30, 15, 45}) { // each angle is a separate drag
         shape->StoreUnrotatedSize();
         shape->RotateByDelta(false, angle);
     }

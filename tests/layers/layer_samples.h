@@ -1,4 +1,4 @@
-// Layers for tests, and looks at what they render.
+// Provides layers for tests, and functions that examine their pictures.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ inline void PrintTo(const TPoint& p, std::ostream* out) {
 inline constexpr TPXLayerKind AllLayerKinds[] = {pxlkImage,    pxlkShape, pxlkLine,
                                                  pxlkPolyline, pxlkText,  pxlkAngle};
 
-// "Name=Value" pairs with "|" between them and without the prefix.
+// Sets properties from "Name=Value" pairs, which have no prefix and are separated by "|".
 inline void Change(TPXLayer& layer, const QString& properties) {
     for (const QString& line : properties.split(u'|', Qt::SkipEmptyParts))
         layer.SetProperties({"PXLP_" + line});
@@ -43,7 +43,7 @@ inline QStringList PropertiesOf(TPXLayer& layer) {
     return lines;
 }
 
-// A layer in which next to nothing has its default.
+// Returns a layer in which almost no property has its default value.
 inline std::unique_ptr<TPXLayer> UnusualLayer(TPXLayerKind kind) {
     const char* const own[] = {
         "ImageResampleFilter=5|ImageUseResampleFilter=1|RotateCenterX=0.25|Rotate=12.5",
@@ -92,7 +92,7 @@ inline std::unique_ptr<TPXBitmap> Rendering(TPXLayer& layer, int zoom = 1) {
     return bitmap;
 }
 
-// The pixels that are more than half visible.
+// Counts the pixels that are more than half visible.
 inline int Ink(TPXBitmap& bitmap, const TRect& part) {
     int count = 0;
     for (int y = part.Top; y < part.Bottom; ++y)

@@ -1,11 +1,12 @@
-// Pictures whose differences count, and the count.
+// Provides pictures to compare, and a function that counts their differences.
 #pragma once
 
 #include "layers/layer_samples.h"
 
 namespace pixolan {
 
-// No pattern is finer than a pixel of the smallest zoom, so that neighbours differ by little but at edges.
+// Returns a picture without fine patterns: even at the smallest zoom, neighbouring pixels differ little
+// except at edges.
 inline std::unique_ptr<TPXBitmap> Ramp(int width, int height, TPXPixelFormat format) {
     auto picture = std::make_unique<TPXBitmap>(width, height, px24RGB);
     for (int y = 0; y < height; ++y)
@@ -17,7 +18,7 @@ inline std::unique_ptr<TPXBitmap> Ramp(int width, int height, TPXPixelFormat for
     return picture;
 }
 
-// The means of `factor` x `factor` pixels.
+// Returns a picture with the means of `factor` x `factor` pixels.
 inline std::unique_ptr<TPXBitmap> Reduced(const TPXBitmap& picture, int factor) {
     auto reduced = std::make_unique<TPXBitmap>(picture.Width() / factor, picture.Height() / factor, px24RGB);
     for (int y = 0; y < reduced->Height(); ++y)
@@ -34,8 +35,8 @@ inline std::unique_ptr<TPXBitmap> Reduced(const TPXBitmap& picture, int factor) 
     return reduced;
 }
 
-// The pixels of `shown` that lie more than `tolerance` levels outside the range of what `expected` has around
-// them.
+// Counts the pixels of `shown` that lie more than `tolerance` levels outside the range that `expected` has
+// around the same place.
 inline int CountDifferent(const TPXBitmap& shown, const TPXBitmap& expected, int tolerance = 2) {
     int count = 0;
     for (int y = 0; y < shown.Height(); ++y)

@@ -26,7 +26,7 @@ const char* const Looks[] = {
     "Kind=shape|FillColor=clYellow|FillColor2=clRed|FillGradient=2|BorderColor=clBlack|BorderWidth=6",
     "Kind=text|Text=Some words that have to wrap inside of their frame|FontSize=11|FillColor=clWhite|"
     "BorderColor=clGreen|BorderWidth=5"};
-constexpr double Sizes[] = {0.5, 1, 4}; // against the bitmap
+constexpr double Sizes[] = {0.5, 1, 4}; // relative to the bitmap
 constexpr int Zooms[] = {50, 100, 300};
 constexpr int Angles[] = {0, 5, 90};
 constexpr TPXPixelFormat Formats[] = {px24RGB, px8g,   px32RGB, px1g,     px48RGB,
@@ -73,22 +73,22 @@ TEST(LayerLook, IsTheSameInTheWindowAndInTheMergedPicture) {
                 QCoreApplication::processEvents();
                 TPXBitmap window(view.width(), view.height(), clWhite);
                 view.PaintToEx(window, nullptr, true, false);
-                // Both with the pixels of the coarser one.
+                // Both pictures are reduced to the pixel size of the coarser one.
                 const auto merged = view.MergedStack(clWhite);
                 TPXBitmap flat(Width, Height, clWhite);
                 merged->Bitmap()->DrawToTPXBitmap(flat, merged->PosX(), merged->PosY());
-                // The strokes of small letters are nothing but edges. What counts is where the words stand.
+                // Small letters consist of edges only, so just the places of the words are compared.
                 const int coarse = look.contains("Kind=text") && zoom != 100 ? 10 : 1;
                 const int different = CountDifferent(*Reduced(window, std::max(zoom / 100, 1) * coarse),
                                                      *Reduced(flat, std::max(100 / zoom, 1) * coarse));
-                EXPECT_LE(different, zoom == 100 ? 0 : 24) // corners
+                EXPECT_LE(different, zoom == 100 ? 0 : 24) // corners may differ
                     << look.toStdString() << " x" << size << " at " << zoom << " %, turned " << angle
                     << (isFlipped ? ", mirrored" : "") << (isMasked ? ", masked" : "") << ", format "
                     << int(format);
             }
 }
 
-// Files get all pixels of a photograph that is shown smaller, and figures those of the screen.
+// Files get all pixels of a photograph that is shown smaller. Figures have the same pixels as on the screen.
 TEST(LayerLook, HasSoftEdgesOfTheSameWidthAtEveryScale) {
     TPixolanView view;
     TPXBitmap red(90, 70, clRed);
@@ -102,7 +102,7 @@ TEST(LayerLook, HasSoftEdgesOfTheSameWidthAtEveryScale) {
             result.push_back(row[int(x * scale)]);
         return result;
     };
-    layer.SetAlphaEdgeFeathering(300); // as when a document with soft edges was enlarged
+    layer.SetAlphaEdgeFeathering(300); // as after a document with soft edges was enlarged
     EXPECT_GT(alphas(1)[45], 20);
     layer.SetAlphaEdgeFeathering(20);
     const std::vector<int> plain = alphas(1);
@@ -124,7 +124,7 @@ int LargestDifference(const TPXBitmap& picture, const TPXBitmap& other) {
     return largest;
 }
 
-// Of a figure much larger than the window, only what is seen there is drawn.
+// If a figure is much larger than the window, only its visible part is drawn.
 TEST(LayerLook, OfAPartIsThatOfTheWhole) {
     TPixolanView view;
     view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
@@ -177,7 +177,7 @@ TEST(LayerLook, OfAPartIsThatOfTheWhole) {
             }
 }
 
-// Large looks give way where memory is short. What the screen showed of them is painted as before.
+// If memory is short, only the visible part of a large look is kept. That part must be painted as before.
 TEST(LayerLook, IsPaintedAlikeFromThePartThatWasSeen) {
     const TPXRectangle places[] = {{10, 20, 300, 200},   {-170, -90, 300, 200}, {15, 25, 100, 67},
                                    {-60, -30, 700, 500}, {190, 20, 80, 60},     {500, 20, 100, 67}};
@@ -214,7 +214,7 @@ std::unique_ptr<TPXBitmap> Painted(TPixolanView& view) {
     return window;
 }
 
-// Each change is seen, as if the layers kept nothing of their last painting.
+// Expects each change to be visible, as if the layers had no cache.
 void ExpectToFollow(TPixolanView& view, const TChanges& changes) {
     auto before = Painted(view);
     for (const auto& [name, change] : changes) {
@@ -230,7 +230,7 @@ void ExpectToFollow(TPixolanView& view, const TChanges& changes) {
     }
 }
 
-// A picture in a view whose layers keep all that they were painted as.
+// Shows a picture in a view whose layers keep their painted looks.
 void ShowAndKeepLooks(TPixolanView& view) {
     view.LayersFastDrawing = pxfNormal;
     view.SetLayersCaching(-1);
@@ -240,7 +240,7 @@ void ShowAndKeepLooks(TPixolanView& view) {
     QCoreApplication::processEvents();
 }
 
-// What a layer keeps of its last painting gives way to every change of it, of its mask and of their order.
+// The cached look of a layer must follow every change of the layer, of its mask and of the layers' order.
 TEST(LayerLook, IsNeverAnOldOne) {
     TPixolanView view;
     ShowAndKeepLooks(view);
@@ -264,7 +264,7 @@ TEST(LayerLook, IsNeverAnOldOne) {
                           {"at the bottom", [&] { view.LayersArrange(1, 0, false); }}});
 }
 
-// A font under a name that no machine has.
+// Returns a font with a name that no machine has.
 QByteArray UnknownFont() {
     QFile file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf");
     EXPECT_TRUE(file.open(QIODevice::ReadOnly));
@@ -278,8 +278,7 @@ QByteArray UnknownFont() {
     return file.readAll().replace(known, unknown).replace(wide(known), wide(unknown));
 }
 
-// Neither these properties nor the settings and fonts that all layers are drawn by tell the layer of a
-// change.
+// A layer isn't notified when these properties change, or the settings and fonts that all layers use.
 TEST(LayerLook, FollowsWhatChangesWithoutAWord) {
     TPixolanView view;
     ShowAndKeepLooks(view);
@@ -300,7 +299,7 @@ TEST(LayerLook, FollowsWhatChangesWithoutAWord) {
     PXGlobalSettings().SetLayerCurveQuality(quality);
     QFontDatabase::removeApplicationFont(font);
 
-    // Formatted text keeps its layout besides.
+    // Formatted text caches its layout as well.
     view.LayersClear(false);
     view.LayersAdd(pxlkText, 10, 10, 180, 60);
     view.LayersSetProperties(1, {"PXLP_EnableFormatting=1",

@@ -1,4 +1,4 @@
-// Two layers into one bitmap.
+// Merges two layers into one bitmap.
 #include "foundation/colors/color_spaces.h"
 #include "look_samples.h"
 #include "platform/graphics/canvas.h"
@@ -15,12 +15,12 @@ std::unique_ptr<TPXImageLayer> Patch(const TRect& place, TColor color, int alpha
     return layer;
 }
 
-// Colour and alpha as 0xAABBGGRR.
+// Returns colour and alpha as 0xAABBGGRR.
 uint32_t PixelAt(TPXBitmap& bitmap, int x, int y) {
     return bitmap.Pixels(x, y).ToColor() | uint32_t(bitmap.Alpha(x, y)) << 24;
 }
 
-// Expected values by the compositing formulas of the W3C.
+// The expected values follow the compositing formulas of the W3C.
 TEST(LayerMerge, Composites) {
     const std::tuple<int, int, const char*, uint32_t> cases[] = {{255, 255, "", 0xFF40C0FF},
                                                                  {255, 255, "Opacity=0.5", 0xFF808090},
@@ -107,7 +107,7 @@ TEST(LayerMerge, ShowsWhatTheViewShowed) {
         }
 }
 
-// Other layers are cropped to it and blended with it.
+// Only the layers above the background are cropped to it and blended with it.
 TEST(LayerMerge, ABackgroundIsSeenWholeAndPlain) {
     for (const char* properties : {"Rotate=30|Cropped=1", "Operation=11"}) {
         TPixolanView view;
@@ -123,7 +123,7 @@ TEST(LayerMerge, ABackgroundIsSeenWholeAndPlain) {
     }
 }
 
-// Where the window shines through, there is nothing to blend with.
+// Where only the window's own colour is below a layer, the layer has nothing to blend with.
 TEST(LayerMerge, ALayerBlendsWithLayersAlone) {
     for (int operation = pxlAdd; operation <= pxlStereoRedGreen; ++operation) {
         TPixolanView view;
@@ -179,7 +179,7 @@ public:
     }
 };
 
-// Whether they blend with the picture alone, or one of them reaches over its edge.
+// A layer that extends beyond the picture must not change how the others blend.
 TEST(LayerMerge, LayersBlendAlikeWhereverOthersLie) {
     for (const bool isPaintedByTool : {false, true}) {
         TPixolanView view;
@@ -276,7 +276,8 @@ TEST(LayerMerge, AHalfOpenMaskKeepsTheColoursOfAFigure) {
 }
 
 TEST(LayerMerge, MasksKeepTheirValues) {
-    // However it is drawn, a black figure is a hole, and one in a full colour the part that is seen.
+    // However a mask is drawn, a black figure is a hole in it, and a figure in a full colour is its visible
+    // part.
     for (const QString properties : {"AntiAlias=1", "AntiAlias=0", "FillColor2=clGray"}) {
         const auto disc = LayerWith(pxlkShape, "IsMask=1|FillColor=clBlack|" + properties);
         EXPECT_EQ(disc->Bitmap()->Pixels_px8(1, 1), 255) << qPrintable(properties);

@@ -1,4 +1,4 @@
-// Layers in a view: caches, effects, the magnifier, and what lies under the mouse.
+// Tests layers in a view: caches, effects, the magnifier, and which layer lies under the mouse.
 #include <QCoreApplication>
 
 #include "layer_samples.h"
@@ -27,7 +27,7 @@ protected:
         return static_cast<TPXImageLayer&>(view.GetLayer(index));
     }
 
-    // The blue at a point, after the layer alone was painted over the picture's grey.
+    // Paints only this layer over the grey of the picture, and returns the blue level at a point.
     static int Painted(TPXLayer& layer, int x, int y) {
         TPXBitmap screen(200, 200, TColor(0x404040));
         layer.PaintTo(screen, 1, {.Filter = rfFastLinear});
@@ -65,7 +65,7 @@ TEST_F(LayerPainting, ACachedShapeLooksTheSameEachTimeAndFollowsChanges) {
     EXPECT_EQ(Painted(*corner, 5, 50), right);
 }
 
-// With and without a cache, at every zoom.
+// This must work with and without a cache, at every zoom.
 TEST_F(LayerPainting, LettersAreHitWhereTheyAreSeen) {
     view.LayersFastDrawing = pxfNormal;
     const int index = view.LayersAdd(pxlkText, 10, 10, 60, 50);
@@ -159,7 +159,7 @@ TEST_F(LayerPainting, AHugeFigureIsSharpAndKeepsItsShadowInPlace) {
         EXPECT_EQ(Painted(*shape, end, 100), 0x40) << zoom;
     }
 
-    // A program that draws on it gets all of it, with as many pixels as quickly go.
+    // A program that draws on the figure gets all of it, with as many pixels as can be drawn quickly.
     TSize given;
     view.OnBeforeDrawLayer = [&](TPixolanView&, TPXBitmap& figure, int) {
         given = {figure.Width(), figure.Height()};

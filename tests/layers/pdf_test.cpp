@@ -1,4 +1,4 @@
-// What layers put on a PDF page.
+// Tests what layers draw on a PDF page.
 #include <QPainterPath>
 #include <QRegularExpression>
 

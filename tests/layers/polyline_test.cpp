@@ -27,7 +27,8 @@ TEST(PolylineLayer, BoxAndPointsFollowEachOther) {
     EXPECT_EQ(line.LayerRect(), (TRect{0, 0, 204, 54}));
     EXPECT_EQ(line.GetPoints(1, pxpbBitmap), TDPoint(52, 52));
 
-    // An odd width insets the points by more than half of it; that mustn't eat the box.
+    // An odd line width moves the points inwards by more than half of it. The box must not shrink through
+    // that.
     Change(line, "AutoSize=1|BorderWidth=1|Width=300|Name=a|Name=b");
     EXPECT_EQ(line.Width(), 300);
     EXPECT_EQ(ErrorOf([&] {
@@ -51,7 +52,7 @@ TEST(PolylineLayer, FixingTheRotationKeepsThePicture) {
     }
 }
 
-// As the mouse turns it, degree by degree. It used to be squeezed into the box that it had before.
+// The mouse turns a line degree by degree. The line must not be squeezed into its former box.
 TEST(PolylineLayer, TurnsAboutItsMiddleAndKeepsItsSize) {
     const TPXPointFormat arc = CreatePointFormat(pxpaArcTo, false, 50, 30, 0, 0, true, true);
     struct TFigure {
@@ -119,13 +120,13 @@ TEST(PolylineLayer, MeasuresSubPathBySubPath) {
         EXPECT_EQ(Rendering(figure)->Alpha(70, 50), 255) << look;
     }
 
-    // A circle of two arcs
+    // a circle that consists of two arcs
     const TPXPointFormat arc = CreatePointFormat(pxpaArcTo, false, 50, 50);
     figure.SetPoints(TPXDPointArray{{0, 0}, {100, 0}, {0, 0}}, TPXPointFormatArray{{}, arc, arc}, pxpbBitmap);
     EXPECT_NEAR(figure.CalculateArea(pxuPixels), M_PI * 2500, 20);
 }
 
-// The edge of the pixels of a disc, step by step.
+// Returns the edge of a disc's pixels, step by step.
 TPXDPointArray Staircase(int radius) {
     TPXDPointArray points;
     for (int quarter = 0; quarter < 4; ++quarter)

@@ -1,4 +1,4 @@
-// Properties by name, features, names and measures.
+// Tests properties by name, features, names and measures.
 #include "io/pixolanio.h"
 #include "layer_samples.h"
 #include "viewer/pixolanview.h"
@@ -22,7 +22,7 @@ TEST(LayerProperties, AListMakesTheSameLayer) {
         layer->SetProperties(lines);
         EXPECT_EQ(PropertiesOf(*layer), lines);
     }
-    // What held the old size must not hold the new one.
+    // Properties that fixed the old size must not keep the layer from taking the new one.
     for (const char* before : {"Width=300|AspectRatioLocked=1", "AutoSize=1"}) {
         const QStringList lines = PropertiesOf(*UnusualLayer(pxlkText));
         const auto layer = LayerWith(pxlkText, before);

@@ -1,4 +1,4 @@
-// Layers in streams.
+// Writes layers to streams and reads them.
 #include "bitmap/color_profile/icc.h"
 #include "foundation/storage/zlib_streams.h"
 #include "layer_samples.h"
@@ -53,7 +53,7 @@ TEST(LayerRecords, BringEveryKindBack) {
     EXPECT_EQ(stream.Position(), stream.Size());
 }
 
-// The box of such a path has room for the pixels in which it begins and ends.
+// The box of such a path has room for the whole pixels in which it begins and ends.
 TEST(LayerRecords, KeepThePlaceOfAPathFromADrawing) {
     for (const char* outline : {"M20 80C60 0 120 90 180 20L99 70", "M20 5h.5v30h-.5z"})
         for (int width = 0; width < 6; ++width) {
@@ -94,7 +94,8 @@ TEST(LayerRecords, HaveTheFieldsOfTheirVersion) {
 }
 
 TEST(LayerRecords, AnOldLineRunsThroughItsBox) {
-    // No points, margins and curve, but nine bytes that mean nothing any more; no glow and no flip.
+    // Changes the record to an old version without points, margins, curve, glow and flip, but with nine bytes
+    // that have lost their meaning.
     QByteArray record = RecordOf(*CreateLayer(pxlkLine, nullptr), 9010).chopped(48);
     record.replace(record.size() - 27, 8, QByteArray(9, 'x')).remove(186, 24).remove(121, 1);
     record.replace(0, 8, Bytes(int(record.size()), 8500)).replace(28, 8, Bytes(40, 200));
@@ -118,7 +119,7 @@ TEST(LayerRecords, StorePicturesAsAsked) {
         ASSERT_EQ(Load(read, record), "");
         EXPECT_EQ(read.Bitmap()->Pixels(15, 7).ToColor(), clGray);
         EXPECT_EQ(read.Bitmap()->Alpha(15, 7), alpha);
-        // A record must not get another kind of file opened.
+        // A record must not make the reader open other types of file.
         for (TIOFileType type : {0, ioPXN, ioPS, ioSVG})
             EXPECT_EQ(Load(read, QByteArray(record).replace(267 + 27, 4, Bytes(type))), Corrupt);
     }
@@ -135,7 +136,7 @@ TEST(LayerRecords, HoldAColorProfileWhereOldReadersPassOverIt) {
         EXPECT_EQ(read.Bitmap()->ColorProfile().Raw(), layer.Bitmap()->ColorProfile().Raw());
         EXPECT_TRUE(read.Bitmap()->Equals(*layer.Bitmap()));
 
-        // They expand the pixels, and go on behind as many bytes as the record names.
+        // Old readers expand the pixels, and then skip as many bytes as the record states.
         const int size = int(record.size()) - Picture;
         EXPECT_EQ(record.mid(Picture - 9, 9), Bytes(true, -1, size));
         TMemoryStream stored(record.mid(Picture));
@@ -146,7 +147,7 @@ TEST(LayerRecords, HoldAColorProfileWhereOldReadersPassOverIt) {
     }
 }
 
-// Its size has 32 bits, which a large picture would go beyond.
+// The size of a record has 32 bits, which is too few for the pixels of a large picture.
 TEST(LayerRecords, DontCountThePixelsInMemory) {
     TMemoryStream stream;
     std::array<int, 2> sizes{};
@@ -200,7 +201,7 @@ TEST(LayerRecords, ADamagedOneLeavesTheLayerAlone) {
         EXPECT_EQ(Load(*layer, QByteArray(record).replace(28, 4, Bytes(2'000'000'000))), Corrupt);
         EXPECT_EQ(PropertiesOf(*layer), before);
 
-        // The opacity and the blend mode
+        // damages the opacity and the blend mode
         EXPECT_EQ(Load(*layer, QByteArray(record).replace(43, 8, Bytes(std::nan(""))).replace(85, 1, "\x2D")),
                   "");
         EXPECT_EQ(layer->Opacity(), 0);

@@ -1,4 +1,4 @@
-// The editor for formatted text, by its calls and by keys.
+// Tests the editor for formatted text by its functions and by keys.
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
@@ -79,7 +79,7 @@ TEST_F(RichEdit, ShowsWhatIsPaintedElsewhereAtEveryZoom) {
         edit.SetZoom(zoom);
         edit.resize(3 * zoom, 3 * zoom);
         QCoreApplication::processEvents();
-        edit.clearFocus(); // the window gave it when it became active, and the caret with it
+        edit.clearFocus(); // hides the caret; the window gave the editor the focus when it became active
         TPXRichText text;
         text.SetRTFText(EverySort);
         QImage painted(edit.size(), QImage::Format_RGB32);
@@ -91,7 +91,7 @@ TEST_F(RichEdit, ShowsWhatIsPaintedElsewhereAtEveryZoom) {
     }
 }
 
-// Qt's layout in pages has no end there.
+// Qt's layout in pages would never end for such a text.
 TEST_F(RichEdit, ATextOfTenMillionPixelsIsSeenToItsEndAtAnyWidth) {
     edit.SetRTFText("{\\rtf1 " + QStringLiteral("\\fs3276 a\\par ").repeated(4000) + "}");
     const int end = edit.GetTextLengthEx();
@@ -385,7 +385,8 @@ TEST_F(RichEdit, WhatOthersWriteIntoItsFileIsNotReplacedUnasked) {
 TEST_F(RichEdit, FormatsDoNotVanishInATextFileUnasked) {
     QString proposed;
     const hand::TInDialog<QFileDialog> user(
-        [&](QFileDialog& dialog) { proposed = dialog.selectedFiles().value(0); }); // then cancelled
+        // The dialog is then cancelled.
+        [&](QFileDialog& dialog) { proposed = dialog.selectedFiles().value(0); });
     for (const char* file : {"diary.txt", "diary.md", "diary"}) {
         SCOPED_TRACE(file);
         const int asked = user.Count;
@@ -406,7 +407,7 @@ TEST_F(RichEdit, FormatsDoNotVanishInATextFileUnasked) {
         edit.Paragraph().SetAlignment(paRightJustify);
         EXPECT_TRUE(edit.NeedsFilename());
 
-        // Whoever wants the words alone has said so once.
+        // After the user has once chosen to save plain text, he isn't asked again.
         ASSERT_TRUE(edit.SaveToFile(name));
         Type("x");
         EXPECT_TRUE(edit.SaveToFile());
@@ -471,7 +472,7 @@ TEST_F(RichEdit, OpensTheWordsOfAPDF) {
     ASSERT_TRUE(edit.OpenFromFile(name));
     EXPECT_EQ(edit.Text(), "Grüße\nEnde");
 
-    // They don't replace the document, unless that is chosen.
+    // The words don't replace the PDF unless the user chooses that.
     const hand::TInDialog<QFileDialog> user([](QFileDialog&) {}); // cancelled
     EXPECT_FALSE(edit.SaveToFile());
     EXPECT_EQ(user.Count, 1);

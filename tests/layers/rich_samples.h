@@ -1,4 +1,4 @@
-// Formatted text for the tests of the document and of its editor.
+// Provides formatted text for the tests of the document and of its editor.
 #pragma once
 
 #include <QString>
@@ -8,8 +8,8 @@ inline const QString RedDot =
     "89504e470d0a1a0a0000000d4948445200000001000000010802000000907753de0000000c49444154789c"
     "63f8cfc0000003010100c9fe92ef0000000049454e44ae426082";
 
-// Indents, both kinds of lists, a table, tabs with leaders, the underlines that Qt lacks, a picture and a
-// link.
+// A text with indents, both kinds of lists, a table, tabs with leaders, the underlines that Qt lacks, a
+// picture and a link.
 inline const QString EverySort =
     R"({\rtf1\ansi{\fonttbl{\f0 Arial;}{\f1 Times New Roman;}}{\colortbl;\red200\green0\blue0;\red255\green255\blue0;})"
     R"(\pard\li600\fi-300\ri200\fs22 A paragraph {\b that is} long enough to be {\cf1\f1\fs30 broken} into several )"

@@ -1,4 +1,4 @@
-// Formatted text without a window: RTF in and out, and its picture.
+// Tests formatted text without a window: RTF is read, written and painted.
 #include <ctime>
 
 #include <gtest/gtest.h>
@@ -150,7 +150,7 @@ TEST(RichText, HostileFilesEndInSomeText) {
     }
 }
 
-// Each level of tables within tables doubles the work of laying them out.
+// Each level of nested tables doubles the work of the layout.
 TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
     const auto tables = [](const TPXRichText& text) {
         return text.Document().rootFrame()->childFrames().value(0)->childFrames().size();
@@ -172,8 +172,8 @@ TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
     EXPECT_EQ(tables(*usual), 300);
 }
 
-// Pictures and lines that are higher together than the layout can count on pages, and letters of which each
-// looks unlike the one before.
+// The texts have pictures and lines whose total height exceeds the range of the layout in pages, or letters
+// that each have another format than the one before.
 TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
     const std::clock_t start = std::clock();
     const QString picture = R"({\pict\pngblip\picwgoal60000\pichgoal60000 00})", letters = R"(\b a\b0 b)";
@@ -197,7 +197,7 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
 #endif
 }
 
-// Accents reach into what is seen of the lines above.
+// The accents of a line reach into the lines above it.
 TEST(RichText, PartOfALongTextLooksAsInTheWhole) {
     const QString letter = QStringLiteral("o") + QString(R"(\u776?)").repeated(8) + u' ';
     const auto text = Read(R"({\rtf1{\fonttbl{\f0 DejaVu Sans;}}\f0 )" + letter.repeated(1000) + "}");

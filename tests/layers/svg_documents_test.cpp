@@ -1,4 +1,4 @@
-// Whole SVG documents from the layers of a view, and into them.
+// Writes the layers of a view as SVG documents, and imports such documents as layers.
 #include <QBuffer>
 #include <QFontMetricsF>
 #include <QPainter>
@@ -93,7 +93,7 @@ TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
     }
 }
 
-// A new view has a single pixel, and so may a picture.
+// A new view has a single pixel, and a picture may be as small.
 TEST(LayersAsSvg, APictureMayBeOnePixelWide) {
     for (const TSize size : {TSize{1, 1}, TSize{1, 9}, TSize{9, 1}}) {
         TPXBitmap picture(size.Width, size.Height, clRed, 100);
@@ -158,7 +158,7 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     TMemoryStream file;
     view.IO().SaveToStream(file, ioSVG);
     file.SetPosition(0);
-    ASSERT_EQ(other.LayersImport(file, 0, false), 3); // the background, and the lines that can be seen
+    ASSERT_EQ(other.LayersImport(file, 0, false), 3); // the background and the visible lines
     EXPECT_EQ(other.GetLayer(1).Kind(), pxlkText);
     const auto lowestInk = [](TPixolanView& of) {
         const auto picture = of.MergedStack(clWhite);
@@ -172,7 +172,7 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     EXPECT_EQ(lowestInk(other), 69);
 }
 
-// Their layers would lose what the document does with all of them, or keep the view busy for seconds.
+// Separate layers would lose an effect that applies to the whole document, or keep the view busy for seconds.
 TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     const QString large = QString("<rect width='2900' height='2900' fill='red' fill-opacity='.1'/>"),
                   filter = "<filter id='f' filterUnits='userSpaceOnUse' width='300' height='300'>"
@@ -192,7 +192,7 @@ TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     }
 }
 
-// A file of some kilobytes, which would take seconds and a gigabyte.
+// The file has only some kilobytes, but its pictures would take seconds and a gigabyte.
 TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
     QImage huge(8000, 8000, QImage::Format_Mono);
     huge.fill(0);
@@ -202,12 +202,12 @@ TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
         "<image width='9' height='9' href='data:image/png;base64," + png.data().toBase64() + "'/>";
     TPixolanView view;
     EXPECT_EQ(Import(view, picture.repeated(2)), 2);
-#ifndef __SANITIZE_ADDRESS__ // it takes longer to draw than the program waits
+#ifndef __SANITIZE_ADDRESS__ // with the sanitizer, drawing takes longer than the program waits
     EXPECT_EQ(Import(view, picture.repeated(3)), 1);
 #endif
 }
 
-// All of them would take seconds.
+// Drawing all pictures would take seconds.
 TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
     for (const auto& [height, areTooLarge] : {std::pair(4000, true), {100, false}}) {
         const QString figure = QString("<rect width='4000' height='%1' fill='url(#g)'/>").arg(height);
@@ -282,7 +282,7 @@ TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
     }
 }
 
-// A pixel that is red and one that shows the page, in a picture of 200 x 100.
+// Each picture has 200 x 100 pixels. `Red` is a red pixel, and `Page` one that shows the page.
 TEST(LayersFromSvg, ShowWhatThePictureOfTheFileShows) {
     const struct {
         const char *ViewBox, *Body;
@@ -326,7 +326,8 @@ TEST(LayersFromSvg, ShowWhatThePictureOfTheFileShows) {
     }
 }
 
-// As the engine for drawings shows it. In the second column how many of the layers are pictures.
+// Compares the layers with what the SVG engine draws. The number in each case tells how many of the layers
+// are pictures.
 TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
     const char *ring = "<circle cx='50' cy='50' r='41.5' fill='none' stroke='navy' stroke-width='8.3'/>",
                *defs =
@@ -416,7 +417,7 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
     }
 }
 
-// It is turned and flipped about its middle.
+// The layer is turned and flipped about its middle, which must be that of the arrow.
 TEST(LayersFromSvg, AnArrowIsAPictureNoLargerThanItself) {
     TPixolanView view;
     ASSERT_EQ(Import(view, "<marker id='end' markerWidth='4' markerHeight='4' refX='2' refY='2'>"
@@ -426,7 +427,7 @@ TEST(LayersFromSvg, AnArrowIsAPictureNoLargerThanItself) {
     EXPECT_EQ(view.GetLayer(1).LayerRect(), (TRect{120, 76, 164, 84}));
 }
 
-// Pointed corners reach out further or less far when a figure is stretched.
+// When a figure is stretched, its pointed corners reach further out or less far.
 TEST(LayersFromSvg, AreAsLargeWhenTheDrawingIsTurned) {
     for (const char* path :
          {"<path d='M216 67L145 48L54 126L214 135L193 47' stroke-width='8' ",
@@ -478,11 +479,11 @@ TEST(LayersFromSvg, AreAsLargeAsInTheFileAtEveryZoom) {
         }
 }
 
-// Its figures would take too long as layers.
+// As layers, the figures of this file would take too long.
 TEST(LayersAsSvg, CanBeCalledOffWhileTheDrawingBecomesAPicture) {
     TPixolanView view;
-    // The first steps only look at the figures. It would go on for hundreds, and then say that it takes too
-    // long.
+    // The first steps only examine the figures. The import would go on for hundreds of steps, and then report
+    // that it takes too long.
     constexpr int last = 8;
     int steps = 0;
     view.IO().OnProgress = [&](void*, int) { view.IO().SetAborting(++steps >= last); };

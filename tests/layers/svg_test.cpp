@@ -1,4 +1,4 @@
-// Layers as SVG, and back.
+// Writes layers as SVG and reads them.
 #include <QFontInfo>
 
 #include "layer_samples.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kSize = 200;
 
-// Both over white. Our reader draws the text: it is held against other programs in tests of its own.
+// Returns what this program reads from SVG, over white. Other tests compare the reader with other programs.
 QImage AsRead(const QString& elements) {
     TPXBitmap bitmap;
     EXPECT_TRUE(TPXSVGParser().ParseSVG("<svg width='200' height='200' style='background-color:white'>" +
@@ -82,7 +82,7 @@ TEST(LayersAsSvg, ShowWhatIsPainted) {
     for (const auto& [kind, properties] : cases) {
         const auto layer = LayerWith(kind, properties);
         const QString svg = layer->GetAsSVG();
-        // Small copies, in which half a pixel makes no difference.
+        // In these small copies, half a pixel makes no difference.
         const auto reduced = [](const QImage& image) {
             return image.scaled(40, 40, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
         };
@@ -185,7 +185,7 @@ TEST(LayersAsSvg, ComeBackAsTheyWere) {
 
 TEST(LayersFromSvg, TheBoxOfACurveEndsWhereTheCurveDoes) {
     TPXPolylineLayer curve(nullptr);
-    curve.SetAsSVG("<path d='M80 100C80 20 160 20 160 100Z'/>"); // its handles are 20 pixels further up
+    curve.SetAsSVG("<path d='M80 100C80 20 160 20 160 100Z'/>"); // the handles lie 20 pixels above the curve
     EXPECT_NEAR(curve.PosY(), 40, 2);
     EXPECT_NEAR(curve.Height(), 60, 3);
 }
@@ -245,7 +245,7 @@ TEST(SvgDrawing, WhatFadesOrBlendsDoesSoAsOne) {
     }
 }
 
-// It is painted in parts, for speed.
+// The figure is painted in parts, for speed.
 TEST(SvgDrawing, AFigureWithManyLongEdgesHasNoSeams) {
     QString spikes = "M0 0";
     for (int x = 1; x <= kSize; ++x)
@@ -259,7 +259,7 @@ TEST(SvgDrawing, AFigureWithManyLongEdgesHasNoSeams) {
     }
 }
 
-// As polygons are written that were drawn here.
+// Polygons that were drawn in this program are written like this one.
 TEST(LayersFromSvg, KeepTheirPlaceInAnotherColor) {
     TPXPolylineLayer layer(nullptr);
     layer.SetAsSVG("<polygon points='20.5,20.5 109.5,20.5 109.5,89.5' fill='blue' stroke='red' "
@@ -296,7 +296,7 @@ TEST(LayersFromSvg, AreRoundAfterTheyWereTurned) {
     EXPECT_NEAR(drawn.height(), 80, 2);
 }
 
-// A narrower one has sharper corners, which reach further, or are cut off.
+// A narrower figure has sharper corners, which reach further or are cut off.
 TEST(LayersFromSvg, AreSavedWhereTheyAreSeenAfterAResizing) {
     for (const char* line : {"M20 40L120 40L70 140' stroke-width='6", "M20 40L180 50L20 60z' stroke-width='9",
                              "M20 40L180 50L20 75L120 120' stroke-width='8"})
@@ -340,6 +340,6 @@ TEST(LayersFromSvg, HaveAFontThatIsThere) {
     text.SetAsSVG("<text x='9' y='50' font-family=\"Nowhere Sans, 'Liberation Mono', serif\">a</text>");
     EXPECT_EQ(text.Font()->Name(), "Liberation Mono");
     text.SetAsSVG("<text x='9' y='50' font-family='serif'>a</text>");
-    // Or others would take the fonts that follow.
+    // Without the name of the font, other programs would use the next one in the list.
     EXPECT_TRUE(text.GetAsSVG().contains("serif, '" + QFontInfo(QFont("serif")).family()));
 }

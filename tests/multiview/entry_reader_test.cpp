@@ -1,4 +1,4 @@
-// What a view learns of an entry before it loads the picture.
+// Tests what a view learns about an entry before it loads the picture.
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
@@ -10,7 +10,7 @@
 using namespace pixolan;
 
 static QByteArray RecordOf(TIOParams& params) {
-    params.TGA_Date = 0; // of most files the present time
+    params.TGA_Date = 0; // the present time for most files
     TMemoryStream record;
     params.SaveToStream(record);
     return record.Bytes();

@@ -85,7 +85,7 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
     EXPECT_EQ(view.SelectedFilename(), folder.filePath("z"));
     view.SetFolder("/");
     ASSERT_TRUE(view.OpenParentFolder());
-    // Where packages are built, the root is often a folder of another system and no volume.
+    // Where packages are built, the root is often a folder of another system, not a volume.
     const auto volumes = QStorageInfo::mountedVolumes();
     if (std::any_of(volumes.begin(), volumes.end(), [](const QStorageInfo& v) { return v.isRoot(); })) {
         EXPECT_EQ(view.SelectedFilename(), "/");
@@ -154,7 +154,7 @@ TEST_F(FolderView, AnEditedPictureOutlivesItsFile) {
     EXPECT_EQ(Names(), "edited.bmp");
     EXPECT_EQ(NumberShown(0), 245);
 
-    // Unless it is deleted here.
+    // An edited file leaves the list if it is deleted in this view.
     Save("edited.bmp", 10);
     DeleteSelected();
     EXPECT_EQ(view.FilenameToIndex(folder.filePath("edited.bmp")), -1);
@@ -240,7 +240,7 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
         QCoreApplication::processEvents();
         EXPECT_EQ(shown(viewer), 245);
         EXPECT_TRUE(viewer.Modified());
-        // Nor does the viewer leave it as soon as it is saved.
+        // The viewer still keeps the picture after it has been saved.
         ASSERT_TRUE(SavePicture(viewer, folder.filePath("saved.bmp")));
         view.Update();
         EXPECT_EQ(shown(viewer), 245);
@@ -248,7 +248,7 @@ TEST_F(FolderView, UnsavedWorkInTheViewerStaysUntilSomebodySelects) {
         view.SetFileTypesMask("*.bmp");
         view.SetFolder(album);
         view.RefreshFileList();
-        Click(view.FilenameToIndex(album + "/b.bmp")); // which may have been selected in place of the other
+        Click(view.FilenameToIndex(album + "/b.bmp")); // may have been selected in place of the other picture
         EXPECT_TRUE(WaitUntil([&] { return shown(viewer) == 20; }));
     }
 }
@@ -282,10 +282,10 @@ TEST_F(FolderView, ARenamedFileIsStillThatOfItsPicture) {
     ASSERT_TRUE(view.GetTPXBitmap(0, true));
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Copyright, "Ada");
 
-    // Also when its thumbnail was on the way.
+    // A file may also be renamed while its thumbnail is being loaded.
     Save("x.png", 20, 3000, 2000);
     view.RefreshFileList();
-    view.grab(); // asks for it
+    view.grab(); // requests the thumbnail
     ASSERT_TRUE(view.RenameFile(1, "y.png"));
     ASSERT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
     EXPECT_EQ(view.MIO().Params(1)->Filename, folder.filePath("y.png"));
@@ -369,13 +369,13 @@ TEST_F(FolderView, AClickBringsTheViewerBackFromAnotherFile) {
     Click(0);
     EXPECT_TRUE(shows(10));
     EXPECT_EQ(asked, 1);
-    // A click on what it shows is none on another picture.
+    // A click on the picture that is already shown doesn't choose another one.
     viewer.Proc().Negative();
     Click(0);
     EXPECT_EQ(asked, 1);
     EXPECT_TRUE(shows(245));
 
-    // What was discarded doesn't look as if it were in the file.
+    // Discarded changes must not look as if they were in the file.
     view.OnImageSelect = [&](auto&&...) { viewer.SetModified(false); };
     view.SetFolder("/");
     view.SetFolder(folder.path());
@@ -432,7 +432,7 @@ TEST_F(FolderView, AClickShowsAPictureAgainThatTheProgramHasTakenAway) {
             EXPECT_EQ(viewer.Modified(), isChange);
             if (deselects)
                 view.Deselect();
-            view.Update(); // nobody has asked for it
+            view.Update(); // not requested by the user
             EXPECT_TRUE(viewer.IsEmpty());
             Click(0);
             EXPECT_TRUE(shows(245));
@@ -453,7 +453,7 @@ TEST_F(FolderView, WorkWhoseSaveFailsStaysInTheViewer) {
             } catch (const EPlatformError&) {
             }
         },
-        [&](TPixolanView& viewer) { // called off
+        [&](TPixolanView& viewer) { // cancelled
             viewer.IO().SuspendThreads();
             SavePicture(viewer, gone);
             viewer.IO().WaitThreads(true);
@@ -479,7 +479,7 @@ TEST_F(FolderView, WorkWhoseSaveFailsStaysInTheViewer) {
                     QCoreApplication::processEvents();
                 EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
                 EXPECT_TRUE(viewer.Modified());
-                // Whoever then selects again has given it up.
+                // Selecting once more discards the unsaved work.
                 view.SetSelectedImage(1);
                 EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 20);
                 view.SetAttachedPixolanView(nullptr);
@@ -505,12 +505,12 @@ TEST_F(FolderView, WhatWasDoneToAPictureIsSavedWhereItsFileHasGone) {
         EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245) << inViewer;
         EXPECT_EQ(view.FilenameToIndex(moved), inViewer ? -1 : 1);
     }
-    // Also with the folder that it is in now.
+    // The change also follows when the folder of the file is renamed.
     ASSERT_TRUE(view.RenameFile(0, "other"));
     EXPECT_TRUE(view.IsEdited(view.FilenameToIndex(folder.filePath("other/a.png"))));
     ASSERT_TRUE(view.RenameFile(0, "new"));
 
-    // Another folder may be shown by then.
+    // The view may show another folder when that happens.
     view.SetFolder(folder.filePath("new"));
     view.SetSelectedImage(0);
     viewer.Proc().Negative();
@@ -615,7 +615,7 @@ TEST_F(FolderView, WhatWasDoneInTheGridAfterTheViewerGotThePictureOutlivesItsSav
     ASSERT_TRUE(SavePicture(viewer, folder.filePath("a.png")));
     EXPECT_TRUE(view.IsEdited(0));
     view.Proc().Rotate(90);
-    view.UpdateAttachedPixolanView(false); // which shows it instead
+    view.UpdateAttachedPixolanView(false); // shows the grid's picture instead
     ASSERT_TRUE(view.IsEdited(0));
     for (TPXBitmap* picture : {view.GetPXBitmap(), viewer.PXBitmap()}) {
         EXPECT_TRUE(picture->IsSize(90, 120));
@@ -625,7 +625,7 @@ TEST_F(FolderView, WhatWasDoneInTheGridAfterTheViewerGotThePictureOutlivesItsSav
 }
 
 #ifdef PIXOLAN_MISSING_BLOCK
-// And with its steps, so that the next edit begins with what is seen.
+// The picture also keeps its undo steps, so that the next edit begins with what is visible.
 TEST_F(FolderView, APictureWhoseChangeHasNoRoomStaysAsItWas) {
     Save("a.png", 10, 400, 300);
     view.SetFolder(folder.path());
@@ -661,7 +661,7 @@ TEST_F(FolderView, APictureWhoseChangeHasNoRoomStaysAsItWas) {
                 break;
             ++failed;
             EXPECT_EQ(shown(), before);
-            if (blocks == 0) // no room for a step, unless older ones go
+            if (blocks == 0) // no room for a step unless older ones are removed
                 continue;
             EXPECT_EQ(view.Proc().UndoCount(), undoCount);
             EXPECT_EQ(view.Proc().RedoCount(), redoCount);
@@ -714,7 +714,7 @@ TEST_F(FolderView, AFileThatTheViewerStillSavesGoesWholeAndLeavesNoOther) {
     view.SetFolder(folder.path());
     ASSERT_TRUE(view.CreateNewFolder("album", false));
     view.SetAttachedPixolanView(&viewer);
-    // Whoever hears that it is saved may list the files anew.
+    // A handler of the finished save may list the files anew.
     viewer.IO().OnFinishWork = [&](void*) {
         view.SetSortOptions(view.SortOptions().Has(pxsDescending) ? TPXMSortOptions{}
                                                                   : TPXMSortOptions{pxsDescending});
@@ -777,7 +777,7 @@ TEST_F(FolderView, RenamesCopiesAndMovesFiles) {
     view.SetFolder(folder.filePath("new"));
     EXPECT_EQ(Names(), "m.bmp x.bmp");
 
-    // What was cut can be pasted once.
+    // Files that were cut can be pasted once.
     view.SetSelectedImage(0);
     view.CutSelectedFilesToClipboard();
     EXPECT_TRUE(view.PasteFilesFromClipboard());
@@ -798,7 +798,7 @@ TEST_F(FolderView, TellsAnArchiveFromAFolderOfThatName) {
     const QString folders = view.GetDefaultText(1, pxtpTop), archives = view.GetDefaultText(2, pxtpTop);
     EXPECT_NE(folders, archives);
     EXPECT_EQ(view.GetDefaultText(0, pxtpTop), archives);
-    // One within another, whose size stands nowhere.
+    // The archive lies in another one, which doesn't state its size.
     WriteText("inner.zip");
     ASSERT_EQ(QProcess::execute("gzip", {"-S", ".gzip", folder.filePath("inner.zip")}), 0);
     view.SetFolder(folder.filePath("inner.zip.gzip"));
@@ -892,7 +892,7 @@ TEST_F(FolderView, NamesInAnArchiveAreThoseThatTheirWriterMeant) {
     }
 }
 
-// It has no header that could be read before it.
+// A picture in an archive has no header that could be read before the picture.
 TEST_F(FolderView, WhatIsSetForAPictureInAnArchiveSurvivesItsLoad) {
     view.SetFolder(TestData("archives/album.zip/album"));
     view.MIO().Params(1)->EXIF_Artist = "Ada";
@@ -919,7 +919,7 @@ TEST_F(FolderView, AProtectedArchiveAsksOnce) {
     EXPECT_EQ(kindOfPicture(), pxftSupportedImage);
     EXPECT_EQ(asked, 1);
 
-    // Whoever gives none sees the names, and the pictures as soon as it is known.
+    // Without a password, the view shows the names. It shows the pictures as soon as the password is known.
     PXGlobalSettings().OnPassword = [](void*, const QString&, TIOFileType, QString&, bool& handled) {
         handled = true;
     };
@@ -931,7 +931,7 @@ TEST_F(FolderView, AProtectedArchiveAsksOnce) {
     view.RefreshFileList();
     EXPECT_EQ(kindOfPicture(), pxftSupportedImage);
 
-    // Who doesn't know the outer one isn't asked a second time for the same click.
+    // A user who doesn't know the outer password isn't asked a second time after the same click.
     SetLastArchivePassword({});
     asked = 0;
     PXGlobalSettings().OnPassword = [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
@@ -942,7 +942,7 @@ TEST_F(FolderView, AProtectedArchiveAsksOnce) {
     EXPECT_EQ(asked, 1);
     view.SetFolder(TestData("archives/locked.zip/album"));
     const int atTheClick = asked;
-    EXPECT_EQ(kindOfPicture(), pxftFile); // its thumbnail asks nobody
+    EXPECT_EQ(kindOfPicture(), pxftFile); // loading its thumbnail doesn't ask
     EXPECT_EQ(asked, atTheClick);
     PXGlobalSettings().OnPassword = nullptr;
     SetLastArchivePassword({});

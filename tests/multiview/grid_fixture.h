@@ -1,4 +1,4 @@
-// A thumbnail view in a window, with a folder of numbered pictures.
+// Provides a thumbnail view in a window, with a folder of numbered pictures.
 #pragma once
 
 #include <QApplication>
@@ -22,7 +22,7 @@ protected:
     std::unique_ptr<TView> owned = std::make_unique<TView>();
     TView& view = *owned;
 
-    // Four cells of 60 x 60 in a row, and three rows in sight.
+    // The window shows three rows of four cells, each of 60 x 60 pixels.
     TShownGrid() {
         view.SetBorder(false);
         view.SetScrollBars(ssNone);
@@ -33,8 +33,8 @@ protected:
         QCoreApplication::processEvents();
     }
 
-    // Each a second after the one before, yesterday: a file that is replaced within a tick of the system's
-    // clock can't be told from the old one.
+    // Dates the files from yesterday, each a second later than the one before. If a file was replaced within
+    // a tick of the system's clock, the new one couldn't be told from the old one.
     QString Save(const QString& name, int number, int width = 120, int height = 90) {
         const QString path = folder.filePath(name);
         EXPECT_TRUE(NumberedPicture(number, width, height).SaveToFile(path));
@@ -59,7 +59,7 @@ protected:
         QApplication::sendEvent(&view, &event);
     }
 
-    // The colour in the middle of a cell, once all thumbnails in sight are there.
+    // Returns the colour in the middle of a cell, after all visible thumbnails have been loaded.
     QColor ColorShown(int idx) {
         view.ScrollIntoView(idx);
         EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));

@@ -1,5 +1,6 @@
-// A handler of a grid may do anything: every event meets every deed in every operation that fires it. The
-// suite runs a fifth of the table, with PIXOLAN_ALL_HANDLERS=1 all of it.
+// A handler of a grid may do anything. These tests combine every event with every deed, in every operation
+// that fires the event. Normally, a fifth of the combinations is tested, and with PIXOLAN_ALL_HANDLERS=1 all
+// of them.
 #include <QMouseEvent>
 #include <QScrollBar>
 
@@ -28,7 +29,7 @@ protected:
         owned.reset();
     }
 
-    // A new grid for each meeting.
+    // Creates a new grid for each combination.
     void Begin() {
         owned = std::make_unique<TPixolanMView>();
         owned->SetThumbWidth(60);
@@ -121,7 +122,7 @@ TEST_F(GridHandlers, MayDoAnything) {
     };
     const bool wantsAll = qEnvironmentVariableIsSet("PIXOLAN_ALL_HANDLERS");
     int met = 0, turn = 0;
-    bool isDone = false; // the last grid is heard to the end
+    bool isDone = false; // the last grid uses this until the end of the test
     for (const auto& [event, hear] : events)
         for (const auto& [operation, run] : operations)
             for (const auto& [name, deed] : deeds) {
@@ -129,7 +130,7 @@ TEST_F(GridHandlers, MayDoAnything) {
                     continue;
                 SCOPED_TRACE(std::string(event) + " in " + operation + ": " + name);
                 Begin();
-                // Qt goes on working with a widget that it has asked to paint.
+                // Qt still uses a widget after asking it to paint, so such a handler can't destroy it.
                 mayDestroy = std::string(event) != "OnGetText";
                 isDone = false;
                 hear(*owned, [&, &deed = deed] {
@@ -146,7 +147,7 @@ TEST_F(GridHandlers, MayDoAnything) {
                 isDone = true;
                 if (!owned)
                     continue;
-                // What is left is whole.
+                // A remaining grid must still work.
                 owned->Clear();
                 owned->AppendImage(TPXBitmap(9, 9, clRed));
                 EXPECT_EQ(owned->ImageWidth(0), 9);

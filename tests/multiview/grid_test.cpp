@@ -59,7 +59,8 @@ TEST_F(Grid, MouseAndKeysSelect) {
     Key(Qt::Key_Left, Qt::ShiftModifier);
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(0, 1, 2, 3));
 
-    // Files that don't lie side by side: the arrows go on alone, and the space bar adds.
+    // To select files that don't lie side by side, the arrow keys move without selecting, and the space bar
+    // adds a file.
     Key(Qt::Key_Home);
     for (int i = 0; i < 2; ++i) {
         Key(Qt::Key_Right, Qt::ControlModifier);
@@ -74,7 +75,7 @@ TEST_F(Grid, MouseAndKeysSelect) {
     Key(Qt::Key_Left);
     EXPECT_THAT(view.MultiSelectedImagesList(), ElementsAre(5));
 
-    // A cell that is cut off stays under the mouse, for a double click or a menu.
+    // A partly hidden cell stays under the mouse, as a double click or a menu may follow.
     view.SelectedImageAlwaysVisible = true;
     view.SetViewY(20);
     Click(1);
@@ -95,7 +96,7 @@ TEST_F(Grid, ScreenReadersKnowItsEntries) {
     EXPECT_TRUE(last->state().selected);
     EXPECT_FALSE(list->child(0)->state().selected);
 
-    // An entry is the same one wherever it goes, and another one in its place is another.
+    // An entry remains the same object when it moves. Another entry in its place is another object.
     view.DeleteImage(0);
     EXPECT_EQ(list->child(1), last);
     EXPECT_EQ(list->indexOfChild(last), 1);
@@ -117,7 +118,7 @@ TEST_F(Grid, IsDarkOnADarkDesktop) {
     view.setPalette(palette);
     EXPECT_EQ(colorAt(beside), palette.color(QPalette::Base));
     EXPECT_EQ(colorAt(selected), palette.color(QPalette::Highlight));
-    view.SetBackground(clYellow); // the program's own stays
+    view.SetBackground(clYellow); // a colour that the program has set stays
     EXPECT_EQ(colorAt(beside), QColor(Qt::yellow));
 }
 
@@ -154,7 +155,7 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     bool handled = true;
     viewer->ButtonParams().OnButtonClickEx(*viewer, pxbtNext, mbLeft, {}, handled);
     EXPECT_TRUE(WaitUntil([&] { return shown() == 50; }));
-    // A program asks here whether to save what the viewer shows.
+    // In this handler, a program may ask whether to save what the viewer shows.
     int duringHandler = 0;
     view.OnImageSelect = [&](auto&&...) {
         QThread::msleep(5);
@@ -188,7 +189,7 @@ TEST_F(Grid, AClickOnWhatWasSelectedByItselfIsHeard) {
     EXPECT_EQ(heard, 2);
 }
 
-// Half an inch square, with twice as many dots across as down.
+// The fax is half an inch wide and high, with twice as many dots across as down.
 TEST_F(Grid, AFaxThatIsTurnedALittleIsNotStretched) {
     TIOParams params;
     params.SetFileDpi(200, 100);
@@ -225,7 +226,7 @@ TEST_F(Grid, AClickLeavesWhatTheUserCanUndoInTheViewer) {
     ASSERT_TRUE(viewer.Proc().CutToClipboard(pxcpFullImage));
     ASSERT_TRUE(viewer.IsEmpty());
     Click(0);
-    view.UpdateAttachedPixolanView(false); // as its timer does in a moment
+    view.UpdateAttachedPixolanView(false); // the grid's timer does this a moment later
     ASSERT_TRUE(viewer.Proc().CanUndo());
     viewer.Proc().Undo();
     EXPECT_EQ(viewer.PXBitmap()->Pixels(0, 0).g, 245);
@@ -259,7 +260,7 @@ TEST_F(Grid, TheViewerSavesAsIfItHadOpenedTheFileItself) {
             << entry.toStdString();
     }
 
-    // What has no picture, such as a folder, leaves nothing to save, and no file to save it to.
+    // An entry without a picture, such as a folder, leaves nothing to save, and no file name.
     view.SetSelectedImage(view.AppendImage());
     EXPECT_TRUE(WaitUntil([&] { return viewer.IsEmpty(true); }));
     EXPECT_FALSE(viewer.Modified());
@@ -283,7 +284,7 @@ TEST_F(Grid, EachPictureComesToTheViewerWithItsOwnWindow) {
         EXPECT_EQ(shown.BlackValue(), own.PXBitmap()->BlackValue()) << idx;
         EXPECT_EQ(shown.WhiteValue(), own.PXBitmap()->WhiteValue()) << idx;
         EXPECT_EQ(shown.WhiteValue() > 0, name == xRay);
-        shown.SetWhiteValue(98645); // by a drag of the mouse, say
+        shown.SetWhiteValue(98645); // as by dragging the mouse
     }
 }
 
@@ -300,7 +301,7 @@ TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
     select(0, 10);
     viewer.Proc().Crop(0, 0, 9, 9);
     viewer.Proc().Negative();
-    // The file isn't written yet when the next one is chosen.
+    // The next picture is chosen before the file has been written.
     viewer.IO().AsyncMode = true;
     viewer.IO().SuspendThreads();
     ASSERT_TRUE(SavePicture(viewer, view.ImageFileName(0)));
@@ -312,7 +313,7 @@ TEST_F(Grid, WhatTheViewerSavedIsThereWhenItComesBack) {
         return isNew;
     }));
     select(0, 245);
-    // Where the file is gone, the list has all there is.
+    // If the file is gone, only the list still has the picture.
     QFile::remove(view.ImageFileName(0));
     select(1, 20);
     select(0, 245);
@@ -348,7 +349,7 @@ TEST_F(Grid, AThumbnailShowsWhatItsViewerSaves) {
     view.SetAttachedPixolanView(&viewer);
     ASSERT_EQ(NumberShown(0), 10);
     for (const bool async : {false, true}) {
-        QThread::msleep(20); // files that are written in the same tick of the system's clock have one date
+        QThread::msleep(20); // files written in the same tick of the system's clock have the same date
         viewer.IO().AsyncMode = async;
         viewer.Proc().Negative();
         const int number = async ? 10 : 245;
@@ -446,7 +447,7 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     view.SetSelectedImage(1);
     view.Proc().Negative();
     view.Proc().Rotate(90);
-    view.SetImageDelayTime(1, 50); // is no change of the picture
+    view.SetImageDelayTime(1, 50); // doesn't change the picture
     view.Proc().Undo();
     EXPECT_EQ(NumberShown(1), 235);
     EXPECT_EQ(view.ImageWidth(1), 300);
@@ -458,7 +459,7 @@ TEST_F(Grid, AThumbnailNeverStandsInForItsPicture) {
     view.SetSelectedImage(0);
     view.Proc().Flip(fdHorizontal);
     EXPECT_TRUE(view.Proc().CanUndo());
-    // Twice: the pages have other numbers in the file after the first time.
+    // Saves twice, as the pages have other numbers in the file after the first time.
     for (int i = 0; i < 2; ++i)
         view.MIO().SaveToFile(pages);
     EXPECT_FALSE(view.Proc().CanUndo()) << "nothing would come back";
@@ -497,7 +498,8 @@ TEST_F(Grid, WhoGoesThroughTheListDoesNotFillTheDisk) {
     EXPECT_EQ(kept, std::vector({0, 2, 3}));
 }
 
-// What an editor leaves that changes a photograph and not the small picture in it.
+// Adds an outdated thumbnail, as left by an editor that changes a photograph, but not the small picture in
+// it.
 static void GiveOldThumbnail(const QString& photo, const QString& thumbnail) {
     QFile file(photo), small(thumbnail);
     ASSERT_TRUE(small.open(QIODevice::ReadOnly) && file.open(QIODevice::ReadWrite));
@@ -505,7 +507,7 @@ static void GiveOldThumbnail(const QString& photo, const QString& thumbnail) {
     QByteArray block;
     QDataStream exif(&block, QIODevice::WriteOnly);
     exif.writeRawData("Exif\0\0MM\0*", 10);
-    // The orientation, then the directory of the thumbnail: compression, offset and length.
+    // Writes the orientation, then the directory of the thumbnail: compression, offset and length.
     exif << quint32(8) << quint16(1) << quint16(0x0112) << quint16(3) << quint32(1) << quint32(1 << 16);
     exif << quint32(26) << quint16(3);
     exif << quint16(0x0103) << quint16(3) << quint32(1) << quint16(6) << quint16(0);
@@ -526,7 +528,7 @@ TEST_F(Grid, TheThumbnailInAPhotographGivesWayToItsPicture) {
         numbers.push_back(view.GetTPXBitmap(idx, false)->Pixels(30, 15).g);
         view.ReleaseBitmap(idx, false);
     };
-    // The second was cut to less than its thumbnail has.
+    // The second photograph was cropped until it was smaller than its thumbnail.
     for (const int width : {800, 100}) {
         const QString photo = Save(QString("%1.jpg").arg(width), 40, width, width / 2);
         GiveOldThumbnail(photo, thumbnail);
@@ -537,7 +539,7 @@ TEST_F(Grid, TheThumbnailInAPhotographGivesWayToItsPicture) {
     }
     EXPECT_THAT(numbers, ElementsAre(200, 200));
 
-    // A larger one is made of the true picture at once.
+    // A larger thumbnail is made from the photograph itself at once.
     view.SetThumbWidth(100);
     view.SetThumbHeight(100);
     EXPECT_EQ(NumberShown(0), 40);
@@ -610,7 +612,7 @@ TEST_F(Grid, PagesThatNobodyChangedAreSavedAsTheyAre) {
                   name == QString("deep.tif") ? 2 : 0);
         EXPECT_EQ(Shell(folder.path(), "tiffinfo saved.tif 2>&1").count("a scanner"),
                   name != QString("deep.tif"));
-        // Called off in the middle, it leaves the file.
+        // A save that is cancelled half-way leaves the file unchanged.
         const QByteArray whole = ReadFile(saved);
         view.MIO().OnProgress = [&](void*, int percent) { view.MIO().SetAborting(percent >= 50); };
         view.MIO().SaveToFile(saved);
@@ -631,7 +633,7 @@ TEST_F(Grid, PagesThatCameOnDemandAreSavedAsTheyAre) {
     };
     ASSERT_TRUE(view.LoadFromFileOnDemand(pages));
     ASSERT_TRUE(view.LoadFromFileOnDemand(other, true));
-    // Its raw pixels lie in a TIFF file, beside a small picture.
+    // The raw pixels of a camera lie in a TIFF file, beside a small picture.
     ASSERT_TRUE(view.LoadFromFileOnDemand(TestData("camera_raw/camera.dng"), true));
     view.DeleteImage(0);
     view.SetSelectedImage(1);
@@ -641,7 +643,7 @@ TEST_F(Grid, PagesThatCameOnDemandAreSavedAsTheyAre) {
         view.ReleaseBitmap(seen);
     }
     view.PXMBitmap().MoveImage(3, 0);
-    Shell(folder.path(), "convert -size 160x120 -depth 16 gradient: other.tif"); // by somebody else
+    Shell(folder.path(), "convert -size 160x120 -depth 16 gradient: other.tif"); // changed by another program
     view.MIO().SaveToFile(copy);
     EXPECT_EQ(depthsIn("copy.tif"), "16 16 8 16 8 8 ");
     TPXMultiBitmap saved(copy);
@@ -649,7 +651,7 @@ TEST_F(Grid, PagesThatCameOnDemandAreSavedAsTheyAre) {
     for (const int idx : {0, 1, 3, 4})
         EXPECT_EQ(saved.ImageHash(idx), view.PXMBitmap().ImageHash(idx)) << idx;
 
-    // Over its own pages, again and again.
+    // Saves several times over the file from which the pages came.
     for (const char* depths : {"16 16 8 16 8 8 ", "16 16 8 8 8 8 "}) {
         view.MIO().SaveToFile(pages);
         EXPECT_EQ(depthsIn("pages.tif"), depths);
@@ -703,7 +705,7 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     file.write(QByteArray(int(room / 4), '\xFF'));
     file.close();
 
-    // It stays what it is, also in a new file, until it has to be coded anew.
+    // The damaged page is copied as it is, even into a new file, until it has to be encoded again.
     ASSERT_TRUE(view.MIO().LoadFromFile(fileName));
     ASSERT_EQ(view.ImageCount(), Pages);
     view.MIO().SaveToFile(copy);
@@ -718,11 +720,11 @@ TEST_F(Grid, ADamagedPageOfALongDocumentIsNamedByTheSaveThatNeedsIt) {
     }
     EXPECT_FALSE(QFile::exists(copy));
 
-    // The same when the pages are loaded one by one, and the list goes back into its own file.
+    // The result is the same if the pages are loaded one by one, and the list is saved into its own file.
     ASSERT_TRUE(view.LoadFromFileOnDemand(fileName));
     view.DeleteImage(0);
     view.SetSelectedImage(Damaged - 1);
-    view.Proc().Negative(); // brings nothing back
+    view.Proc().Negative(); // doesn't bring back the lost pixels
     try {
         view.MIO().SaveToFile(fileName);
         ADD_FAILURE() << "a damaged page was saved";
@@ -829,7 +831,7 @@ TEST_F(Grid, APictureAtAnAddressHasItsParametersBeforeItIsShown) {
     EXPECT_EQ(view.MIO().Params(idx)->EXIF_Artist, "Ada");
 }
 
-// 0 is a value as any other.
+// A delay or loop count of 0 is a valid value.
 TEST_F(Grid, AnAnimationMayBeToldToShowItsFramesAtOnceAndForEver) {
     TPXMultiBitmap list;
     for (int number : {10, 20}) {
@@ -874,7 +876,7 @@ TEST_F(Grid, WhatNoFileHoldsStaysSetAfterASave) {
     }
 }
 
-// It would ask for the password each time.
+// Each attempt would ask for the password.
 TEST_F(Grid, AFileThatCannotBeReadIsTriedOnceForItsParameters) {
     int asked = 0;
     const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
@@ -886,7 +888,7 @@ TEST_F(Grid, AFileThatCannotBeReadIsTriedOnceForItsParameters) {
     view.MIO().Params(0)->EXIF_Artist = "Ada";
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Artist, "Ada");
     EXPECT_EQ(asked, 1);
-    // Whoever wants to see it is asked again.
+    // Loading the picture itself asks again.
     EXPECT_FALSE(view.GetTPXBitmap(0, true));
     EXPECT_EQ(asked, 2);
 }
@@ -920,7 +922,7 @@ TEST_F(Grid, WhoIsAskedForAPasswordMayEndTheGridThatWaitsForItsViewer) {
             owned.reset();
         });
     const QStringList files{Save("a.png", 10), Save("b.png", 20)};
-    const QString secret = folder.filePath("secret.pdf"); // whose password nobody has told yet
+    const QString secret = folder.filePath("secret.pdf"); // the password of this copy isn't known yet
     QFile::copy(TestData("pdf/protected.pdf"), secret);
     for (const bool modified : {false, true})
         for (const int clicked : {0, 1}) {
@@ -944,7 +946,7 @@ TEST_F(Grid, WhoIsAskedForAPasswordMayEndTheGridThatWaitsForItsViewer) {
         }
 }
 
-// Whether the grid has seen a reduced picture of it or the whole one.
+// This must work whether the grid has loaded a reduced picture or the whole one.
 TEST_F(Grid, WhatOthersWriteIntoAFileMeanwhileIsKept) {
     view.SetStoreType(pxtThumb);
     for (int width : {30, 900}) {
@@ -961,7 +963,7 @@ TEST_F(Grid, WhatOthersWriteIntoAFileMeanwhileIsKept) {
     }
 }
 
-// Whoever saves the grid would undo it.
+// Saving the grid would undo the changes of other programs.
 TEST_F(Grid, TellsWhetherOthersHaveWrittenIntoItsFile) {
     const QString file = folder.filePath("scan.tif");
     const auto write = [&](std::vector<int> pages) {
@@ -998,7 +1000,7 @@ TEST_F(Grid, TellsWhetherOthersHaveWrittenIntoItsFile) {
         }
 }
 
-// The pixels of a fax are made square, which its EXIF data must not deny.
+// The pixels of a fax are made square, and its EXIF data must agree with that.
 TEST_F(Grid, APictureHasTheResolutionWithWhichItWasLoaded) {
     TIOParams fax;
     fax.EXIF_Make = "Maker";
@@ -1018,7 +1020,7 @@ TEST_F(Grid, TheThumbnailOfAFaxIsAsHighAsItIsOnPaper) {
     ASSERT_TRUE(NumberedPicture(5, 200, 50).Write(folder.filePath("fax.tif"), &fax));
     view.SetStoreType(pxtThumb);
     view.SetImageFileName(view.AppendImage(), folder.filePath("fax.tif"));
-    view.SetPXBitmapEx(view.AppendImage(), NumberedPicture(5, 200, 50)); // one that is in no file
+    view.SetPXBitmapEx(view.AppendImage(), NumberedPicture(5, 200, 50)); // a picture without a file
     view.MIO().Params(1)->UpdateDpi(204, 102);
     for (const int idx : {0, 1}) {
         ASSERT_EQ(NumberShown(idx), 5) << idx;
@@ -1066,7 +1068,8 @@ TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
     view.Proc().Negative();
     save(9);
 
-    // The same while the picture is lent. What is set after a save stays, although it is dropped later.
+    // Saving must also work while the picture is lent. Parameters that are set after a save stay, even if the
+    // picture is released later.
     ASSERT_TRUE(view.GetTPXBitmap(0, true));
     for (int number : {255 - 9, 9}) {
         view.Proc().Negative();
@@ -1124,7 +1127,7 @@ TEST_F(Grid, WhatIsPaintedInTheViewerOutlivesPlayingAndNewEntries) {
         EXPECT_EQ(view.SelectedImage(), 3);
         EXPECT_EQ(shown(), 245);
         EXPECT_TRUE(viewer.Modified());
-        // As soon as it is saved, the program can have the viewer follow again.
+        // After the picture has been saved, the program can make the viewer follow again.
         viewer.SetModified(false);
         EXPECT_EQ(shown(), 245);
         view.UpdateAttachedPixolanView(true);
@@ -1174,7 +1177,7 @@ TEST_F(Grid, ADamagedSnapshotChangesNothing) {
         TMemoryStream stream(bytes);
         return view.LoadSnapshot(stream);
     };
-    // Behind what the grid itself has written comes the snapshot of the list.
+    // The grid's own data are followed by the snapshot of the list.
     for (qsizetype at = 0; at < whole.Size(); at += at < 150 ? 1 : 50) {
         view.Clear();
         AppendNumbered(view.PXMBitmap(), {9});
@@ -1191,7 +1194,7 @@ TEST_F(Grid, ADamagedSnapshotChangesNothing) {
 }
 
 TEST_F(Grid, AMorphingSequenceMovesLinesAndColoursTogether) {
-    // A bar of an eighth of the width, and a line at its left edge.
+    // Shows a bar that is an eighth as wide as the picture, with a line at its left edge.
     TPixolanView source, target;
     const auto show = [](TPixolanView& viewer, int width, int left, TColor color) {
         TPXBitmap picture(width, 20, clBlack);
@@ -1200,7 +1203,7 @@ TEST_F(Grid, AMorphingSequenceMovesLinesAndColoursTogether) {
         viewer.LayersAdd(TPoint{left, 18}, TPoint{left, 2}, clWhite, 1);
     };
     show(source, 40, 8, clRed);
-    show(target, 80, 56, clBlue); // scaled down, it begins at 28
+    show(target, 80, 56, clBlue); // when scaled down, the bar begins at 28
     view.AppendImage(*source.PXBitmap());
     view.CreateMorphingSequence(source, target, 4);
     ASSERT_EQ(view.ImageCount(), 4);
@@ -1286,7 +1289,8 @@ TEST_F(LayerList, FollowsTheViewerAndSelectsThere) {
     Click(1, {}, Qt::RightButton);
     EXPECT_EQ(viewer->LayersCurrent(), 1) << "what the menu is for";
     EXPECT_EQ(viewer->LayersSelectedList().size(), 2u);
-    // What the viewer has deselected is chosen again by the row that still tells of it.
+    // A row may still show a layer as selected after the viewer has deselected it. A click on the row then
+    // selects the layer again.
     Click(0);
     viewer->LayersDeselectAll();
     view.RefreshLayers();

@@ -16,7 +16,7 @@ QByteArray CountingBytes(int count) {
     return bytes;
 }
 
-// A disk that takes so many bytes and no more.
+// A disk that accepts only `room` bytes
 class TSmallDisk : public TMemoryStream {
 public:
     explicit TSmallDisk(int64_t room) : fRoom(room) {}
@@ -76,7 +76,7 @@ TEST(BufferedReadStream, TellsWhenTheEndWasReached) {
     EXPECT_TRUE(buffered.OverPosition());
     char byte;
     EXPECT_EQ(buffered.Read(&byte, 1), 0);
-    // Offsets out of a damaged file stay harmless.
+    // Offsets from a damaged file do no harm.
     EXPECT_EQ(buffered.Seek(INT64_MIN, soCurrent), 0);
     EXPECT_EQ(buffered.Seek(INT64_MAX, soCurrent), 20);
     EXPECT_THROW(buffered.Write(&byte, 1), EPXException);

@@ -36,7 +36,7 @@ TEST(ColorRows, EveryLayoutBecomesBGR) {
     PXGlobalSettings().SetUseCMYKProfile(true);
 }
 
-// They cost no time then, and a picture keeps its profile.
+// Skipping the conversion saves time, and a picture keeps its profile.
 TEST(ColorRows, ColoursThatAreSRGBAlreadyStayAsTheyAre) {
     const std::array<double, 8> places = {0.3127, 0.329, 0.64, 0.33, 0.3, 0.6, 0.15, 0.06};
     PXGlobalSettings().SetEnableCMS(true);

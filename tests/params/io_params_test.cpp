@@ -24,7 +24,7 @@ TEST(IOParams, ResolutionAndExifKeepInStep) {
     EXPECT_EQ(params.EXIF_XResolution(), 150.0);
     EXPECT_EQ(params.DpiY(), byDefault);
 
-    // A reset of the EXIF fields leaves the resolution, and a check brings it back to them.
+    // Resetting the EXIF fields keeps the resolution, and a check copies it back to them.
     params.ResetEXIF();
     EXPECT_EQ(params.EXIF_XResolution(), 0);
     params.UpdateDpi(dpiCheckValidity);
@@ -203,7 +203,7 @@ TEST(IOParams, PositionsAndDates) {
     for (const char* none : {"", "   ", "0000:00:00 00:00:00", "2020:13:01 00:00:00", "2020:02:29 ab:cd:ef"})
         EXPECT_EQ(ExifStrToDateTime(none), 0) << none;
     EXPECT_EQ(DateTimeToExifStr(0), "");
-    // An hour that the clocks of this zone have skipped.
+    // This hour was skipped when daylight saving time began.
     qputenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
     EXPECT_EQ(DateTimeToExifStr(ExifStrToDateTime("2021:03:28 02:30:00")), "2021:03:28 02:30:00");
     qunsetenv("TZ");
@@ -221,7 +221,7 @@ TEST(IOParams, PaperSizes) {
     params.SetPDF_PaperLayout(pxlPortrait);
     EXPECT_EQ(params.PDF_PaperWidth, 421);
 
-    // One sheet in two orientations: it is never turned.
+    // Both orientations are separate paper sizes, so the layout never changes.
     params.SetPDF_PaperSize(pxpLedger);
     params.SetPDF_PaperLayout(pxlLandscape);
     EXPECT_EQ(params.PDF_PaperWidth, 1224);

@@ -8,7 +8,7 @@ using namespace pixolan;
 
 namespace {
 
-// Bytes written as text, "49 49 2A 00".
+// Converts bytes written as text, such as "49 49 2A 00".
 QByteArray Hex(const char* text) {
     return QByteArray::fromHex(text);
 }
@@ -38,7 +38,7 @@ TEST(TiffContainer, KnowsHeaders) {
         {"4949 2B00 0800 0000 1000000000000000 00", true},
         {"4949 2B00 0400 0000 1000000000000000 00", false}, // offsets of 4 bytes
         {"4949 2B00 0800 0100 1000000000000000 00", false},
-        {"4949 2A00 FF000000 0000", false}, // behind the end
+        {"4949 2A00 FF000000 0000", false}, // beyond the end
         {"4949 2A00 00000000 0000", false},
         {"4949 2A00 08", false},
         {"5049 2A00 08000000 0000", false},
@@ -50,7 +50,7 @@ TEST(TiffContainer, KnowsHeaders) {
     }
 }
 
-// One directory in both byte orders: values inside entries and outside, of all kinds.
+// The same directory in both byte orders, with values of all kinds inside and outside the entries
 TEST(TiffContainer, ReadsValuesInBothByteOrders) {
     TMemoryStream little(Hex("4949 2A00 08000000 0600"
                              "0001 0300 01000000 02010000" // SHORT 0x0102
@@ -111,7 +111,7 @@ TEST(TiffContainer, RawDataMayStandInsideTheEntry) {
 }
 
 TEST(TiffContainer, FollowsChainsToTheirEnd) {
-    // Directories with one entry each, 18 bytes long, from offset 8 on; the links are what differs.
+    // Directories with one entry each, 18 bytes long, from offset 8 on. Only their links differ.
     auto file = [](std::vector<uint32_t> links, int emptyOne = -1) {
         QByteArray bytes = Hex("4949 2A00 08000000");
         for (size_t i = 0; i < links.size(); ++i) {
@@ -146,7 +146,7 @@ TEST(TiffContainer, FollowsChainsToTheirEnd) {
 }
 
 TEST(TiffContainer, ClaimsOfTheFileAreNotBelieved) {
-    // 4,294,967,295 values of 8 bytes each, 65,535 entries, offsets behind the end.
+    // 4,294,967,295 values of 8 bytes each, 65,535 entries, and offsets beyond the end
     TMemoryStream stream(Hex("4949 2A00 08000000 FFFF"
                              "0001 0C00 FFFFFFFF 08000000"
                              "0101 0200 FFFFFFFF 08000000"

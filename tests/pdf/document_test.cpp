@@ -48,7 +48,7 @@ protected:
     TPdfDocument document;
 };
 
-// Poppler's boxes are as high as the font, ours as the letters.
+// Poppler's boxes are as high as the font, but those of this program are only as high as the letters.
 bool LiesOn(const QRectF& ours, const QRectF& word) {
     return word.adjusted(-2, -2, 2, 2).contains(ours) &&
            std::max(ours.width(), ours.height()) > 0.85 * std::max(word.width(), word.height());
@@ -60,14 +60,14 @@ TEST(PdfLoading, FilledFieldsAreSeenWhateverTheFileHasForThem) {
     QStringList lines;
     for (const QString& line : form.PageText(0).Text.split('\n', Qt::SkipEmptyParts))
         lines += line.trimmed();
-    // Where no installed font has the mark, its text is its number in the font of marks.
+    // If no installed font has the tick mark, its text is its number in the symbol font.
     lines.replaceInStrings("7", "✗");
     lines.sort();
     EXPECT_EQ(lines, QStringList({"Assam", "Britain", "Ceylon", "First line", "Half seen", "Plain",
                                   "and a second one that is", "longer", "Łódź", "✗"}));
 }
 
-// The file has no picture of it: the engine draws it.
+// The file has no appearance of the mark, so that the engine has to draw it.
 TEST(PdfLoading, AMarkedPlaceIsSeenBesideAFormToo) {
     const auto shown = [](const char* mark, const char* fields) {
         TMemoryStream bytes(ReadFile(Sample()).replace("/FreeText", mark).replace("/Fields", fields));
@@ -80,7 +80,7 @@ TEST(PdfLoading, AMarkedPlaceIsSeenBesideAFormToo) {
     EXPECT_NE(marked, shown("/Nothing ", "/Fields"));
 }
 
-// The engine draws none of these.
+// The engine draws none of these notes by itself.
 TEST(PdfLoading, NotesWithoutAPictureAreSeenUnlessTheyAreHidden) {
     QByteArray notes;
     for (const char* note : {
@@ -140,7 +140,7 @@ TEST(PdfLoading, ALongNoteThatIsRepeatedForEverIsLeftOut) {
     EXPECT_LT(timer.elapsed(), 10'000);
 }
 
-// Each page is as high as its number and `extra`.
+// The height of each page is the sum of its number and `extra`.
 void PutLongDocument(const QString& fileName, int pages, int extra) {
     QByteArray bytes = "%PDF-1.4\n", kids, table;
     int count = 0;
@@ -185,7 +185,7 @@ TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
     for (int page = 0; page < 100; ++page)
         EXPECT_EQ(heights[page], page + 50);
 
-    // A handler may want another page, and another document may take the file's place.
+    // A handler may load another page, and another document may replace the file.
     TPixolanIO io;
     int heightInHandler = 0;
     io.OnProgress = [&](void*, int) {
@@ -198,7 +198,7 @@ TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
     EXPECT_EQ(heightOf(3), 93);
 }
 
-// It may wait for the very thread that wants the document next.
+// The reader may wait for the very thread that needs the document next.
 TEST(PdfLoading, ALongDocumentIsOpenedAnewWhileItsReaderWaits) {
     const QTemporaryDir folder;
     const QString open = folder.filePath("book.pdf"), locked = folder.filePath("locked.pdf");
@@ -230,7 +230,7 @@ TEST(PdfLoading, ALongDocumentIsOpenedAnewWhileItsReaderWaits) {
                 return true;
             };
             EXPECT_GT((*TSharedDocument(stream, {}, file, goesOn)).PageCount(), 0);
-            isWaiting.release(); // also when nobody has called it
+            isWaiting.release(); // even if `wait` hasn't been called
         });
         isWaiting.acquire();
         TPixolanIO io;
@@ -284,7 +284,7 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     EXPECT_FALSE(io.LoadFromStream(cut, ioPDF));
 }
 
-// The program goes on behind the question.
+// The program goes on while the password dialog is open.
 TEST(PdfLoading, NothingElseIsLoadedWhileItAsksForThePassword) {
     const QString locked = TestData("pdf/protected.pdf");
     TPixolanView view;
@@ -308,7 +308,8 @@ TEST(PdfLoading, NothingElseIsLoadedWhileItAsksForThePassword) {
     EXPECT_EQ(view.IO().Params().Filename, locked);
 }
 
-// It learns of the size and the password in the parameters, where the program may have options of its own.
+// The plug-in gets the size and the password in the parameters, where the program may have set options of its
+// own.
 TEST(PdfLoading, APlugInsOptionsHoldForOneLoad) {
     QStringList asked;
     auto plugIn = std::make_unique<TPXFileFormatInfo>();
@@ -427,7 +428,7 @@ TEST_F(PdfDocument, LinksOfImportedPagesLeadToEachOther) {
     EXPECT_TRUE(IsSound(Saved()));
 }
 
-// A link names the one, and the other pages share the dictionary that has its picture.
+// A link refers to a deleted page, and other pages share the dictionary that contains its picture.
 TEST_F(PdfDocument, NothingOfADeletedPageIsSaved) {
     const auto all = [&] { return Output("qpdf", {"--qdf", Saved(), "-"}); };
     ASSERT_TRUE(all().contains("SECRETPIXELS"));
@@ -507,7 +508,7 @@ TEST_F(PdfDocument, WhatIsDeletedIsNowhereInTheFile) {
     EXPECT_TRUE(IsSound(Saved()));
 }
 
-// Its letters are filled with what is painted behind them.
+// The letters are filled with what is painted behind them.
 TEST_F(PdfDocument, APatternGoesWithItsLetters) {
     document.DrawOnPage(1, [&](TPXPDFBuilder& builder) {
         builder.Document().SetContent(
@@ -545,7 +546,7 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
                                "T* (Black) Tj 1 0 0 rg (red) Tj 90 0 Td (Beside) Tj "
                                "0 -25 Td (B) Tj 8 0 Td (y) Tj 6 0 Td (M) Tj 10 0 Td (e) Tj ET "
                                "BT /F1 12 Tf 3 Tr 20 20 Td (Recognised) Tj 0 Tr 0 -15 Td (Below) Tj "
-                               "3 Tr 90 0 Td (Again) Tj ET"; // can't be seen
+                               "3 Tr 90 0 Td (Again) Tj ET"; // invisible text
     const auto write = [&] {
         document.DrawOnPage(0, [&](TPXPDFBuilder& builder) { builder.Document().SetContent(0, content); });
     };
@@ -613,7 +614,7 @@ TEST_F(PdfDocument, AnAnnotationShowsItsNewTextAtItsNewPlace) {
 TEST_F(PdfDocument, AnAnnotationKeepsItsGroundAndItsFrameWithANewText) {
     const QByteArray plain = "/Contents (Note) /DA (/F1 11 Tf)";
     for (const auto& [look, line] : {std::pair<QByteArray, int>("/C [0 1 0] /BS << /W 3 >>", 3),
-                                     {"/C [0 1 0]", 1}}) { // as readers show it
+                                     {"/C [0 1 0]", 1}}) { // readers draw a line of 1 by default
         SCOPED_TRACE(look.toStdString());
         TMemoryStream bytes(ReadFile(Sample()).replace(plain, look.leftJustified(plain.size())));
         document.LoadFromStream(bytes);

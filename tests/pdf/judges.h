@@ -1,4 +1,4 @@
-// What Poppler and qpdf say of a file.
+// Returns what Poppler and qpdf find in a file.
 #pragma once
 
 #include <QFile>
@@ -24,7 +24,7 @@ inline bool IsSound(const QString& file) {
     return Output("qpdf", {"--check", file}).contains("No syntax or stream encoding errors");
 }
 
-// A form feed ends each page; other white space is one blank.
+// Returns the texts of the pages, separated by "|". Other white space becomes a single blank.
 inline QString TextOf(const QString& file) {
     QStringList pages = QString(Output("pdftotext", {"-raw", file, "-"})).split('\f');
     pages.removeLast();
@@ -39,7 +39,7 @@ inline QImage PictureOf(const QString& file, int page = 0, int dpi = 72) {
         Output("pdftoppm", {"-cropbox", "-r", QString::number(dpi), "-f", number, "-l", number, file}));
 }
 
-// In points of the page as it is shown.
+// Returns the box in points of the page as it is shown.
 inline QRectF BoxOfWord(const QString& file, const QString& word) {
     const QRegularExpression pattern(R"x(xMin="(.*)" yMin="(.*)" xMax="(.*)" yMax="(.*)">)x" + word + '<');
     const QRegularExpressionMatch match =

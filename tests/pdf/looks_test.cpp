@@ -1,4 +1,4 @@
-// A document looks the same in every kind of file, as other programs read it.
+// A document must look the same in every kind of file, as other programs read it.
 #include "io/pixolanio.h"
 #include "layers/look_samples.h"
 #include "pdf/judges.h"
@@ -75,7 +75,8 @@ TEST(Looks, AreTheSameInEveryKindOfFile) {
             view.PXBitmap()->Assign(*Ramp(Width, Height, px24RGB));
             const TPXLayerKind kind = KindOf(look);
             const int share = change == 3 ? 1 : 2; // a picture that isn't resized is read from its own pixels
-            const int finer = look.contains("Radius=20") ? 16 : 1; // as a photograph in a small picture
+            // The picture has more pixels than are shown, like a photograph.
+            const int finer = look.contains("Radius=20") ? 16 : 1;
             const auto ramp = Ramp(90 * finer / share, 70 * finer / share, px24RGB);
             const int index = kind == pxlkImage ? view.LayersAdd(*ramp, 50, 40, 90, 70)
                                                 : view.LayersAdd(kind, 50, 40, 90, 70);
@@ -101,7 +102,7 @@ TEST(Looks, AreTheSameInEveryKindOfFile) {
                 TPXBitmap shown;
                 shown.Assign(AsRead(folder.filePath(name)));
                 ASSERT_TRUE(shown.IsSize(Width, Height));
-                // Programs draw edges their own way. A shadow that is missing would be 500 pixels.
+                // Programs draw edges differently. A missing shadow would change 500 pixels.
                 EXPECT_LE(CountDifferent(shown, *merged->Bitmap(), 16), 200);
             }
             if (look.contains("GlowRadius=20")) {

@@ -17,7 +17,7 @@ using namespace pixolan::judges;
 
 namespace {
 
-// Its readers find the objects without a table.
+// Returns a document of one page without a table of its objects, which readers can find by themselves.
 QByteArray OnePage(const QByteArray& content, const QByteArray& keys = "/MediaBox [0 0 300 200]") {
     const QByteArray tints = "/Multiply gs 1 1 0 rg 0 0 300 200 re f";
     return "%PDF-1.5\n"
@@ -72,7 +72,7 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
     const struct {
         const char* What;
         QByteArray Document;
-        QStringList Names; // a picture has none
+        QStringList Names; // a picture has no name
     } cases[] = {
         {"lines make a paragraph, also around an underlined one",
          OnePage(Text(20, 180, "One") + Text(20, 166, "two") + "20 164 m 40 164 l S\n" +
@@ -214,7 +214,7 @@ TEST(PdfPageAsLayers, NothingElseIsOpenedWhileAPasswordIsAskedFor) {
     EXPECT_TRUE(OpenPicture(view, {.FileName = Sample()})) << "the view is free again";
 }
 
-// Saving them under the document's name would leave nothing of its other pages.
+// If the layers were saved under the document's name, its other pages would be lost.
 TEST(PdfPageAsLayers, OpenedOnesAreNoWayBackIntoTheDocument) {
     TPixolanView view;
     ASSERT_TRUE(OpenPicture(view, {.FileName = Sample() + "::1", .AsLayers = true}));

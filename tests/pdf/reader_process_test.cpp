@@ -24,7 +24,7 @@ using namespace pixolan::judges;
 
 namespace {
 
-// The processes of this program in which documents are read, and those that wait for one.
+// Returns the child processes that read documents, including those that wait for one.
 QStringList Readers(const char* kind = "pixolan-reader") {
     QStringList readers;
     for (const QString& thread : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot))
@@ -61,8 +61,8 @@ TEST(PdfReaderProcess, APageThatNeverEndsCostsItselfOnly) {
     EXPECT_THROW(endless.LoadFromFile(TestData("pdf/bad/pages_in_themselves.pdf")), EPdfError);
 }
 
-#ifndef __SANITIZE_ADDRESS__ // which knows no limits
-// One of 143 megapixels, in a file of 8 KB.
+#ifndef __SANITIZE_ADDRESS__ // the sanitizer ignores memory limits
+// The picture has 143 megapixels, in a file of 8 KB.
 TEST(PdfReaderProcess, APictureThatHasNoRoomIsNotLeftOut) {
     TPdfDocument document;
     document.LoadFromFile(TestData("pdf/bad/large_picture.pdf"));
@@ -126,7 +126,7 @@ TEST(PdfReaderProcess, ProcessesGoOnToOtherDocumentsAndFewWaitForThem) {
 TEST(PdfReaderProcess, WhoeverEndsThoseThatWaitHarmsNoDocument) {
     for (int round = 0; round < 3; ++round) {
         EXPECT_NO_THROW(TPdfDocument().LoadFromFile(Sample())) << round;
-        QThread::msleep(50); // it tells meanwhile that it is ready for another one
+        QThread::msleep(50); // the process reports that it is ready for another document
         EndReaders();
     }
 }
@@ -150,10 +150,10 @@ TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     qputenv("PIXOLAN_TEST_TOKEN", "a secret");
     QTemporaryFile open;
     ASSERT_TRUE(open.open());
-    fcntl(open.handle(), F_SETFD, 0); // as others may have opened it
+    fcntl(open.handle(), F_SETFD, 0); // another library may have opened it like this
     TPdfDocument document;
     document.LoadFromFile(Sample().replace("sample", "protected"), "sesame");
-    // Those that waited were started before there was a secret. Those that die are started anew.
+    // The waiting processes were started before the secret was set. New ones replace those that end.
     EndReaders();
     EXPECT_EQ(document.RenderPart(0, {{20, 20}}, {0, 0, 20, 20}).size(), QSize(20, 20));
 

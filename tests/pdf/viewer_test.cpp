@@ -25,7 +25,7 @@ using namespace pixolan::judges;
 
 namespace {
 
-// A point is a pixel, and the page lies in the corner.
+// In these tests, a point is a pixel, and the page lies in the corner of the window.
 class PdfViewer : public TDrivenView {
 protected:
     PdfViewer() {
@@ -70,7 +70,7 @@ TEST_F(PdfViewer, PagesAreShownAtTheViewsZoomAndTurnedBySeeking) {
     view.SetViewXY(1440, 360);
     EXPECT_LT(Difference(Shown(), PictureOf(file, 2, 12 * 72).copy(1440, 360, 400, 300)).Share, 0.04);
 
-    // Whoever saves a picture gets the page.
+    // Saving as a picture writes the page.
     const QString picture = folder.filePath("page.png");
     view.IO().SaveToFile(picture, 0);
     EXPECT_LT(Difference(QImage(picture), PictureOf(file, 2)).Share, 0.02);
@@ -80,7 +80,7 @@ TEST_F(PdfViewer, PagesAreShownAtTheViewsZoomAndTurnedBySeeking) {
     EXPECT_EQ(pdf.PageIndex(), 3);
 }
 
-// Else it would be shown, and saved, under the name of what came after it.
+// Otherwise the document would still be shown, and be saved under the name of the new picture.
 TEST_F(PdfViewer, WhateverTakesTheDocumentsPlaceClosesIt) {
     const TPXBitmap picture(20, 20, clRed);
     TPixolanView other;
@@ -115,7 +115,7 @@ TEST_F(PdfViewer, AmongAllPagesTheCurrentOneFollowsScrolling) {
     EXPECT_NEAR(view.Zoom(), 107, 1);
 }
 
-// Else "Delete Page" would take one of which only a strip is left in the window.
+// Otherwise "Delete Page" could delete a page of which only a strip is visible.
 TEST_F(PdfViewer, AmongAllPagesTheCurrentOneIsThatWhichFillsTheWindow) {
     pdf.SetShowAllPages(true);
     for (const auto& [y, page] : std::vector<std::pair<int, int>>{
@@ -161,7 +161,7 @@ TEST_F(PdfViewer, TextIsSelectedFromTheMarginAndAcrossPages) {
     DoubleClick({105, 40});
     EXPECT_EQ(pdf.SelectedText(), "Second");
 
-    // The page itself is turned: its lines run down, the first one at the right.
+    // If the page itself is turned, its lines run down, and the first one is at the right.
     pdf.SetViewRotation(pxprNormal);
     pdf.SetPageRotation(0, pxpr90Clockwise);
     Drag({{167, 2}, {105, 290}});
@@ -321,7 +321,7 @@ TEST_F(PdfViewer, ATextLabelsAPastedPictureHoweverPageAndViewAreTurned) {
         ASSERT_TRUE(pdf.CopyToClipboard());
         EXPECT_EQ(QGuiApplication::clipboard()->text(), "HHH");
 
-        // Letters grow with their frame, and stay as large when there are more.
+        // Letters grow with their frame, but keep their size when more are typed.
         const TPXRectangle frame = view.SelectedRect();
         const TPoint corner{frame.x + frame.width, frame.y + frame.height};
         Drag({corner, {corner.X + frame.width, corner.Y + frame.height}});
@@ -432,7 +432,7 @@ TEST_F(PdfViewer, APageThatIsTurnedBackIsAsTheFileHasIt) {
         EXPECT_TRUE(view.Modified()) << &change - otherChanges;
     }
 
-    // Nor is one that comes back to its place.
+    // A page that comes back to its place isn't a change either.
     view.SetModified(false);
     turn(0, 1);
     pdf.MovePages({0}, 2);
@@ -510,7 +510,7 @@ TEST_F(PdfViewer, NotesAreSavedAndPrintedOnThePageThatTheyWereDrawnOver) {
         const QImage upright = stored.transformed(turn);
         EXPECT_LT(Difference(shown.copy(upright.rect()), upright).Share, 0.02);
 
-        // They are still layers.
+        // After a save, the notes are still layers.
         view.Proc().Undo();
         EXPECT_EQ(view.LayersCount(), 2);
         EXPECT_TRUE(pdf.DocValid());
@@ -538,7 +538,7 @@ TEST_F(PdfViewer, NotesAreSavedAndPrintedOnThePageThatTheyWereDrawnOver) {
     EXPECT_EQ(PictureOf(file, 1), clean);
     EXPECT_TRUE(IsSound(file));
 
-    // They don't go over to the next file either.
+    // The notes must not move to the next file either.
     write("gone");
     ASSERT_TRUE(view.IO().LoadFromFile(Sample(), true));
     EXPECT_EQ(view.LayersCount(), 1);
@@ -573,7 +573,7 @@ TEST_F(PdfViewer, WhoHearsThatNotesWereDrawnMayCloseTheDocumentOrOpenAnother) {
     }
 }
 
-// The two engines count the pages of this one differently, so nothing can be changed in it.
+// The two engines count the pages of this document differently, so that it can't be changed.
 TEST_F(PdfViewer, NotesThatCannotBeDrawnStayInTheirPlaceAndThatIsToldOnce) {
     QByteArray damaged = ReadFile(Sample());
     damaged.replace("/Count 4", "/Count 3");
@@ -664,7 +664,7 @@ TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
         pdf.DeletePages(1);
     pdf.SetAllowLayers(true);
     view.LayersAdd(pxsRectangle, TRect{72, 184, 216, 196}, clLime, 1, clLime);
-    // More pixels than are rendered in one piece: the note stands in the second one.
+    // The page has more pixels than are rendered in one piece. The note lies in the second piece.
     Printer().SetResolution(1800);
     ASSERT_TRUE(pdf.Print(false, "Sample", false));
     Printer().SetResolution(100);
@@ -677,7 +677,7 @@ TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
     EXPECT_NEAR(note.bottom(), 272, 2);
 }
 
-// The program that has signed it forgot to put the field into the form.
+// The program that signed the document didn't add the field to the form.
 TEST_F(PdfViewer, AnElectronicSignatureIsNotDestroyedUnasked) {
     const QString contract = folder.filePath("contract.pdf");
     Output("sed", {"s|/FT /Tx|/FT /Sig /V << /Type /Sig /ByteRange [0 1 2 3] /Contents (Signed) >>|;"

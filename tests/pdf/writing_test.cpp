@@ -39,7 +39,8 @@ protected:
 
     std::string Info() { return QString(Output("pdfinfo", {file})).simplified().toStdString(); }
 
-    // The first object is the catalogue. The readers find the others themselves.
+    // Writes a document from its objects, of which the first is the catalogue. Readers find the others by
+    // themselves.
     QString WrittenDocument(const QByteArrayList& objects) {
         const QString name = folder.filePath("by_hand.pdf");
         QFile document(name);
@@ -53,7 +54,7 @@ protected:
     }
 };
 
-// Rows that end within a byte, and no symmetry.
+// Paints an asymmetric picture whose rows end within a byte.
 void Paint(TPXBitmap& bitmap, TPXPixelFormat format) {
     bitmap.Allocate(77, 45, px24RGB);
     for (int y = 0; y < 45; ++y)
@@ -99,7 +100,7 @@ TEST_F(PdfWriting, EveryCompressionGivesThePixelsBack) {
         }
 }
 
-// Other codings without loss take viewers so long that a white sheet of A0 is given up.
+// With other lossless codings, viewers are so slow that they give up a white sheet of A0.
 TEST_F(PdfWriting, DrawingsAreWrittenInTheCodingThatIsReadFastest) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(77, 45, clWhite);
@@ -126,7 +127,7 @@ TEST_F(PdfWriting, APictureWithAnotherColourProfileIsWrittenInSRGB) {
     };
     expectSRGB(QImage(folder.filePath("image-000.png")).pixelColor(3, 3), "picture");
 
-    // The same for layers, in an SVG document, and on paper.
+    // Colours are also converted for layers, in an SVG document and on paper.
     TPXBitmap photo;
     Paint(photo, px24RGB);
     photo.FillRect(0, 0, 30, 30, RGB(200, 60, 50));
@@ -175,7 +176,7 @@ TEST_F(PdfWriting, APictureFindsItsPlaceOnThePaper) {
         QPainter(&expected).fillRect(place, Qt::black);
         EXPECT_LT(Difference(PictureOf(file), expected).Share, 0.02) << paper.Width;
 
-        // With a figure over it.
+        // The page must look the same with a figure over the picture.
         TPixolanView view;
         view.Assign(bitmap);
         view.IO().AssignParams(io);
@@ -197,7 +198,7 @@ TEST_F(PdfWriting, NoPageIsLargerThanReadersShow) {
         view.IO().Params().SetDpi(72);
         view.IO().SaveToFilePDF(file);
         EXPECT_THAT(Info(), HasSubstr("14400 x 36 pts"));
-        view.IO().Params().EXIF_Make = "Maker"; // then it only means that there is none
+        view.IO().Params().EXIF_Make = "Maker"; // with EXIF data, 72 dpi means that there is no resolution
         view.IO().SaveToFilePDF(file);
         EXPECT_THAT(Info(), HasSubstr("4800 x 12 pts"));
     }
@@ -218,7 +219,7 @@ TEST_F(PdfWriting, AlphaAndTextsAreKeptAndTheCallersBitmapStays) {
     io.SaveToFilePDF(file);
     EXPECT_NEAR(qGray(PictureOf(file).pixel(100, 100)), (100 + 255) / 2, 2);
 
-    // Loaded and saved again, the paper is the same.
+    // After loading and saving again, the paper has the same size.
     TPixolanIO again;
     ASSERT_TRUE(again.LoadFromFile(file, true));
     again.SaveToFile(file, 0);
@@ -277,7 +278,7 @@ TEST_F(PdfWriting, EndsWithTheViewWhoseLayersAreWritten) {
             EXPECT_FALSE(view) << "the user has closed its window";
             EXPECT_FALSE(QFile::exists(folder.filePath(name))) << "half a document";
         }
-    // And a document in the viewer.
+    // A handler may also end a viewer that saves a document.
     TPXBitmap page(40, 30, clRed);
     TPixolanIO(page).SaveToFile(file, 0);
     auto view = std::make_unique<TPixolanView>();
@@ -388,7 +389,7 @@ TEST_F(PdfWriting, APictureThatComesAgainStandsOnceInTheFile) {
     ASSERT_TRUE(list.LoadFromStream(pages));
     list.SetImage(1, TPXBitmap(40, 30, clBlue));
     list.InsertImage(5);
-    list.SetImage(5, red); // nobody knows beforehand that it is the same
+    list.SetImage(5, red); // the list can't know beforehand that it is the same picture
     ASSERT_TRUE(list.SaveToFile(file));
     std::map<QByteArray, QByteArray> pagesOfObjects;
     for (const QByteArray& line : Output("pdfimages", {"-list", file}).split('\n').mid(2))
@@ -434,7 +435,7 @@ TEST_F(PdfWriting, PagesThatNobodyChangedInAGridKeepTheirText) {
     grid.SetSelectedImage(1);
     grid.Proc().Negative();
     grid.MIO().Params(0)->PDF_PaperWidth += 40;
-    grid.MIO().Params(count - 1)->SetPDF_PaperSize(pxpAuto); // which it has
+    grid.MIO().Params(count - 1)->SetPDF_PaperSize(pxpAuto); // the page already has this size
     grid.MIO().Params(count - 1)->PDF_Title = "Another";
     grid.MIO().Params(count - 1)->PDF_Compression = ioPDF_JPEG;
     for (int round = 0; round < 2; ++round) {
@@ -447,7 +448,7 @@ TEST_F(PdfWriting, PagesThatNobodyChangedInAGridKeepTheirText) {
     EXPECT_THAT(QString(Output("qpdf", {"--check", file})).toStdString(), HasSubstr("No syntax"));
 }
 
-// Bravo goes, Alpha is turned, Delta becomes a picture.
+// Bravo is deleted, Alpha is turned, and Delta becomes a picture.
 TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
     TPixolanMView grid;
     ASSERT_TRUE(grid.MIO().LoadFromFilePDF(TestData("pdf/protected.pdf"), -1, -1, "sesame"));
@@ -479,7 +480,7 @@ TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
     saved.LoadFromFile(open);
     EXPECT_EQ(saved.Annotations(1)[0].TargetPage(), 2);
 
-    // For somebody else.
+    // A single page is saved for another person.
     grid.SetSelectedImage(2);
     grid.MIO().SaveToFile(file, true);
     const QByteArray part = decrypted();
@@ -521,7 +522,7 @@ TEST_F(PdfWriting, PagesThatCameOnDemandStayPages) {
                   "Second block Alpha first Note Charlie turned");
     }
 
-    // The pages, or the grid, may go while somebody looks for the password.
+    // The pages or the grid may be removed while the user looks for the password.
     const QByteArray saved = Output("cat", {file});
     for (const bool isClosed : {false, true}) {
         onQuestion = {};
@@ -590,7 +591,7 @@ TEST_F(PdfWriting, FormsThatAreJoinedShowWhatWasFilledIn) {
     EXPECT_EQ(TextOf(file), text + '|' + text);
 }
 
-// A plan of two pages. What is hidden on it is named by nothing but the rule for what isn't named.
+// A plan of two pages. Its hidden layer is only hidden by the rule for layers that aren't listed.
 class PdfPlan : public PdfWriting {
 protected:
     QString Plan() {
@@ -661,7 +662,7 @@ TEST_F(PdfPlan, WhatBelongsToADocumentComesWithItsPages) {
         EXPECT_FALSE(saved.contains(left)) << left;
 }
 
-// One of its fields has the tree of pages or its own page for a parent, and one passes for a page.
+// One field of the form has the page tree or its own page as its parent, and one claims to be a page.
 TEST_F(PdfWriting, ADamagedFormCanBeJoinedWithOtherDocuments) {
     for (const QString damage : {"/Parent 9 0 R /Type /Page", "/Parent 12 0 R /Type /Annot"})
         for (const bool isFirst : {false, true}) {
@@ -679,7 +680,8 @@ TEST_F(PdfWriting, ADamagedFormCanBeJoinedWithOtherDocuments) {
         }
 }
 
-// Its fields have relatives on the first page, which stands twice. The document doesn't count its pages.
+// The fields on the deleted page are related to those on the first page, which appears twice. The document
+// doesn't state its number of pages.
 TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
     const QString form = WrittenDocument({
         "<< /Type /Catalog /Pages 2 0 R /StructTreeRoot 10 0 R"
@@ -711,7 +713,7 @@ TEST_F(PdfWriting, WhatWasFilledInOnADeletedPageGoesWithIt) {
     }
 }
 
-// Each page shows one of two pictures, and names both.
+// Each page shows one of two pictures, but names both.
 TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
     const QByteArray both = "<< /A 8 0 R /B 9 0 R >>",
                      picture = "<< /Subtype /Image /Width 2 /Height 2 /BitsPerComponent 8 /ColorSpace"
@@ -720,7 +722,7 @@ TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
     for (const QByteArray& resources :
          {QByteArray("6 0 R"), QByteArray("<< /XObject 7 0 R >>"), "<< /XObject " + both + " >>",
           QByteArray("<< /XObject << /A 10 0 R /B 11 0 R >> >>"),
-          // By what a stamp looks like.
+          // The picture may also be part of a stamp's appearance.
           QByteArray("<< >> /Annots [<< /Subtype /Stamp /Rect [0 0 9 9] /AP << /N 10 0 R >> >>]")}) {
         SCOPED_TRACE(resources.constData());
         const QByteArray page = "<< /Type /Page /Parent 2 0 R /Resources " + resources + " /Contents ";
@@ -740,13 +742,13 @@ TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
     }
 }
 
-// As a document with many small layers has.
+// A document with many small layers has so many pictures.
 TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
     const std::clock_t start = std::clock();
     const std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Create();
     const TPdfImage pixel{.Size = {1, 1}, .Data = "RGB"};
 #ifdef __SANITIZE_ADDRESS__
-    constexpr int count = 500; // each takes many times as long
+    constexpr int count = 500; // each takes many times as long with the sanitizer
 #else
     constexpr int count = 8000;
 #endif
@@ -758,7 +760,7 @@ TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
         document->DrawImage(page, pixel, {}, 0.5);
     EXPECT_EQ(document->Content(0).Bytes.count(" Do "), count + 1);
     EXPECT_EQ(document->Content(1).Bytes.count(" Do "), 2);
-    // Half a minute where each copies what was there before it.
+    // Drawing takes half a minute if each call copies the existing content.
     EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
 }
 

@@ -76,7 +76,7 @@ TEST(Bitmap, TakesImagesOfAnyKindWithoutLoss) {
     }
 }
 
-// The system grants it all the same, and ends the program when it is written to.
+// The system would grant the memory, and end the program when it is written to.
 TEST(Bitmap, TakesNoMemoryThatTheMachineLacks) {
     TBitmap bitmap(5, 2, pf24bit);
     const int width = 1 << 16;

@@ -13,7 +13,7 @@ using namespace pixolan;
 
 namespace {
 
-// The drawn pixels of a small white bitmap as text: '#' black, '+' red, '.' untouched.
+// Returns the pixels that were drawn on a small white bitmap as text: '#' black, '+' red, '.' untouched.
 std::string Drawn(int width, int height, const std::function<void(TCanvas&)>& draw,
                   TPixelFormat format = pf24bit) {
     TBitmap bitmap(width, height, format);
@@ -248,8 +248,8 @@ TEST(CanvasText, BlanksBreaksAndEllipses) {
     EXPECT_EQ(canvas.EllipsizedText("short", 60), "short");
 }
 
-// Georgian and Lao come from another font, with lines of another height. Vietnamese marks are higher than
-// any.
+// Georgian and Lao letters come from other fonts with other line heights. Vietnamese accents are higher than
+// any other letters.
 TEST(CanvasText, LettersOfOtherFontsAreWholeAndMoveNoOthers) {
     const auto drawn = [](const QString& text, int size, TSize* measured = nullptr) {
         TBitmap bitmap(12 * size, 3 * size, pf24bit);
@@ -262,7 +262,7 @@ TEST(CanvasText, LettersOfOtherFontsAreWholeAndMoveNoOthers) {
         return bitmap.AsImage().copy();
     };
     for (const int size : {14, 33, 200}) {
-        const QRect first(0, 0, 3 * size / 2, 3 * size); // with the g alone
+        const QRect first(0, 0, 3 * size / 2, 3 * size); // contains only the g
         EXPECT_EQ(drawn("g ქართული ລາວ", size).copy(first), drawn("g ABCDEFG", size).copy(first)) << size;
         for (const char* text : {"g ქართული ລາວ", "Ẩỵ", "Ẩ\nỵ", "Ǻ"}) {
             TSize measured;

@@ -25,7 +25,7 @@ using ::testing::IsEmpty;
 
 namespace {
 
-// Writes down what reaches it.
+// Records the events that reach it.
 class TRecorder : public TCustomControl {
 public:
     std::vector<std::string> Log;
@@ -125,7 +125,7 @@ TEST(Exceptions, BecomeTextsAndTheProgramGoesOn) {
     PostControlMessage(receiver.Number(), {});
     RunEvents();
     SetExceptionViewer(nullptr);
-    // Two of the same kind before anybody could read the first are shown once.
+    // A second message of the same kind isn't shown while the first can't have been read yet.
     EXPECT_EQ(shown, (QStringList{"paint fault", "message fault"}));
 }
 
@@ -292,7 +292,7 @@ TEST(Control, DigitsAreThoseOfTheKeyOnEveryKeyboard) {
         {Qt::Key_Ampersand, 10, '1'},
         {Qt::Key_Ampersand, 16, '7'}, // French, American
         {Qt::Key_Minus, 15, VK_OEM_MINUS},
-        {Qt::Key_Ampersand, 0, '7'}, // French; made by a program
+        {Qt::Key_Ampersand, 0, '7'}, // French, sent by a program
     };
     for (const auto& c : cases)
         EXPECT_EQ(VirtualKeyOf(QKeyEvent(QEvent::KeyPress, c.Key, Qt::ControlModifier, c.ScanCode, 0, 0)),

@@ -94,7 +94,7 @@ TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     EXPECT_EQ(questions, 1);
 }
 
-// Heights in pixels are seldom whole points, and a positive one is that of the line.
+// A height in pixels is rarely a whole number of points, and a positive height is that of the line.
 TEST(FontDialog, ChangesOnlyWhatTheUserEdits) {
     for (const int height : {-11, -14, -30, 14}) {
         TFont font;
@@ -115,7 +115,7 @@ TEST(FontDialog, ChangesOnlyWhatTheUserEdits) {
     }
 }
 
-// Their upright style is called "Book", and isn't the first.
+// The upright style of these fonts is called "Book", and isn't the first one.
 TEST(FontDialog, KeepsTheStyleWithAnotherSizeAndAnotherFamily) {
     const QStringList families = {"DejaVu Serif", "Liberation Sans", "DejaVu Sans"};
     for (const QString& family : families)
@@ -160,7 +160,7 @@ TEST(ColorDialog, ChangesOnlyWhatTheUserEdits) {
     }
 }
 
-// The dialogs stand on the stack.
+// The dialogs are objects on the stack.
 TEST(Dialogs, CloseWithTheWindowBelowThem) {
     QTemporaryDir folder;
     QFile existing(folder.filePath("a.png"));
@@ -192,7 +192,7 @@ TEST(Dialogs, CloseWithTheWindowBelowThem) {
             auto* save = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
             if (save && save->acceptMode() == QFileDialog::AcceptSave && steps++ == 0) {
                 save->findChild<QLineEdit*>()->setText("a");
-                save->findChild<QPushButton*>()->click(); // returns when the question has gone
+                save->findChild<QPushButton*>()->click(); // returns when the question is closed
             } else if (QApplication::activeModalWidget()) {
                 delete window;
             }
@@ -203,7 +203,7 @@ TEST(Dialogs, CloseWithTheWindowBelowThem) {
     }
 }
 
-// The name of a file would make the box open what it names.
+// If the text were taken for HTML, the file name in it would make the box open that file.
 TEST(MessageBoxes, ShowForeignWordsAsTheyStand) {
     SetExceptionViewer({});
     const QString text = "Cannot open \"holiday <img src=file:%2Fdev%2Fzero>.jpg\"";
@@ -228,7 +228,7 @@ TEST(MessageBoxes, ShowForeignWordsAsTheyStand) {
     EXPECT_EQ(shown, QStringList{text});
 }
 
-// Also where Qt asks by itself.
+// This also holds where Qt itself asks the question.
 TEST(FileDialogs, AskAboutANameAsItStands) {
     QTemporaryDir folder;
     const QString name = "holiday <img src=file:x>.jpg";

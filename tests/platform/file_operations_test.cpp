@@ -35,7 +35,7 @@ protected:
         QFile file(fFolder.filePath(name));
         return file.open(QIODevice::ReadOnly) ? file.readAll() : "(missing)";
     }
-    // Everything below the folder, with a delimiter behind each.
+    // Lists everything below the folder, each name followed by a delimiter.
     QString List(const QString& folder = {}) {
         QString list;
         const QDir::Filters all = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
@@ -43,7 +43,7 @@ protected:
             list += name + "|";
         return list;
     }
-    // Presses the button of the next message box, and then those of the boxes after it.
+    // Presses a button of the next message box, and then those of the boxes after it.
     void Answer(QMessageBox::StandardButton button, QList<QMessageBox::StandardButton> further = {}) {
         QTimer::singleShot(0, qApp, [=, this] {
             auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
@@ -56,7 +56,7 @@ protected:
     }
 
     QTemporaryDir fFolder;
-    QString fQuestion; // the last one
+    QString fQuestion; // the last question
     const QString fTarget = (QDir().mkpath(fFolder.filePath("target")), fFolder.filePath("target"));
 };
 
@@ -110,7 +110,7 @@ TEST_F(FileOperations, FoldersAreJoinedAndFilesReplacedAfterAQuestion) {
     EXPECT_EQ(List("target/album"), "inner|link|one.txt|three.txt|");
 }
 
-// However long the user thinks: a progress window that came over it would take the click.
+// This holds however long the user thinks. A progress window above the question would get the click instead.
 TEST_F(FileOperations, AnOpenQuestionStaysInFrontAndTheRestGoesOn) {
     const QStringList files{Put("a.txt", "new"), Put("b.txt", "b"), Put("c.txt", "c")};
     Put("target/a.txt", "old");
@@ -143,7 +143,7 @@ TEST_F(FileOperations, ACopyKeepsDatePermissionsAndStars) {
     EXPECT_EQ(List("target"), "a.txt|");
 }
 
-// It would be taken for HTML.
+// The name could be taken for HTML.
 TEST_F(FileOperations, ShowTheNameOfAFileAsItStands) {
     const QString file = Put("<img src=file:x>.jpg", "text");
     QString shown;
@@ -183,7 +183,7 @@ TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
     Put("data", "a file in the wastebasket's place");
     EXPECT_FALSE(ShellDeleteFiles(nullptr, {second}, true, {}));
     EXPECT_EQ(Get("b.txt"), QByteArray("text"));
-    // Unless the user wants it to go for good.
+    // If the file can't go into the wastebasket, the user may delete it for good.
     const QMessageBox::StandardButton yes = QMessageBox::Yes, no = QMessageBox::No;
     Answer(yes, {no});
     EXPECT_FALSE(ShellDeleteFiles(nullptr, {second}, true, {pxfoConfirm, pxfoShowErrors}));

@@ -69,7 +69,7 @@ TEST_F(TFiles, ReplacementKeepsPermissionsAndLinks) {
     EXPECT_TRUE(QFileInfo(Path("link")).isSymLink());
 }
 
-// A folder that is shared may keep its files for those who may change them.
+// In a shared folder, users may be allowed to change files but not to create any.
 TEST_F(TFiles, ReplacementInAClosedFolderGivesTheOldFileNewBytes) {
     Put(Path("a"), "an old one that is longer");
     const QByteArray folder = QFile::encodeName(fFolder.path()), name = QFile::encodeName(Path("a"));
@@ -77,7 +77,7 @@ TEST_F(TFiles, ReplacementInAClosedFolderGivesTheOldFileNewBytes) {
     chmod(name.constData(), 0666);
     const pid_t child = fork();
     if (child == 0) {
-        // Nothing is closed to root.
+        // Root could write anywhere, so the test gives up its rights.
         bool isDone = geteuid() != 0 || setuid(65534) == 0;
         try {
             TFileReplacement file(Path("a"));
@@ -107,7 +107,7 @@ TEST_F(TFiles, ReplacementOfAProgramThatIsKilledLeavesNothing) {
     if (child == 0) {
         TFileReplacement file(Path("a"));
         file.Stream().WriteBytes("half a pic");
-        _exit(0); // without the destructor
+        _exit(0); // skips the destructor
     }
     waitpid(child, nullptr, 0);
     EXPECT_EQ(Names(), QStringList{"a"});

@@ -49,7 +49,7 @@ TEST_F(ScreenCapture, TakesTheScreenAsOtherProgramsDo) {
     for (int y = 0; y < 480; ++y)
         ASSERT_EQ(std::memcmp(screen.ScanLine(y), expected.constScanLine(y), 640 * 3), 0) << "row " << y;
 
-    // Beyond the edge there is nothing to see.
+    // Pixels beyond the edge of the screen are black.
     TBitmap corner = reader.CopyScreen({630, 470, 650, 490});
     EXPECT_EQ(PixelAt(corner, 9, 9), PixelAt(screen, 639, 479));
     EXPECT_EQ(PixelAt(corner, 10, 9), qRgb(0, 0, 0));
@@ -68,7 +68,7 @@ TEST_F(ScreenCapture, TakesAWindowUnderAnother) {
     EXPECT_TRUE(IsOneColor(reader.CopyWindow(below, place.Client), qRgb(0xCC, 0x22, 0x22)));
     EXPECT_FALSE(IsOneColor(reader.CopyScreen(place.Client), qRgb(0xCC, 0x22, 0x22)));
 
-    // The frame is the window that the manager has put this one into.
+    // The frame is the window into which the window manager has put this one.
     auto value = [](uint32_t window, const char* option, const char* name) {
         QProcess info;
         info.start("xwininfo", {option, "-id", QString::number(window)});

@@ -14,7 +14,7 @@
 
 namespace pixolan {
 
-// What holds for every kind of stream.
+// Checks what holds for every kind of stream.
 static void CheckStream(TStream& stream) {
     stream.WriteBuffer("0123456789", 10);
     EXPECT_EQ(stream.Seek(-4, soEnd), 6);
@@ -35,7 +35,7 @@ static void CheckStream(TStream& stream) {
         stream.SetPosition(8);
         const QByteArray bytes = stream.ReadBytes(claimed);
         EXPECT_EQ(bytes, QByteArray("89\0\0x", 5));
-        EXPECT_LT(bytes.capacity(), 1000); // or a file of many such claims would take the whole machine
+        EXPECT_LT(bytes.capacity(), 1000); // otherwise a file with many such claims could use up the memory
     }
 
     stream.SetSize(3);

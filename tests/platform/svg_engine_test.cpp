@@ -71,7 +71,7 @@ TEST(SvgEngine, ADocumentGetsNothingThatItLinksTo) {
     EXPECT_EQ(server.LastRequest(), "");
 }
 
-// Each of these would paint for years, or fill any memory.
+// Each of these drawings would take years to paint, or use up any memory.
 TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
     QByteArray uses = "<rect id='u0' width='1' height='1'/>", entities = "<!DOCTYPE svg [<!ENTITY e0 'x'>";
     for (int i = 1; i <= 10; ++i) {
@@ -96,12 +96,12 @@ TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {
     Drawn(Document(text));
     try {
         Drawn(Document("<g transform='scale(100)'>" + text + "</g>"));
-    } catch (const EPlatformError&) { // not in a new process
+    } catch (const EPlatformError&) { // a new process doesn't raise
     }
     EXPECT_NO_THROW(Drawn(Document(text)));
 }
 
-// They take turns with few processes, while one of them keeps its own busy.
+// The threads share a few processes, one of which is kept busy.
 TEST(SvgEngine, ThreadsGetTheirOwnDrawingsAndDontWaitForOneWithoutEnd) {
     const auto draw = [](const QByteArray& document) {
         return Engine<ISvgEngine>().Draw(document, {10, 10}, {10, 10});

@@ -36,7 +36,8 @@ TEST(FormatText, FillsPlaceholders) {
         {FormatTextDot("[%5d] [%-5d] [%.3d]", 42, 42, -7), "[   42] [42   ] [-007]"},
         {FormatTextDot("%1:s %0:s", "a", "b"), "b a"},
         {FormatTextDot("%f %.0n %.3n", 1.5, 1234567, 0.0005), "1.50 1,234,567 0.001"},
-        // Halves go away from zero, though not what only looks like one; no "-0.0".
+        // Halves are rounded away from zero, except for numbers that only look like halves. There is no
+        // "-0.0".
         {FormatTextDot("%.2f %.2f %.0f %.1f %.1f", 0.125, 1.115, 99.5, -0.04, 0.96), "0.13 1.11 100 0.0 1.0"},
         {FormatTextDot("%.2f %.10f", 1e21, 1e-10), "1000000000000000000000.00 0.0000000001"},
     };

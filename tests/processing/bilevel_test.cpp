@@ -32,9 +32,9 @@ TEST(Bilevel, AutomaticThresholdsKeepWhatIsThere) {
         }
 }
 
-// The mean of a scanned page is its paper, which is never quite even.
+// The mean level of a scanned page is that of its paper, which is never quite even.
 TEST(Bilevel, PaperDoesNotBecomeNoise) {
-    for (const int ink : {20, 150, 0}) { // 0: none
+    for (const int ink : {20, 150, 0}) { // 0 means no ink
         TPXBitmap page(200, 100, px8g);
         for (int y = 0; y < 100; ++y)
             for (int x = 0; x < 200; ++x)
@@ -63,7 +63,8 @@ TEST(Bilevel, ThinLinesAndGreyPrintStay) {
     }
 }
 
-// Equally frequent levels have the most entropy when both sides get as many of them, wherever they lie.
+// With equally frequent levels, the entropy is greatest when both sides get the same number of them, wherever
+// they lie.
 TEST(Bilevel, MaximumEntropyHalvesEquallyFrequentLevels) {
     TPXBitmap grays(8, 1, px8g);
     std::memcpy(grays.Scanline(0), std::array<uint8_t, 8>{10, 20, 30, 40, 50, 60, 250, 251}.data(), 8);

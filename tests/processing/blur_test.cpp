@@ -17,7 +17,8 @@ TEST(GaussianBlur, EqualsAnIndependentFilter) {
     }
 }
 
-// One sample by the definition: whole weights, rows first, rounded after each direction.
+// Blurs a line by the definition, with integer weights. For a picture, all rows are blurred and rounded
+// before the columns.
 static std::vector<uint8_t> BlurredLine(const std::vector<uint8_t>& line, double sigma) {
     std::vector<double> profile;
     double sum = 0;
@@ -39,7 +40,7 @@ static std::vector<uint8_t> BlurredLine(const std::vector<uint8_t>& line, double
 TEST(GaussianBlur, TakesOnlyItsRectangleAndIsExactOnAllThreads) {
     TPXBitmap picture(310, 270, px8g);
     FillRandomly(picture, 1);
-    for (int y = 100; y < picture.Height(); ++y) // one colour, as most of a mask
+    for (int y = 100; y < picture.Height(); ++y) // one colour, like most of a mask
         std::fill_n(picture.Scanline(y), picture.Width(), uint8_t(255));
     for (double sigma : {1.0, 2.3, 30.0}) {
         const TRect area{7, 5, 301, 262};
@@ -136,7 +137,7 @@ TEST(AutoSharp, SharpensEdgesAndLeavesEvenAreas) {
 }
 
 TEST(MotionBlur, DrawsATrailAgainstTheDirection) {
-    // The light of a dot appears in the pixels that look towards it.
+    // The light of a dot appears in the pixels from which the direction leads to it.
     struct {
         double Angle;
         int X, Y;
@@ -144,7 +145,7 @@ TEST(MotionBlur, DrawsATrailAgainstTheDirection) {
     for (const auto& c : cases) {
         TPXBitmap picture(31, 31, px24RGB, clBlack);
         picture.SetPixels(15, 15, {255, 255, 255});
-        TPXBitmap cutOut(picture); // the dot without the ground
+        TPXBitmap cutOut(picture); // the dot without its ground
         cutOut.AlphaChannel()->Fill(0);
         cutOut.SetAlpha(15, 15, 255);
         MotionBlurBitmap(picture, c.Angle, 5, 2);

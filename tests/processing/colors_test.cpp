@@ -1,4 +1,4 @@
-// Levels, white balance, channels, colour cubes and automatic enhancement.
+// Tests levels, white balance, channels, colour cubes and automatic enhancement.
 #include <QTemporaryFile>
 
 #include "foundation/colors/color_spaces.h"
@@ -45,7 +45,8 @@ TPX3DLutArray LoadCube(const QByteArray& text) {
     return LoadCubeFile(file.fileName());
 }
 
-const QByteArray ExchangingCube = "0 0 0\n0 0 1\n0 1 0\n0 1 1\n1 0 0\n1 0 1\n1 1 0\n1 1 1"; // red with blue
+// This cube exchanges red and blue.
+const QByteArray ExchangingCube = "0 0 0\n0 0 1\n0 1 0\n0 1 1\n1 0 0\n1 0 1\n1 1 0\n1 1 1";
 
 }
 
@@ -86,7 +87,7 @@ TEST(Colors, PixelsWorkedOutByHand) {
          {Rgb(200, 30, 2), Rgb(100, 90, 0)},
          {Rgb(255, 30, 4), Rgb(200, 90, 0)}},
         {CALL(WhiteBalance_WhiteAt(2, 0)), {Grey(9), Grey(1)}, {Grey(9), Grey(1)}},
-        // The second is too dark to count, the third has the hue of the sky.
+        // The second colour is too dark to count. The third has the hue of the sky.
         {CALL(WhiteBalance_AutoWhite()),
          {Rgb(204, 200, 190), Grey(100), Rgb(200, 210, 220)},
          {Grey(255), Rgb(125, 127, 134), Rgb(250, 255, 255)}},
@@ -153,7 +154,7 @@ TEST(Colors, PicturesEqualTheirReferences) {
     }
 }
 
-// With a copy as wide as asked for, each of its 600,000 pixels would be compared with all others.
+// If the reduced copy had the requested width, each of its 600,000 pixels would be compared with all others.
 TEST(Colors, ATallImageIsEnhancedInTimeAndDownToItsEnd) {
     for (TSize size : {TSize{10, 60000}, TSize{1, 600000}}) {
         TPXBitmap image(size.Width, size.Height, RGB(100, 100, 100));
@@ -238,7 +239,7 @@ TEST(Colors, AReferenceLendsItsHistogramWithoutItsBlackBorder) {
     TPXBitmap reference(8, 8, clBlack);
     reference.FillRect(1, 3, 3, 4, RGB(200, 60, 30));
     reference.FillRect(4, 3, 6, 4, RGB(240, 90, 50));
-    reference.FillRect(0, 0, 7, 0, clWhite); // beyond the target's shape
+    reference.FillRect(0, 0, 7, 0, clWhite); // above the part with the target's proportions
     for (TPXPixelFormat format : {px24RGB, px48RGB}) {
         TPXBitmap target(4, 2, format, RGB(10, 10, 10));
         target.FillRect(2, 0, 3, 1, RGB(20, 20, 20));

@@ -23,7 +23,7 @@ TEST(Cropping, FindsContentOnAPage) {
 }
 
 TEST(Cropping, InnerScanMovesEdgesThatAreMostlyBackground) {
-    // The top row has 11 pixels; the share is taken of 10.
+    // The top row has 11 pixels, but the share is computed from 10.
     for (int background : {5, 6}) {
         TPXBitmap image(11, 11, clBlack);
         image.FillRect(0, 0, background - 1, 0, clWhite);
@@ -56,7 +56,7 @@ TEST(Cropping, BeyondTheImage) {
     EXPECT_EQ(open.Alpha(2, 3), 255);
 }
 
-// A quadrilateral of upright sides is a plain crop, and a turned rectangle comes out upright.
+// Cropping to a quadrilateral with upright sides equals a plain crop. A turned rectangle comes out upright.
 TEST(Cropping, StraightensWhatIsTurned) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);
@@ -84,13 +84,13 @@ TEST(Cropping, StraightensWhatIsTurned) {
     EXPECT_EQ(LargestDifference(untouched, photo), 0);
 }
 
-// Whoever straightens a photograph up to its edges gets no picture with transparent corners.
+// A photograph that is straightened and cropped exactly at its edges must not get transparent corners.
 TEST(Cropping, OnlyWhatLiesBesideThePictureIsTransparent) {
     for (const auto mode : {pxrNone, pxrFast, pxrBilinear, pxrBicubic})
         for (int angle = 1; angle < 180; angle += 4) {
             SCOPED_TRACE(testing::Message() << angle << " degrees, mode " << int(mode));
             const double c = std::abs(std::cos(angle * std::acos(-1) / 180)), s = std::sqrt(1 - c * c);
-            // Turned, the first frame touches the left and the upper edge.
+            // The first frame, when turned, touches the left and the upper edge of the picture.
             const int left = int(std::ceil(20 * c + 10 * s)) - 20, top = int(std::ceil(20 * s + 10 * c)) - 10;
             TPXBitmap picture(80, 80, clRed), beside(picture);
             picture.Crop(TRect{left, top, left + 39, top + 19}, angle, mode);
@@ -98,7 +98,7 @@ TEST(Cropping, OnlyWhatLiesBesideThePictureIsTransparent) {
             beside.Crop(TRect{left - 3, top, left + 36, top + 19}, angle, mode);
             EXPECT_TRUE(beside.HasAlphaChannel());
         }
-    for (const TPXPixelFormat format : {px24RGB, px48RGB}) { // a fax is cut by its corners
+    for (const TPXPixelFormat format : {px24RGB, px48RGB}) { // a fax is cropped by its corners
         TPXBitmap fax(80, 80, format, clRed);
         fax.AlphaChannel();
         fax.Crop(std::array{TDPoint(30.2, 0), TDPoint(80, 50.3), TDPoint(50, 80), TDPoint(0, 29.6)});
@@ -112,7 +112,7 @@ TEST(Canvas, ResizeAlignsTheContent) {
     struct TCase {
         int Width;
         TPXHAlign Align;
-        int First, Last; // columns of the old image that are seen, and where the first stands
+        int First, Last; // visible columns of the old image; At is the new place of the first one
         int At;
     };
     for (TCase c : {TCase{20, pxhCenter, 0, 9, 5}, TCase{20, pxhRight, 0, 9, 10}, TCase{6, pxhRight, 4, 9, 0},

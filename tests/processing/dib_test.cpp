@@ -26,7 +26,7 @@ TEST(DIB, ReadsWhatAnotherProgramWrote) {
         TPXBitmap reference, bitmap;
         LoadPicture("dib/" + QString(name) + ".png", reference);
         ASSERT_GT(CopyDIBToBitmap(ReadBytes("dib/" + QString(name) + ".bmp", FileHeader), bitmap), 0) << name;
-        // 5 bits of a channel may be spread over 8 in more ways than one.
+        // There are several ways to extend a channel of 5 bits to 8.
         EXPECT_LE(LargestDifference(bitmap, reference), name == std::string("bits16") ? 7 : 0) << name;
     }
 }
@@ -42,7 +42,7 @@ TEST(DIB, RefusesBlocksThatLie) {
             TPXBitmap bitmap;
             std::vector<uint8_t> cut(block.begin(), block.begin() + ptrdiff_t(length));
             int bits = CopyDIBToBitmap(cut, bitmap);
-            if (name != std::string("runs8.bmp")) { // runs may end early
+            if (name != std::string("runs8.bmp")) { // run-length data may end early
                 EXPECT_EQ(bits, 0) << name << ' ' << length;
             }
         }

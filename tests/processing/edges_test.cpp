@@ -27,7 +27,7 @@ TEST(ShenCastan, OutlinesAShapeAndNothingElse) {
     picture.FillRect(50, 40, 109, 79, 0xC0C0C0);
     ShenCastanEdges(picture, picture, {});
     ASSERT_EQ(picture.PixelFormat(), px1g);
-    // Black pixels within two of the outline, everywhere along it.
+    // All black pixels must lie within two pixels of the outline, and there must be some all along it.
     auto distance = [](int x, int y) {
         const int outside = std::max({50 - x, x - 109, 40 - y, y - 79});
         return std::abs(outside);

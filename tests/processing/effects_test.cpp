@@ -1,4 +1,4 @@
-// Distortions, drawings, noise, hidden data and scrambling.
+// Tests distortions, drawings, noise, hidden data and scrambling.
 #include <numeric>
 
 #include "foundation/pxsettings.h"
@@ -57,7 +57,8 @@ TEST_F(Effects, DistortionsEqualTheirReferences) {
         LoadPicture("../effects/source.png", fImage);
         LoadPicture("../effects/" + name + ".png", reference);
         change();
-        EXPECT_LE(LargestDifference(fImage, reference), 1) << name.toStdString(); // neighbours differ by 7
+        // Neighbouring pixels differ by 7.
+        EXPECT_LE(LargestDifference(fImage, reference), 1) << name.toStdString();
     }
 }
 
@@ -127,13 +128,14 @@ TEST_F(Effects, DenoisingASmallPictureInBandsLeavesNoSeams) {
 
 TEST_F(Effects, APencilKeepsTonesAndDarkensContours) {
     for (bool isSmooth : {false, true}) {
-        TPXBitmap image(300, 240, clWhite); // enough for threads
+        TPXBitmap image(300, 240, clWhite); // large enough for threads
         image.FillRect(100, 0, 199, 239, RGB(128, 128, 128));
         image.FillRect(200, 0, 299, 239, clBlack);
         PencilSketchBitmap(image, {.LevelSteps = 3, .EdgeAmount = 2, .AntialiasedLines = isSmooth});
         auto tone = [&](int left, int right) { return CalcAverageColor(image, {left, 30, right, 210}).g; };
-        // Three levels would need 65 sheets, so there are two. A dark one is 0.585 graphite, and such sheets
-        // make up 0.488 of white, 0.876 of grey and 0.992 of black. Smooth strokes are a little wider.
+        // The sketch has two levels, as three would need 65 sheets. 58.5 % of a dark sheet is graphite. Dark
+        // sheets make up 48.8 % of white, 87.6 % of grey and 99.2 % of black. Smooth strokes are a little
+        // wider.
         const int wider = isSmooth ? 10 : 0;
         EXPECT_NEAR(tone(20, 80), 205 - wider, 8);
         EXPECT_NEAR(tone(120, 180), 140 - wider, 9);
@@ -166,9 +168,9 @@ TEST_F(Effects, ACartoonKeepsLinesAndDropsSpecks) {
 TEST_F(Effects, BlocksAreAveragedWholeAndWrittenInsideTheRegion) {
     fProc.SetSelected(true);
     fProc.SetSelectedRect({1, 0, 11, 10});
-    fProc.Pixelize(0.1, true);             // 3.15 of 31.5, rounded up
-    EXPECT_EQ(fImage.Pixels(1, 0).r, 17);  // red is 7 x
-    EXPECT_EQ(fImage.Pixels(10, 9).r, 73); // columns 9 to 12
+    fProc.Pixelize(0.1, true); // 3.15, rounded up to 4
+    EXPECT_EQ(fImage.Pixels(1, 0).r, 17); // red is 7 * x
+    EXPECT_EQ(fImage.Pixels(10, 9).r, 73); // mean of columns 9 to 12
     EXPECT_EQ(fImage.Pixels(11, 9).r, 77);
 
     int finished = 0;
@@ -199,13 +201,13 @@ TEST_F(Effects, HiddenDataIsWrittenWholeOrNotAtAll) {
     EXPECT_EQ(fProc.ReadHiddenText(), "");
 
     EXPECT_EQ(fProc.WriteHiddenText("h\xE4idden"), 7);
-    EXPECT_EQ(BytesOfRow(fImage, 2), "fefe03ffff04fefe04fefe04fefe04"); // the length's lowest bits
+    EXPECT_EQ(BytesOfRow(fImage, 2), "fefe03ffff04fefe04fefe04fefe04"); // the lowest bits hold the length
     EXPECT_EQ(fProc.ReadHiddenText(), "h\xE4idden");
     char begin[2];
     EXPECT_EQ(fProc.ReadHiddenData(begin), 7);
     EXPECT_EQ(begin[1], '\xE4');
 
-    fImage.Crop(0, 0, 4, 6); // now it claims more than it can hold
+    fImage.Crop(0, 0, 4, 6); // the header now states more data than fits
     EXPECT_EQ(fProc.ReadHiddenText(), "");
     for (auto remove : {&TPixolanProc::ClearHiddenText, &TPixolanProc::InvalidateHiddenData}) {
         ASSERT_EQ(fProc.WriteHiddenText("abc"), 3);
@@ -214,12 +216,12 @@ TEST_F(Effects, HiddenDataIsWrittenWholeOrNotAtAll) {
     }
 }
 
-// Stored pictures depend on these bytes, which were worked out apart from this library.
+// Stored pictures depend on these bytes, which were computed independently of this library.
 TEST_F(Effects, ScramblingGivesTheKnownBytesAndIsUndoneByItsKey) {
     const std::pair<TPXEncryptionAlgorithm, QByteArray> cases[] = {{pxeaTEA, "faf28d984c1c1458c2c2"},
                                                                    {pxeaTEA2, "c57799a697b733d0c2c2"}};
     for (const auto& [algorithm, lastBytes] : cases) {
-        fImage.Allocate(298, 240, px8g, 7, 200); // enough for threads
+        fImage.Allocate(298, 240, px8g, 7, 200); // large enough for threads
         const TPXBitmap before(fImage);
         fProc.Encrypt("p\xE4ss phrase", algorithm);
         EXPECT_EQ(BytesOfRow(fImage, 239).right(20), lastBytes);

@@ -1,4 +1,5 @@
-// The fast forms of convolution and morphology against their definitions, and the other window filters.
+// Compares the fast forms of convolution and morphology with their definitions, and tests the other window
+// filters.
 #include <QTemporaryDir>
 #include <QThread>
 
@@ -62,8 +63,7 @@ TEST(Convolution, PresetsTakeTheMagnitudeAndSurviveAFile) {
 }
 
 TEST(Morphology, TakesTheFirstOfEqualsInReadingOrder) {
-    // Few levels of lightness, each in several colours; the last two of a kind are black and white to the
-    // filter.
+    // The colours have few levels of lightness, with several colours for most levels.
     const TRGB colors[] = {{0, 0, 0}, {5, 0, 0}, {0, 1, 2}, {9, 1, 0}, {255, 255, 255}, {250, 255, 255}};
     const TRect region{3, 1, 140, 23};
     std::mt19937 random(8);
@@ -123,7 +123,8 @@ TEST(WindowFilters, RemoveASpeckAndKeepAnEdge) {
     }
 }
 
-// The centre of 3 x 3 greys of 100 with 130 above it and 110 in the middle.
+// The picture has 3 x 3 greys of 100, except for 110 in the middle and 130 above it. The test checks the
+// middle.
 TEST(WindowFilters, GiveWhatWasWorkedOutByHand) {
     struct TCase {
         std::function<void(TPixolanProc&)> Filter;
@@ -135,11 +136,11 @@ TEST(WindowFilters, GiveWhatWasWorkedOutByHand) {
         // (110 - 100) * 9 * 25 / 8 is beyond white; with a contrast of 10 it is 56
         {[](TPixolanProc& p) { p.MedianFilter(3, 3, 50, 50, 1, 50, mfEdgeExtract); }, 0},
         {[](TPixolanProc& p) { p.MedianFilter(3, 3, 50, 10, 1, 50, mfEdgeExtract); }, 255},
-        // (110 + 3 * 100) / 4: the 130 loses against the pixel below
+        // (110 + 3 * 100) / 4, as the pixel below is nearer to 110 than the 130 above
         {[](TPixolanProc& p) { p.SymmetricNearestNeighbour(1); }, 102},
-        // No gain, and the wanted mean in place of the window's
+        // without gain, the wanted mean replaces that of the window
         {[](TPixolanProc& p) { p.WallisFilter(2, 2, 80, 50, 0, 100, 50, false); }, 204},
-        // The window has 11 of 130 and the 110: mean 100.77, deviation 1.0002, stretch 1.456
+        // The window contains 130 eleven times and 110 once: mean 100.77, deviation 1.0002, stretch 1.456.
         {[](TPixolanProc& p) { p.WallisFilter(2, 2, 80, 50, 50, 0, 50, false); }, 114},
     };
     for (const TCase& c : cases) {

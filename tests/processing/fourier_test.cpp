@@ -33,7 +33,7 @@ TEST(Fourier, EqualsTheSumThatDefinesIt) {
 }
 
 TEST(Fourier, ComesBackAndLosesWhatWasFilteredOut) {
-    // A block under stripes of the highest frequency.
+    // The picture shows a block under stripes of the highest frequency.
     TPXBitmap image(64, 64, clBlack, 9);
     for (int y = 0; y < 64; ++y)
         for (int x = 0; x < 64; ++x) {

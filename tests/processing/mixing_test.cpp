@@ -1,4 +1,5 @@
-// Pictures with transparency: what lies hidden under transparent pixels doesn't show after any operation.
+// Tests pictures with transparency: the colours of transparent pixels must not become visible through any
+// operation.
 #include "processing/geometry/mixing.h"
 
 #include <cmath>
@@ -56,7 +57,7 @@ const TChange Changes[] = {
     CHANGE(Minimum(2)),
 };
 
-// Transparent black around it, as most programs store it, and a soft edge.
+// Draws a disc with a soft edge. The pixels around it are transparent black, as most programs store them.
 void DrawDisc(TPXBitmap& image, TRGB color) {
     image.Allocate(64, 64, px24RGB, 0, 0);
     for (int y = 0; y < 64; ++y)
@@ -86,7 +87,7 @@ TEST(TransparentPictures, HiddenColoursDontComeToLight) {
                     if (image.Alpha(x, y) > 0) {
                         ++visible;
                         const TRGB now = image.Pixels(x, y);
-                        // What a step of the format's samples may make of a colour.
+                        // the change that one step of a sample makes to a colour
                         const int tolerance = format == pxCIELab || format == pxCMYK ? 3 : 1;
                         EXPECT_TRUE(std::abs(now.b - color.b) <= tolerance &&
                                     std::abs(now.g - color.g) <= tolerance &&
@@ -100,7 +101,7 @@ TEST(TransparentPictures, HiddenColoursDontComeToLight) {
         }
 }
 
-// What is half selected looks half like the old picture and half like the new one, over any ground.
+// A half selected pixel shows half of the old picture and half of the new one, over any ground.
 TEST(TransparentPictures, ASoftSelectionShowsTheOldAndTheNewByTheirShares) {
     const TChange changes[] = {CHANGE(Blur(6)),           CHANGE(Wave(4, 7, 30, false)),
                                CHANGE(Swirl(0.6)),        CHANGE(Pixelize(12, false)),
@@ -192,7 +193,7 @@ TEST(TransparentPictures, AreLaidOverOthersAsTheyAreSeen) {
             }
 }
 
-// 24-bit colours take a road of their own when they are resampled.
+// 24-bit colours are resampled by a function of their own.
 TEST(TransparentPictures, AreResampledInOnePassAsChannelByChannel) {
     TPXBitmap image;
     LoadPicture("photo.png", image);
@@ -286,7 +287,7 @@ TEST(Straightening, MixesSignedColours) {
         }
 }
 
-// Near the borders too.
+// A uniform picture must stay uniform near its borders, too.
 TEST(UniformPictures, StayUniform) {
     const TChange changes[] = {
         CHANGE(SymmetricNearestNeighbour(6)),

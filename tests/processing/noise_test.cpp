@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// White pixels from text.
+// Draws white pixels from text.
 static void Draw(TPXBitmap& bitmap, const std::vector<QByteArray>& rows) {
     bitmap.Allocate(int(rows[0].size()), int(rows.size()), px1g, 0);
     for (int y = 0; y < bitmap.Height(); ++y)
@@ -79,7 +79,7 @@ TEST(KFill, RemovesSpecksFirstAndPinholesThen) {
     EXPECT_TRUE(picture.Pixels_px1g(5, 4));
     EXPECT_FALSE(picture.Pixels_px1g(1, 1));
 
-    // Inverted, black and white change their parts.
+    // `Invert` exchanges the roles of black and white.
     TPXBitmap negative;
     Draw(negative, noisy);
     fill.Invert = true;

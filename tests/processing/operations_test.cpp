@@ -1,4 +1,4 @@
-// Every operation of the component against every pixel format, with and without alpha and selection.
+// Runs every operation of the component on every pixel format, with and without alpha and a selection.
 #include "pictures.h"
 #include "processing/pxfft.h"
 #include "support/fake_view.h"
@@ -8,9 +8,9 @@ namespace pixolan {
 namespace {
 
 enum TReach {
-    WholeImage, // whatever is selected
-    Selection,  // keeps to the selection of a view
-    Rectangle,  // and to SelectedRect without one
+    WholeImage, // ignores the selection
+    Selection, // changes only the selection of a view
+    Rectangle, // the same, and without a view only SelectedRect
 };
 
 struct TOperationCase {
@@ -184,7 +184,7 @@ void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alp
     for (int i = 0; i < noise.PaletteLength(); ++i)
         noise.SetPalette(i, {uint8_t(i * 7), uint8_t(i), uint8_t(i * 31)});
     if (format == px16g || format == px32f)
-        noise.SetPixelFormat(px8g); // levels that px24RGB has too
+        noise.SetPixelFormat(px8g); // px24RGB has the same levels
     noise.SetPixelFormat(format);
     if (alpha != Opaque) {
         FillRandomly(*noise.AlphaChannel(), 6);
@@ -197,7 +197,7 @@ void MakePicture(TPXBitmap& image, TSize size, TPXPixelFormat format, TAlpha alp
     noise.SwitchTo(image);
 }
 
-// Fully transparent on two sides. Nothing but what is hidden there depends on the seed.
+// Makes a picture that is fully transparent on two sides. The seed only affects the colours hidden there.
 void MakeLogo(TPXBitmap& image, TPXPixelFormat format, TAlpha alpha, unsigned seed) {
     TPXBitmap hidden;
     MakePicture(image, {40, 30}, format, Opaque);
@@ -210,14 +210,14 @@ void MakeLogo(TPXBitmap& image, TPXPixelFormat format, TAlpha alpha, unsigned se
         image.SetAlphaLocation(iaRGBA);
 }
 
-// Format, palette, samples and alpha.
+// Returns the format, the palette, the samples and the alpha.
 QByteArray Content(const TPXBitmap& image) {
     TPXBitmap copy(image);
     copy.SetFull(false);
     return copy.SaveRawToBuffer();
 }
 
-// An image that had to be converted for the operation is compared with the original converted likewise.
+// If the operation had to convert the image, the original is converted likewise before they are compared.
 bool OutsideIsUnchanged(const TPXBitmap& original, const TPXBitmap& result, const TPXMask& selected) {
     TPXBitmap before(original), after(result);
     before.SetAlphaLocation(iaAlphaChannel);
@@ -264,7 +264,7 @@ void Check(const TOperationCase& operation, TSize size, TPXPixelFormat format, T
     }
     ASSERT_LE(proc->UndoCount(), 1);
     if (size.Width == 1)
-        return; // no snapshot is taken of the single pixel of a blank view
+        return; // a blank view has a single pixel, of which no snapshot is taken
     proc->Undo();
     ASSERT_TRUE(Content(image) == Content(original));
 }
@@ -367,15 +367,16 @@ TEST(Operations, KeepToTheSelectionAndAreUndoneInEveryFormat) {
         }();
 }
 
-// What an operation does to a picture must not depend on how its pixels are stored. CMYK and Lab can't hold
-// the colours of this noise, and a palette has none between its own, which turning and scaling need.
+// The effect of an operation must not depend on how the pixels are stored. CMYK and Lab aren't tested, as
+// they can't hold the colours of this noise. Nor are turning and scaling with a palette, as they need colours
+// that it doesn't have.
 TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
     for (const TOperationCase& operation : Operations) {
         const std::string name = operation.Name;
         const bool isWhole = operation.Reach == WholeImage;
         if (name.starts_with("Random") || name.starts_with("PencilSketch") || name.starts_with("Encrypt") ||
             name.starts_with("Decrypt"))
-            continue; // others each time, or nothing but noise
+            continue; // the result is random or noise
         for (TPXPixelFormat format : {px8p, px8g, px16g, px32f, px48RGB, px32RGB})
             for (TAlpha alpha : {Opaque, InChannel, InFourthByte}) {
                 if ((isWhole && format == px8p) || (alpha == InFourthByte && format != px32RGB))
@@ -397,12 +398,13 @@ TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
                 for (TPXBitmap* result : {&image, &expected}) {
                     result->SetAlphaLocation(iaAlphaChannel);
                     result->SetPixelFormat(px24RGB);
-                    result->SetColorFromAlpha(0, 0, clBlack); // nobody sees what is there
-                    if (stored != px8p) // greys take the same way through what their format can hold
+                    result->SetColorFromAlpha(0, 0, clBlack); // colours of transparent pixels don't count
+                    if (stored != px8p) // rounds both pictures like the stored format
                         result->SetPixelFormat(stored);
                 }
                 SCOPED_TRACE(testing::Message() << name << ": format " << int(format) << ", alpha " << alpha);
-                // Each of these few pixels fills several levels, and 16 bits know more of their order.
+                // Each of these few pixels fills several levels, and with 16 bits their order is known more
+                // exactly.
                 const bool isFiner = format == px48RGB && name == "HistAutoEqualize()";
                 EXPECT_LE(LargestDifference(image, expected), isFiner ? 8 : 2);
                 EXPECT_LE(LargestDifference(*image.AlphaChannel(), *expected.AlphaChannel()), 2);
@@ -417,8 +419,9 @@ TEST(Operations, SeeNothingOfWhatIsHidden) {
             return std::any_of(beginnings.begin(), beginnings.end(),
                                [&](const char* beginning) { return name.starts_with(beginning); });
         };
-        if (isOneOf({"Random", "PencilSketch", "Encrypt", "Decrypt"}) ||                  // others each time
-            isOneOf({"AlphaFill", "CastAlpha", "CropSel(true)", "SetTransparentColors"})) // bring it to light
+        if (isOneOf({"Random", "PencilSketch", "Encrypt", "Decrypt"}) || // random results
+            // These operations reveal hidden colours.
+            isOneOf({"AlphaFill", "CastAlpha", "CropSel(true)", "SetTransparentColors"}))
             continue;
         for (TPXPixelFormat format : {px1g, px8p, px8g, px24RGB, px48RGB, px32RGB}) {
             std::array<TFakeDocument, 2> documents;
@@ -442,7 +445,7 @@ TEST(Measuring, CountsWhatIsSeen) {
     for (const TMeasurement& measurement : Measurements)
         for (TPXPixelFormat format : {px1g, px8p, px24RGB, px32RGB}) {
             if (std::string(measurement.Name).starts_with("p.CompareWith"))
-                continue; // which was told to leave the alpha alone
+                continue; // is told to ignore alpha
             TFakeDocument first, second;
             MakeLogo(first.Layers[0], format, format == px32RGB ? InFourthByte : InChannel, 7);
             MakeLogo(second.Layers[0], format, format == px32RGB ? InFourthByte : InChannel, 8);

@@ -48,7 +48,7 @@ TEST(Painting, AFullPaletteGetsTheWantedColours) {
     image.SetPixelFormat(px8p);
     const TPXBitmap original(image);
     TPixolanProc proc(image);
-    proc.MakeTile(2, 1); // which also has to find room
+    proc.MakeTile(2, 1); // also needs a free palette entry
     EXPECT_EQ(image.Pixels(original.Width() + 9, 9), original.Pixels(9, 9));
 
     image.Assign(original);
@@ -81,7 +81,7 @@ TEST(Painting, AFullPaletteGetsTheWantedColours) {
     }
     EXPECT_EQ(LargestDifference(image, colors), 0);
 
-    // A component that converts nothing takes the nearest ones.
+    // A component that doesn't convert formats uses the nearest colours of the palette.
     image.Assign(original);
     proc.SetAutoConvertFormat(false);
     proc.ImageResizeBorders(5, 5, 5, 5, 255, clFuchsia);

@@ -1,4 +1,4 @@
-// Pictures from files, and how far two of them differ.
+// Loads pictures from files, and measures how much two of them differ.
 #pragma once
 
 #include <algorithm>
@@ -24,8 +24,8 @@ inline void LoadPicture(const QString& name, TPXBitmap& bitmap) {
         std::memcpy(bitmap.Scanline(y), image.constScanLine(y), size_t(image.width()) * 3);
 }
 
-// The largest difference of a channel, `border` pixels left out on every side; 999 for pictures of different
-// size.
+// Returns the largest difference of any channel, without `border` pixels on every side, or 999 if the sizes
+// differ.
 inline int LargestDifference(const TPXBitmap& a, const TPXBitmap& b, int border = 0) {
     if (a.Width() != b.Width() || a.Height() != b.Height())
         return 999;
@@ -45,7 +45,7 @@ inline void FillRandomly(TPXBitmap& bitmap, unsigned seed) {
             bitmap.Scanline(y)[i] = uint8_t(random());
 }
 
-// The text of the EPXException that `work` raises; empty when it raises none.
+// Returns the text of the EPXException that `work` raises, or an empty text if it raises none.
 template <typename Work>
 QString ErrorOf(Work work) {
     try {

@@ -40,7 +40,7 @@ TEST(Undo, EditsOfSeveralLayersAndKindsComeBackOneByOneAndTogether) {
         }
         if (proc->UndoCount() == int(states.size()))
             states.push_back(document.Hash());
-        else // a resize to the same size
+        else // the picture was resized to the same size
             ASSERT_EQ(document.Hash(), states.back());
     }
     int last = int(states.size()) - 1;
@@ -141,7 +141,8 @@ TEST(Undo, TakesNoOlderStepInPlaceOfOneThatHadNoRoom) {
     constexpr int Always = 1000;
     const struct {
         const char* Name;
-        int SavesWithoutRoom, Steps, Place; // what is left, and where undoing the last change leads
+        // Steps: the number that is left; Place: the state after undoing the last change
+        int SavesWithoutRoom, Steps, Place;
     } cases[] = {{"the other place has room", 1, 5, 4},
                  {"half of the steps make room", 2, 3, 4},
                  {"there is none at all", Always, 0, 5}};
@@ -165,7 +166,7 @@ TEST(Undo, TakesNoOlderStepInPlaceOfOneThatHadNoRoom) {
         EXPECT_EQ(document.Places[0], c.Place);
     }
 
-    // What is redone without a way back ends undoing, too.
+    // If there is no room to store the way back, redoing also makes undoing impossible.
     TFakeDocument document;
     const auto proc = NewProc(document, 10);
     for (const TPXUndoSource source : {pxuImage, pxuLayer}) {
@@ -212,7 +213,7 @@ TEST(Operations, ChangeOnlyWhatIsSelected) {
     EXPECT_EQ(image.Alpha(3, 4), 0);
     EXPECT_EQ(image.Alpha(2, 4), 255);
 
-    // Making it opaque again counts as well.
+    // Making the picture opaque again is a change as well.
     auto operation = proc->BeginImageProcessing({px24RGB}, QStringLiteral("Test"), 1);
     operation.Bitmap().AlphaFill(255);
     operation.Commit();
@@ -249,7 +250,8 @@ TEST(Attachment, SurvivesWhatItWasAttachedTo) {
     proc.SetAttachedTImage(control.get());
     proc.Rotate(90);
     EXPECT_EQ(control->Bitmap().Width(), 6);
-    proc.AttachedPXBitmap()->PXCanvas().DrawLine(0, 0, 3, 3); // which is written there when it ends
+    // The drawing is written to the control when it ends.
+    proc.AttachedPXBitmap()->PXCanvas().DrawLine(0, 0, 3, 3);
     control.reset();
     proc.ImageResize(7, 7, pxhLeft, pxvTop);
     EXPECT_TRUE(proc.AttachedPXBitmap()->IsSize(7, 7));
@@ -271,7 +273,7 @@ TEST(Operations, AConversionThatIsCancelledLeavesThePictureAndItsWindowOfValues)
     }
 }
 
-// Called off half-way, where rows have been changed already.
+// The operation is cancelled half-way, when some rows have already been changed.
 TEST(Undo, AnOperationThatAHandlerCallsOffLeavesThePictureAndBothLists) {
     const std::pair<const char*, std::function<void(TPixolanProc&)>> operations[] = {
         {"transparent colour", [](TPixolanProc& proc) { proc.SetTransparentColors(clWhite, clWhite, 0); }},

@@ -9,7 +9,7 @@ namespace pixolan {
 TEST(Projection, DrawsBetweenItsCorners) {
     TPXBitmap photo, target(200, 160, clLime);
     LoadPicture("photo.png", photo);
-    // Turned by a quarter: its upper left corner lies at the upper right.
+    // The photo is turned by 90 degrees, so that its upper left corner lies at the upper right.
     DrawBitmapPerspective(photo, target, {130, 20, 130, 116, 66, 116, 66, 20}, {-1, -1, false, 255});
     EXPECT_EQ(target.Pixels(129, 21), photo.Pixels(1, 1));
     EXPECT_EQ(target.Pixels(100, 60), photo.Pixels(40, 30));

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// '#' is black, all else white.
+// Draws a picture from text, in which '#' is black and everything else white.
 static void Draw(TPXBitmap& bitmap, const std::vector<std::string>& rows) {
     bitmap.Allocate(int(rows[0].size()), int(rows.size()), clWhite);
     for (int y = 0; y < bitmap.Height(); ++y)
@@ -56,7 +56,7 @@ TEST(MagicWand, OutlineRunsAlongTheOuterEdges) {
     EXPECT_EQ(MagicWandOutline(image, {{5, 5}}),
               (std::vector<TPoint>{{5, 5}, {6, 5}, {6, 5}, {6, 6}, {6, 6}, {5, 6}, {5, 6}, {5, 5}}));
 
-    // The white around it, as far as it is opaque; the hole is left out.
+    // The outline surrounds the opaque white pixels, without the hole.
     image.AlphaFillRect(0, 0, 11, 2, 0);
     image.AlphaFillRect(0, 0, 3, 4, 0);
     std::vector<TPoint> outline = MagicWandOutline(image, {.Point = {9, 9}, .CheckAlpha = true});

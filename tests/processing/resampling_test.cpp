@@ -8,8 +8,8 @@
 
 namespace pixolan {
 
-// The references were made by other programs from the same photo, with the first and the last pixels upon
-// each other.
+// Other programs made the references from the same photo, with the centres of the first and the last pixels
+// in the same place.
 TEST(Resampling, FiltersAgreeWithOtherPrograms) {
     struct TCase {
         const char* Reference;
@@ -31,7 +31,7 @@ TEST(Resampling, FiltersAgreeWithOtherPrograms) {
     }
 }
 
-// Also at the right and bottom, where plans have their frame.
+// This includes the pixels at the right and the bottom, where plans have their frame.
 TEST(Resampling, EveryPixelOfABlockCountsForItsMean) {
     for (TPXPixelFormat format : {px24RGB, px8g, px8p, px16g})
         for (TSize size : {TSize{61, 45}, TSize{30, 2000}, TSize{900, 4}}) {
@@ -61,7 +61,7 @@ TEST(Resampling, EveryPixelOfABlockCountsForItsMean) {
         }
 }
 
-// A view repaints parts of a zoomed image; no seam may show.
+// A view repaints parts of a zoomed image, between which no seam may be visible.
 TEST(Resampling, PartsAreEqualToTheWhole) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);
@@ -103,7 +103,7 @@ TEST(Resampling, UniformImagesStayUniform) {
             }
 }
 
-// With weights in 1/256 all of them round to 0 there.
+// In so strong a reduction, weights in units of 1/256 would all be rounded to 0.
 TEST(Resampling, StrongReductionIsNotBlack) {
     TPXBitmap source(3000, 4, px24RGB, 0x808080), target(3, 4, px24RGB);
     for (TResampleFilter filter : {rfTriangle, rfBSpline, rfLanczos3}) {
@@ -147,7 +147,7 @@ TEST(Resampling, AlphaChannelGoesAlong) {
     EXPECT_EQ(bitmap.Alpha(4, 8), 0);
     EXPECT_EQ(bitmap.Alpha(28, 8), 255);
 
-    // A target may still have that of the picture before.
+    // A target may still have the alpha channel of its former picture.
     TPXBitmap opaque(100, 100, px24RGB, clRed);
     TPixolanProc(opaque).ResampleTo(bitmap, 32, 16, rfTriangle, false);
     EXPECT_EQ(bitmap.Alpha(4, 8), 255);

@@ -7,7 +7,7 @@ namespace pixolan {
 constexpr TPXPixelFormat AllFormats[] = {px1g,  px8p,   px8g,    px16g,    px24RGB,
                                          px32f, pxCMYK, px48RGB, pxCIELab, px32RGB};
 
-// The bytes of one pixel, or its bit.
+// Returns the bytes of one pixel, or its bit.
 static QByteArray PixelOf(const TPXBitmap& bitmap, int x, int y) {
     if (bitmap.BitCount() == 1)
         return QByteArray(1, bitmap.Pixels_px1g(x, y) ? '1' : '0');
@@ -77,7 +77,7 @@ TEST(Rotation, BilinearAgreesWithAnotherProgram) {
     EXPECT_LE(LargestDifference(photo, reference), 1);
 }
 
-// Every route turns image and alpha channel to the same size, and shows the same picture.
+// Every method turns the image and its alpha channel to the same size, and shows the same picture.
 TEST(Rotation, AllRoutesAgree) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);
@@ -104,7 +104,7 @@ TEST(Rotation, AllRoutesAgree) {
             }
 }
 
-// Over any ground they look as if they had been laid over it first.
+// A turned picture with transparency must look as if it had been laid over the ground before it was turned.
 TEST(Rotation, TurnsTransparentPicturesAsTheyAreSeen) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);

@@ -8,7 +8,7 @@ namespace pixolan {
 constexpr TRGB Red{0, 0, 255};
 constexpr TRGB Blue{255, 0, 0};
 
-// A red square of 10 pixels a side in the middle of a transparent blue picture.
+// Draws a red square of 10 x 10 pixels in the middle of a transparent blue picture.
 static void DrawSquare(TPXBitmap& bitmap, TPXPixelFormat format) {
     bitmap.Allocate(30, 30, px24RGB, clBlue, 0);
     bitmap.FillRect(10, 10, 19, 19, clRed);
@@ -35,7 +35,7 @@ TEST(SoftShadow, FallsBesideTheShapeInColorFormats) {
         EXPECT_EQ(picture.Pixels(19, 19), Red);
         EXPECT_EQ(picture.Alpha(10, 10), 255);
         EXPECT_EQ(picture.Pixels(22, 21), TRGB{});
-        EXPECT_EQ(picture.Alpha(22, 21), 255 / 3); // weakened by the intensity
+        EXPECT_EQ(picture.Alpha(22, 21), 255 / 3); // reduced by the intensity
         EXPECT_EQ(picture.Pixels(23, 21), Blue);
         EXPECT_EQ(picture.Alpha(23, 21), 0);
         EXPECT_EQ(picture.Alpha(12, 11), 255);
@@ -60,17 +60,17 @@ TEST(SoftShadow, ShinesThroughHalfTransparentParts) {
     TSoftShadowOptions options;
     options.AdaptSize = false;
     ApplySoftShadow(picture, {0, 0, 0, Blue}, options);
-    // Red over blue over the shadow of the same strength.
+    // The red of the picture is mixed with the blue shadow below it, which has the same alpha.
     const int under = (155 * 255) / 255, red = (155 * under + 100 * 255) / 255;
     EXPECT_EQ(picture.Pixels(4, 0), (TRGB{uint8_t(155 * 100 / 255), 0, uint8_t(red)}));
     EXPECT_EQ(picture.Alpha(4, 0), 100 + 155 * 100 / 255);
-    // A weak shadow is as weak there as beside the shape.
+    // A weak shadow is equally weak under the shape and beside it.
     TPXBitmap edge(9, 1, px24RGB, clRed, 100);
     options.Intensity = 50;
     ApplySoftShadow(edge, {0, 0, 0, Blue}, options);
     EXPECT_EQ(edge.Alpha(4, 0), 100 + 155 * 50 / 255);
     options.Intensity = 100;
-    // Too faint to count as a part of the shape, which then is nothing but shadow.
+    // The pixels are too faint to count as part of the shape, so that only the shadow is visible.
     TPXBitmap faint(9, 1, px24RGB, clRed, 100);
     options.AlphaThreshold = 128;
     ApplySoftShadow(faint, {0, 0, 0, Blue}, options);

@@ -3,7 +3,7 @@
 
 namespace pixolan {
 
-// Lines of blocks like words, turned clockwise.
+// Draws lines of blocks that resemble words, turned clockwise.
 static void MakePage(TPXBitmap& page, double tilt) {
     std::mt19937 random(1);
     page.Allocate(900, 700, clWhite);
@@ -45,7 +45,7 @@ TEST(Skew, AStraightLineOrFrameIsLeftStraight) {
         }
 }
 
-// Its diagonal has more black pixels than any line of letters.
+// The diagonal of a black block has more black pixels than any line of letters.
 TEST(Skew, ABlackBlockIsNoLine) {
     TPXBitmap page;
     MakePage(page, 0);
@@ -57,7 +57,7 @@ TEST(Skew, ABlackBlockIsNoLine) {
 
 TEST(Skew, OrientationSurvivesATilt) {
     for (double tilt : {-9.0, 2.0, 4.4}) {
-        // Thin strokes like those of letters make the columns rough.
+        // Thin strokes like those of letters make the sums of the columns uneven.
         std::mt19937 random(1);
         TPXBitmap page(600, 500, clWhite);
         for (int y = 60; y < 440; y += 14)
@@ -74,7 +74,7 @@ TEST(Skew, OrientationSurvivesATilt) {
     }
 }
 
-// Enlarged to 600 columns this strip would have 12 million rows.
+// If this strip were enlarged to 600 columns, it would have 12 million rows.
 TEST(Skew, ANarrowStripIsNotEnlarged) {
     TPXBitmap strip(1, 20000, clWhite);
     TPixolanProc proc(strip);

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// The photo's numbers come from another program.
+// The expected numbers for the photo come from another program.
 TEST(Statistics, CountsAndMeansOfAPhoto) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);
@@ -76,7 +76,7 @@ TEST(Comparison, ErrorsAndLikeness) {
     EXPECT_EQ(CompareBitmapHistograms(photo, photo, pxcmpRMSE, false), 0);
 }
 
-// The search stops a strip early; that must not change what it finds.
+// The comparison of a strip ends as soon as it can't succeed. This must not change the result.
 TEST(Comparison, JoinFindsTheOverlap) {
     TPXBitmap photo;
     LoadPicture("photo.png", photo);

@@ -22,7 +22,7 @@ TPXToneCurves CurvesOf(const QString& text) {
 }
 
 TEST(ToneCurves, TablesFollowTheNaturalSpline) {
-    // By SciPy's CubicSpline, cut to whole levels.
+    // The expected levels come from SciPy's CubicSpline, rounded down.
     const TByteTable table = CurvesOf("10,40,60,30,128,200,200,180").Table(pxccRGB);
     for (const auto [level, expected] :
          {TPoint{0, 40}, {10, 40}, {35, 20}, {90, 100}, {150, 219}, {180, 203}, {200, 180}, {255, 180}})

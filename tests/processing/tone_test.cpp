@@ -14,7 +14,7 @@ using namespace pixolan;
 
 namespace {
 
-// What an operation makes of one colour.
+// Returns what an operation makes of one colour.
 template <typename Operation>
 TRGB Changed(TRGB color, Operation operation) {
     TPXBitmap bitmap;
@@ -94,7 +94,7 @@ TEST(Tone, GammaWithoutChannelsTakesAllThree) {
 }
 
 TEST(Tone, ADarkPictureOf16BitsIsSpreadWithAllItsLevels) {
-    constexpr int Levels = 2000; // 8 of those of 8 bits
+    constexpr int Levels = 2000; // as many as 8 levels of 8 bits
     constexpr struct {
         const char* Name;
         void (*Run)(TPixolanProc&);

@@ -31,7 +31,7 @@ TEST(Transitions, ADissolveMixesBothPicturesInOneFrameAndLeavesThemAlone) {
         proc.CreateTransitionBitmap(progress, frame);
         ASSERT_TRUE(frame.IsSize(100, 60));
         EXPECT_EQ(frame.Pixels(50, 30).r, red);
-        EXPECT_EQ(frame.Pixels(5, 2).b, 255); // beside both
+        EXPECT_EQ(frame.Pixels(5, 2).b, 255); // outside both pictures
     }
     EXPECT_TRUE(start.IsSize(100, 50) && end.IsSize(80, 60));
 }

@@ -43,7 +43,7 @@ TEST(FeatherAlphaEdges, RisesStepByStepFromATransparentPixel) {
             const int steps = std::abs(x - hole.X) + std::abs(y - hole.Y);
             ASSERT_EQ(picture.Alpha(x, y), std::min(64 * steps, 255)) << x << ", " << y;
         }
-    // Smoothing takes the mean of the neighbours but leaves what is transparent.
+    // Smoothing takes the mean of the neighbours, but doesn't change transparent pixels.
     picture.FeatherAlphaEdges(0, false);
     EXPECT_EQ(picture.Alpha(hole.X, hole.Y), 0);
     EXPECT_EQ(picture.Alpha(hole.X + 1, hole.Y), (0 + 3 * 128) / 4);
@@ -51,7 +51,7 @@ TEST(FeatherAlphaEdges, RisesStepByStepFromATransparentPixel) {
     EXPECT_EQ(picture.Alpha(299, 239), 255);
 }
 
-// A red square before a slightly uneven green backdrop.
+// Draws a red square in front of a slightly uneven green backdrop.
 static void DrawScene(TPXBitmap& picture) {
     picture.Allocate(60, 45, px24RGB, TColor(0x10C020));
     for (int y = 0; y < 45; ++y)
@@ -95,7 +95,7 @@ TEST(ChromaKey, SaturationDecidesByTheKindOfKey) {
 TEST(ChromaKey, TakesTheBackdropsLightOffTheRest) {
     TPXBitmap picture(2, 1, px24RGB);
     picture.SetPixels(0, 0, CreateTRGB(150, 200, 150)); // greenish
-    picture.SetPixels(1, 0, CreateTRGB(201, 33, 207));  // opposite
+    picture.SetPixels(1, 0, CreateTRGB(201, 33, 207)); // the opposite colour
     ChromaKeyToAlpha(picture, {CreateTRGB(0, 255, 0), 0.1, 0, 0, 4});
     const TRGB grayed = picture.Pixels(0, 0);
     EXPECT_EQ(grayed.r, grayed.g);

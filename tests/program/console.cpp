@@ -1,4 +1,5 @@
-// A program without windows, such as a converter on a server: its application object is a QCoreApplication.
+// Tests a program without windows, such as a converter on a server: its application object is a
+// QCoreApplication.
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QFile>
@@ -30,7 +31,7 @@ TEST(ProgramWithoutWindows, ConvertsPicturesAndSaysWhatItLacksForText) {
         io.SaveToFile(folder.filePath(unwritable), 0);
         EXPECT_FALSE(io.FailureText().isEmpty()) << unwritable;
     }
-    // Another process draws it, and has fonts.
+    // The drawing is rendered by another process, which has fonts.
     const QString drawing = folder.filePath("text.svg");
     TFileStream(drawing, fmCreate)
         .WriteBytes(
@@ -50,7 +51,7 @@ TEST(ProgramWithoutWindows, HasNobodyToAskForAPassword) {
     TPixolanIO io;
     EXPECT_FALSE(io.LoadFromFile(TestData("pdf/protected.pdf"), true));
     EXPECT_FALSE(io.FailureText().isEmpty());
-    // A service only looks whether the work is done, and handles no events.
+    // A service may only check whether the work is done, without handling events.
     TPXBitmap picture;
     io.SetAttachedPXBitmap(&picture);
     io.AsyncMode = true;
@@ -84,7 +85,7 @@ TEST(ProgramWithoutWindows, GoesOnAfterAnExceptionInAHandler) {
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
 }
 
-// The component belongs to a window that nobody deletes.
+// The component may belong to a window that is never deleted.
 TEST(ProgramWithoutWindowsDeathTest, EndsWhenItsLastSaveHasReachedItsFile) {
     const QTemporaryDir folder;
     const QString name = folder.filePath("last.png");

@@ -1,4 +1,4 @@
-// The parts together: a user browses, edits, saves, scans and prints in the workbench's window.
+// Tests all parts together: a user browses, edits, saves, scans and prints in the workbench's window.
 #include <set>
 #include <thread>
 
@@ -58,7 +58,7 @@ QImage MergedOf(TPixolanView& view) {
     return picture;
 }
 
-// Lenient, as JPEG thins out the colour of fine lines.
+// Accepts pale red, as JPEG weakens the colour of fine lines.
 QRect RedWithin(const QImage& picture, QRect area) {
     QRect box;
     for (int y = area.top(); y <= area.bottom(); ++y)
@@ -68,7 +68,8 @@ QRect RedWithin(const QImage& picture, QRect area) {
     return box;
 }
 
-// Upright it is 600 x 400: sky over grass, with a white sun at the left. The camera was held on its side.
+// Writes a photograph taken with the camera on its side. Upright it has 600 x 400 pixels: sky over grass,
+// with a white sun on the left.
 void PutPhotograph(const QString& fileName) {
     QImage scene(600, 400, QImage::Format_RGB32);
     scene.fill(QColor(70, 130, 220));
@@ -83,7 +84,7 @@ void PutPhotograph(const QString& fileName) {
     PutFile(fileName, ReadFile(fileName).insert(2, turnRight));
 }
 
-// Its steps run on the user's thread.
+// The steps of this test run on the user's thread.
 class TJourney {
 public:
     TJourney() {
@@ -137,7 +138,7 @@ public:
         for (int left = steps; left-- > 0;)
             StepByKey("ctrl+z", left);
         EXPECT_EQ(Merged(), original);
-        // A copy of how it was takes nothing away.
+        // Saving a copy of the original keeps the steps that can be redone.
         SaveAs("original.png");
         Await("its thumbnail", [&] { return !fWindow.Folder().IsLoading(); });
         for (int done = 1; done <= steps; ++done)
@@ -193,7 +194,7 @@ public:
         ClickButton("Print");
         AwaitWindow("scans.tif");
         EXPECT_EQ(fPrinted.Text().simplified(), "1 2 3 4 5 6 7 8 9 10");
-        int upright = 0; // captions lie flat
+        int upright = 0; // captions are wider than high
         for (const QString& line : OutputOf("pdfimages", {"-list", fPrinted.FileName()}).split('\n')) {
             const QStringList columns = line.simplified().split(' ');
             upright += columns.value(2) == "image" && columns.value(3).toInt() < columns.value(4).toInt();
@@ -212,7 +213,7 @@ public:
         ChooseFromMenuBar({"Image", "Rotate Right"});
         Await("the turned page", [&] { return fView.Modified(); });
         ChooseFromMenuBar({"File", "Contact Sheets of the Folder"});
-        AwaitWindow("Workbench"); // which asks whether to save
+        AwaitWindow("Workbench"); // asks whether to save
         Press("Escape");
         Press("Next");
         AwaitWindow("Workbench");
@@ -230,7 +231,7 @@ public:
                       return NumberShown(cover);
                   }),
                   0);
-        // A click beside the slider's handle goes a tenth of the 50 frames.
+        // A click beside the slider's handle moves it by a tenth of the 50 frames.
         QSlider& slider = *Look([&] { return fWindow.statusBar()->findChild<QSlider*>(); });
         Click(slider, Look([&] { return slider.rect().center(); }));
         Await("a later frame", [&] { return NumberShown(*fView.PXBitmap()) >= 5; });
@@ -243,7 +244,7 @@ public:
         EXPECT_EQ(NumberShown(frame), next);
     }
 
-    // The folder's menu turns the file, and the window goes with it, as does what was only there.
+    // The folder's menu turns the file. The window's picture is turned with it, including unsaved changes.
     void TurnFileOfEditedPicture() {
         const auto smudge = [&] {
             DragOverPicture({120, 220}, {180, 220});
@@ -255,7 +256,7 @@ public:
         const QImage smeared = Merged();
         Click(fWindow.Folder(), CellOf("original.png"), 3);
         ChooseFromOpenMenu("Rotate Right");
-        AwaitWindow("Workbench"); // which asks whether to save
+        AwaitWindow("Workbench"); // asks whether to save
         Press("Return");
         Await("the turned picture", [&] { return fView.GetLayer(0).Height() == 600; });
         EXPECT_EQ(Merged(), smeared.transformed(QTransform().rotate(90)));
@@ -265,7 +266,7 @@ public:
         EXPECT_EQ(QImage(fFolder.filePath("original.png")).convertToFormat(QImage::Format_RGB32), Merged());
     }
 
-    // What is typed while the program is busy does what it would have done otherwise.
+    // Keys that are pressed while the program is busy have the same effect as otherwise.
     void TypeAhead() {
         const auto read = [&](const QString& name) {
             return QImage(fFolder.filePath(name)).convertToFormat(QImage::Format_RGB32);
@@ -306,17 +307,17 @@ public:
         Await("the picture as a layer", [&] { return fView.LayersCount() == 2; });
         EXPECT_EQ(Look([&] { return fView.GetLayer(1).Width(); }), fEdited.width());
 
-        // A figure begins upon what was pasted. The document ends with its photograph, whatever hangs over
-        // the edge or lies beside it.
+        // A figure can begin on top of the pasted picture. The document ends at the photograph's edges, even
+        // if layers extend beyond them or lie outside.
         ChooseFromMenuBar({"Layer", "Add Layers", "Add Shape Layers"});
         DragOverPicture({480, 280}, {615, 415});
         Await("the figure", [&] { return fView.LayersCount() == 3 && fView.GetLayer(2).Width() > 100; });
         EXPECT_EQ(Merged().size(), QSize(600, 400));
-        DragOverPicture({481, 348}, {521, 388}); // by its outline
+        DragOverPicture({481, 348}, {521, 388}); // drags it by its outline
         Await("the figure at its new place", [&] { return fView.GetLayer(2).PosX() == 520; });
         EXPECT_EQ(Merged().size(), QSize(600, 400));
 
-        // What is typed at the edge doesn't end there.
+        // A text that is typed at the edge isn't cut off there.
         ChooseFromMenuBar({"Layer", "Add Layers", "Add Text Layers"});
         DragOverPicture({300, 370}, {420, 395});
         Await("the text editor", [&] { return fView.TextEditingLayer() == 3; });
@@ -352,7 +353,7 @@ private:
         return Look([&] { return fView.Proc().UndoCount(); });
     }
     static void ExpectArrowAndText(const QImage& picture) {
-        // Beside the sun the head is wider than the shaft, which is two pixels thick.
+        // Beside the sun, the arrow's head is wider than its shaft, which is two pixels thick.
         EXPECT_GE(RedWithin(picture, {110, 120, 3, 60}).height(), 5);
         EXPECT_GE(RedWithin(picture, {250, 180, 230, 45}).width(), 40);
     }
@@ -413,7 +414,7 @@ TEST(Workbench, CaptionsTurnAsTheyStand) {
     auto& caption = static_cast<TPXTextLayer&>(view.GetLayer(1));
     const auto turned = [&](double angle) {
         caption.SetRotate(angle);
-        view.DoLayerNotify(1, pxlRotating); // by the mouse, or in the dialog
+        view.DoLayerNotify(1, pxlRotating); // as when turning by the mouse or in the dialog
         const QImage shown = MergedOf(view);
         for (const TPXLayerEvent end : {pxlRotated, pxlEditedProps}) {
             view.DoLayerNotify(1, end);
@@ -461,7 +462,7 @@ TEST(Workbench, TheToolForTextOfPagesIsOneClickAway) {
     window.show();
     ASSERT_TRUE(window.Open(folder.filePath("page.pdf")));
     QAction* select = nullptr;
-    ASSERT_TRUE(WaitUntil([&] { // the toolbars follow
+    ASSERT_TRUE(WaitUntil([&] { // the toolbars are updated later
         for (QAction* button : window.findChildren<QAction*>())
             if (TCustomPixolanToolbar::ButtonID(*button) == 1500)
                 select = button;
@@ -498,7 +499,7 @@ TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
     view.Proc().Fill(TRGB{.r = 255});
     EXPECT_EQ(view.PXBitmap()->Pixels(9, 5), TRGB{.r = 255});
 
-    // Measured heights come as a picture that takes colours.
+    // A file with measured heights is loaded as a picture that accepts colours.
     TPXBitmap heights(20, 20, px32f);
     heights.SaveToFile(folder.filePath("heights.tif"));
     view.SetModified(false);
@@ -506,7 +507,7 @@ TEST(Workbench, ADarkXRayKeepsItsLevelsAndTakesColors) {
     view.Proc().Fill(TRGB{.r = 255});
     EXPECT_EQ(view.PXBitmap()->Pixels(5, 5), (TRGB{.r = 255}));
 
-    // A damaged file doesn't leave its depth to what is pasted next.
+    // The depth of a damaged file isn't applied to the picture that is pasted next.
     QFile file(fileName);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     file.seek(file.readAll().indexOf("IDAT") + 4);
@@ -546,7 +547,8 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     ASSERT_TRUE(scan.Read(fileName));
     EXPECT_EQ(scan.Pixels(100, 50), TRGB{.r = 255});
 
-    // After a black one, too. Each is a step of its own, and a press beside the picture is none.
+    // A red dab also works after a black one. Each dab is an undo step of its own, and a click beside the
+    // picture makes none.
     ASSERT_TRUE(window.Open(fileName));
     view.PXBitmap()->SetPixelFormat(px1g);
     view.Proc().ClearUndo();
@@ -577,7 +579,7 @@ TEST(Workbench, ARedStrokeIsRedOnABlackAndWhiteScan) {
     EXPECT_FALSE(isPainted(60));
     EXPECT_FALSE(view.Modified());
 
-    // Straightened, it has greys.
+    // A straightened fax has grey pixels.
     view.PXBitmap()->SetPixelFormat(px8g);
     THand(view).Click({view.XBmp2Scr(150), view.YBmp2Scr(50)});
     EXPECT_EQ(view.PXBitmap()->Pixels(150, 50), TRGB{.r = 255});
@@ -589,7 +591,7 @@ TEST(Workbench, AUserEditsSavesScansPrintsAndTakesAFrame) {
     SetExceptionViewer([](const QString& text) { ADD_FAILURE() << text.toStdString(); });
     TJourney journey;
     const std::jthread person([&] {
-        // Also ends the dialogs that a failed step has left open.
+        // Also closes the dialogs that a failed step has left open.
         const QScopeGuard leave([] { QMetaObject::invokeMethod(qApp, [] { QApplication::exit(); }); });
         try {
             for (const auto step :
@@ -612,7 +614,7 @@ int main(int argc, char** argv) {
     const QTemporaryDir home;
     for (const char* variable : {"XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
         qputenv(variable, home.path().toUtf8());
-    // Nothing of the desktop that the tests are started from.
+    // The desktop on which the tests are started must have no influence.
     for (const char* variable : {"XDG_CURRENT_DESKTOP", "DESKTOP_SESSION", "QT_QPA_PLATFORMTHEME",
                                  "QT_SCALE_FACTOR", "QT_IM_MODULE"})
         qunsetenv(variable);

@@ -16,7 +16,7 @@ namespace user {
 
 namespace {
 
-// With PIXOLAN_SCREENSHOT set, the screen is kept there.
+// If PIXOLAN_SCREENSHOT is set, the screen is saved there.
 [[noreturn]] void GiveUp(const QString& what) {
     if (const QString fileName = qEnvironmentVariable("PIXOLAN_SCREENSHOT"); !fileName.isEmpty())
         QProcess::execute("import", {"-window", "root", fileName});
@@ -43,8 +43,8 @@ struct TTarget {
     bool FeelsPointer;
 };
 
-// Follows a target whose window is still being placed. It comes from the side, as lists and menus want a
-// move.
+// Follows a target whose window is still being placed. The pointer comes from the side, as lists and menus
+// react to movements.
 void PointAt(const QString& what, const std::function<std::optional<TTarget>()>& find) {
     std::optional<QPoint> pointer;
     int step = 0;
@@ -161,7 +161,7 @@ void ChooseFromOpenMenu(const QString& text) {
     Await("the menu to close", [&] { return opensMore || !found || !found->isVisible(); });
 }
 
-// With the keys: an open list takes no notice of a click that comes too soon.
+// Uses the keys, as an open list ignores a click that comes too soon.
 void ChooseFromList(const QString& entry) {
     QComboBox* list = nullptr;
     ClickAt("a list with " + entry, [&]() -> std::optional<TTarget> {

@@ -1,7 +1,8 @@
-// Somebody in front of the program's windows, with the real mouse and keys of an X server.
+// A simulated user in front of the program's windows, with the real mouse and keys of an X server.
 //
-// A user lives on a thread of its own, so that it goes on while a menu or a dialog holds the program. It
-// finds things by their texts, and waits for what it expects, never for a time. What doesn't come raises.
+// A user has a thread of its own, so that it goes on while a menu or a dialog blocks the program. It finds
+// things by their texts, and waits for what it expects instead of a fixed time. If something doesn't come, it
+// raises.
 #pragma once
 
 #include <functional>
@@ -11,7 +12,7 @@
 
 namespace user {
 
-// Widgets may be touched in here only.
+// Widgets may only be accessed in `question`.
 template <typename Question>
 auto Look(Question question) {
     std::invoke_result_t<Question> answer{};
@@ -20,22 +21,22 @@ auto Look(Question question) {
     return answer;
 }
 void Await(const QString& what, const std::function<bool()>& seen);
-// Until a window whose title begins so has the keyboard.
+// Waits until a window whose title begins with this text has the keyboard focus.
 void AwaitWindow(const QString& title);
 
-// Keys as xdotool names them: "ctrl+z", "Return".
+// Keys have the names that xdotool uses: "ctrl+z", "Return".
 void Press(const QString& key);
 void Type(const QString& text);
 
-// In the widget's own coordinates.
+// Places are in the widget's own coordinates.
 void Click(QWidget& widget, QPoint place, int button = 1);
 void Drag(QWidget& widget, QPoint from, QPoint to);
-// Of any window that is open. Texts are given without "&" and "...".
+// Clicks a button in any open window. Texts are given without "&" and "...".
 void ClickButton(const QString& text);
-// A title of the menu bar and the way on from there.
+// The path begins with a title of the menu bar.
 void ChooseFromMenuBar(const QStringList& path);
 void ChooseFromOpenMenu(const QString& text);
-// In whichever drop-down list of the active window has such an entry.
+// Uses the drop-down list of the active window that has this entry.
 void ChooseFromList(const QString& entry);
 
 }

@@ -1,4 +1,4 @@
-// A document whose first page never comes to an end.
+// A document whose first page takes endless time to draw.
 #pragma once
 
 #include <QFile>
@@ -7,9 +7,9 @@
 
 namespace pixolan {
 
-// Milliseconds. The process that reads such a page gives up after a minute of the processor's time, as the
-// file is large. So whoever has to wait for that waits longer than this on every machine, and whoever doesn't
-// has finished on the slowest one.
+// Milliseconds that distinguish code that waits for such a page from code that doesn't. The process that
+// reads the page gives up after a minute of processor time, as the file is large. So waiting takes longer
+// than this on every machine, while code that doesn't wait finishes earlier even on the slowest one.
 constexpr int cHeldUp = 30'000;
 
 inline QString PutEndlessDocument(const QString& fileName) {

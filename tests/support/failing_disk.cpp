@@ -36,7 +36,7 @@ ssize_t ReadWithFailures(int handle, void* buffer, size_t count, off_t position)
     return syscall(SYS_pread64, handle, buffer, count, position);
 }
 
-// The program's own function is found before that of the C library.
+// Functions of the program are found before those of the C library.
 extern "C" [[gnu::visibility("default")]] ssize_t pread(int handle, void* buffer, size_t count,
                                                         off_t position) {
     return ReadWithFailures(handle, buffer, count, position);

@@ -1,4 +1,4 @@
-// A disk with a bad place, for the tests of loading and editing.
+// A disk with a damaged place, for the tests of loading and editing
 #pragma once
 
 #include <cstdint>
@@ -7,10 +7,11 @@
 
 class QString;
 
-// While it lives, this program can't read one byte of a file: every read that asks for it fails with EIO.
+// While the object lives, this program can't read one byte of a file: every read that includes it fails with
+// EIO.
 class TFailingDisk {
 public:
-    // With `times`, the place recovers after so many failures.
+    // With `times`, the place can be read again after that many failures.
     TFailingDisk(const QString& fileName, int64_t place, int times = INT32_MAX);
     ~TFailingDisk();
 

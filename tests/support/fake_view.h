@@ -1,4 +1,4 @@
-// A view for the processing component that needs no window.
+// A view without a window, for the processing component
 #pragma once
 
 #include "bitmap/mask/mask.h"
@@ -8,14 +8,14 @@
 
 namespace pixolan {
 
-// What a view with three image layers and a selection would answer.
+// What a view with three image layers and a selection would return
 struct TFakeDocument {
     std::array<TPXBitmap, 3> Layers;
     const std::array<QUuid, 3> Identities{QUuid::createUuid(), QUuid::createUuid(), QUuid::createUuid()};
     std::array<int, 3> Places{}; // stands for the properties of the layers
     int Current = 0;
-    int Edits = 0;            // that the view was told of
-    int SavesWithoutRoom = 0; // those that come next
+    int Edits = 0; // number of edits that the view was told of
+    int SavesWithoutRoom = 0; // how many of the next saves fail for lack of space
     bool IsSelected = false;
     TPXMask Mask;
     std::function<void(bool)> OnBitmapChange;

@@ -1,4 +1,4 @@
-// A disk and a memory without room, and a folder of somebody else, for the tests of saving and editing.
+// Simulates a full disk, a full memory and a folder of another user, for the tests of saving and editing.
 #pragma once
 
 #include <csignal>
@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// No file of this program may grow beyond the limit while it lives, as on a full disk.
+// While the object lives, no file of this program can grow beyond the limit, as on a full disk.
 class TFullDisk {
 public:
     explicit TFullDisk(rlim_t limit) {
@@ -28,8 +28,8 @@ private:
     rlimit fOld;
 };
 
-// This program gets no more than `spare` bytes beyond what it has while this lives. The sanitizers can't work
-// so.
+// While the object lives, this program gets no more than `spare` bytes beyond what it has. The sanitizers
+// can't work like this.
 class TFullMemory {
 public:
     explicit TFullMemory(rlim_t spare) {
@@ -46,13 +46,13 @@ private:
     rlimit fOld;
 };
 
-// While it lives, this program may read the folder and its files, and write nothing there.
+// While the object lives, this program can read the folder and its files, but not write there.
 class TReadOnlyFolder {
 public:
     explicit TReadOnlyFolder(const QString& folder) : fFolder(folder) {
         constexpr uid_t nobody = 65534;
         SetModes(0444, 0555);
-        if (fUser == 0) // who may write everywhere
+        if (fUser == 0) // root can write everywhere
             fIsNobody = seteuid(nobody) == 0;
     }
     ~TReadOnlyFolder() {

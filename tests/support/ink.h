@@ -1,4 +1,4 @@
-// Where something dark stands in a picture.
+// Finds the dark part of a picture.
 #pragma once
 
 #include <QImage>
@@ -6,7 +6,8 @@
 
 namespace pixolan {
 
-// The smallest box around all pixels that are darker than `paper`. Null when there are none.
+// Returns the smallest box around all pixels that are darker than `paper`, or a null rectangle if there are
+// none.
 inline QRect InkOf(const QImage& picture, int paper = 128) {
     QRect box;
     for (int y = 0; y < picture.height(); ++y)

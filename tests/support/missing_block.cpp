@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <cstdint>
 
-static std::atomic<size_t> gSize = SIZE_MAX; // smaller ones are always there
+static std::atomic<size_t> gSize = SIZE_MAX; // smaller blocks are always available
 static std::atomic<int> gBefore = 0, gMissing = 0;
 
 TMissingBlock::TMissingBlock(int before, size_t size, int missing) {
@@ -26,7 +26,8 @@ static bool IsMissing(size_t size) {
     return true;
 }
 
-// The program's own functions are found before those of the C library, which has them by these names, too.
+// Functions of the program are found before those of the C library, which are also available under these
+// names.
 extern "C" {
 void* __libc_malloc(size_t size);
 void* __libc_calloc(size_t count, size_t size);

@@ -1,4 +1,4 @@
-// The films of data/video/, whose pictures show their number as eight fields.
+// The films of data/video/, whose pictures show their number as eight fields
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -8,7 +8,7 @@ inline QString Film(const QString& name) {
     return TestData("video/" + name);
 }
 
-// -1 for an empty bitmap.
+// Returns -1 for an empty bitmap.
 inline int NumberShown(const pixolan::TPXBitmap& picture) {
     if (picture.IsEmpty())
         return -1;

@@ -1,11 +1,11 @@
-// Small pictures that can be told apart by a number, whatever is done to their order.
+// Small pictures that can be distinguished by a number, however they are reordered
 #pragma once
 
 #include <vector>
 
 #include "bitmap/lists/multi_bitmap.h"
 
-// Of one grey, which is the number.
+// The picture has one shade of grey, which is the number.
 inline pixolan::TPXBitmap NumberedPicture(int number, int width = 6, int height = 4) {
     return pixolan::TPXBitmap(width, height, pixolan::px24RGB, number * 0x010101);
 }
@@ -15,7 +15,7 @@ inline void AppendNumbered(pixolan::TPXCustomMultiBitmap& list, const std::vecto
         list.AppendImage(NumberedPicture(number));
 }
 
-// -1 for an entry without pixels.
+// Returns -1 for an entry without pixels.
 inline std::vector<int> NumbersOf(pixolan::TPXCustomMultiBitmap& list) {
     std::vector<int> numbers;
     for (int idx = 0; idx < list.Count(); ++idx)

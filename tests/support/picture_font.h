@@ -1,4 +1,4 @@
-// A font like those of coloured emoji: it has pictures of its letters and no outlines.
+// A font like those of coloured emoji: its letters are pictures without outlines.
 #pragma once
 
 #include <QBuffer>
@@ -9,7 +9,8 @@
 
 namespace pixolan {
 
-// "Picture Letters" while the object lives. Its only letter, U+E000, is a red square as high as the font.
+// Installs the font "Picture Letters" while the object lives. Its only letter, U+E000, is a red square as
+// high as the font.
 class TPictureFont {
 public:
     TPictureFont() : fId(QFontDatabase::addApplicationFontFromData(File())) {}
@@ -53,7 +54,7 @@ private:
                Bytes(Glyph, Glyph, Side, Side, quint8(32), quint8(1)) + table;
     }
 
-    // What isn't about pictures comes from a font that is surely there.
+    // All tables except those for the pictures come from a font that is always installed.
     static QByteArray File() {
         const QRawFont source(
             QStringLiteral("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf"), Side);

@@ -1,4 +1,4 @@
-// How far two pictures differ.
+// Measures how much two pictures differ.
 #pragma once
 
 #include <algorithm>
@@ -7,12 +7,12 @@
 #include <QImage>
 
 struct TDifference {
-    double Mean = 255; // of all channels, 0 to 255
+    double Mean = 255; // difference of all channels, 0 to 255
     double Share = 1;  // of pixels with a channel that is off by more than 32
-    int Most = 255;    // of any channel
+    int Most = 255; // largest difference of any channel
 };
 
-// All off when the sizes differ.
+// If the sizes differ, all pixels count as different.
 inline TDifference Difference(const QImage& a, const QImage& b) {
     if (a.isNull() || a.size() != b.size())
         return {};
@@ -31,8 +31,8 @@ inline TDifference Difference(const QImage& a, const QImage& b) {
     return {sum / 3 / pixels, far / pixels, most};
 }
 
-// Of the pixels in `a`, those that have no like one at their place in `b` or beside it: two programs smooth
-// the same edge in different ways.
+// Returns the share of the pixels in `a` for which `b` has no similar one at the same place or beside it,
+// since two programs smooth the same edge in different ways.
 inline double ShareWithoutLike(const QImage& a, const QImage& b) {
     if (a.isNull() || a.size() != b.size())
         return 1;

@@ -1,4 +1,4 @@
-// The program's printer writing into a PDF file, which Poppler's tools read.
+// Lets the program's printer write into a PDF file, which Poppler's tools read.
 #pragma once
 
 #include <QDir>
@@ -10,7 +10,7 @@
 
 class TPrintedPages {
 public:
-    // Letter paper, upright, at 100 dots per inch.
+    // Uses Letter paper, upright, at 100 dots per inch.
     TPrintedPages() {
         pixolan::TPrinter& printer = pixolan::Printer();
         printer.SetOutputFile(FileName());
@@ -22,7 +22,7 @@ public:
 
     QString FileName() const { return fFolder.filePath("printed.pdf"); }
 
-    // The printable areas, a pixel for each dot.
+    // Returns the printable areas, with a pixel for each dot.
     QList<QImage> Pages() const {
         const QTemporaryDir pictures;
         QProcess::execute("pdftoppm", {"-r", "100", FileName(), pictures.filePath("page")});
@@ -35,7 +35,7 @@ public:
         return pages;
     }
 
-    // A form feed ends each page.
+    // Returns the text, in which a form feed ends each page.
     QString Text() const {
         QProcess reader;
         reader.start("pdftotext", {FileName(), "-"});
@@ -47,7 +47,7 @@ private:
     QTemporaryDir fFolder;
 };
 
-// The smallest rectangle around the pixels that are nearly this colour.
+// Returns the smallest rectangle around the pixels that nearly have this colour.
 inline QRect BoxOfColor(const QImage& image, QColor color) {
     QRect box;
     for (int y = 0; y < image.height(); ++y)

@@ -1,4 +1,4 @@
-// Lets a failed comparison of Qt texts show them as text.
+// Makes a failed comparison of Qt texts print them as text.
 #pragma once
 
 #include <ostream>

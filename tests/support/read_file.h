@@ -2,7 +2,7 @@
 
 #include <QFile>
 
-// All its bytes; none where it can't be read.
+// Returns all bytes of the file, or none if it can't be read.
 inline QByteArray ReadFile(const QString& name) {
     QFile file(name);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();

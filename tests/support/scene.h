@@ -1,4 +1,4 @@
-// A picture with slopes, edges and all hues, which looks the same in any size.
+// A picture with slopes, edges and all hues, which looks the same at any size
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"

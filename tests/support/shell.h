@@ -1,4 +1,4 @@
-// Other people's programs, which make files for the tests and judge ours.
+// Runs other programs, which create files for the tests and check ours.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -7,8 +7,8 @@
 #include <QProcess>
 #include <QString>
 
-// Runs the script in the folder, and answers with what it prints. It ends at the first command that fails,
-// which is a failure of the test.
+// Runs the script in the folder, and returns its output. The script ends at the first command that fails,
+// which makes the test fail.
 inline QByteArray Shell(const QString& folder, const QString& script) {
     QProcess shell;
     shell.setWorkingDirectory(folder);

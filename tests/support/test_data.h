@@ -1,7 +1,7 @@
-// Where the tests' pictures and other files lie.
+// Locates the tests' pictures and other files.
 #pragma once
 
 #include <QString>
 
-// The full path of a file below tests/data/.
+// Returns the full path of a file below tests/data/.
 QString TestData(const QString& name);

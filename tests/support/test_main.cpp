@@ -1,5 +1,5 @@
-// Every test program runs inside an application object, without a screen unless the caller names a platform,
-// and with the library started.
+// Runs every test program inside an application object, with the library started, and without a screen unless
+// the caller names a platform.
 #include <QApplication>
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 #include "foundation/startup.h"
 #endif
 
-// An exception that reaches the event loop fails the test, unless that has a viewer of its own.
+// An exception that reaches the event loop fails the test, unless the test has a viewer of its own.
 class TExceptionWatch : public testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override {
         pixolan::SetExceptionViewer([](const QString& text) { ADD_FAILURE() << text.toStdString(); });
@@ -19,7 +19,7 @@ class TExceptionWatch : public testing::EmptyTestEventListener {
 
 int main(int argc, char** argv) {
     qputenv("LC_ALL", "C.UTF-8");
-    qputenv("CUPS_SERVER", "/dev/null"); // nobody's printer prints the test pictures
+    qputenv("CUPS_SERVER", "/dev/null"); // the test pictures must not go to a real printer
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     testing::InitGoogleTest(&argc, argv);

@@ -1,5 +1,5 @@
-// A screen of its own for tests that need real windows: Xvfb with a window manager. DISPLAY names it as long
-// as it lives.
+// A screen for tests that need real windows: Xvfb with a window manager. DISPLAY names it while the object
+// lives.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@
 class TTestScreen {
 public:
     TTestScreen(int width, int height) : fOldDisplay(qgetenv("DISPLAY")) {
-        // -r: a key that stays down for a while on a busy machine does not repeat.
+        // -r: a key that stays down for a while on a busy machine isn't repeated.
         fServer.start("Xvfb",
                       {"-r", "-displayfd", "1", "-screen", "0", QString("%1x%2x24").arg(width).arg(height)});
         if (!fServer.waitForReadyRead(Patience))
@@ -28,7 +28,7 @@ public:
         if (xcb_connection_has_error(fX))
             return;
         fScreen = xcb_setup_roots_iterator(xcb_get_setup(fX)).data;
-        // On the screen it says that it is there before it looks after windows.
+        // The window manager is on the screen before it begins to manage windows, so wait for its message.
         fManager.start("openbox", {"--sm-disable", "--startup", "echo ready"});
         for (QByteArray said; !fReady && fManager.waitForReadyRead(Patience); fReady = said.contains("ready"))
             said += fManager.readAllStandardOutput();
@@ -45,13 +45,13 @@ public:
 
     bool IsReady() const { return fReady; }
 
-    // A window in one colour (0xRRGGBB), with the frame of the window manager, in the foreground.
+    // Opens a window in one colour (0xRRGGBB) in the foreground, with the frame of the window manager.
     uint32_t ShowWindow(const pixolan::TRect& area, uint32_t color) {
         const uint32_t window = xcb_generate_id(fX);
         xcb_create_window(fX, XCB_COPY_FROM_PARENT, window, fScreen->root, int16_t(area.Left),
                           int16_t(area.Top), uint16_t(area.Width()), uint16_t(area.Height()), 0,
                           XCB_WINDOW_CLASS_INPUT_OUTPUT, fScreen->root_visual, XCB_CW_BACK_PIXEL, &color);
-        // The user's own position is kept by window managers.
+        // Window managers only keep a position that is marked as the user's choice.
         const uint32_t hints[18] = {1 | 2, uint32_t(area.Left), uint32_t(area.Top)};
         xcb_change_property(fX, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NORMAL_HINTS,
                             XCB_ATOM_WM_SIZE_HINTS, 32, 18, hints);
@@ -68,8 +68,8 @@ public:
 private:
     static constexpr int Patience = 60'000; // milliseconds
 
-    // It does one thing after the other. So when it has told how wide the frame of another window would be,
-    // the last one has its place and its frame.
+    // The window manager handles requests in order. So when it answers how wide the frame of another window
+    // would be, the last window already has its place and its frame.
     void AwaitManager() {
         const uint32_t window = xcb_generate_id(fX);
         xcb_create_window(fX, XCB_COPY_FROM_PARENT, window, fScreen->root, 0, 0, 1, 1, 0,

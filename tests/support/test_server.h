@@ -1,4 +1,4 @@
-// A web server on this machine.
+// A web server on this machine
 #pragma once
 
 #include <atomic>
@@ -18,8 +18,8 @@
 
 namespace pixolan {
 
-// Gives fixed replies to the paths of requests, one connection after the other. A reply that has no head is a
-// file: each connection brings a third of it, from where the request begins.
+// Gives fixed replies to the paths of requests, one connection after the other. A reply without a head is a
+// file: each connection returns a third of it, from where the request begins.
 class TServer {
 public:
     TServer(std::initializer_list<std::pair<const QByteArray, QByteArray>> replies) : fReplies(replies) {
@@ -40,14 +40,15 @@ public:
         fThread.join();
         close(fSocket);
     }
-    // The connection stays open after the reply, whatever length that has announced.
+    // The connection stays open after the reply, whatever length was announced.
     std::atomic<bool> FallsSilent = false;
     std::atomic<int> MillisecondsPerKilobyte = 0;
-    // The connection is lost after the reply, not closed.
+    // The connection is lost after the reply, instead of being closed.
     std::atomic<bool> BreaksOff = false;
 
     QString Url(const QString& path) const { return QStringLiteral("http://127.0.0.1:%1").arg(fPort) + path; }
-    // In place of a reply, until a request has one: "401 Login\r\nWWW-Authenticate: Basic".
+    // Sends this instead of a reply until a request has a login. An example is "401
+    // Login\r\nWWW-Authenticate: Basic".
     void AsksForLogin(const QByteArray& question) {
         std::lock_guard lock(fMutex);
         fQuestion = "HTTP/1.1 " + question + " realm=\"x\", nonce=\"1\"\r\nContent-Length: 0\r\n\r\n";

@@ -1,4 +1,5 @@
-// A view with a picture in which every pixel can be told from its neighbours, and an ear for its tools.
+// A view with a picture in which every pixel differs from its neighbours, and which records the notices of
+// its tools.
 #pragma once
 
 #include <algorithm>

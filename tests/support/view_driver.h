@@ -1,4 +1,4 @@
-// A view in a window, and a hand on mouse and keys.
+// A view in a window, with simulated mouse and keys
 #pragma once
 
 #include <gtest/gtest.h>
@@ -35,7 +35,7 @@ public:
         Press(at, button);
         Release(at, button);
     }
-    // The second press of a double click.
+    // Simulates the second press of a double click.
     void PressAgain(TPoint at) {
         fButtons |= Qt::LeftButton;
         Send(QEvent::MouseButtonDblClick, at, Qt::LeftButton);
@@ -80,7 +80,7 @@ class TDrivenView : public ::testing::Test, protected TOwnedView, protected THan
 protected:
     TPixolanView& view = *owned;
 
-    // 400 x 300 client pixels, the picture in their top left corner.
+    // The view's client area has 400 x 300 pixels, with the picture in its top left corner.
     TDrivenView() : THand(*owned) {
         view.SetBorder(false);
         view.SetScrollBars(ssNone);

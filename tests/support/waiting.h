@@ -1,4 +1,4 @@
-// Waiting for timers and workers.
+// Waits for timers and workers.
 #pragma once
 
 #include <functional>
@@ -9,8 +9,8 @@
 
 namespace pixolan {
 
-// Handles events until the condition holds. False when it doesn't after a minute, which is long on a busy
-// machine too.
+// Handles events until the condition holds. Returns False if it doesn't within a minute, which is long even
+// on a busy machine.
 inline bool WaitUntil(const std::function<bool()>& condition) {
     QElapsedTimer time;
     for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(1))

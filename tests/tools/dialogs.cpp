@@ -1,8 +1,8 @@
-// Shows one of the library's dialogs or controls on a picture, to try by hand or by script.
+// Shows one of the library's dialogs or controls on a picture, to try it by hand or by script.
 //
 //   dialogs NAME [FILE]
 //
-// Without a name it lists them. What the user chooses goes to the standard output.
+// Without a name it lists them. The user's choices are written to the standard output.
 #include <QDir>
 #include <QHBoxLayout>
 #include <QTextStream>
@@ -33,7 +33,7 @@ void Say(const QString& line) {
     QTextStream(stdout) << line << Qt::endl;
 }
 
-// Controls stand at the left of the view; dialogs open over it.
+// Controls are placed at the left of the view; dialogs open over it.
 struct TStage {
     TPixolanView& View;
     QBoxLayout& Column;
@@ -111,7 +111,7 @@ void Print(TStage stage) {
     Say(stage.View.IO().DoPrintPreviewDialog(Type) ? "printed" : "cancelled");
 }
 
-// Of the pictures in the folder of the file, or of the one that is shown.
+// Prints the pictures in the folder of the file, or the one that is shown.
 template <bool Saves>
 void PrintMany(TStage stage) {
     TPixolanFolderMView list;
@@ -140,7 +140,7 @@ void PreviewWindow(TStage stage) {
     ShowBitmapPreviewForm(stage.View.PXBitmap(), {.ShowButtons = true});
 }
 
-// One of each kind; the last is selected.
+// Adds a layer of each kind. The last one is selected.
 void AddLayers(TPixolanView& view) {
     TPXBitmap picture(120, 90, clWhite);
     picture.GradientFill(clRed, clWhite, gdVertical);
@@ -164,14 +164,14 @@ void LayerEditor(TStage stage) {
     editor.SetAttachedPixolanView(&stage.View);
 }
 
-// For one layer after the other, until the user cancels.
+// Opens the dialog for one layer after the other, until the user cancels.
 void LayerDialogs(TStage stage) {
     AddLayers(stage.View);
     for (int i = 1; i < stage.View.LayersCount() && stage.View.LayersShowPropertiesDialog(i); ++i)
         Say(stage.View.GetLayer(i).Name());
 }
 
-// For each fill, the clone tool and each way of retouching, until the user cancels.
+// Opens the dialog for each fill, the clone tool and each way of retouching, until the user cancels.
 void BrushDialogs(TStage stage) {
     TPixolanView& view = stage.View;
     view.BrushTool().BrushImage().Assign(*view.PXBitmap());
@@ -251,6 +251,6 @@ int main(int argc, char** argv) {
     window.show();
     QApplication::processEvents();
     exhibit->second({view, controls});
-    // A dialog has run by now.
+    // If there are no controls, a dialog has been shown and closed by now.
     return controls.count() == 0 ? 0 : application.exec();
 }

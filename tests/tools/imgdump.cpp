@@ -1,5 +1,5 @@
-// imgdump FILE OUT [INDEX]: opens a picture of any format that the library reads and writes it as PAM, with
-// alpha where it has some, so that other programs can compare it.
+// imgdump FILE OUT [INDEX]: opens a picture of any format that the library reads, and writes it as PAM, with
+// alpha if it has any, so that other programs can compare it.
 #include <cstdio>
 
 #include <QApplication>
@@ -13,7 +13,7 @@ using namespace pixolan;
 
 namespace {
 
-// 16 bits a channel are kept, everything else is written with 8.
+// 16 bits per channel are kept, everything else is written with 8.
 QByteArray PixelRow(TPXBitmap& bitmap, int y) {
     QByteArray row;
     TPXBitmap* alpha = bitmap.AlphaChannelOpt();

@@ -1,4 +1,4 @@
-// A window for trying scanners, cameras and cards. Folders on the command line are listed as cards.
+// A window for trying out scanners, cameras and cards. Folders on the command line are listed as cards.
 #include <list>
 
 #include <QLabel>
@@ -60,7 +60,7 @@ int main(int argc, char** argv) {
     bar->addAction("Refresh", QKeySequence("F6"), [&] { io.AcquireParams().Refresh(); });
     bar->addAction("Stop", QKeySequence("Esc"), [&] { io.SetAborting(true); });
 
-    // Shows whether the window is alive while devices are busy.
+    // Shows whether the window still reacts while devices are busy.
     auto* clock = new QLabel;
     window.statusBar()->addPermanentWidget(clock);
     QTimer ticker;

@@ -3,8 +3,9 @@
 //   view [--mode NAME...] [--zoom PERCENT] [--sample-layers] [--hover] [--navigator] [--rulers] [--play]
 //        [--alive] FILE
 //
-// Modes are named as in the code: miSelect, mlMoveLayers... Ctrl+Z undoes, Ctrl+Y redoes, Ctrl+D deselects.
-// After each change of the selection or of a layer by the user a line about it goes to the standard output.
+// Modes have the names that they have in the code: miSelect, mlMoveLayers... Ctrl+Z undoes, Ctrl+Y redoes,
+// Ctrl+D deselects. Each time the user changes the selection or a layer, a line about it is written to the
+// standard output.
 #include <QCommandLineParser>
 #include <QHBoxLayout>
 #include <QShortcut>
@@ -21,7 +22,7 @@ using namespace pixolan;
 
 namespace {
 
-// In the order of their ordinals.
+// Must have the order of the enumeration.
 const QStringList GeneralModes =
     QString("miZoom miScroll miMovingScroll miSelect miSelectPolygon miSelectCircle miSelectZoom "
             "miSelectMagicWand "

@@ -1,4 +1,4 @@
-// Annotations go from layers into files, and come back as layers.
+// Writes layers to files as annotations, and reads them back.
 #include <functional>
 
 #include <gtest/gtest.h>
@@ -100,7 +100,7 @@ TEST_F(Annotations, StayOnTheirPartOfAPageThatIsTurnedInAView) {
     EXPECT_EQ(printed->Pixels(11, 51), (TRGB{0, 0, 255}));
 }
 
-// Those of other programs, on a fax, whose pixels are higher than wide.
+// The annotations come from other programs. They lie on a fax, whose pixels are higher than wide.
 TEST_F(Annotations, StayOnTheirPartOfATurnedPageThatIsMergedOrPastedBack) {
     const std::function<void(TPixolanView&)> ways[] = {
         [](TPixolanView& view) { view.LayersMergeAll(true); },

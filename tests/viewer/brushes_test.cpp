@@ -1,4 +1,4 @@
-// Painting, erasing, retouching and cloning by hand.
+// Tests painting, erasing, retouching and cloning by hand.
 #include <QMenu>
 #include <QTabletEvent>
 
@@ -50,7 +50,7 @@ TEST_F(Brushes, ARoundBrushCoversWhatARoundPenWouldAndIsUndoneInOneStep) {
     view.Assign(TPXBitmap(400, 300, clWhite));
     brush.SetBrushSize(30);
     brush.AntiAlias = false;
-    Drag({{50, 50}, {350, 175}}); // 325 long
+    Drag({{50, 50}, {350, 175}}); // 325 pixels long
     EXPECT_NEAR(BlackIn({0, 0, 400, 300}), 325 * 30 + 707, 150);
     EXPECT_FALSE(Picture().HasAlphaChannel());
     EXPECT_EQ(view.Proc().UndoCount(), 1);
@@ -87,12 +87,13 @@ TEST_F(Brushes, PixelsBesideAStrokeKeepEveryBit) {
         before->SetPixelFormat(format);
         if (format == px48RGB || format == px16g)
             for (int y = 0; y < 300; ++y)
-                before->Scanline(y)[before->BitCount() / 8 * 150] = uint8_t(y); // the low byte
+                before->Scanline(y)[before->BitCount() / 8 * 150] = uint8_t(y); // the low byte of a sample
         view.Assign(*before);
         brush.BrushColor = clWhite;
         Drag({{100, 100}, {200, 200}});
         ASSERT_EQ(Picture().PixelFormat(), format);
-        // This palette is full: a new colour takes the nearest entry, and the others keep theirs.
+        // The palette of px8p is full, so the new colour becomes its nearest entry. The entries themselves
+        // stay.
         EXPECT_GT(Picture().Pixels(150, 150).g, format == px8p ? 215 : 245) << format;
         for (int y = 0; y < 140; ++y) {
             const int from = 150 * before->BitCount() / 8, to = 400 * before->BitCount() / 8;
@@ -112,7 +113,7 @@ TEST_F(Brushes, UndoIsSavedOnlyOnceTheBrushTouchesThePicture) {
         view.SetModified(false);
         const QByteArray before = Hash();
         Drag({{200, 50}, {250, 50}});
-        Click({115, 115}); // only the corner of the box around the circle
+        Click({115, 115}); // the brush's box touches the picture, its circle doesn't
         EXPECT_FALSE(view.Proc().CanUndo() || view.Modified());
         Drag({{200, 50}, {50, 50}, {20, 20}});
         EXPECT_EQ(view.Proc().UndoCount(), 1);
@@ -128,7 +129,7 @@ TEST_F(Brushes, AStrokeComesIntoThePictureWhereTheMouseDoes) {
     brush.StartPainting(-1000, -960);
     brush.AddToPainting(50, 90);
     brush.AddToPainting(-1000, 50);
-    brush.AddToPainting(50, -1000); // past the corner
+    brush.AddToPainting(50, -1000); // passes outside the corner
     brush.EndPainting();
     for (const int x : {2, 25, 48})
         EXPECT_EQ(Picture().Pixels(x, x + 40), TRGB{}) << x;
@@ -154,7 +155,7 @@ TEST_F(Brushes, WhatAStrokeChangesBesideItsDabsIsUndoneToo) {
         EXPECT_EQ(Hash(), before) << erases;
     }
 
-    // Also while the stroke is under way.
+    // Undo also works while the stroke goes on.
     view.SetMouseInteractGeneral({miRetouchTool});
     const QByteArray before = Hash();
     retouch.StartPainting(-10, 20);
@@ -197,7 +198,7 @@ TEST_F(Brushes, StrokesAreUndoneAmongStepsThatKeepTheWholePicture) {
                                                Drag({{50, 50}, {60, 55}, {300, 50}});
                                            },
                                            [&] {
-                                               brush.SetBrushFill(pxbfEraser); // makes an alpha channel
+                                               brush.SetBrushFill(pxbfEraser); // adds an alpha channel
                                                Drag({{20, 20}, {60, 55}});
                                            },
                                            [&] { view.Proc().Resample(200, 150, rfNone); }};
@@ -355,9 +356,9 @@ TEST_F(Brushes, RetouchingOnlyBesideThePictureLeavesNoStep) {
     for (const TPXRetouchMode mode : {pxrmBlur, pxrmMotionBlur}) {
         retouch.SetRetouchMode(mode);
         view.SetModified(false);
-        Click({115, 115}); // only the corner of the box around the circle
+        Click({115, 115}); // the brush's box touches the picture, its circle doesn't
         EXPECT_FALSE(view.Proc().CanUndo() || view.Modified()) << int(mode);
-        retouch.StartPainting(50, -70); // far above
+        retouch.StartPainting(50, -70); // far above the picture
         retouch.EndPainting();
         EXPECT_FALSE(view.Proc().CanUndo()) << int(mode);
         Click({105, 105});
@@ -377,7 +378,7 @@ TEST_F(Brushes, AStrokeThatChangesNoPixelIsNoStep) {
     };
     brush.SetBrushFill(pxbfSmartEraser);
     brush.SetBrushSize(20);
-    Click({109, 109}); // the box touches the picture, and the circle doesn't
+    Click({109, 109}); // the brush's box touches the picture, its circle doesn't
     expectNothing(-1);
     view.SetMouseInteractGeneral({miRetouchTool});
     for (const TPXRetouchMode mode : {pxrmSmudge, pxrmBlur, pxrmPXVisionInpaint, pxrmWarp}) {
@@ -390,7 +391,7 @@ TEST_F(Brushes, AStrokeThatChangesNoPixelIsNoStep) {
 TEST_F(Brushes, AStrokeThatIsUndoneWithStepsBeforeItLeavesNothingOnThePicture) {
     const QByteArray before = Hash();
     view.LayersAdd(pxsRectangle, Bounds(200, 100, 50, 50), clRed, 1, clRed);
-    view.Proc().SaveUndo(pxuObjectsAndLayers); // the rectangle is current there
+    view.Proc().SaveUndo(pxuObjectsAndLayers); // the rectangle is the current layer in this step
     view.SetLayersCurrent(0);
     view.Proc().Negative();
     Press({50, 50});
@@ -562,7 +563,7 @@ TEST_F(Brushes, WhatIsShownPieceByPieceIsWhatEachEffectLeaves) {
         Release({52, 137});
         EXPECT_NE(Hash(), before) << mode;
         EXPECT_FALSE(Picture().HasAlphaChannel()) << mode;
-        // A sketch is another one each time, and a warp is smoothed at its end.
+        // A sketch is random, and a warp is smoothed when the stroke ends.
         if (mode != pxrmPencilSketch && mode != pxrmWarp) {
             EXPECT_LE(LargestDifference(preview, Shown()), 2) << mode;
         }
@@ -577,7 +578,7 @@ TEST_F(Brushes, BlurAndMosaicBelongToThePictureWhereverTheStrokeRuns) {
     Drag({{300, 100}, {103, 104}});
     EXPECT_EQ(Picture().Pixels(200, 100), blurred->Pixels(200, 100));
 
-    // Through all the parts in which a long stroke is merged.
+    // A long stroke is merged in several parts, all of which must be right.
     view.Assign(*Pattern(400, 300));
     Drag({{20, 10}, {300, 290}});
     for (int y = 10; y <= 290; ++y)
@@ -603,14 +604,14 @@ TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
         EXPECT_EQ(clone.SourceOffset(), (TPoint{-200, -100}));
         EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
         EXPECT_EQ(Picture().Pixels(120, 150), (clips ? before->Pixels(120, 150) : TRGB{255, 0, 0}));
-        // Whoever takes a stroke back wants to paint it better, from the same source.
+        // After undoing a stroke, the user paints it again from the same source.
         view.Proc().Undo();
         Drag({{250, 150}, {240, 150}});
         EXPECT_EQ(Picture().Pixels(230, 160), before->Pixels(30, 60));
-        view.Proc().Crop(10, 10, 390, 290); // its source has moved
+        view.Proc().Crop(10, 10, 390, 290); // moves the source
         EXPECT_EQ(clone.SourceOffset(), TPoint());
     }
-    // Where there is nothing at all to copy, there is nothing to undo or to save.
+    // If there is nothing to copy, there is nothing to undo or to save.
     view.Assign(*before);
     view.SetModified(false);
     const int steps = view.Proc().UndoCount();
@@ -623,10 +624,10 @@ TEST_F(Brushes, CloningCopiesAtTheOffsetOfItsFirstStroke) {
 
 namespace {
 
-// Everything that paints by hand, as a drag or a click near the rim of a disc.
+// A tool that paints by hand. The tests drag or click with it near the rim of a disc.
 struct TPainter {
     const char* Name;
-    bool ChangesAlpha; // where it has something to paint or to erase
+    bool ChangesAlpha; // if there is something to paint or to erase
     std::function<void(TPixolanView&)> Choose;
 };
 
@@ -656,7 +657,7 @@ std::vector<TPainter> Painters() {
     return painters;
 }
 
-// A light disc, 100 pixels wide, on a ground that is opaque, or transparent over a colour that nobody sees.
+// Returns a light disc that is 100 pixels wide. The ground is opaque, or transparent with a hidden colour.
 std::unique_ptr<TPXBitmap> Disc(TPXPixelFormat format, std::optional<TColor> hidden) {
     auto picture = std::make_unique<TPXBitmap>(200, 150, px24RGB, hidden.value_or(RGB(170, 180, 190)));
     for (int y = 0; y < 150; ++y)
@@ -695,7 +696,7 @@ TEST_F(Brushes, KeepTheFormatAndWhateverTheyDontTouch) {
                 view.Repaint();
                 Release(fills ? TPoint{140, 70} : TPoint{152, 74});
 
-                TPXBitmap painted(Picture()); // reading an alpha may make a channel
+                TPXBitmap painted(Picture()); // a copy, as reading alpha may add a channel
                 ASSERT_EQ(painted.PixelFormat(), format);
                 for (int y = 0; y < 150; ++y)
                     for (int x = 0; x < 200; ++x) {

@@ -44,13 +44,13 @@ TEST(ViewClipboard, APictureThatIsPastedInPlaceOfAnotherDoesntGoIntoItsFile) {
     view.Proc().Redo();
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
     TPXBitmap sticker(5, 5, clLime);
-    view.LayersAdd(sticker, 2, 2); // and goes on with that
+    view.LayersAdd(sticker, 2, 2); // becomes the current layer
     EXPECT_EQ(WayBackInto(photo, view.IO()), TWayBack::None);
     view.LayersRemove(1);
-    for (const QString& name : {clip, photo}) { // the user has agreed
+    for (const QString& name : {clip, photo}) { // the user has agreed to replace the file
         ASSERT_TRUE(SavePicture(view, name));
         EXPECT_EQ(WayBackInto(name, view.IO()), TWayBack::WholeFile);
-        ASSERT_TRUE(view.Proc().PasteFromClipboard()); // the next one
+        ASSERT_TRUE(view.Proc().PasteFromClipboard()); // another picture
         EXPECT_EQ(WayBackInto(name, view.IO()), TWayBack::None);
     }
 }
@@ -87,7 +87,8 @@ TEST(ProcClipboard, ACutSelectionKeepsItsShapeAndLeavesTheBackground) {
     EXPECT_EQ(bmp.pixelColor(0, 0), Qt::blue);
     EXPECT_EQ(bmp.pixelColor(1, 0), Qt::red);
 
-    // Put down across the upper left corner, and where its own transparent corner shows.
+    // Pastes the piece across the upper left corner, and at a place that stays visible through the piece's
+    // own transparent corner.
     document.Current = 1;
     ASSERT_TRUE(proc->PointPasteFromClip(-3, -1));
     ASSERT_TRUE(proc->PointPasteFromClip(13, 10));
@@ -264,7 +265,7 @@ TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {
     ASSERT_TRUE(to.Proc().PasteFromClipboard());
     EXPECT_EQ(to.GetLayer(1).Kind(), pxlkText);
 
-    // Other programs get a picture as it is seen.
+    // Other programs get a picture that shows the layer as in the window.
     TPXBitmap tile(20, 10, clRed);
     tile.FillRect(0, 0, 4, 9, clBlue);
     from.GetLayer(from.LayersAdd(tile, 5, 5)).SetRotate(90);
@@ -276,7 +277,7 @@ TEST(ProcClipboard, LayersAreCutAndComeBackAsLayers) {
     from.SetLayersCurrent(1);
     ASSERT_TRUE(from.Proc().CopyToClipboard());
 
-    // Of damaged layers the picture is left; without it nothing happens.
+    // If the copied layers are damaged, the picture is pasted instead. Without a picture, nothing happens.
     const char* const layerFormat = "application/x-pixolan-layers";
     const QByteArray cut = Offered(layerFormat).chopped(20), png = Offered("image/png");
     Offer({{layerFormat, cut}});
@@ -316,7 +317,7 @@ TEST(ProcClipboard, WhatIsPastedComesToLieOnThePicture) {
             EXPECT_EQ(place.Width(), 32);
         }
     }
-    // One after the other where there is room.
+    // If there is room, each new layer lies further down and to the right.
     for (const int place : {40, 80})
         EXPECT_EQ(large.GetLayer(large.LayersAdd(sprite)).LayerRect(), Bounds(place, place, 32, 32));
 }
@@ -333,7 +334,7 @@ TEST(ProcClipboard, LayersOverTheEdgeOfALargePictureAreSeenOnASmallOneAndStayOnO
     for (const TRect& place : places) {
         TPXBitmap tile(place.Width(), place.Height(), clRed);
         const int added = from->LayersAdd(tile);
-        from->GetLayer(added).MoveTo(place.Left, place.Top); // also to -1, which would stand for any place
+        from->GetLayer(added).MoveTo(place.Left, place.Top); // for LayersAdd, -1 would mean any place
     }
     for (const std::vector<int>& copied : {std::vector{1, 2}, {3}}) {
         from->SetLayersSelectedList(copied);
@@ -375,7 +376,7 @@ TEST(ProcClipboard, ACopyLiesBesideItsOriginalUnlessThatCoversThePicture) {
     view.LayersAdd(pxsRectangle, Bounds(4, 4, 8, 8), clNone, 0, clRed);
     view.SetLayersSelectedList({1});
     ASSERT_TRUE(view.Proc().CopyToClipboard(pxcpLayer));
-    for (const int place : {5, 6}) // and not beside the icon
+    for (const int place : {5, 6}) // not outside the icon
         EXPECT_EQ(view.GetLayer(view.Proc().PasteLayersFromClipboard()).LayerRect(),
                   Bounds(place, place, 8, 8));
 }

@@ -1,4 +1,4 @@
-// Cropping by hand.
+// Tests cropping by hand.
 #include "viewer/tools/crop_tool.h"
 
 #include <cmath>
@@ -40,7 +40,7 @@ TEST_F(Cropping, CutsExactlyWhatItReportsAtEveryZoom) {
     }
 }
 
-// A maker of small figures counts the pixels that the frame encloses.
+// Users who draw small pictures count the pixels that the frame encloses.
 TEST_F(Cropping, TheLinesEncloseThePixelsThatAreCut) {
     constexpr int Zoom = 9;
     const auto picture = Pattern(32, 32);
@@ -66,7 +66,7 @@ TEST_F(Cropping, TheLinesEncloseThePixelsThatAreCut) {
         Drag({middle(from), middle(to)});
         if (inPerspective)
             crop.SetMode(pxctmPerspective);
-        crop.Options = {}; // no grips
+        crop.Options = {}; // hides the grips
         const QImage framed = Shown();
         QRect lines;
         for (int y = 0; y < framed.height(); ++y)
@@ -80,7 +80,8 @@ TEST_F(Cropping, TheLinesEncloseThePixelsThatAreCut) {
         EXPECT_TRUE(Picture().Equals(TPXBitmap(*picture, cut)));
     }
 
-    // A grip that is taken and let go leaves the frame alone; a step of one pixel is one pixel.
+    // Pressing and releasing a grip doesn't change the frame. Moving it by one pixel of the picture changes
+    // the frame by one.
     Show(*picture, 100 * Zoom);
     crop.SetMode(pxctmRectangle);
     crop.LockAspectRatio = 0;
@@ -115,12 +116,12 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
     EXPECT_EQ(crop.GetBitmapPolygon().Width(), 300);
 }
 
-// Many pixels lie under one of the screen, and nobody hits the last of them.
+// Many pixels of the picture share one pixel of the screen, so that nobody could hit the last of them.
 TEST_F(Cropping, ASideNextToThePicturesEdgeLiesOnIt) {
     const struct {
         double Zoom;
-        TSize Size;  // 200 x 150 on the screen, or nearly
-        int Outside; // client pixels from the picture's corners
+        TSize Size; // about 200 x 150 on the screen
+        int Outside; // distance from the corners, in client pixels
         TRect Cut;
     } cases[] = {{4, {5000, 3750}, 5, {0, 0, 4999, 3749}},
                  {4, {5000, 3750}, -4, {0, 0, 4999, 3749}},
@@ -147,7 +148,8 @@ TEST_F(Cropping, ASideNextToThePicturesEdgeLiesOnIt) {
             crop.Cancel();
         }
 
-        // By a grip; the sides that it doesn't move stay, however near they are.
+        // The frame is resized by a grip. The sides that the grip doesn't move stay, however near the edge
+        // they are.
         const int inside = int(3600 / zoom);
         crop.SetBitmapPolygon(TRect{inside, inside, size.Width - 3, size.Height - 3});
         Drag({{36, 36}, first});
@@ -196,10 +198,10 @@ TEST_F(Cropping, ALockedRatioHoldsInEveryDirectionAndOnEveryGrip) {
 
 TEST_F(Cropping, TheFrameTurnsWithTheMouseAboutItsMiddle) {
     crop.SetBitmapPolygon(TRect{150, 120, 250, 180});
-    Drag({{320, 150}, {304, 90}}); // 30 degrees, counter-clockwise
+    Drag({{320, 150}, {304, 90}}); // 30 degrees anticlockwise
     EXPECT_NEAR(crop.Rotation, 30, 0.1);
 
-    // A corner follows the mouse, and the opposite one stays where it is seen.
+    // A corner follows the mouse, while the opposite one stays in its place on the screen.
     const TCropFrame before = crop.RotatedPolygon();
     Drag({before[2].ToPoint(), {300, 170}});
     EXPECT_NEAR(crop.RotatedPolygon()[2].X, 300, 1.5);
@@ -225,12 +227,12 @@ TEST_F(Cropping, WhoStraightensAPhotographGetsNoEmptyCorners) {
             const TRect turned = crop.GetBitmapPolygon();
             EXPECT_NEAR(double(turned.Width()) / turned.Height(), double(frame.Width()) / frame.Height(),
                         0.05);
-            if (end % 2 == 0) { // enlarged again
+            if (end % 2 == 0) { // enlarges the frame again
                 const TPoint grip = crop.RotatedPolygon()[2].ToPoint();
                 Drag({grip, {grip.X + 60, grip.Y + 50}});
                 EXPECT_GE(crop.GetBitmapPolygon().Width(), turned.Width());
             }
-            if (end % 3 == 0) { // and moved into a corner
+            if (end % 3 == 0) { // moves it into a corner
                 const TPoint middle = MiddleOf(crop.RotatedPolygon()).ToPoint();
                 Drag({middle, {middle.X - 200, middle.Y + 200}});
             }
@@ -238,7 +240,7 @@ TEST_F(Cropping, WhoStraightensAPhotographGetsNoEmptyCorners) {
             EXPECT_FALSE(Picture().HasAlphaChannel());
         }
 
-    // Turned back, it has its size again.
+    // After the frame has been turned back, it has its former size.
     Show(*photograph, 100);
     crop.Rotation = 0;
     crop.SetBitmapPolygon(whole);
@@ -260,7 +262,7 @@ TEST_F(Cropping, TheGripForTurningIsAlwaysInTheView) {
     }
 }
 
-// Twice as many dots across as down.
+// A fax has twice as many dots across as down.
 TEST_F(Cropping, AFrameThatIsTurnedOverAFaxLeavesADiscRound) {
     const TPoint dpi{200, 100};
     constexpr double Radius = 0.4, Hair = 0.03; // inches
@@ -279,7 +281,8 @@ TEST_F(Cropping, AFrameThatIsTurnedOverAFaxLeavesADiscRound) {
             crop.Rotation = angle;
         };
     };
-    // As wide and as high as the frame before it was turned; a slanted one is cut from square pixels.
+    // The result is as wide and as high as the frame before it was turned. A slanted frame is cut from square
+    // pixels.
     const std::tuple<const char*, std::function<void()>, TSize> cases[] = {
         {"slanted", turned(20), {260, 200}},
         {"steep", turned(-70), {260, 200}},
@@ -360,7 +363,7 @@ TEST_F(Cropping, LayersStayInPlaceAndOneUndoBringsAllBack) {
 }
 
 TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
-    TPXBitmap disc(100, 200, clWhite); // as it is seen at twice its width
+    TPXBitmap disc(100, 200, clWhite); // looks round at twice its width
     for (int y = 0; y < 200; ++y)
         for (int x = 0; x < 100; ++x)
             if (std::hypot(2 * x + 1 - 100, y + 0.5 - 100) < 40)
@@ -392,7 +395,7 @@ TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
     TPXBitmap photo(1200, 900, clRed);
     view.LayersAdd(photo, 0, 0, 4, 900);
     view.SetLayersCurrent(view.LayersCount() - 1);
-    view.Proc().Rotate(45); // squeezed into a strip, it doesn't fill the memory
+    view.Proc().Rotate(45); // a layer that was squeezed into a strip must not fill the memory
     EXPECT_LT(Picture().Width(), 4000);
     EXPECT_LT(Picture().Height(), 4000);
 
@@ -402,7 +405,7 @@ TEST_F(Cropping, AStretchedLayerKeepsItsShapeWhenItIsTurnedOrCutAtASlant) {
     view.IO().Params().DICOM_Tags().SetTagString(0x0028, 0x0030, "0.254\\0.254");
     view.GetLayer(0).SetBounds(0, 0, 300, 400);
     view.Proc().Rotate(20);
-    EXPECT_EQ(view.PixelHeight(), 1); // an X-ray's resolution follows its pixels elsewhere
+    EXPECT_EQ(view.PixelHeight(), 1); // in other cases, the resolution of an X-ray follows its pixels
 }
 
 TEST_F(Cropping, WhatAHandlerPaintsWhileAFrameBeginsOnATurnedLayerStays) {
@@ -430,7 +433,7 @@ TEST_F(Cropping, AFrameThatIsGivenUpLeavesATurnedLayerTurned) {
         {miCropTool, {220, 170}, [&] { Key(Qt::Key_Escape); }},
         {miCropTool, {220, 170}, [&] { view.SetMouseInteractGeneral({}); }},
         {miTransformTool, {220, 170}, [&] { Key(Qt::Key_Escape); }},
-        {miTransformTool, {165, 125}, [] {}}}; // too small a frame
+        {miTransformTool, {165, 125}, [] {}}}; // the frame is too small
     for (const bool savesSteps : {true, false})
         for (const auto& [tool, end, leave] : waysOut) {
             view.GetLayer(1).SetRotate(30);

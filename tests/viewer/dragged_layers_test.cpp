@@ -1,4 +1,4 @@
-// While layers are dragged, the window shows what it would show if all of it were painted anew.
+// While layers are dragged, the window must look the same as if it was painted completely.
 #include "bitmap/canvas/drawing_styles.h"
 #include "foundation/pxsettings.h"
 #include "layers/kinds/text_layer.h"
@@ -27,7 +27,7 @@ protected:
         for (const auto& [layer, look] : looks)
             for (const QString& line : QString(look).split('|'))
                 view.LayersSetProperties(layer, {"PXLP_" + line});
-        // In haste, a layer that has kept its look is shown better than one that has to be drawn.
+        // With fast drawing, a layer whose look is cached would look better than one that has to be drawn.
         view.LayersFastDrawing = pxfNormal;
         view.SetMouseInteractGeneral({});
         view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
@@ -46,7 +46,8 @@ protected:
             for (int x = 0; x < anew.Width(); ++x)
                 different += shown.Row<TRGB>(y)[x] != anew.Row<TRGB>(y)[x];
         EXPECT_EQ(different, 0) << when;
-        // That has dropped what the layers had kept. The next change is to find it again.
+        // Painting everything has emptied the caches of the layers. They are filled again for the next
+        // change.
         view.Update();
         view.Repaint();
     }

@@ -22,7 +22,7 @@ namespace pixolan {
 
 namespace {
 
-// What the source learns; Qt::IgnoreAction when the control refuses.
+// Returns the action that the source is told, or Qt::IgnoreAction if the control refuses the data.
 Qt::DropAction Drop(QWidget& control, const QMimeData& data, Qt::KeyboardModifiers keys = {},
                     Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction) {
     if (!control.acceptDrops())
@@ -58,7 +58,7 @@ TEST(FileDragDrop, KeysAndHandlersChooseTheEffect) {
     EXPECT_EQ(dropped, QStringList({"/a b/100%.png", "/c.png"}));
     EXPECT_EQ(Drop(control, files, Qt::ShiftModifier), Qt::MoveAction);
     EXPECT_EQ(Drop(control, files, Qt::ShiftModifier, Qt::CopyAction), Qt::IgnoreAction);
-    // All that a file manager may tell of what it offers.
+    // Some file managers offer no other action than this one.
     dropped.clear();
     EXPECT_EQ(Drop(control, files, {}, Qt::MoveAction), Qt::MoveAction);
     EXPECT_EQ(dropped.size(), 2);
@@ -121,7 +121,7 @@ TEST(FileDragDrop, ViewShowsTheFirstFileAndNeverMovesIt) {
     EXPECT_EQ(Drop(view, files), Qt::IgnoreAction);
 }
 
-// The server sends as slowly as it likes.
+// The server sends its data slowly.
 TEST(FileDragDrop, ViewGoesOnWhileAnAddressIsFetched) {
     const QByteArray picture =
         TFileStream(TestData("viewer/pixels_300.png"), fmOpenRead).ReadBytes(INT64_MAX);

@@ -22,7 +22,7 @@
 
 namespace pixolan {
 
-// In the menu that is about to open.
+// Chooses an entry of the menu that is about to open.
 static void Choose(const QString& entry) {
     QTimer::singleShot(0, qApp, [entry] {
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
@@ -83,9 +83,9 @@ TEST(FileMenu, PicturesArePrintedAndAFileTellsItsProperties) {
     const auto boxIsBack = qScopeGuard([] { SetExceptionViewer({}); });
     choose({a, bad, b}, "Print");
     EXPECT_TRUE(WaitUntil([&] { return told == QStringList("damaged"); }));
-    choose({a, text}, "Print"); // not there
+    choose({a, text}, "Print"); // not in the menu
     choose({text}, "Properties");
-    choose({a, b}, "Properties"); // those of which?
+    choose({a, b}, "Properties"); // not for several files
     EXPECT_EQ(done, QStringList({"print a.png", "print b.jpg", "show c.txt"}));
 }
 

@@ -1,4 +1,4 @@
-// Tools and the order in which they hear of events.
+// Tests tools, and the order in which they receive events.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

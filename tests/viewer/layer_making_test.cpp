@@ -1,5 +1,5 @@
-// Layers that are made of what is there, and changes to the whole stack: what the picture shows stays where
-// it is.
+// Tests layers that are made from existing content, and changes to the whole stack. What the picture shows
+// must stay in its place.
 #include <QTemporaryDir>
 
 #include "foundation/colors/color_spaces.h"
@@ -18,7 +18,7 @@ class LayerMaking : public TDrivenView {
 protected:
     LayerMaking() {
         view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAllowMultiSelect});
-        // Another colour in each corner, and a bright square.
+        // The picture has another colour in each corner, and a bright square.
         TPXBitmap picture(120, 90, clNavy);
         picture.FillRect(60, 0, 119, 44, clMaroon);
         picture.FillRect(0, 45, 59, 89, clGreen);
@@ -36,7 +36,7 @@ protected:
         merged.AssignTo(result);
         return result.AsImage().convertToFormat(QImage::Format_RGB32).copy();
     }
-    // Without marks for what is selected.
+    // Returns the window without marks for selected layers.
     QImage Window() {
         view.LayersDeselectAll();
         view.LayersFastDrawing = pxfNormal;
@@ -164,7 +164,7 @@ TEST_F(LayerMaking, TheBackgroundIsCutToTheLayersAndNothingSlides) {
     struct TCase {
         bool Reduce, Enlarge;
         TSize Size;
-        TPoint Origin; // of the old picture in the new one
+        TPoint Origin; // place of the old picture in the new one
     };
     for (const TCase& now : {TCase{true, true, {80, 90}, {-20, 10}}, TCase{true, false, {80, 80}, {-20, 0}},
                              TCase{false, true, {120, 100}, {0, 10}}})
@@ -220,7 +220,8 @@ TEST_F(LayerMaking, AnotherResolutionScalesTheWholePicture) {
     EXPECT_EQ(Flattened(), before);
 }
 
-// Its pixels are twice as high as wide: what lies on it would be stretched, and skewed when it is turned.
+// The pixels of a fax are twice as high as wide. Layers on it would be stretched, and skewed when it is
+// turned.
 TEST_F(LayerMaking, WhatIsPutOnAFaxHasItsTrueShape) {
     constexpr TSize Fax{120, 90}, Square{120, 180};
     view.Proc().SetAutoUndo(true);
@@ -289,7 +290,7 @@ TEST_F(LayerMaking, WhatIsPutOnAFaxHasItsTrueShape) {
         view.Proc().Undo();
     }
 
-    // One that lies on its side gets more columns.
+    // A fax that lies on its side gets more columns.
     view.SetDPI(100, 200);
     const auto seen = [&] { return view.RectBmp2Scr(view.GetLayer(0).LayerRect()); };
     const TRect place = seen();
@@ -298,7 +299,7 @@ TEST_F(LayerMaking, WhatIsPutOnAFaxHasItsTrueShape) {
     EXPECT_EQ(seen(), place);
 }
 
-// The pixels of a widescreen DVD become square for a caption. The next frame gets as many.
+// For a caption, the pixels of a widescreen DVD become square. The next frame must get the same size.
 TEST_F(LayerMaking, FramesStepOnUnderACaption) {
     const QTemporaryDir folder;
     Shell(folder.path(),
@@ -311,7 +312,7 @@ TEST_F(LayerMaking, FramesStepOnUnderACaption) {
     TPXBitmap caption(24, 12, clRed);
     view.LayersAdd(caption);
     const TRect captionPlace = seen(1);
-    for (const int layer : {0, 1}) { // then a film within the film
+    for (const int layer : {0, 1}) { // the second time, the film plays in a layer above
         view.SetLayersCurrent(layer);
         ASSERT_TRUE(view.IO().LoadFromMediaFile(1));
         EXPECT_TRUE(view.GetLayer(layer).Bitmap()->IsSize(256, 144));
@@ -321,7 +322,8 @@ TEST_F(LayerMaking, FramesStepOnUnderACaption) {
     }
 }
 
-// A box that the layer below had would be seen around every picture that is opened later.
+// If the merged picture kept the box of a layer, the box would appear around every picture that is opened
+// later.
 TEST_F(LayerMaking, AFlattenedPictureHasNoBox) {
     view.GetLayer(0).SetVisibleBox(true);
     AddTile({5, 5, 25, 25}, clRed);
@@ -367,7 +369,7 @@ TEST_F(LayerMaking, ThePointerFindsATextAlsoBetweenItsLetters) {
     view.Update();
     Shown();
     const TRect box = turned.LayerRect();
-    const double reach = box.Width() / 2 * 0.8; // along the line, from its middle
+    const double reach = box.Width() / 2 * 0.8; // distance from the middle, along the line
     for (double at = -reach; at < reach; ++at) {
         const auto onLine = [&](double above) {
             return view.FindLayerAt(
@@ -379,7 +381,7 @@ TEST_F(LayerMaking, ThePointerFindsATextAlsoBetweenItsLetters) {
         EXPECT_NE(onLine(-17), 2) << at;
     }
     view.LayersRemove(2);
-    view.SetMouseInteractGeneral({miColorPicker}); // takes what is seen there
+    view.SetMouseInteractGeneral({miColorPicker}); // this tool picks a visible colour
     EXPECT_EQ(view.FindLayerAt((text.Left + text.Right) / 2, middle, true, false), 0);
 }
 
@@ -413,7 +415,7 @@ TEST_F(LayerMaking, ThePointerFindsTheTopmostLayerThatCanBeHad) {
     view.LayersSelectRange({70, 70, 40, 40});
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 4}));
 
-    // A hidden mask goes with its picture, or that would be moved out of it.
+    // A hidden mask is selected with its picture, as the picture could otherwise be moved out of it.
     view.LayersInsert(2, TPixolanView::TGradientMask());
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoSelectMask});
     view.LayersSelectRange({70, 70, 40, 40});
@@ -431,7 +433,7 @@ TEST_F(LayerMaking, AReducedPictureLooksInTheWindowAsInTheFile) {
     TPXLayer& layer = view.GetLayer(view.LayersAdd(lines, 10, 10));
     layer.SetWidth(40);
     layer.SetHeight(30);
-    view.SetZoomFilter(rfNone); // who zooms in wants to see the pixels of the document
+    view.SetZoomFilter(rfNone); // zooming in should show the pixels of the document
     const QImage window = Window();
     const TPoint origin{view.XBmp2Scr(0), view.YBmp2Scr(0)};
     ASSERT_EQ(view.Zoom(), 100);
@@ -458,6 +460,6 @@ TEST_F(LayerMaking, ConvertedLayersLookAsBefore) {
         view.LayersConvertLayersEx(pxliAll, {.DestType = kind, .SmoothEdges = true});
         for (int i = 1; i < 4; ++i)
             EXPECT_EQ(view.GetLayer(i).Kind(), kind);
-        EXPECT_LT(Difference(Flattened(), before).Share, 0.04) << kind; // a curve may slip by a pixel
+        EXPECT_LT(Difference(Flattened(), before).Share, 0.04) << kind; // a curve may be off by a pixel
     }
 }

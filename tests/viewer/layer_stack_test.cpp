@@ -1,4 +1,4 @@
-// The stack of layers: by mouse, by code, undone, flattened and stored.
+// Tests the stack of layers: changes by mouse and by code, undo, flattening and storing.
 #include <cmath>
 #include <random>
 
@@ -65,7 +65,7 @@ protected:
         ASSERT_TRUE(view.LayersLoadFromStream(file, false));
         view.Update();
     }
-    // Order, identity, place and pixels.
+    // Describes the order, identity, place and pixels of the layers.
     QStringList Stack() {
         QStringList lines;
         for (int i = 0; i < view.LayersCount(); ++i) {
@@ -137,7 +137,7 @@ TEST_F(LayerStack, WhatLiesOnAPhotographGoesWithItsSizeAndItsFrame) {
     const struct {
         const char* Name;
         std::function<void()> Change;
-        QRect Frame; // in the photograph as it was
+        QRect Frame; // in the original photograph
         double Scale = 1;
     } cases[] = {
         {"half the size", [&] { proc.Resample(0.5, rfTriangle); }, before.rect(), 0.5},
@@ -195,7 +195,8 @@ TEST_F(LayerStack, ALabelledPointerPointsToTheSamePlaceWhenItsPhotographIsResize
     }
 }
 
-// Its lines are full, and letters are as wide as whole pixels.
+// The lines of the caption are full. Widths of letters are rounded to whole pixels, so they don't shrink
+// exactly like the box.
 TEST_F(LayerStack, NoWordOfACaptionIsLostWhenItsPhotographIsResized) {
     constexpr int LetterHeight = 32;
     for (int width = 300; width <= 900; width += 75)
@@ -253,7 +254,7 @@ TEST_F(LayerStack, AnAngleWithAShortArmKeepsItsFigureAndItsPlace) {
             static_cast<TPXAngleLayer&>(view.GetLayer(view.LayersAdd(pxlkAngle, 100, 100, 300, 300)));
         angle.SetPoints(TPXAnglePoints{TPoint{437, 239}, {430, 251}, {52, 372}}, pxpbBitmap);
         const QString label = angle.FormattedLabel();
-        TMemoryStream file; // rounds the points
+        TMemoryStream file; // storing rounds the points
         angle.SaveToStream(file, true, {}, 0);
         file.SetPosition(0);
         angle.LoadFromStream(file);
@@ -295,7 +296,7 @@ TEST_F(LayerStack, TheFigureOfAnAngleIsThatOfItsArmsHoweverLittleItIsStretched) 
     expectArms(50);
 }
 
-// A drawing lies on a plain sheet, and may be saved with its figures without a warning.
+// A drawing on a plain sheet may be saved together with its figures without a warning.
 TEST_F(LayerStack, AFigureHidesOnlyWhatIsThere) {
     view.Assign(TPXBitmap(100, 100, clWhite));
     view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 40}, clBlack, 1, clBlack);
@@ -316,7 +317,7 @@ TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
     TPXLayer& line = view.GetLayer(view.LayersAdd(TPoint{0, 0}, TPoint{100, 0}, clRed, 1));
     line.SetRulerUnits(pxuInches);
     EXPECT_NEAR(line.RulerValue(pxrLength), 1, 0.02);
-    view.IO().Params().SetFileDpi(0, 0); // as a file that tells none
+    view.IO().Params().SetFileDpi(0, 0); // like a file without a resolution
     EXPECT_NEAR(line.RulerValue(pxrLength), 100, 2);
     EXPECT_EQ(line.MeasuredUnits(), pxuPixels);
     view.SetScale(100, 5, pxuMicrons);
@@ -499,7 +500,7 @@ TEST_F(LayerStack, TheSelectionStaysWhereItIsSeenWhenLayersComeAndGo) {
     EXPECT_EQ(seen(), before);
     AddTile({20, 10, 300, 250}, clBlue);
     EXPECT_EQ(seen(), before);
-    // Undoing leads back to another layer.
+    // Undo makes another layer the current one.
     view.Proc().SetAutoUndo(true);
     view.Proc().Negative();
     view.SetLayersCurrent(1);
@@ -610,7 +611,7 @@ TEST_F(LayerStack, FlatteningGivesWhatIsShownAndChangesNothing) {
 }
 
 TEST_F(LayerStack, ShadowedAndTurnedLayersAreFlattenedWhereTheyAreShown) {
-    // Of the blue pixels.
+    // Returns the middle of the blue pixels.
     const auto middle = [](const QImage& image) {
         QPointF sum;
         int count = 0;
@@ -684,7 +685,8 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
         EXPECT_EQ(other.PXBitmap()->Pixels(20, 15), Stored) << road;
         EXPECT_EQ(other.PXBitmap()->ColorProfile().Raw(), profile) << road;
     };
-    for (const int compression : {-1, -2, int(ioPNG), int(ioCUR)}) { // as a damaged file may name it
+    // A damaged file may name any compression.
+    for (const int compression : {-1, -2, int(ioPNG), int(ioCUR)}) {
         view.LayersSaveToFile(name, compression);
         TPixolanView other;
         ASSERT_TRUE(other.IO().LoadFromFile(name, true));
@@ -708,7 +710,7 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
     PXGlobalSettings().SetEnableCMS(false);
     expectSRGB(*managed.PXBitmap(), "managed");
 
-    // Elsewhere it gets the colours of that document, and the other way round.
+    // In another document, the photo is converted to the colours of that document, and the other way round.
     TPixolanView plain;
     plain.Assign(TPXBitmap(40, 30, clWhite));
     plain.LayersAdd(photo, 0, 0);
@@ -733,9 +735,10 @@ TEST_F(LayerStack, FileKeepsTheColorsOfAWideGamut) {
     EXPECT_EQ(view.PXBitmap()->ColorProfile().Raw(), profile);
 }
 
-// By its profile, as other programs see it. And where that doesn't count, its greys are what they were.
+// The greys are shown by their profile, as in other programs. If profiles aren't used, they keep their
+// values.
 TEST_F(LayerStack, AGreyPhotographLooksTheSameWithColoursOverIt) {
-    constexpr int Stored = 128, Seen = 146; // at gamma 1.8, and in sRGB
+    constexpr int Stored = 128, Seen = 146; // the same grey at gamma 1.8 and in sRGB
     const QTemporaryDir folder;
     const QString photo = folder.filePath("photo.png");
     TPXBitmap greys(40, 30, RGB(Stored, Stored, Stored));
@@ -817,7 +820,8 @@ TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
         EXPECT_EQ(place(QByteArray(figure).replace("5.5", "5.4989")), place(figure)) << figure.data();
     }
 
-    // A figure that no layer has room for is a picture. What can't be read changes nothing.
+    // A figure with more points than a layer can hold becomes a picture. A file that can't be read changes
+    // nothing.
     const QByteArray line = QByteArray("L1 9L9 9").repeated(4000);
     EXPECT_EQ(
         import("<svg width='20' height='20'><rect width='9' height='9'/><path d='M0 0" + line + "'/></svg>"),
@@ -828,7 +832,7 @@ TEST_F(LayerStack, DrawingsOfEverySizeBecomeLayers) {
     EXPECT_EQ(Stack(), before);
 }
 
-// Its box may have begun between two pixels.
+// The box of the path may have begun between two pixels.
 TEST_F(LayerStack, AResizedPathComesBackFromAFileAsLargeAsItWas) {
     const std::vector<TDPoint> points{{20, 20}, {100, 30}, {60, 90}, {25, 60}};
     const std::vector<TPXPointFormat> formats{
@@ -860,7 +864,7 @@ TEST_F(LayerStack, ADrawingWithAFigureThatIsTooLargeForALayerIsOnePicture) {
     EXPECT_EQ(merged->Bitmap()->Pixels(30, 20).ToColor(), clBlue);
 }
 
-// Its line reaches out further from the corners than the path is wide.
+// The line reaches further out from the corners than the path is wide.
 TEST_F(LayerStack, APathThatIsMadeSmallerThanItsLineIsSeenAndKeepsItsSizeInFilesAndUnderOtherLines) {
     const std::vector<TPXPointFormat> formats{{pxpaMoveTo}, {pxpaLineTo}, {pxpaLineTo, true}};
     view.Assign(TPXBitmap(200, 200, clWhite));
@@ -890,7 +894,8 @@ TEST_F(LayerStack, APathThatIsMadeSmallerThanItsLineIsSeenAndKeepsItsSizeInFiles
     EXPECT_EQ(look(), seen);
 }
 
-// Its corners get blunter, and its line reaches less far: the box keeps the room that this leaves.
+// When the path is made smaller, its corners get blunter and its line reaches less far out. The box keeps the
+// room that becomes free.
 TEST_F(LayerStack, ADrawingsPathThatIsMadeSmallKeepsItsSizeInFilesAndUnderOtherLines) {
     for (const bool isLocked : {false, true}) {
         TMemoryStream drawing("<svg width='300' height='220'><path d='M140 174L92 121L87 22L162 130L229 78' "
@@ -1080,7 +1085,7 @@ TEST_F(LayerStack, FormattedTextIsEditedWhereItStands) {
     auto& layer = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 10, 90, 120)));
     layer.SetEnableFormatting(true);
     layer.SetRichText(R"({\rtf1\fs20 Words {\b that wrap} in the narrow layer})");
-    view.LayersFastDrawing = pxfNormal; // or a layer is merely stretched for a while after zooming
+    view.LayersFastDrawing = pxfNormal; // otherwise, a layer is only stretched for a while after zooming
     view.SetZoom(200);
     view.SetViewXY(0, 0);
     view.SetLayersDrawBox(false);
@@ -1254,7 +1259,7 @@ TEST_F(LayerStack, ALayersFileKeepsTheResolution) {
     view.IO().SaveToFile(file, 0);
     TPixolanView other;
     other.SetDPI(150, 150);
-    ASSERT_TRUE(other.IO().LoadFromFileQZN(file, true)); // to the layers that are there
+    ASSERT_TRUE(other.IO().LoadFromFileQZN(file, true)); // adds to the existing layers
     EXPECT_EQ(other.DpiX(), 150);
     ASSERT_TRUE(other.IO().LoadFromFile(file, true));
     EXPECT_EQ(other.DpiX(), 238);
@@ -1284,7 +1289,7 @@ TEST_F(LayerStack, ALayersFileKeepsWhatIsSaidOfThePhotograph) {
 
     TPixolanView layered;
     layered.IO().Params().EXIF_Artist = "Eve";
-    ASSERT_TRUE(layered.IO().LoadFromFileQZN(file, true)); // to the layers that are there
+    ASSERT_TRUE(layered.IO().LoadFromFileQZN(file, true)); // adds to the existing layers
     EXPECT_EQ(layered.IO().Params().EXIF_Artist, "Eve");
     TPixolanIO merged;
     for (TPixolanIO* io : {&layered.IO(), &merged}) {
@@ -1315,7 +1320,7 @@ TEST_F(LayerStack, APictureIsNotSavedLargerWhenItIsTurnedUnderWhatLiesOnIt) {
     EXPECT_EQ(merged.Pixels(50, 10).b, 255);
 }
 
-// What retouches a photograph lies on its place, whatever size and turn it has.
+// A picture that retouches a photograph must stay in its place, whatever its size and rotation.
 TEST_F(LayerStack, PicturesTurnWithThePhotographThatTheyLieOn) {
     const auto turned = [](const QImage& picture, double degrees) {
         return picture.transformed(QTransform().rotate(-degrees));
@@ -1398,7 +1403,7 @@ TEST_F(LayerStack, PicturesTurnAsTheyAreSeenWhateverTurnTheyHave) {
                     EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32), before);
                 }
                 if (index == 0)
-                    continue; // below the other
+                    continue; // below the other layer
                 view.LayersRotateAll(90, true, false);
                 EXPECT_EQ(Flattened().convertToFormat(QImage::Format_RGB32),
                           before.transformed(steps[0].Expected));
@@ -1424,7 +1429,7 @@ TEST_F(LayerStack, PathsKeepTheirSizeWhenTheirPhotographIsTurned) {
     }
 }
 
-// The figures of a drawing would come apart.
+// Otherwise the figures of a drawing would come apart.
 TEST_F(LayerStack, PathsAndPolylinesGoTogetherWhenTheirPhotographIsStraightened) {
     view.Assign(TPXBitmap(200, 150, clWhite));
     const auto add = [&]() -> TPXPolylineLayer& {
@@ -1495,7 +1500,7 @@ TEST_F(LayerStack, AGroupStaysTogetherWhenItsPhotographIsTurnedAndAtTheEdgeThatS
     EXPECT_EQ(view.GetLayer(2).LayerRect(), Bounds(120, 80, 60, 30));
 }
 
-// An arrow goes on pointing at what it pointed at, and a black box hides what it hid.
+// An arrow must still point at the same object, and a black box must hide the same part.
 TEST_F(LayerStack, MarksStayOnTheirSpotOfATurnedPhotograph) {
     const std::function<void()> marks[] = {
         [&] {
@@ -1555,7 +1560,7 @@ TEST_F(LayerStack, MarksStayOnTheirSpotOfATurnedPhotograph) {
     }
 }
 
-// As when the photograph is turned first, and cropped then.
+// The result must be the same as if the photograph was turned first and cropped afterwards.
 TEST_F(LayerStack, WhatLiesOnAPhotographStaysOnItsSpotWhenATurnedFrameCutsThat) {
     AddEveryKind();
     AddTile({200, 180, 260, 240}, clRed).SetRotate(20);
@@ -1587,7 +1592,7 @@ TEST_F(LayerStack, WhatLiesOnAPhotographStaysOnItsSpotWhenATurnedFrameCutsThat) 
     };
     const QStringList before = Stack();
     const struct {
-        TRect Frame; // with its last pixels
+        TRect Frame; // includes its last pixels
         double Rotation;
     } cases[] = {{{50, 30, 349, 269}, 15}, {{100, 20, 380, 239}, -40}, {{-20, 50, 279, 209}, 90}};
     for (const auto& [frame, rotation] : cases) {
@@ -1659,7 +1664,7 @@ TEST_F(LayerStack, ACaptionAtTheEdgeIsBackWhenItsPhotographHasBeenTurnedAllTheWa
     }
 }
 
-// By its words: the box may reach much farther, and beyond the photograph.
+// What counts is the place of the words. The box may be much wider, and extend beyond the photograph.
 TEST_F(LayerStack, ACaptionStaysOnWhatItNamesHoweverWideItsBoxIs) {
     const struct {
         std::function<void(TPXTextLayer&)> Write;
@@ -1744,7 +1749,8 @@ TEST_F(LayerStack, ARouteStaysOnItsRoadWhenTheMapIsStraightened) {
 TEST_F(LayerStack, WhatWasCutOffBesideAPhotographStaysOutOfSightWhenThatIsTurnedThereAndBack) {
     view.Assign(TPXBitmap(60, 40, clRed));
     view.SetLayersCropped(true);
-    for (const TRect& place : {TRect{70, 10, 80, 20}, {10, 45, 20, 55}, {15, 30, 35, 50}}) // over the edge
+    // The layers lie beyond or across the edge.
+    for (const TRect& place : {TRect{70, 10, 80, 20}, {10, 45, 20, 55}, {15, 30, 35, 50}})
         view.LayersAdd(pxsRectangle, place, clNone, 0, place.Left == 15 ? clRed : clBlue);
     view.SetLayersCurrentEx(0, true, true, true);
     const QStringList before = Stack();

@@ -1,4 +1,4 @@
-// Drawing layers by hand, editing their points, and measuring.
+// Tests drawing layers by hand, editing their points, and measuring.
 #include <QClipboard>
 #include <QFileDialog>
 #include <QGuiApplication>
@@ -78,7 +78,7 @@ TEST_F(LayerTools, ADragEndsWhenItIsUndoneOrItsLayerGoes) {
     }
 }
 
-// Neither its own step, below a newer one, nor one that a single undo would take along.
+// The figure must not leave a step of its own below the newer one, nor be undone together with it.
 TEST_F(LayerTools, AFigureThatIsBeingDrawnLeavesNothingBelowWhatIsDoneMeanwhile) {
     for (const TPXMouseInteractLayerItem item : {mlCreateShapeLayers, mlCreateTextLayers}) {
         view.SetMouseInteractLayers({item});
@@ -196,7 +196,8 @@ TEST_F(LayerTools, WhatIsGivenUpLeavesNeitherLayerNorUndoStep) {
     EXPECT_EQ(view.Proc().UndoCount(), 0);
 }
 
-// What is kept gives it square pixels. A place of -1 means that the view chooses one, but not here.
+// If the figure was kept, the fax would get square pixels. For other functions, a position of -1 means that
+// the view chooses one, but not here.
 TEST_F(LayerTools, AFaxStaysOneWhenNothingIsKeptOfADragFromBesideIt) {
     view.SetCenter(true);
     view.Assign(*Pattern(100, 60));
@@ -344,7 +345,7 @@ TEST_F(LayerTools, NoUndoStepHoldsARuler) {
         }
 }
 
-// The first who hear of a figure that is begun are those who follow what is selected.
+// Handlers that follow the selection are the first to be told about a new figure.
 TEST_F(LayerTools, AFigureThatAHandlerRefusesAtOnceLeavesNothing) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     SetExceptionViewer([](const QString& text) { EXPECT_EQ(text, "Refused"); });
@@ -396,7 +397,7 @@ TEST_F(LayerTools, AFigureThatIsGivenUpGoesThoughAProgramProtectsItsLayers) {
     }
 }
 
-// Nor is there a step for what a handler has painted on it.
+// What a handler has painted on the figure must not leave a step either.
 TEST_F(LayerTools, AFigureThatIsGivenUpIsInNoStepOfThoseWhoHearOfIt) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode} -
                          TPXLayerOptions{loAutoPromptForImage});
@@ -442,7 +443,7 @@ TEST_F(LayerTools, NoUndoStepIsLeftOfAFigureOnWhichHandlersHaveWorked) {
         TPXMouseInteract General;
         TPXMouseInteractLayers Layers;
         const std::function<void()>& Deed;
-        std::vector<int> Undone; // layers that are left after each undo
+        std::vector<int> Undone; // number of layers after each undo
     } const cases[] = {{{}, {mlCreateShapeLayers}, add, {3, 2, 1}},
                        {{}, {mlCreateImageLayers}, add, {3, 2, 1}},
                        {{}, {mlDrawCreatePolylineLayers}, add, {3, 2, 1}},
@@ -591,7 +592,7 @@ TEST_F(LayerTools, AFigureStaysWhenTheUserGoesOnBeforeItsLastClick) {
         view.SetMouseInteractLayers({mlClickCreatePolylineLayers});
         view.SetModified(false);
         Clicks(route);
-        Move({300, 5}); // on the way to a button
+        Move({300, 5}); // the mouse moves to a button
         EXPECT_TRUE(view.Modified());
         goOn();
         view.SetMouseInteractLayers({});
@@ -626,7 +627,7 @@ TEST_F(LayerTools, APictureIsTurnedAndTurnedBackWhileSomebodyMeasuresOnIt) {
     }
 }
 
-// By a menu, as the mouse is taken.
+// The text is added by a menu, as the mouse is in use.
 TEST_F(LayerTools, WhatIsAddedWhileAFigureIsDrawnCountsAsAChange) {
     for (const bool measures : {true, false}) {
         measures ? view.SetMouseInteractGeneral({miMeasurePath})
@@ -641,7 +642,7 @@ TEST_F(LayerTools, WhatIsAddedWhileAFigureIsDrawnCountsAsAChange) {
         view.Update();
         EXPECT_TRUE(view.Modified()) << measures;
 
-        // Nor is one forgotten that nobody was told before the first click.
+        // A change that wasn't reported before the first click must not be forgotten.
         view.SetModified(false);
         view.GetLayer(1).SetPosX(123);
         Clicks({{20, 20}, {120, 20}});
@@ -741,7 +742,7 @@ TEST_F(LayerTools, PointingAndClickingAtAPointChangeNothing) {
     EXPECT_EQ(view.Proc().RedoCount(), 1);
 }
 
-// Wherever they lie between the pixels, and between the steps in which files keep them.
+// The points may lie anywhere between the pixels, and between the steps in which files store them.
 TEST_F(LayerTools, PointsComeBackExactly) {
     const TPoints corners{{20, 30}, {157, 240}, {353, 121}};
     const std::function<void()> add[] = {

@@ -1,4 +1,4 @@
-// Where the picture lies in the window and how it moves there.
+// Tests where the picture lies in the window, and how it moves there.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ protected:
         view.Assign(TPXBitmap(picture.Width, picture.Height, clBlue));
     }
 
-    // All layers, on the screen.
+    // Returns the size of all layers on the screen.
     TSize ShownSize() {
         view.Update();
         const TPXRectangle box = view.LayersRect(false, false);
@@ -65,7 +65,7 @@ TEST_F(Layout, SmallPicturesAreCentredAndLargeOnesScroll) {
     EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{0, 801 - area.Height}));
 }
 
-// Its pixels are twice as high as wide, or the other way round when it lies on its side.
+// The pixels of a fax are twice as high as wide, or twice as wide as high if it lies on its side.
 TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
     Show({100, 60}, {500, 400});
     view.SetDPI(200, 100);
@@ -96,7 +96,7 @@ TEST_F(Layout, AFaxIsShownAsHighAsItIsOnPaper) {
     view.SetZoom(100);
     EXPECT_EQ(shown(), (TSize{100, 60}));
 
-    // Which it may bring along, before anybody asks the view for its resolution.
+    // A picture may bring its own resolution before the view is asked for one.
     TPixolanView fresh;
     fresh.PXBitmap()->Assign(TPXBitmap(100, 60, clBlue));
     fresh.PXBitmap()->Params().UpdateDpi(200, 100);
@@ -126,7 +126,7 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
         view.GetLayer(0).SetRotate(0);
         EXPECT_EQ(ShownSize(), shown);
 
-        // As commands do it, and the mouse.
+        // Commands and the mouse save different kinds of steps.
         for (const TPXUndoSource source : {pxuLayer, pxuFullLayer}) {
             open();
             view.Proc().SaveUndo(source);
@@ -185,7 +185,7 @@ TEST_F(Layout, OnlyTheUserChangesTheZoomOfAFax) {
         }
 }
 
-// Its points were measured, so those that are left are wider.
+// The pixels of an X-ray have a measured size, so the remaining ones become wider.
 TEST_F(Layout, AnXRayThatIsMadeNarrowerIsSeenAsLargeAsItWas) {
     Show({100, 60}, {500, 400});
     TIOParams& params = view.IO().Params();
@@ -200,7 +200,7 @@ TEST_F(Layout, AnXRayThatIsMadeNarrowerIsSeenAsLargeAsItWas) {
     EXPECT_EQ(ShownSize(), (TSize{100, 60}));
 }
 
-// Where a pixel more would be too much.
+// In so small a picture, one additional pixel would be too much.
 TEST_F(Layout, AHandfulOfMeasuredPixelsIsTurned) {
     for (const bool isXRay : {true, false}) {
         view.Assign(TPXBitmap(4, 3, clWhite));
@@ -282,7 +282,7 @@ TEST_F(Layout, AFaxGivesItsShapeToTheWindowAlone) {
     view.SetDPI(200, 100);
     TPXBitmap patch(30, 20, clRed);
     patch.Params().UpdateDpi(300, 100);
-    view.LayersAdd(patch, 20, 30); // and becomes the current layer
+    view.LayersAdd(patch, 20, 30); // becomes the current layer
     view.Update();
     EXPECT_EQ(view.ZoomY(), 200);
 
@@ -299,7 +299,7 @@ TEST_F(Layout, AFaxGivesItsShapeToTheWindowAlone) {
     view.Update();
     EXPECT_EQ(navigator.ZoomY(), 2 * navigator.ZoomX());
 
-    // Which says nothing of resolutions.
+    // The stored state doesn't contain the resolution.
     TMemoryStream state;
     view.SetZoom(130);
     view.SaveState(state);
@@ -329,7 +329,7 @@ TEST_F(Layout, AScrollBarKnowsOfTheRoomThatTheOtherTakes) {
             steps.push_back(bar->pageStep());
         return steps;
     };
-    Show({198, 300}, {200, 200}); // too wide only beside the vertical bar
+    Show({198, 300}, {200, 200}); // too wide only if the vertical bar is visible
     EXPECT_EQ(view.CurrentScrollBars(), ssBoth);
     const std::vector<int> shown = pages();
     view.Update();
@@ -438,7 +438,7 @@ TEST(View, TellsThoseWhoFollowItThatItGoes) {
         if (change != pxctDestroying)
             return;
         heard.push_back("first");
-        // Each may also end the registrations of others.
+        // A handler may also remove the registrations of others.
         sender.RemoveBitmapChangeEvent(first);
         sender.RemoveBitmapChangeEvent(second);
     });

@@ -1,4 +1,4 @@
-// Pictures that come into the view from files.
+// Tests how pictures come from files into the view.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -43,7 +43,8 @@ TEST(Loading, PictureReplacesTheOneBefore) {
     EXPECT_TRUE(view.IO().Aborting());
 }
 
-// Undo would bring it back under the new file's name, and the next save would write it there.
+// Undo would bring the old picture back under the name of the new file, and the next save would overwrite
+// that file.
 TEST(Loading, StepsOfThePictureBeforeGoWithIt) {
     QTemporaryFile noPicture(QDir::tempPath() + "/XXXXXX.png");
     ASSERT_TRUE(noPicture.open());
@@ -78,7 +79,7 @@ TEST(Loading, PictureComesLaterWhenTheViewLoadsOnTheSide) {
     EXPECT_EQ(view.OffsetX(), (view.ClientWidth() - 36) / 2) << "the view has followed";
 }
 
-// The first pixel as it is painted.
+// Returns the first pixel as it is painted.
 static TRGB FirstPixelSeen(const TPXBitmap& picture) {
     TPXBitmap seen(1, 1, px24RGB);
     picture.RenderToTPXBitmap(seen, {0, 0, 1, 1}, {0, 0, 1, 1});
@@ -150,7 +151,7 @@ TEST(Loading, EachPictureIsFittedAlsoAfterAZoom) {
     }
 }
 
-// The half of a download is worth a look, but not worth the file.
+// Half of a download is worth showing, but must not replace the file.
 TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
     const QTemporaryDir folder;
     TPXBitmap picture(300, 200, px24RGB);
@@ -195,7 +196,7 @@ TEST(Loading, WhatIsLeftOfADamagedFileOpensAndNeverReplacesIt) {
                 EXPECT_EQ(WayBackInto(chosen, view.IO()), TWayBack::WholeFile) << "it is whole now";
             }
 
-            // Without a single row there is nothing to show.
+            // If not a single row can be read, there is nothing to show.
             view.Assign(TPXBitmap(6, 4, clRed));
             cutOff(name, 0.001);
             outcome = TPXWorkOutcome::Stopped;
@@ -253,7 +254,7 @@ TEST(Loading, ACopyOfTheViewKnowsWhatWasWrongWithTheFile) {
     ASSERT_TRUE(noise.Write(whole) && noise.Write(damaged));
     QFile file(damaged);
     ASSERT_TRUE(file.open(QFile::ReadWrite) && file.seek(file.size() / 2));
-    file.write(QByteArray("\xFF\xD0").repeated(int(file.size() / 8))); // markers that have no place there
+    file.write(QByteArray("\xFF\xD0").repeated(int(file.size() / 8))); // markers that don't belong there
     file.close();
 
     TPixolanView view, copy;

@@ -1,4 +1,4 @@
-// The buttons that float over the picture.
+// Tests the buttons that float over the picture.
 #include "viewer/tools/overlay_buttons.h"
 
 #include "support/view_driver.h"

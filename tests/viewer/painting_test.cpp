@@ -1,4 +1,4 @@
-// What the view draws: background, layers and what the owner adds.
+// Tests what the view draws: background, layers and what the owner adds.
 #include <gtest/gtest.h>
 
 #include <stdexcept>
@@ -37,7 +37,7 @@ protected:
         return view.BackBuffer().Canvas().Pixels(x, y);
     }
 
-    // Blending may lose a step of each channel.
+    // Whether a pixel has this colour. Blending may change each channel by one.
     bool Shows(TColor color, int x, int y) {
         const TColor shown = At(x, y);
         for (int shift : {0, 8, 16})
@@ -47,7 +47,7 @@ protected:
     }
 };
 
-// Half of it transparent: left alpha 0, right alpha 64.
+// Returns a picture with an alpha of 0 in its left half and 64 in its right half.
 std::unique_ptr<TPXBitmap> Glass(int width, int height, TColor color) {
     auto result = std::make_unique<TPXBitmap>(width, height, color);
     TPXBitmap& bitmap = *result;
@@ -222,7 +222,7 @@ TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     view.SetViewXY(10, 10);
     int paintings = 0;
     view.OnPaint = [&](TPixolanView&) { ++paintings; };
-    // Once the view has settled.
+    // Waits until the view has settled.
     EXPECT_TRUE(WaitUntil([&] {
         paintings = 0;
         QEventLoop loop;
@@ -232,7 +232,7 @@ TEST_F(Painting, NothingIsPaintedWhileNothingHappens) {
     }));
 }
 
-// They are put together from pictures that are kept, for panning on large screens.
+// The scroll bars are composed of cached pictures, which makes panning on large screens faster.
 TEST_F(Painting, ScrollBarsLookAsTheStyleDrawsThem) {
     const std::unique_ptr<QStyle> fusion(QStyleFactory::create("Fusion"));
     view.Assign(TPXBitmap(900, 700, clWhite));
@@ -295,7 +295,7 @@ TEST_F(Painting, ZoomFilterBlendsAndThePixelGridSeparates) {
     EXPECT_TRUE(At(20, 45) != clWhite || At(20, 46) != clWhite);
 }
 
-// The window has room for every tenth pixel.
+// At this zoom, the window shows only every tenth pixel.
 TEST_F(Painting, AThinLineOfADrawingIsSeenWhateverIsDoneWithIt) {
     view.DelayZoomFilter = true;
     for (const TPXPixelFormat format : {px1g, px8g, px8p, px24RGB}) {
@@ -334,7 +334,7 @@ TEST_F(Painting, AThinLineOfADrawingIsSeenWhateverIsDoneWithIt) {
 
 TEST_F(Painting, NothingStaysWhereAMeasureHasBeen) {
     const auto shown = [this] {
-        QCoreApplication::processEvents(); // which paints no more than it was asked to
+        QCoreApplication::processEvents(); // paints only what has been requested
         std::vector<TColor> pixels;
         for (int y = 0; y < view.ClientHeight(); ++y)
             for (int x = 0; x < view.ClientWidth(); ++x)

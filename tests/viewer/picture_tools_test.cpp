@@ -1,4 +1,4 @@
-// Bending, turning and filling the picture by hand.
+// Tests bending, turning and filling the picture by hand.
 #include <QDeadlineTimer>
 
 #include "support/tool_driver.h"
@@ -22,7 +22,7 @@ TEST_F(PictureTools, ThePictureFollowsEachGripOfATransform) {
         const TPoint from = transform.GetGripRect(1);
         Drag({from, {from.X + 5, 50}});
         Drag({{from.X + 5, 50}, {from.X + 10, 30}});
-        // Red and green of the pattern are where a pixel came from.
+        // Red and green of the pattern tell where a pixel came from.
         EXPECT_EQ(Picture().Pixels(from.X + 10, 30).r, from.X) << count;
         EXPECT_EQ(Picture().Pixels(from.X + 10, 30).g, 60) << count;
         EXPECT_EQ(Picture().Pixels(60, 240).g, 240) << count;
@@ -47,7 +47,7 @@ TEST_F(PictureTools, ACornerPulledInwardsFoldsNothingOver) {
         view.TransformTool().SetGripCount(count);
         Drag({{60, 60}, {240, 240}});
         Drag({{60, 60}, {120, 120}});
-        // Red is the column that a pixel came from.
+        // Red is the column from which a pixel came.
         for (int y = 40; y < 240; y += 10)
             for (int x = 40; x < 230; ++x)
                 ASSERT_GE(Picture().Pixels(x + 1, y).r + 1, Picture().Pixels(x, y).r)
@@ -57,7 +57,7 @@ TEST_F(PictureTools, ACornerPulledInwardsFoldsNothingOver) {
 }
 
 TEST_F(PictureTools, AWarpThatIsRefusedLeavesNothing) {
-    view.Assign(TPXBitmap(32'767, 20, clWhite)); // more than the library takes
+    view.Assign(TPXBitmap(32'767, 20, clWhite)); // wider than the library allows
     view.SetModified(false);
     view.SetMouseInteractGeneral({miTransformTool});
     view.TransformTool().SetSelection(2, 2, 18, 18);
@@ -113,7 +113,7 @@ TEST_F(PictureTools, ArrowKeysTurnAndFlipInOneUndoStep) {
     view.Proc().Undo();
     EXPECT_TRUE(Picture().Equals(*before));
 
-    // Given up, or called off, it is as if it had never been.
+    // A turn that is given up or cancelled must leave no trace.
     view.Select(20, 20, 50, 40);
     const std::function<void()> endings[] = {
         [&] { Key(Qt::Key_Escape); },
@@ -170,7 +170,7 @@ TEST_F(PictureTools, NothingGoesOnWhenAHandlerOfATurnClosesTheView) {
     EXPECT_THROW(view.RotateTool().VirtualKey(VK_RIGHT, 0, true, handled), EControlDestroyed);
 }
 
-// By somebody who doesn't wait for the end.
+// A program may remove the layer before the turn has ended.
 TEST_F(PictureTools, ALayerThatIsRemovedWhileThePictureTurnsComesBack) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.LayersAdd(pxsEllipse, Bounds(10, 10, 50, 50), clRed, 1, clNone);
@@ -192,7 +192,7 @@ TEST_F(PictureTools, ALayerThatIsRemovedWhileThePictureTurnsComesBack) {
     EXPECT_EQ(view.LayersCount(), 2);
 }
 
-// In a program that goes on handling events during progress.
+// The program handles other events while it reports progress.
 TEST_F(PictureTools, WhatIsDoneWhileThePictureTurnsIsNotLost) {
     const auto before = Pattern(400, 300);
     const TPXBitmap other(200, 100, clRed);
@@ -224,7 +224,7 @@ TEST_F(PictureTools, NoOldOneComesBackOverAPictureThatAHandlerOpens) {
     view.SetLayersCurrent(0);
     struct TCase {
         TPXMouseInteractItem Tool;
-        int ChangeSource; // of which the handler hears
+        int ChangeSource; // the kind of change at which the handler acts
     };
     for (const auto& [tool, heard] :
          {TCase{miRotateTool, pxicProcessed}, {miRotateTool, pxicLayers}, {miTransformTool, pxicPixels}}) {
@@ -282,7 +282,7 @@ TEST_F(PictureTools, AnUndoDuringADragTakesTheWholeTurnBack) {
         EXPECT_TRUE(Picture().Equals(*Pattern(400, 300))) << sawPreview;
         EXPECT_EQ(view.Proc().UndoCount(), 1);
         view.Proc().Redo();
-        EXPECT_TRUE(Picture().Equals(turned)) << sawPreview; // and no draft
+        EXPECT_TRUE(Picture().Equals(turned)) << sawPreview; // not a draft
         view.Proc().Undo();
     }
 }

@@ -1,4 +1,4 @@
-// The point under the mouse is the point that changes: on every layer, at every zoom, and while the view
+// The point under the mouse must be the one that changes: on every layer, at every zoom, and while the view
 // moves.
 #include <set>
 
@@ -36,7 +36,7 @@ protected:
         const TPXRectangle box = view.SelectedRect();
         return Bounds(box.x, box.y, box.width, box.height);
     }
-    // The middle of everything on the screen that is as red as `isRed` wants.
+    // Returns the middle of everything red on the screen. Stronger reds count more.
     static TDPoint MiddleOfRed(const QImage& shown) {
         double x = 0, y = 0, weight = 0;
         for (int row = 0; row < shown.height(); ++row)
@@ -66,7 +66,7 @@ TEST_F(Points, EachToolWorksOnThePixelThatIsSeenUnderTheMouse) {
         {"mirrored", 0, 0, 0, fdHorizontal},    {"all of it", 120, 80, 30, fdVertical}};
     constexpr TPoint Target{40, 12};
     view.Assign(TPXBitmap(400, 300, clWhite));
-    // A handle for the mouse in an even, half transparent picture.
+    // The picture is even and half transparent.
     TPXBitmap picture(60, 40, px24RGB);
     picture.Fill(double(clGray));
     picture.AlphaFill(180, false);
@@ -145,12 +145,12 @@ TEST_F(Points, EachScreenPixelIsThatOfThePixelItShows) {
 }
 
 TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
-    // Smooth colours tell the place also where turning has mixed pixels.
+    // Smooth colours tell the place even where turning has mixed pixels.
     TPXBitmap slopes(120, 80, px24RGB);
     for (int y = 0; y < slopes.Height(); ++y)
         for (int x = 0; x < slopes.Width(); ++x)
             slopes.Row<TRGB>(y)[x] = {0, uint8_t(3 * y), uint8_t(2 * x)};
-    // What is drawn in haste takes one pixel whole, at times the neighbour of the right one.
+    // Fast drawing copies whole pixels, and sometimes a neighbour of the right one.
     view.LayersFastDrawing = pxfNormal;
     view.Assign(TPXBitmap(400, 300, clBlue));
     view.LayersAdd(slopes, 101, 83);
@@ -165,7 +165,7 @@ TEST_F(Points, EachScreenPixelOfATurnedLayerIsThatOfThePixelItShows) {
                     view.SetViewXY(int(zoom / 2), int(zoom / 2));
                     view.Update();
                     const QImage shown = Shown();
-                    const double most = size.Width > 0 ? 2.1 : 0.9; // a shrunk one lacks every other pixel
+                    const double most = size.Width > 0 ? 2.1 : 0.9; // a reduced layer lacks every other pixel
                     int count = 0, wrong = 0;
                     for (int y = 1; y < shown.height() - 1; ++y)
                         for (int x = 1; x < shown.width() - 1; ++x) {
@@ -217,7 +217,7 @@ TEST_F(Points, OnlyWhatIsDraggedChangesInAPathOfADrawing) {
         const QImage before = shown(view);
         const int first = path().FirstPoint(), count = path().PointCount();
 
-        // A new point lies in its line.
+        // A new point lies on the line, so that the figure looks the same.
         const std::vector<TPoint> line = path().DrawnLineAfter(first + 1);
         Click({(line[line.size() / 2 - 1].X + line[line.size() / 2].X) / 2,
                (line[line.size() / 2 - 1].Y + line[line.size() / 2].Y) / 2});
@@ -226,7 +226,7 @@ TEST_F(Points, OnlyWhatIsDraggedChangesInAPathOfADrawing) {
         view.Proc().Undo();
         view.Repaint();
 
-        // What is on the other side of the figure stays, and so does all of it in a file.
+        // The other side of the figure must not change, and a file must keep the whole figure.
         const TPoint corner = path().GetDrawnPoints(first);
         Drag({corner, {corner.X + 20, corner.Y - 30}});
         const QImage moved = shown(view);
@@ -240,7 +240,7 @@ TEST_F(Points, OnlyWhatIsDraggedChangesInAPathOfADrawing) {
         ASSERT_GE(other.LayersImport(file, ioSVG, false), 1);
         EXPECT_LT(Difference(shown(other), moved).Most, 32);
 
-        // A closed figure stays closed without the point that it begins with.
+        // A closed figure stays closed when its first point is removed.
         held = Qt::ControlModifier;
         Click(path().GetDrawnPoints(first));
         held = {};
@@ -260,7 +260,7 @@ TEST_F(Points, WhatIsThinIsMovedByItsMiddleAndNotResized) {
     view.Repaint();
     Drag({{140, 104}, {150, 124}});
     EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 80, 8));
-    Drag({{190, 128}, {200, 138}}); // the nearest corner
+    Drag({{190, 128}, {200, 138}}); // moves the nearest corner
     EXPECT_EQ(Layer().LayerRect(), Bounds(110, 120, 90, 18));
     Layer().SetBounds(100, 100, 80, 1);
     view.Repaint();
@@ -390,7 +390,7 @@ TEST_F(Points, WhatWasDoneWithASelectionOnATurnedLayerStaysWhenItIsGivenUp) {
         EXPECT_EQ(Shown(), done);
         EXPECT_EQ(Layer().Rotate(), 0);
     }
-    // An undo turns it again, and selects what was selected before; a redo goes back from there.
+    // Undo turns the layer again and restores the earlier selection. Redo returns to the new one.
     Layer().SetRotate(30);
     view.SetLayersCurrent(1);
     Drag({{140, 110}, {180, 140}});
@@ -644,7 +644,7 @@ TEST_F(Points, ARatioIsKeptOnTheSideOfTheMouse) {
                 << way.X << way.Y;
         }
 
-    // It is that of what is seen: the pixels of a fax are higher than wide.
+    // The proportions are those on the screen, as the pixels of a fax are higher than wide.
     view.SetDPI(200, 100);
     for (const double ratio : {2.0, -1.0}) {
         view.Deselect();
@@ -670,7 +670,7 @@ TEST_F(Points, ADragBeginsAtItsPixelHoweverTheViewMoves) {
     Release({200, 100});
     EXPECT_EQ(Box(), (TRect{100, 100, 200, 250}));
 
-    Press({150, 50}); // a selection that is moved
+    Press({150, 50}); // moves the selection
     view.SetViewXY(0, 0);
     Move({150, 210});
     Release({150, 210});
@@ -731,7 +731,7 @@ TEST_F(Points, TheGripOfAGroupStaysUnderTheMouse) {
 TEST_F(Points, TheGripOfATurnedPictureResizesItsGroupTheWayTheMouseGoes) {
     AddPatch(clRed, Bounds(100, 100, 80, 40));
     AddPatch(clLime, Bounds(200, 80, 40, 40));
-    Layer(1).SetRotate(90); // it is seen from 120, 80 to 160, 160
+    Layer(1).SetRotate(90); // covers 120, 80 to 160, 160 on the screen
     view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
     view.SetLayersSelectedList({1, 2});
     view.Repaint();
@@ -739,7 +739,7 @@ TEST_F(Points, TheGripOfATurnedPictureResizesItsGroupTheWayTheMouseGoes) {
     EXPECT_EQ(CoveredRect(Layer(1)), Bounds(120, 80, 40, 160));
     EXPECT_EQ(Layer(2).LayerRect(), Bounds(200, 80, 40, 80));
 
-    Layer(1).SetRotate(30); // what was the middle of a side lies near a corner of what one sees
+    Layer(1).SetRotate(30); // the former middle of a side now lies near a corner of the visible box
     view.Repaint();
     const TRect before = Layer(2).LayerRect();
     const TRect grip = view.GetLayerGripRects(1)[pxRightSide - pxTopLeft];
@@ -757,7 +757,7 @@ TEST_F(Points, WhatIsHeldComesBackToTheMouseAfterALimit) {
         Layer().SetRotate(angle);
         view.Repaint();
         const TRect before = Layer().LayerRect();
-        // A side past the opposite one, then the whole layer past the picture's edge.
+        // Drags a side past the opposite one, then the whole layer past the edge of the picture.
         const TPoint side = angle == 0 ? TPoint{220, 130} : TPoint{160, 70};
         Drag({side, {angle == 0 ? 20 : 160, angle == 0 ? 130 : 280}, side});
         EXPECT_EQ(Layer().LayerRect(), before) << angle;
@@ -799,12 +799,13 @@ TEST_F(Points, AMirroredLayerTurnsWithTheMouse) {
             view.Repaint();
             const TRect grip = view.GetLayerGripRects(layer)[pxRotate - pxTopLeft];
             const TPoint from{(grip.Left + grip.Right) / 2, (grip.Top + grip.Bottom) / 2};
-            Drag({from, {from.X + 20, from.Y - 5}}); // below the layer, so its right side rises
+            // The grip is below the layer, so the layer's right side rises.
+            Drag({from, {from.X + 20, from.Y - 5}});
             EXPECT_GT(Layer(layer).Rotate() * (flip == fdNone ? 1 : -1), 5) << layer << flip;
         }
 }
 
-// It may have been turned there with the mouse.
+// The path may have been turned into this position with the mouse.
 TEST_F(Points, APathThatLiesLevelIsTurnedWithTheMouse) {
     view.LayersAdd(std::vector<TPoint>{{150, 100}, {230, 100}}, false, clNavy, 3, clNone);
     view.SetMouseInteractLayers({mlRotateLayers});
@@ -876,7 +877,7 @@ TEST_F(Points, ADrawingThatIsTurnedThereAndBackIsWhereItWas) {
     ASSERT_GT(view.LayersImport(drawing, ioSVG, false), 0);
     ASSERT_EQ(view.LayersCount(), 3);
     auto& text = static_cast<TPXTextLayer&>(Layer(view.LayersAdd(pxlkText, 150, 20, 200, 60)));
-    text.SetText("i"); // in a corner of its box
+    text.SetText("i"); // a letter in a corner of its box
     const TRect first = Layer().LayerRect(), second = Layer(2).LayerRect(), third = text.LayerRect();
     view.LayersSelectAll(true);
     view.LayersGroup(true);
@@ -886,7 +887,7 @@ TEST_F(Points, ADrawingThatIsTurnedThereAndBackIsWhereItWas) {
     EXPECT_EQ(Layer(2).LayerRect(), second);
     EXPECT_EQ(text.LayerRect(), third);
 
-    // A file doesn't tell that a path has been turned.
+    // A file doesn't store that a path has been turned.
     view.LayersRotateAll(60, true, false);
     TMemoryStream file;
     view.LayersSaveToStream(file, -1, false, false, false, false, {});
@@ -933,7 +934,7 @@ TEST_F(Points, ATurnedLayerKeepsItsScaleAndItsMiddle) {
     }
 }
 
-// Where a program has put it: whoever does so by hand makes the pixels square.
+// The layer was added by a program. A layer that the user adds would make the pixels square.
 TEST_F(Points, ALayerOnAFaxStaysOnItsSpotWhileItTurns) {
     view.SetDPI(200, 100);
     view.LayersAdd(*Pattern(60, 30), 100, 80);

@@ -14,7 +14,7 @@ using namespace pixolan;
 
 namespace {
 
-// Margins that leave 8 x 10 inches from (10, 20) on.
+// Returns margins that leave 8 x 10 inches, beginning at (10, 20).
 TPXPrintLayout EightByTen(TPXSize size, double width = 0, double height = 0) {
     return {.Margins = {0.1, 0.2, Printer().PageWidth() / 100.0 - 8.1, Printer().PageHeight() / 100.0 - 10.2},
             .Size = size,
@@ -46,7 +46,7 @@ TEST(Printing, PaperAndPreviewShowThePictureWhereTheLayoutSays) {
                  {EightByTen(pxsNormal), {300, 300}, {360, 486, 100, 67}},
                  {EightByTen(pxsFillPage), {50, 50}, {0, 20, Printer().PageWidth(), 1000}},
                  {corner, {50, 50}, {660, 920, 150, 100}},
-                 // A fax is higher than its pixels are many.
+                 // The pixels of a fax are higher than wide.
                  {EightByTen(pxsFitToPage), {100, 50}, {35, 20, 750, 1000}},
                  {EightByTen(pxsNormal), {100, 50}, {260, 320, 300, 400}},
                  {corner, {100, 50}, {735, 920, 75, 100}}};
@@ -72,7 +72,7 @@ TEST(Printing, PaperAndPreviewShowThePictureWhereTheLayoutSays) {
 
 TEST(Printing, PagesOfAPosterJoinToThePicture) {
     const TPrintedPages printed;
-    // So few pixels that the edges of the pages run through them.
+    // The picture has so few pixels that the edges of the pages run through them.
     QImage source(7, 5, QImage::Format_RGB32);
     for (int i = 0; i < 35; ++i)
         source.setPixel(i % 7, i / 7, qRgb(i * 97 % 256, i * 151 % 256, i * 53 % 256));
@@ -92,7 +92,7 @@ TEST(Printing, PagesOfAPosterJoinToThePicture) {
     EXPECT_LT(Difference(joined.copy(0, 429, 1600, 1142), source.scaled(1600, 1142)).Share, 0.02);
 }
 
-// Columns of a page that are neither black nor white.
+// Counts the columns of a page that are neither black nor white.
 static int GreyColumns(const TPrintedPages& printed) {
     const QImage page = printed.Pages().value(0);
     int count = 0;
@@ -105,7 +105,7 @@ static int GreyColumns(const TPrintedPages& printed) {
 
 TEST(Printing, SmallPhotographsGetNoStairsAndFaxesNoGreys) {
     const TPrintedPages printed;
-    TPXBitmap picture(32, 40, clWhite); // each pixel a quarter of an inch
+    TPXBitmap picture(32, 40, clWhite); // each pixel is a quarter of an inch wide
     picture.FillRect(0, 0, 15, 39, clBlack);
     TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
     EXPECT_GT(GreyColumns(printed), 12);
@@ -172,7 +172,7 @@ TEST(Printing, FailuresAreToldAndLeaveTheOldFile) {
     EXPECT_THROW(io.PrintImage(nullptr, {}), EFileError);
     EXPECT_THROW(Printer().NewPage(), EPrinterError);
 
-    // A size that is a typing error costs no more than its page.
+    // An enormous size, as by a typing error, must not cost more than its page.
     Printer().SetOutputFile(printed.FileName());
     io.PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 5000, 5000), {}, {});
     EXPECT_EQ(printed.Pages().value(0).pixelColor(400, 500), Qt::red);

@@ -1,4 +1,4 @@
-// Photoshop documents with their layers in a view.
+// Opens and saves Photoshop documents with their layers in a view.
 #include <ctime>
 
 #include <QTemporaryDir>
@@ -47,7 +47,7 @@ TEST(PsdLayers, ReplaceTheStackAtOnceAndOnlyWhenTheyCanBeRead) {
     ASSERT_TRUE(view.IO().LoadFromFile(TestData("psd/layers.psb"), true));
     EXPECT_EQ(Stack(view), stack);
     EXPECT_EQ(view.IO().Params().FileType, ioPSD);
-    EXPECT_FALSE(view.GetLayer(0).Selected()); // or a drag would take it along with the top layer
+    EXPECT_FALSE(view.GetLayer(0).Selected()); // otherwise a drag would move it with the top layer
 
     EXPECT_FALSE(view.IO().LoadFromFilePSD(TestData("psd/refused/huge_with_layer.psd")));
     EXPECT_EQ(Stack(view), stack);
@@ -76,7 +76,7 @@ TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
     EXPECT_EQ(view.IO().Params().Filename, photo);
     EXPECT_EQ(view.IO().Params().JPEG_WarningTot, 1) << "or a damaged photograph is saved over unasked";
     EXPECT_TRUE(view.Modified());
-    // One without layers is a layer itself.
+    // A document without layers is added as one layer.
     TPXBitmap(10, 10, clBlue).Write(folder.filePath("flat.psd"));
     view.SetLayersCurrent(0);
     EXPECT_EQ(view.LayersImport(folder.filePath("flat.psd"), true), 1);
@@ -89,7 +89,7 @@ TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
     EXPECT_EQ(view.IO().Params().Filename, photo);
     EXPECT_TRUE(view.Modified());
 
-    // It may hold more than was read from it, so it isn't written over unasked.
+    // The document may contain more than was read from it, so it must not be overwritten without asking.
     view.IO().Params().PSD_LoadLayers = view.IO().Params().PSD_ReplaceLayers = true;
     ASSERT_TRUE(view.IO().LoadFromFile(document, true));
     EXPECT_EQ(view.IO().Params().Filename, document);
@@ -97,7 +97,7 @@ TEST(PsdLayers, AddedToAnotherPictureNeverGiveItTheirFile) {
     EXPECT_EQ(WayBackInto(document, view.IO()), TWayBack::None);
 }
 
-// Others may have put there what isn't read.
+// Other programs may have added data that this program doesn't read.
 TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
     QTemporaryDir folder;
     const QString saved = folder.filePath("saved.psd"), other = folder.filePath("other.psd");
@@ -107,7 +107,7 @@ TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
     view.IO().Params().UpdateEXIFThumbnail(30, 20, rfTriangle, true);
     view.IO().SaveToFile(saved, 0);
     const struct {
-        const char* Change; // of the saved document
+        const char* Change; // command that changes the saved document
         TWayBack Way = TWayBack::None;
         bool AsLayers = true;
         const char* Layer = "";
@@ -138,7 +138,7 @@ TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
     EXPECT_EQ(LossByReplacing(saved, view.IO()),
               QString("saved.psd: %1.").arg(WayBackInto(saved, view.IO()).Obstacle));
 
-    // Each layer has as many bits as the background, also when another one is current.
+    // Each layer gets as many bits as the background, even if another layer is current.
     TPixolanView deep;
     deep.Assign(TPXBitmap(60, 40, px48RGB));
     deep.LayersAdd(20, 10, px24RGB);
@@ -149,7 +149,7 @@ TEST(PsdLayers, GoBackIntoADocumentThatNobodyElseHasChanged) {
     EXPECT_EQ(WayBackInto(saved, deep.IO()).Way, TWayBack::WholeFile);
 }
 
-// Whichever layer is the current one.
+// The result doesn't depend on which layer is the current one.
 TEST(PsdLayers, MetadataIsThatOfTheDocument) {
     QTemporaryDir folder;
     const QString photo = folder.filePath("photo.jpg"), document = folder.filePath("document.psd");
@@ -245,7 +245,7 @@ TEST(PsdLayers, HiddenOnesStayHiddenAlsoAlone) {
     EXPECT_EQ(view.GetLayer(0).Bitmap()->Pixels(5, 5).ToColor(), clRed);
 }
 
-// The document stays as large as it is, and its layers keep what reaches beyond it.
+// The document keeps its size, and its layers keep the parts that extend beyond it.
 TEST(PsdLayers, EndAtTheCanvas) {
     QTemporaryDir folder;
     const QString name = folder.filePath("wide.psd");
@@ -282,7 +282,7 @@ TEST(PsdLayers, EndAtTheCanvas) {
     }
 }
 
-// Also over the picture that they are added to.
+// This must also work above the picture to which the layers are added.
 TEST(PsdLayers, LeaveTheRestOfTheirCanvasTransparent) {
     QTemporaryDir folder;
     const QString name = folder.filePath("logo.psd");
@@ -328,7 +328,7 @@ TEST(PsdLayers, ClippedToOthersAreSeenOnThemOnly) {
     }
 }
 
-// Others multiply the two.
+// Other programs multiply the alpha of the pixels and of the mask.
 TEST(PsdLayers, SoftPixelsBelowASoftMaskLookAsInOtherPrograms) {
     QTemporaryDir folder;
     QString name = TestData("psd/layers.psb");
@@ -351,7 +351,7 @@ TEST(PsdLayers, SoftPixelsBelowASoftMaskLookAsInOtherPrograms) {
     }
 }
 
-// What is clipped to a layer fades with it, and doesn't let it shine through.
+// A layer that is clipped to a translucent one fades with it. The lower layer doesn't shine through.
 TEST(PsdLayers, ClippedToATranslucentOneFadeWithIt) {
     TPXBitmap merged(20, 10, clBlue);
     TPXImageLayer ground(nullptr, std::make_unique<TPXBitmap>(20, 10, clBlue));
@@ -362,7 +362,8 @@ TEST(PsdLayers, ClippedToATranslucentOneFadeWithIt) {
     TMemoryStream file;
     PsdWriteStream(file, merged, params, progress, {&ground, &base, &top});
     QByteArray bytes = file.Bytes();
-    const QByteArray blending = "8BIMnorm"; // in each layer's record, then its opacity and the clipping
+    // This text stands in each layer's record before the opacity and the clipping.
+    const QByteArray blending = "8BIMnorm";
     bytes[bytes.lastIndexOf(blending) + blending.size() + 1] = 1;
 
     TPixolanView view;
@@ -425,7 +426,7 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
     for (int x = 0; x < 40; ++x)
         EXPECT_EQ(found->Bitmap()->Pixels(x, 14).ToColor(), expected->Bitmap()->Pixels(x, 14).ToColor()) << x;
 
-    // Of one that ends at the background nothing is left beyond, which would widen the stack.
+    // If a layer is cropped at the background, its outer part isn't saved, as it would widen the stack.
     TPixolanView cropped;
     cropped.PXBitmap()->Allocate(100, 60, clYellow);
     TPXBitmap wide(70, 30, clBlue);
@@ -435,7 +436,7 @@ TEST(PsdLayers, ComeBackAsTheyStoodAndLooked) {
     ASSERT_TRUE(other.IO().LoadFromFile(name, true));
     EXPECT_EQ(Stack(other), (QStringList{" 0,0 100x60", " -20,-10 30x20", " 60,20 40x30"}));
 
-    // So do shadows.
+    // Shadows widen the stack as well.
     TPixolanView shadowed;
     shadowed.PXBitmap()->Allocate(100, 60, clYellow);
     shadowed.GetLayer(shadowed.LayersAdd(red, 20, -15)).SoftShadow.Enabled = true;
@@ -452,7 +453,8 @@ TEST(PsdLayers, ThatShowEveryOtherRowShowTheSameOnesAgain) {
     TPixolanView view, other;
     view.PXBitmap()->Allocate(20, 12, clBlue);
     TPXBitmap red(20, 12, clRed), white(20, 6, clWhite);
-    view.GetLayer(view.LayersAdd(red, 0, -3)).SetOperation(pxlStereoEven); // begins the document
+    // The document begins at this layer.
+    view.GetLayer(view.LayersAdd(red, 0, -3)).SetOperation(pxlStereoEven);
     view.GetLayer(view.LayersAdd(white, 0, 2)).SetOperation(pxlStereoOdd);
     const auto rowsOf = [](TPixolanView& stack) {
         return stack.MergedStack(clWhite)->Bitmap()->GetHash(QCryptographicHash::Md5, 0, false);
@@ -574,7 +576,7 @@ TEST(PsdLayers, TranslucentInksBelowALayerAreNotPalerInTheMergedPicture) {
 TEST(PsdLayers, LeaveTheInksBesideThemAsTheyAre) {
     const QTemporaryDir folder;
     const QString name = folder.filePath("inks.psd");
-    const QByteArray inks = QByteArray::fromHex("be28823c"); // blacker than those of the same colour
+    const QByteArray inks = QByteArray::fromHex("be28823c"); // darker than the usual inks for this colour
     TPXBitmap picture(40, 30, pxCMYK), red(10, 10, clRed);
     for (int y = 0; y < 30; ++y)
         for (int x = 0; x < 40; ++x)
@@ -603,5 +605,6 @@ TEST(PsdLayers, ThousandsOnALargePictureAreSavedInAMoment) {
     }
     const std::clock_t start = std::clock();
     ASSERT_TRUE(SavePicture(view, folder.filePath("a.psd")));
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC); // 10 seconds where each looks at all that lies below
+    // Saving takes 10 seconds if each layer examines all layers below it.
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }

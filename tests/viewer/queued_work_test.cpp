@@ -1,5 +1,5 @@
-// A view that paints while its component works in the background. Run these with the thread sanitizer as
-// well.
+// Tests a view that paints while its component works in the background. Run these tests with the thread
+// sanitizer as well.
 #include <chrono>
 #include <semaphore>
 
@@ -69,14 +69,14 @@ TEST_F(QueuedWork, LoadsAndSavesWhileTheViewPaints) {
     EXPECT_FALSE(fView.Modified());
     EXPECT_EQ(TPXBitmap(fFolder.filePath("of large.bmp")).Width(), 1500);
 
-    // What is saved is the picture as it was asked for.
+    // The file must contain the picture as it was when the save was requested.
     io.SaveToFile(fFolder.filePath("of small.bmp"), 0);
     fView.PXBitmap()->Allocate(7, 7, px24RGB, 0);
     PaintUntilDone();
     EXPECT_EQ(TPXBitmap(fFolder.filePath("of small.bmp")).Width(), 30);
 }
 
-// As in a container with a limit of processes.
+// A container may limit the number of threads.
 TEST_F(QueuedWork, IsDoneAtOnceWhereTheSystemGrantsNoThread) {
     pthread_attr_t usual, impossible;
     pthread_getattr_default_np(&usual);

@@ -1,4 +1,4 @@
-// Rulers: those of the view, and the one that is a control.
+// Tests the rulers of the view, and the ruler that is a control.
 #include <QMenu>
 
 #include "foundation/pxsettings.h"
@@ -38,14 +38,14 @@ protected:
         rulers.SetInvalidTextColor(clBlue);
     }
 
-    // Bit 0: the far side; bit 1: inverted.
+    // Bit 0 of `bits` puts the rulers on the far side. Bit 1 inverts them.
     void Arrange(int bits) {
         rulers.SetHorzPos(TGripsDir(bits & 1));
         rulers.SetVertPos(TGripsXDir(bits & 1));
         rulers.SetHorzInverted(bits & 2);
         rulers.SetVertInverted(bits & 2);
     }
-    // `depth` counts from the window's edge.
+    // `depth` is the distance from the edge of the window.
     TPoint On(TRulerDir dir, int along, int depth) const {
         const bool near = rulers.HorzPos() == gdUp;
         return dir == rdHorizontal ? TPoint{along, near ? depth : 299 - depth}
@@ -64,7 +64,7 @@ protected:
 
 }
 
-// The picture has lines every inch; what the window shows of them is the judge.
+// The picture has a line every inch. The marks are compared with the lines that the window shows.
 TEST_F(Rulers, MarksStandAtThePicturesOwnPixels) {
     TPXBitmap grid(1500, 1200, clWhite);
     for (int i = 0; i < 1500; i += 100) {
@@ -193,7 +193,7 @@ TEST_F(Rulers, GripsKeepTheirColumnThroughUnitsAndAreReported) {
     EXPECT_EQ(rulers.HorzGripsPos(1), 1000);
     EXPECT_TRUE(view.AreaInsideRulers().Contains({view.XBmp2Scr(1000), 100}));
 
-    view.SetScaleY(0.001); // less than a pixel in an inch
+    view.SetScaleY(0.001); // an inch has less than a pixel
     EXPECT_EQ(rulers.Units(), pxuPixels);
     EXPECT_EQ(rulers.HorzGripsPos(1), 1000);
 }

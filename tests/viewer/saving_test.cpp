@@ -1,4 +1,4 @@
-// Pictures that leave the view for a file.
+// Tests how pictures are saved from the view.
 #include <random>
 
 #include <QDir>
@@ -19,7 +19,7 @@
 
 using namespace pixolan;
 
-// Of which no writer makes little.
+// A picture that no file format can compress well.
 struct TNoise : TPXBitmap {
     TNoise() : TPXBitmap(1800, 1500, clWhite) {
         std::mt19937 random;
@@ -28,14 +28,14 @@ struct TNoise : TPXBitmap {
     }
 };
 
-// Their writers work for long, on a large photograph for a minute. Whoever called one off between the first
-// notice and the last wouldn't be heard.
+// Writing these formats takes long, for a large photograph a minute. If progress was only reported at the
+// beginning and at the end, the user couldn't cancel it.
 TEST(Saving, CanBeCalledOffInTheMiddle) {
     TPixolanView view;
     view.Assign(TNoise());
     for (const char* type : {"heic", "avif", "jxr", "webp", "gif", "qzn", "png"}) {
         SCOPED_TRACE(type);
-        if (type == std::string_view("png")) // all layers are merged for it
+        if (type == std::string_view("png")) // all layers are merged for this format
             view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 60}, clRed, 1, clRed);
         const QTemporaryDir folder;
         const QString name = folder.filePath(QStringLiteral("a.%1").arg(type));
@@ -49,7 +49,7 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
             if (++notices == 4)
                 view.IO().SetAborting(true);
         });
-        std::optional<TPXWorkOutcome> outcome; // a failure would be told to the user
+        std::optional<TPXWorkOutcome> outcome; // the user would be told of a failure
         EXPECT_FALSE(SavePicture(view, name, true, [&](TPXWorkOutcome ended) { outcome = ended; }));
         EXPECT_EQ(outcome, TPXWorkOutcome::Stopped);
         EXPECT_TRUE(view.Modified());
@@ -58,8 +58,8 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
     }
 }
 
-// What a picture without one is shown with is only the default, of which its file needn't hear. It may tell
-// the shape of its pixels alone, as frames of films do.
+// A picture without a resolution is shown with a default one, which isn't written to its file. A file may
+// also state only the shape of the pixels, as frames of films do.
 TEST(Saving, KeepsTheResolutionAndItsUnit) {
     struct TCase {
         TDPoint Dpi;
@@ -72,7 +72,7 @@ TEST(Saving, KeepsTheResolutionAndItsUnit) {
           {{300, 150}, ruNone},
           {{300, 150}, ruInch},
           {{72.5, 72.5}, ruInch},
-          {{299.72, 299.72}, ruInch, 0.3}, // 118 dots a centimetre, of which 299 isn't the next
+          {{299.72, 299.72}, ruInch, 0.3}, // 118 dots per centimetre; 299 isn't the nearest whole number
           {{50'800, 50'800}, ruInch}})
         for (const auto& [author, file] : {std::pair("", "a.qzn"), std::pair("Ada", "a.qzn"),
                                            std::pair("", "a.tif"), std::pair("Ada", "a.tif")}) {
@@ -93,7 +93,8 @@ TEST(Saving, KeepsTheResolutionAndItsUnit) {
         }
 }
 
-// A text needs square pixels, which don't make a resolution of a shape, nor does taking it back.
+// A text needs square pixels. Neither adding nor undoing it may turn the mere shape of pixels into a
+// resolution.
 TEST(Saving, AShapeOfPixelsNeverBecomesAResolution) {
     const QTemporaryDir folder;
     TPixolanView view;
@@ -101,7 +102,7 @@ TEST(Saving, AShapeOfPixelsNeverBecomesAResolution) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.Assign(TPXBitmap(40, 20, clRed));
     TIOParams& params = view.IO().Params();
-    params.SetExactDpi(300, 154); // they are doubled
+    params.SetExactDpi(300, 154); // the text doubles the rows
     params.EXIF_ResolutionUnit = ruNone;
     const auto unitIn = [&](const char* name) {
         EXPECT_TRUE(SavePicture(view, folder.filePath(name)));
@@ -118,8 +119,8 @@ TEST(Saving, AShapeOfPixelsNeverBecomesAResolution) {
     EXPECT_EQ(unitIn("wide.jpg"), ruNone);
 }
 
-// The pixels of a layers file go out while handlers run. One that changed them would leave a file that nobody
-// can open, and the save would report success.
+// The pixels of a layers file are written while handlers run. If a handler could change them, the save would
+// report success, but nobody could open the file.
 TEST(Saving, WritesLayersThatAHandlerCantChangeMeanwhile) {
     constexpr int Plain = -2;
     TPixolanView view;
@@ -129,7 +130,7 @@ TEST(Saving, WritesLayersThatAHandlerCantChangeMeanwhile) {
     const QString name = folder.filePath("a.qzn");
     int notices = 0, refusals = 0;
     view.SetOnProgress([&](void*, int) {
-        if (++notices < 5) // the pixels aren't on their way yet
+        if (++notices < 5) // the pixels aren't being written yet
             return;
         try {
             view.GetLayer(0).Bitmap()->Allocate(30, 20, px24RGB);
@@ -184,7 +185,7 @@ TEST(Saving, WritesAPictureThatAHandlerCantEmptyMeanwhile) {
     EXPECT_EQ(io.PXBitmap()->Row<TRGB>(199)[0].g, 0);
 }
 
-// The program has stopped working in the background since.
+// The program switches off background work while the save is still running.
 TEST(Saving, InTheBackgroundGoesOnWhenTheNextPictureIsOpened) {
     const QTemporaryDir folder;
     const QString next = folder.filePath("next.png"), name = folder.filePath("a.png");
@@ -202,7 +203,7 @@ TEST(Saving, InTheBackgroundGoesOnWhenTheNextPictureIsOpened) {
     EXPECT_EQ(outcome, TPXWorkOutcome::Done);
 }
 
-// Who saves a copy and goes on with the old file must not write that over the copy.
+// A program may save a copy and then go on with the old file, which must not be written over the copy.
 TEST(Saving, APictureThatIsOpenedAtItsEndKeepsItsName) {
     const QTemporaryDir folder;
     const QString old = folder.filePath("old.png"), copy = folder.filePath("copy.png");
@@ -225,7 +226,7 @@ TEST(Saving, APictureThatIsOpenedAtItsEndKeepsItsName) {
         }
 }
 
-// Without an `Update`, at which the view would hear of it.
+// The layer is moved without `Update`, which would tell the view of the change.
 TEST(Saving, WhatIsMovedBeforeItIsSavedAndWhatIsMovedAtItsEndIsNot) {
     const QTemporaryDir folder;
     for (const bool inBackground : {false, true})
@@ -247,7 +248,7 @@ TEST(Saving, WhatIsMovedBeforeItIsSavedAndWhatIsMovedAtItsEndIsNot) {
         }
 }
 
-// Photo managers write them, in parts of the picture's width and height.
+// Photo managers write such frames, in fractions of the picture's width and height.
 TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
     const QTemporaryDir folder;
     const QByteArray packet = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF
@@ -257,7 +258,7 @@ TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
         <mwg-rs:RegionList><rdf:Bag><rdf:li rdf:parseType="Resource"><mwg-rs:Name>Ann</mwg-rs:Name>
         <mwg-rs:Area stArea:x="0.5" stArea:y="0.5" stArea:w="0.2" stArea:h="0.2"/></rdf:li></rdf:Bag>
         </mwg-rs:RegionList></mwg-rs:Regions></rdf:Description></rdf:RDF></x:xmpmeta>)";
-    // A page among others may take them with it into a new file.
+    // A page of a file may take the other pages with it into a new file.
     for (const auto& [type, old, saved] :
          {std::tuple{ioJPEG, "a.jpg", "a.jpg"}, {ioTIFF, "a.tif", "a.tif"}, {ioTIFF, "a.tif", "b.tif"}}) {
         SCOPED_TRACE(saved);
@@ -286,7 +287,7 @@ TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
         expectInFile(R"(Eve</mwg-rs:Name>
         <mwg-rs:Area stArea:x="0.75" stArea:y="0.5" stArea:w="0.1")");
 
-        // Whoever begins anew tells them for the file.
+        // After the parameters have been reset, new frames describe the file as it is.
         view.PXBitmap()->Crop(10, 10, 59, 59);
         ASSERT_TRUE(saveBack());
         io.Params().SetDefaultParams();
@@ -295,7 +296,8 @@ TEST(Saving, AProgramsFramesOfFacesLieOnThemInAFileOfMergedLayers) {
     }
 }
 
-// They keep theirs as long as it is below the layer's own, which other programs know as a factor only.
+// Pixels keep their alpha as long as it is below that of the layer. Other programs know the layer's alpha
+// only as a factor.
 TEST(Saving, SoftPixelsOfALayerFadeAsInTheWindow) {
     QTemporaryDir folder;
     TPixolanView view;
@@ -317,7 +319,8 @@ TEST(Saving, SoftPixelsOfALayerFadeAsInTheWindow) {
     }
 }
 
-// All of it would be a picture of 900 megapixels. What is cropped to a small one is seen there only.
+// The whole figure would be a picture of 900 megapixels. If it is cropped to a small picture, only the
+// visible part is drawn.
 TEST(Saving, AHugeFigureIsDrawnAsFarAsItIsSeen) {
     const QTemporaryDir folder;
     TPixolanView view;
@@ -327,12 +330,12 @@ TEST(Saving, AHugeFigureIsDrawnAsFarAsItIsSeen) {
         view.GetLayer(view.LayersAdd(pxsRectangle, TRect{50, -9000, 30'050, 21'000}, clBlue, 1, clBlue));
     for (const bool isCropped : {true, false}) {
         figure.SetCropped(isCropped);
-        std::optional<TPXWorkOutcome> outcome; // a failure would be told to the user
+        std::optional<TPXWorkOutcome> outcome; // the user would be told of a failure
         const QString picture = folder.filePath("a.png"), layers = folder.filePath("a.qzn");
         EXPECT_EQ(SavePicture(view, picture, true, [&](TPXWorkOutcome ended) { outcome = ended; }),
                   isCropped);
         TPXBitmap saved;
-        ASSERT_TRUE(saved.Read(picture)); // the old one where it can't be written
+        ASSERT_TRUE(saved.Read(picture)); // the old file, if the new one can't be written
         EXPECT_TRUE(saved.IsSize(100, 80));
         EXPECT_EQ(saved.Pixels(40, 40).ToColor(), clRed);
         EXPECT_EQ(saved.Pixels(60, 40).ToColor(), clBlue);
@@ -345,7 +348,7 @@ TEST(Saving, AHugeFigureIsDrawnAsFarAsItIsSeen) {
     }
 }
 
-// The poster is larger than figures alone could be.
+// The poster is larger than a picture of figures alone may be.
 TEST(Saving, FiguresFarApartOnAPosterAreMergedAndCopied) {
     TPixolanView view;
     view.Assign(*NewBitmap(16'500, 16'400, px1g, clWhite));
@@ -356,7 +359,7 @@ TEST(Saving, FiguresFarApartOnAPosterAreMergedAndCopied) {
     EXPECT_EQ(view.GetLayer(1).Width(), 16'480);
     EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(16'430, 16'330).ToColor(), clBlue);
 
-    // A frame around everything, where there is nothing below it, is no picture for other programs.
+    // A frame around an otherwise empty area isn't copied as a picture for other programs.
     TPixolanView empty;
     empty.LayersAdd(pxsRectangle, TRect{0, 0, 30'000, 20'000}, clBlue, 40, clNone);
     empty.SetLayersCurrentEx(1, false, true, true);
@@ -365,7 +368,7 @@ TEST(Saving, FiguresFarApartOnAPosterAreMergedAndCopied) {
     EXPECT_EQ(empty.GetLayer(2).Width(), 30'000);
 }
 
-// A file of some KB that has no picture of its layers.
+// The file has some KB and contains no merged picture of its layers.
 TEST(Saving, ManyHugeFiguresOpenAsLayersOnly) {
     const QTemporaryDir folder;
     const QString file = folder.filePath("a.qzn");
@@ -374,7 +377,7 @@ TEST(Saving, ManyHugeFiguresOpenAsLayersOnly) {
         view.LayersAdd(pxsEllipse, TRect{0, 0, 16'000, 16'000}, clBlue, 1, clBlue);
     view.LayersSaveToFile(file);
     TPixolanIO io;
-    EXPECT_FALSE(io.LoadFromFile(file, true)); // it would take a minute
+    EXPECT_FALSE(io.LoadFromFile(file, true)); // merging would take a minute
     EXPECT_TRUE(io.FailureText().contains("opens as layers"));
     EXPECT_TRUE(OpenPicture(other, {.FileName = file, .AsLayers = true}));
     EXPECT_EQ(other.LayersCount(), 41);

@@ -1,4 +1,4 @@
-// Selecting by mouse and by code, and what is stored of it.
+// Tests selecting by mouse and by code, and what is stored of a selection.
 #include <numbers>
 
 #include "bitmap/mask/mask.h"
@@ -218,7 +218,7 @@ TEST_F(Selection, EndsSmoothlyWhereItIsRoundAndSharplyWhereItIsStraight) {
     EXPECT_EQ(area(), 400);
     EXPECT_EQ(Count(), 400);
 
-    // What the wand adds to it leaves no seam between the two.
+    // There is no seam between the selection and what the magic wand adds to it.
     view.PXBitmap()->FillRect(30, 10, 49, 29, clRed);
     view.PXBitmap()->FillRect(100, 10, 119, 29, clRed);
     view.MagicWandMode = pxwExclusive;

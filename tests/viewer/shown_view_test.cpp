@@ -1,5 +1,4 @@
-// Whatever a user does, in any order, a view that has come to rest shows what it would show if all of it were
-// painted anew.
+// Whatever the user does, in any order, a view at rest must show the same as if it was painted completely.
 //
 //   PIXOLAN_WALK=100-999   walks with all these seeds
 //   PIXOLAN_PICTURES=/tmp  keeps both pictures there when they differ
@@ -52,7 +51,7 @@ private:
         view.Assign(*AnyPicture(20 + Below(500), 20 + Below(400)));
         for (int i = Below(6); i > 0; --i)
             AddLayer();
-        view.RulerParams().SetCursorGripKind(gkNone); // an update hides it until the mouse moves
+        view.RulerParams().SetCursorGripKind(gkNone); // an update hides the grip until the mouse moves
         view.SetDelayTimer(1);
         view.DelayZoomTime = 1;
         view.SetSelectionOptions(view.SelectionOptions() - TPXSelectionOptions{pxsoAnimated});
@@ -132,7 +131,7 @@ private:
         view.LayersSetProperties(layer, {"PXLP_" + line});
     }
 
-    // What a fresh view gets, too.
+    // Changes a setting, and keeps it for the new view that is compared.
     void Set(const char* what, int value, std::function<void(TPixolanView&)> set) {
         Tell(what, value);
         set(view);
@@ -216,7 +215,7 @@ private:
         const auto frame = [](TCanvas& canvas, const TRect& box) {
             canvas.Brush().SetStyle(bsClear);
             canvas.Pen() = {};
-            canvas.Pen().SetMode(pmNot); // twice is as good as never
+            canvas.Pen().SetMode(pmNot); // drawing twice would remove the frame again
             canvas.Rectangle(box);
             canvas.Brush().SetStyle(bsSolid);
             canvas.Pen() = {};
@@ -411,7 +410,7 @@ private:
         return result.AsImage().convertToFormat(QImage::Format_RGB32).copy();
     }
 
-    // The same document in a view that has seen nothing else.
+    // Shows the same document in a new view, and compares both.
     void ExpectAFreshViewShowsTheSame() {
         TPixolanView fresh;
         fresh.SetDelayTimer(1);

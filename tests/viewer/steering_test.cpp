@@ -1,4 +1,4 @@
-// Zooming and scrolling by mouse, keys and navigator; playing frames; the stored state.
+// Tests zooming and scrolling by mouse, keys and navigator, playing frames, and the stored state.
 #include <QFile>
 #include <QTemporaryDir>
 
@@ -77,7 +77,7 @@ TEST_F(Steering, NavigatorShowsAndMovesWhatIsVisible) {
     }
     EXPECT_NEAR(view.ViewX(), 500, 20);
 
-    // In a ring each would follow the next for ever.
+    // In a ring of views, each would follow the next for ever.
     TPixolanView third;
     navigator.SetNavigator(&third);
     third.SetNavigator(&view);

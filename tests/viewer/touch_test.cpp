@@ -1,4 +1,4 @@
-// Fingers and pen, by made-up events.
+// Tests fingers and pen with artificial events.
 #include <QPointingDevice>
 
 #include "processing/pixolanproc.h"
@@ -12,7 +12,7 @@ class Touch : public TDrivenView {
 protected:
     Touch() { view.Assign(TPXBitmap(1000, 1000, clWhite)); }
 
-    // The fingers rest before they are lifted, so nothing coasts.
+    // The fingers rest before they are lifted, so that the movement doesn't go on.
     void Slide(const QList<QPointF>& from, const QList<QPointF>& to) {
         Fingers(QEvent::TouchBegin, QEventPoint::Pressed, from);
         Fingers(QEvent::TouchUpdate, QEventPoint::Updated, to);
@@ -64,7 +64,7 @@ TEST_F(Touch, FingersZoomPanTurnAndMove) {
     EXPECT_EQ(layer.Rotate(), 45);
     Slide({{100, 100}}, {{140, 120}});
     EXPECT_EQ((TPoint{layer.PosX(), layer.PosY()}), (TPoint{90, 70}));
-    view.SetDPI(200, 100); // pixels twice as high as wide
+    view.SetDPI(200, 100); // the pixels are twice as high as wide
     Slide({{100, 100}}, {{140, 120}});
     EXPECT_EQ((TPoint{layer.PosX(), layer.PosY()}), (TPoint{130, 80}));
 }

@@ -47,7 +47,7 @@ TEST_F(ViewTransition, APanAndZoomLeavesTheViewAtItsEndUnlessAnotherTakesOver) {
     EXPECT_EQ((TPoint{view.ViewX(), view.ViewY()}), (TPoint{200, 120}));
 }
 
-// Whose pixels are higher than wide.
+// The pixels of a fax are higher than wide.
 TEST_F(ViewTransition, APanAndZoomOverAFaxShowsItAsTheViewDoes) {
     view.PXBitmap()->FillRect(180, 140, 219, 159, clRed);
     view.SetDPI(200, 100);

@@ -1,4 +1,4 @@
-// Undo and redo of everything that can be done to a picture and its layers.
+// Tests undo and redo of everything that can be done to a picture and its layers.
 #include <random>
 
 #include <QTemporaryDir>
@@ -32,7 +32,7 @@ protected:
         view.SetModified(false);
     }
 
-    // What a file would hold.
+    // Returns what a file would contain.
     QString Content() {
         QStringList lines;
         for (int i = 0; i < view.LayersCount(); ++i) {
@@ -47,7 +47,7 @@ protected:
         }
         return lines.join('\n');
     }
-    // How the pictures lie against what was loaded.
+    // Returns how each picture lies compared with the one that was loaded.
     std::vector<TPXTurns> Turns() {
         std::vector<TPXTurns> turns;
         for (int i = 0; i < view.LayersCount(); ++i)
@@ -103,8 +103,8 @@ TEST_F(UndoSteps, LayersThatAStepHasOnlyMovedNeedNoDrawingWhenItIsUndone) {
     EXPECT_TRUE(isDrawn());
 }
 
-// A long day's work. After each step, undoing goes back through all states to the first, and redoing to the
-// last.
+// Simulates a long day's work. After each step, undoing goes back through all states to the first, and
+// redoing to the last.
 TEST_F(UndoSteps, EverythingComesBackAndReturns) {
     std::mt19937 random(7);
     const auto below = [&](int limit) { return int(random() % unsigned(limit)); };
@@ -119,7 +119,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         QString Selected;
         std::vector<TPXTurns> Turns;
     };
-    std::vector<TState> states; // each before the step of that number
+    std::vector<TState> states; // by the number of the step that follows
     TState before;
     const auto begin = [&] { before = {Content(), Selected(), Turns()}; };
     QString saved = Content();
@@ -171,7 +171,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         {"crop to layers", [&] { view.LayersCropBackground(true, 255, false, true); }},
         {"nudge",
          [&] {
-             Key(Qt::Key_F5); // ends the run before
+             Key(Qt::Key_F5); // ends the previous series of keys
              for (int i = below(4); i >= 0; --i)
                  Key(Qt::Key_Right);
          }},
@@ -236,7 +236,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
         case 4:
             view.Deselect();
             break;
-        case 5: // looking changes nothing
+        case 5: // viewing changes nothing
             view.SetZoom(50 + below(150));
             view.grab();
             break;
@@ -277,7 +277,7 @@ TEST_F(UndoSteps, EverythingComesBackAndReturns) {
             ASSERT_NO_FATAL_FAILURE(expectState(at < count ? states[size_t(at)] : end, at));
         }
         ASSERT_FALSE(view.Proc().CanRedo());
-        // Enough of this one, or nothing left in a view that then saves no steps.
+        // Begins anew if there are many layers, or if nothing is left and the view saves no more steps.
         if (view.LayersCount() > 12 || (view.LayersCount() == 1 && view.PXBitmap()->Width() < 2)) {
             view.ResetState();
             view.Assign(TPXBitmap(70, 60, clWhite));
@@ -365,7 +365,7 @@ TEST_F(UndoSteps, BringAChangeBackWhateverIsDoneByThoseWhoHearOfIt) {
                 make();
             } catch (const EPXException&) {
             }
-            QCoreApplication::processEvents(); // shows what was raised in those of the mouse
+            QCoreApplication::processEvents(); // reports exceptions of the mouse handlers
             EXPECT_TRUE(isDone);
             EXPECT_EQ(view.Proc().UndoCount() > steps, Content() != before);
             EXPECT_EQ(view.Modified(), Content() != before);
@@ -451,7 +451,7 @@ TEST_F(UndoSteps, TheBoxOfATextGrowsWithIt) {
     view.LayersCancelEditor(false);
     EXPECT_EQ(layer.LayerRect(), box);
 
-    // A line that has filled its box, as in a drawing, stays one.
+    // A line that has filled its box, as in a drawing, stays a single line.
     layer.SizeToText();
     const TRect line = layer.LayerRect();
     view.LayersActivateTextEditor(1);
@@ -473,14 +473,14 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
         std::function<void()> End;
         bool KeepsRedo;
     } endings[] = {{[&] { Key(Qt::Key_Escape, {}, view.LayersTextEditor()); }, true},
-                   {[&] { view.FinishEditing(); }, true}, // as each save does
+                   {[&] { view.FinishEditing(); }, true}, // every save does this
                    {rubOut, false}};
     for (const bool isFormatted : {false, true}) {
         view.OnNewLayer = [=](TPixolanView& owner, int layer, TPXLayerKind) {
             static_cast<TPXTextLayer&>(owner.GetLayer(layer)).SetEnableFormatting(isFormatted);
             owner.GetLayer(layer).SetFillColor(isFormatted ? clYellow : clNone);
         };
-        for (const int dpiY : {200, 100}) // a fax is left as one
+        for (const int dpiY : {200, 100}) // the picture must stay a fax
             for (const auto& ending : endings) {
                 SCOPED_TRACE(testing::Message() << isFormatted << dpiY << " " << &ending - endings);
                 view.SetDPI(200, dpiY);
@@ -506,13 +506,13 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
     Press({300, 200});
     Release({300, 200});
     EXPECT_EQ(view.LayersCount(), 2);
-    // Without undo for the user, the newest step is of something else.
+    // If the user's changes save no steps, the newest step belongs to something else.
     view.SetLayerOptions(view.LayerOptions() - TPXLayerOptions{loAutoUndoChangesByUser});
     view.OnNewLayer = [](TPixolanView& owner, int layer, TPXLayerKind) {
         owner.GetLayer(layer).SetFillColor(clYellow);
     };
     const std::function<void()> earlier[] = {[&] { AddText("Another"); }, [&] { view.Proc().Negative(); },
-                                             [&] { // the same
+                                             [&] { // saves no steps either
                                                  const TPXLayerOptions user{loAutoUndoChangesByUser};
                                                  view.SetLayerOptions(view.LayerOptions() + user);
                                                  view.Proc().SetUndoLimit(0);
@@ -530,7 +530,7 @@ TEST_F(UndoSteps, ATextThatWasDrawnAndLeftEmptyGoes) {
 
 TEST_F(UndoSteps, AFaxOnWhichNothingIsKeptStaysOneAlsoWithoutUndo) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoTextEditing});
-    // Without dialogs above it, a view takes each as cancelled.
+    // These tests have no dialogs, and a view treats a missing dialog as cancelled.
     const auto cancelDialog = [&] { view.LayersNewLayerDialog(pxlkShape, false, -1); };
     const std::function<void()> ways[] = {cancelDialog,
                                           [&] {
@@ -569,7 +569,7 @@ TEST_F(UndoSteps, AFaxOnWhichNothingIsKeptStaysOneAlsoWithoutUndo) {
             EXPECT_FALSE(view.Modified());
             EXPECT_FALSE(view.Proc().CanUndo());
         }
-    // What a handler has put there stays, and makes it square itself.
+    // A layer that a handler has added stays, and makes the pixels square.
     view.OnNewLayer = [&](TPixolanView&, int, TPXLayerKind kind) {
         if (kind == pxlkShape)
             view.LayersAdd(tile, 5, 5);
@@ -621,7 +621,7 @@ TEST_F(UndoSteps, WhatIsCalledOffTakesNoOtherStepAlong) {
     EXPECT_NE(Content(), white);
 }
 
-// The palette would have gone before the first row was turned.
+// The palette is removed before the first row is turned, and must come back.
 TEST_F(UndoSteps, ATurnThatAHandlerCallsOffLeavesAPictureBelowFiguresAsItWas) {
     view.GetLayer(0).Bitmap()->SetPixelFormat(px8p);
     view.LayersAdd(pxsRectangle, TRect{20, 20, 60, 50}, clBlue, 1, clBlue);
@@ -635,7 +635,7 @@ TEST_F(UndoSteps, ATurnThatAHandlerCallsOffLeavesAPictureBelowFiguresAsItWas) {
     EXPECT_EQ(view.Proc().UndoCount(), steps);
 }
 
-// It hears that the picture has come back, and closes the window, or edits it.
+// A handler is told that the picture has come back. It then closes the window or edits the picture.
 TEST_F(UndoSteps, HandlersMayDoAnythingWhileAnOperationIsCalledOff) {
     for (const bool isAmongLayers : {false, true})
         for (const bool closes : {true, false}) {
@@ -665,7 +665,7 @@ TEST_F(UndoSteps, HandlersMayDoAnythingWhileAnOperationIsCalledOff) {
         }
 }
 
-// Its single pixel is none that anybody has painted.
+// The single pixel of an empty view isn't a picture.
 TEST_F(UndoSteps, AnEmptiedViewIsEmptyAgain) {
     for (int i = 0; i < 2; ++i)
         view.LayersRemove(0);
@@ -684,7 +684,8 @@ TEST_F(UndoSteps, AnEmptiedViewIsEmptyAgain) {
     EXPECT_FALSE(view.IsEmpty());
 }
 
-// Changing the mouse's mode crops clear borders of turned layers, never those of the picture itself.
+// Changing the mouse's mode crops transparent borders of turned layers, but never those of the picture
+// itself.
 TEST_F(UndoSteps, StepsFromBeforeAnAutomaticChangeStillFit) {
     TPXBitmap tile(40, 40, clRed);
     tile.AlphaChannel()->Fill(0.0);
@@ -720,7 +721,7 @@ TEST_F(UndoSteps, AStrokeOnAPictureThatIsGoneBlocksNoOtherStep) {
     EXPECT_FALSE(view.Proc().CanUndo());
 }
 
-// Saving, printing and looking.
+// Saving, printing and viewing change nothing.
 TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
     AddText("Words");
     view.LayersAdd(pxsEllipse, TRect{60, 60, 90, 90}, clNavy, 3, clAqua);
@@ -746,7 +747,7 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
         EXPECT_EQ(view.Proc().UndoCount(), steps) << name;
         EXPECT_EQ(Selected().toStdString(), selected.toStdString()) << name;
     }
-    // Whatever a file keeps of a layer tells two documents apart.
+    // Two documents differ if they differ in anything that a file stores of a layer.
     view.Proc().SaveUndo(QString(), pxuObjectsAndLayers, true, 0);
     view.GetLayer(1).Font()->SetStyle({fsUnderline});
     view.ImageChange(pxicLayers);
@@ -754,7 +755,7 @@ TEST_F(UndoSteps, WhatChangesNothingLeavesNoTrace) {
     EXPECT_TRUE(view.Modified());
     view.Proc().Undo();
     EXPECT_FALSE(view.Modified());
-    // What no step knows of isn't taken back by undoing.
+    // Undo doesn't take back a change that has no step.
     for (const std::function<void()>& change :
          {std::function<void()>([&] { view.SetModified(true); }), {[&] { view.ImageChange(); }}}) {
         view.SetModified(false);
@@ -819,7 +820,7 @@ TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
     const QTemporaryDir folder;
     const QString name = folder.filePath("hand.dcm");
     TIOParams written;
-    written.SetFileDpi(25.4 / 0.35, 25.4 / 0.5); // no whole numbers
+    written.SetFileDpi(25.4 / 0.35, 25.4 / 0.5); // not whole numbers
     written.DICOM_Tags().SetTagString(0x0028, 0x0030, "0.5\\0.35");
     ASSERT_TRUE(TPXBitmap(300, 200, clGray).Write(name, &written));
 
@@ -853,13 +854,13 @@ TEST_F(UndoSteps, AnXRayIsAsLargeAsItsPatientAfterEveryResize) {
     for (const bool hasLayers : {false, true}) {
         ASSERT_TRUE(view.IO().LoadFromFile(name, true));
         view.Proc().ClearAllUndo();
-        if (hasLayers) // which wants square pixels
+        if (hasLayers) // a figure needs square pixels
             view.LayersAdd(pxsRectangle, TRect{20, 20, 90, 90}, clBlue, 1, clBlue);
         view.SetLayersCurrent(0);
         for (const auto& [what, change, size] : steps) {
             SCOPED_TRACE(what);
             change();
-            if (QString(what) != "tiny") // too coarse to be told
+            if (QString(what) != "tiny") // too coarse to compare
                 expect(size);
         }
         for (int i = int(std::size(steps)) - 2; i >= 0; --i) {
@@ -902,7 +903,7 @@ TEST_F(UndoSteps, APictureOfAMicroscopeIsAsLongAfterEveryResize) {
         }
         view.Proc().Redo();
         expect(160);
-        // One side after the other, and back at once.
+        // Resizes one side after the other, and undoes both at once.
         const double before = view.ExactDpi().X;
         view.Proc().Resample(80, 0, rfLinear);
         EXPECT_EQ(view.PixelHeight(), 1) << "it was to be stretched";
@@ -915,7 +916,7 @@ TEST_F(UndoSteps, APictureOfAMicroscopeIsAsLongAfterEveryResize) {
 }
 
 TEST_F(UndoSteps, WhatWasMeasuredStaysAsLongWhenThePictureIsResized) {
-    constexpr double OfMicroscope = 50'800.25; // 2 pixels a micron, and a little
+    constexpr double OfMicroscope = 50'800.25; // slightly more than 2 pixels per micron
     constexpr double OfPaper = 300;
     const QTemporaryDir folder;
     const QString name = folder.filePath("cells.tif");
@@ -980,7 +981,7 @@ TEST_F(UndoSteps, TheResolutionComesBackAlsoWhereThePictureIsGone) {
     EXPECT_EQ(view.DpiX(), 300);
     view.Proc().Redo();
     EXPECT_EQ(view.DpiX(), 150);
-    // Another step has not changed it.
+    // A step that didn't change the resolution must not restore it.
     view.LayersAdd(pxsRectangle, TRect{20, 20, 90, 90}, clRed, 1, clRed);
     view.SetDPI(200, 200);
     view.Proc().Undo();
@@ -989,7 +990,7 @@ TEST_F(UndoSteps, TheResolutionComesBackAlsoWhereThePictureIsGone) {
     EXPECT_EQ(view.DpiX(), 200);
 }
 
-// Its box is as before, but not what it is drawn like.
+// The box of the figure is as before, but the proportions with which it is drawn aren't.
 TEST_F(UndoSteps, ATurnedFigureThatWasPulledOutAndBackHasItsProportionsAgain) {
     view.Assign(TPXBitmap(300, 200, clWhite));
     view.LayersAdd(pxsEllipse, TRect{60, 50, 200, 120}, clNavy, 2, clAqua);
@@ -1011,7 +1012,7 @@ TEST_F(UndoSteps, ATurnedFigureThatWasPulledOutAndBackHasItsProportionsAgain) {
     EXPECT_FALSE(view.Modified());
 }
 
-// The room that its line takes at the corners changes with their angles.
+// The room that the line needs at the corners depends on their angles.
 TEST_F(UndoSteps, APathThatWasMadeNarrowerKeepsItsBox) {
     view.PXBitmap()->Allocate(200, 160, clWhite);
     auto& path = dynamic_cast<TPXPolylineLayer&>(view.GetLayer(view.LayersAdd(pxlkPolyline, 10, 10, 90, 90)));

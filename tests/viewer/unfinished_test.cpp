@@ -1,5 +1,4 @@
-// What ends early leaves nothing behind: pictures, layers, undo steps and what there is to save are as
-// before.
+// Work that ends early must leave nothing behind: pictures, layers, undo steps and `Modified` are as before.
 #include <gtest/gtest.h>
 
 #include "bitmap/mask/mask.h"
@@ -101,13 +100,13 @@ TState StateOf(TPixolanView& view) {
 
 struct TPhotograph : TPXBitmap {
     TPhotograph(int width, int height) : TPXBitmap(width, height, px24RGB) {
-        GradientFill(clNavy, clYellow, gdVertical); // each row that was changed shows
+        GradientFill(clNavy, clYellow, gdVertical); // shows each row that was changed
         FillRect(width / 3, 0, width / 2, height - 1, clGreen);
     }
 };
 
-// A photograph with a picture, a figure and a text upon it, and a step to either side. Where it is to be
-// saved, a part is selected.
+// Shows a photograph with a picture, a figure and a text on it, with one step to undo and one to redo. If
+// `isModified`, a part is selected.
 void Prepare(TPixolanView& view, bool hasUndo, bool isModified) {
     constexpr int size = 50;
     view.Assign(TPhotograph(4 * size, 3 * size));
@@ -144,7 +143,7 @@ bool Fails(Work work) {
 
 template <typename Check>
 void ForAll(Check check) {
-    constexpr int photograph = 0, words = 3; // which have no pixels
+    constexpr int photograph = 0, words = 3; // a text has no pixels
     for (const auto& [operations, current] :
          {std::pair{OnPixels(), photograph}, {OnLayers(), photograph}, {OnLayers(), words}})
         for (const TOperation& operation : operations)
@@ -221,7 +220,7 @@ TEST(Unfinished, WorkEndsWithItsView) {
     EXPECT_GT(closed, 40);
 }
 
-// By the user, who goes on while another operation shows its progress.
+// The user starts the work while another operation shows its progress.
 TEST(Unfinished, WorkThatIsRefusedLeavesNothing) {
     int refused = 0;
     ForAll([&](TPixolanView& view, const TOperation& operation) {
@@ -245,7 +244,7 @@ TEST(Unfinished, WorkThatIsRefusedLeavesNothing) {
     EXPECT_GT(refused, 100);
 }
 
-// The owner has heard of no change, and closes the file.
+// The owner would otherwise close the file without saving the change.
 TEST(Unfinished, LayersThatWereClearedAreToBeSaved) {
     TPixolanView view;
     Prepare(view, false, false);
@@ -257,9 +256,9 @@ TEST(Unfinished, LayersThatWereClearedAreToBeSaved) {
 }
 
 #ifdef PIXOLAN_MISSING_BLOCK
-// In whatever moment.
+// Memory may run out at any moment.
 TEST(Unfinished, WorkThatRunsOutOfMemoryLeavesNothing) {
-    constexpr size_t smallest = 20'000; // a fourth of the photograph
+    constexpr size_t smallest = 20'000; // a quarter of the photograph
     int failed = 0;
     for (int blocks = 0; blocks < 4; ++blocks)
         ForAll([&](TPixolanView& view, const TOperation& operation) {
@@ -277,14 +276,15 @@ TEST(Unfinished, WorkThatRunsOutOfMemoryLeavesNothing) {
     EXPECT_GT(failed, 50);
 }
 
-// It comes back though there is no room for the selection either, or the owner hears of a change.
+// Either the old picture comes back, although there is no room for the selection, or the owner is told of a
+// change.
 TEST(Unfinished, APictureThatIsHalfDoneIsNeverTakenForTheOldOne) {
     bool isTooLittle = true;
     for (int blocks = 0; isTooLittle; ++blocks) {
         SCOPED_TRACE(blocks);
         TPixolanView view;
         Prepare(view, false, false);
-        view.PXBitmap()->AlphaChannel(); // a reflection adds one, opaque at first
+        view.PXBitmap()->AlphaChannel(); // a reflection adds an alpha channel, at first an opaque one
         view.SelectEllipse(90, 70, 60, 50);
         const TState before = StateOf(view);
         isTooLittle = Fails([&] {
@@ -314,7 +314,8 @@ TEST(Unfinished, AnotherLayerIsChosenThoughTheSelectionHasNoRoomThere) {
     }
 }
 
-// Then nothing is, or what was before; and what is selected next is selected rightly.
+// If there is no room, either nothing is selected or the former selection stays. The next selection must be
+// right.
 TEST(Unfinished, WhatHasNoRoomIsNotHalfSelected) {
     TMemoryStream smaller;
     {
@@ -354,7 +355,7 @@ TEST(Unfinished, WhatHasNoRoomIsNotHalfSelected) {
     EXPECT_GT(failed, 8);
 }
 
-// The disk has room for the picture, but the memory none for what is selected.
+// The disk has room for the picture, but the memory has none for the selection.
 TEST(Unfinished, APictureComesBackWithoutItsSelection) {
     for (const bool hasUndo : {false, true}) {
         SCOPED_TRACE(hasUndo);
@@ -370,7 +371,7 @@ TEST(Unfinished, APictureComesBackWithoutItsSelection) {
     }
 }
 
-// Where nothing can keep what was before, at least the owner hears the truth.
+// If nothing can keep the old picture, the owner must at least be told correctly whether there is a change.
 TEST(Unfinished, APictureThatIsWholeIsNotToBeSaved) {
     for (const TOperation& operation : OnPixels()) {
         if (!QStringList{"Resample", "Rotate", "UnsharpMask", "ConvertTo"}.contains(operation.Name))
@@ -390,7 +391,7 @@ TEST(Unfinished, APictureThatIsWholeIsNotToBeSaved) {
 #endif
 
 #ifndef __SANITIZE_ADDRESS__
-// Neither memory nor disk can keep what was before, and neither has room for what is to come.
+// Neither memory nor disk can keep the old picture, and neither has room for the new one.
 TEST(Unfinished, WorkThatHasNoRoomLeavesNothing) {
     const TOperation operations[] = {
         {"Resample", [](TPixolanView& v) { v.Proc().Resample(40.0, rfLinear); }},

@@ -1,4 +1,4 @@
-// Which pixel of the picture each pixel of the screen shows.
+// Tests which pixel of the picture each pixel of the screen shows.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -27,7 +27,7 @@ protected:
         view.Assign(QImage(TestData(picture)));
     }
 
-    // What the window shows of the picture.
+    // Returns the part of the window that shows the picture.
     QImage Shown() {
         view.Repaint();
         const TPXDrawingInfo place = view.GetRenderRectangles();
@@ -37,7 +37,7 @@ protected:
 
 }
 
-// The other pictures were made of the first one with ImageMagick's `-sample`.
+// The expected pictures were made from the first one with ImageMagick's `-sample`.
 TEST_F(Zoom, ShowsThePixelsThatSamplingPicks) {
     Show("viewer/pixels.png", {200, 150});
     for (int percent : {50, 100, 150, 200, 250, 300, 750}) {

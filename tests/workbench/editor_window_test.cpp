@@ -1,4 +1,4 @@
-// What a hand expects of the workbench, without a screen.
+// Tests the workbench as a user would operate it, without a screen.
 #include <algorithm>
 #include <cmath>
 #include <set>
@@ -79,14 +79,15 @@ protected:
         window.GoTo(folder.filePath("1.png"));
         view.setFocus();
         Rest();
-        // A slow load has shown its progress in a window, and without a screen nobody leads back from there.
+        // A slow load has shown its progress in a window. Without a screen, the focus doesn't return from
+        // there by itself.
         window.activateWindow();
         Rest();
     }
     void Put(const QString& name, TColor color) {
         ASSERT_TRUE(TPXBitmap(3000, 2000, color).Write(folder.filePath(name)));
     }
-    // Until the program waits for events.
+    // Returns when the program waits for events.
     static void Rest() {
         QEventLoop loop;
         QTimer::singleShot(10, &loop, [&] {
@@ -117,7 +118,7 @@ TEST_F(EditorWindow, TheMouseLooksCloselyAtAPhotograph) {
     const double fitted = view.Zoom();
     TPoint pointed;
     for (int notch = 0; notch < 16; ++notch) {
-        if (notch == 8) // by now it is larger than the window
+        if (notch == 8) // now the photograph is larger than the window
             pointed = PointAt(place);
         TurnWheel(place, 1);
     }
@@ -183,7 +184,7 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_TRUE(Notice().endsWith("The file is empty")) << Notice().toStdString();
     EXPECT_FALSE(view.Modified());
 
-    // A medical report is whole, but nothing to look at.
+    // A medical report is a valid file, but has no picture.
     TPixolanIO report;
     report.PXBitmap()->Allocate(1, 1, clRed);
     report.Params().DICOM_ContainsImage = false;
@@ -191,7 +192,7 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_FALSE(window.Open(folder.filePath("report.dcm")));
     EXPECT_TRUE(Notice().endsWith("There is no picture in the file")) << Notice().toStdString();
 
-    // Who sees grey below a half photograph is told that it isn't the whole.
+    // If half of a photograph is missing, the user is told that the file is damaged.
     Put("half.jpg", clRed);
     QFile half(folder.filePath("half.jpg"));
     half.resize(half.size() / 2);
@@ -209,12 +210,12 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_TRUE(WaitUntil([&] { return Notice().isEmpty(); }));
     EXPECT_EQ(Shown(), TRGB{.g = 255});
 
-    // Of the file that is shown, what is there stays.
+    // If the file that is shown has been damaged meanwhile, its picture stays.
     QFile(folder.filePath("2.png")).resize(20);
     EXPECT_FALSE(window.Open(folder.filePath("2.png")));
     EXPECT_EQ(Shown(), TRGB{.g = 255});
 
-    // Who puts the damaged one aside goes on to the next.
+    // After the damaged file has been moved away, the next one is shown.
     window.GoTo(folder.filePath("damaged.jpg"));
     Rest();
     EXPECT_TRUE(window.Folder().MoveSelectedFilesToFolder(folder.filePath("aside")));
@@ -255,7 +256,7 @@ TEST_F(EditorWindow, LongWorkShowsItselfAndCanBeCalledOff) {
         if (std::exchange(isFirst, false))
             QThread::msleep(1100);
     });
-    const auto pressTurn = [&] { // before the progress appeared
+    const auto pressTurn = [&] { // before the progress appears
         for (QAction* command : window.findChildren<QAction*>())
             if (QShortcutEvent key(QKeySequence("Ctrl+L"), 0); command->shortcut() == key.key())
                 QCoreApplication::sendEvent(command, &key);
@@ -317,11 +318,11 @@ TEST_F(EditorWindow, NoWindowThatComesUpLeavesTheSliderForPagesPressed) {
     THand(pages).Press({5, pages.height() / 2});
     ASSERT_TRUE(pages.isSliderDown());
     QMessageBox question(&window);
-    question.open(); // and gets the release
+    question.open(); // the question gets the release of the button
     EXPECT_FALSE(pages.isSliderDown());
     question.reject();
 
-    // Nor does the slider lose the keys, when that comes up behind a third one.
+    // The slider must also keep the keyboard focus if the question appears while a third window is active.
     window.activateWindow();
     pages.setFocus();
     QDialog other;
@@ -405,7 +406,7 @@ TEST_F(EditorWindow, WhoCallsOffThePasswordMayChooseTheDocumentAgain) {
     EXPECT_EQ(asked, 2);
 }
 
-// Whoever has only the mouse at hand finds no Enter.
+// A user with only the mouse can't press Enter.
 TEST_F(EditorWindow, APictureIsCroppedWithTheMouseAlone) {
     for (const bool byButton : {false, true}) {
         const int width = view.PXBitmap()->Width();
@@ -457,18 +458,18 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_NEAR(view.GetLayer(1).PosX(), pointed.X, 8);
     EXPECT_NEAR(view.GetLayer(1).PosY(), pointed.Y, 8);
     hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
-    hand.Drag({{500, 400}, {507, 405}}); // no hand keeps still as it clicks
+    hand.Drag({{500, 400}, {507, 405}}); // a hand moves a little as it clicks
     EXPECT_EQ(view.TextEditingLayer(), -1);
     EXPECT_EQ(view.LayersCount(), 2);
 
-    // One upon a text goes on with that.
+    // A click on a text edits that text.
     hand.Click({305, 205});
     Rest();
     EXPECT_EQ(view.TextEditingLayer(), 1);
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     EXPECT_EQ(view.LayersCount(), 2);
 
-    // When all its words are deleted, it goes, and one undo brings them back.
+    // When all its words are deleted, the text is removed. One undo brings it back with its words.
     hand.Click({305, 205});
     Rest();
     hand.Key(Qt::Key_Backspace, {}, view.LayersTextEditor());
@@ -478,14 +479,14 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     ASSERT_EQ(view.LayersCount(), 2);
     EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "A");
 
-    // A text without words was a mistake.
+    // A new text without words is removed without a trace.
     const int steps = view.Proc().UndoCount();
     hand.Click({300, 600});
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
     EXPECT_EQ(view.LayersCount(), 2);
     EXPECT_EQ(view.Proc().UndoCount(), steps);
 
-    // Escape leaves it with its words. Who turns something then means the picture.
+    // Escape ends editing and keeps the words. After that, commands such as turning apply to the picture.
     hand.Click({300, 600});
     hand.Key(Qt::Key_B, "B", view.LayersTextEditor());
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
@@ -503,7 +504,7 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     turn.SetPixolanView(&view);
     EXPECT_TRUE(turn.Execute());
     EXPECT_EQ(view.GetLayer(0).Width(), 2000);
-    // Or a pasted one that is selected with the text.
+    // Commands may also apply to a pasted picture that is selected together with the text.
     TPXBitmap black(100, 100, clBlack);
     const int pasted = view.LayersAdd(black);
     view.SetLayersSelectedList({1, pasted});
@@ -513,7 +514,7 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_TRUE(negative.Execute());
     EXPECT_EQ(view.LayersCurrent(), pasted);
     EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
-    // Nobody can paint on a text that an undo has selected again.
+    // The user can't paint on a text that undo has selected again.
     view.SetMouseInteractGeneral({miBrushTool});
     view.SetLayersCurrentEx(1, false, /*deselectOthers=*/true, true);
     Rest();
@@ -667,7 +668,7 @@ TEST_F(EditorWindow, APictureThatWasCopiedAsAFileIsPastedUponTheOpenOne) {
     };
     EXPECT_EQ(paste({folder.path()}), 1);
     EXPECT_EQ(paste({folder.filePath("1.png"), folder.filePath("2.png")}), 1);
-    view.Select(100, 100, 200, 200); // only pixels from the clipboard are fitted into it
+    view.Select(100, 100, 200, 200); // only pixels from the clipboard are fitted into a selection
     ASSERT_EQ(paste({folder.filePath("2.png")}), 2);
     EXPECT_FALSE(view.Selected());
     EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(0, 0).g, 255);
@@ -875,7 +876,7 @@ TEST_F(EditorWindow, ATextIsFinishedWhenAListGetsTheKeys) {
         ASSERT_EQ(editor, view.LayersTextEditor());
         hand.Key(Qt::Key_A, "a", editor);
         list->setFocus(Qt::MouseFocusReason);
-        THand(*list).Click({list->width() / 2, list->height() - 5}); // below its last entry
+        THand(*list).Click({list->width() / 2, list->height() - 5}); // below the last entry
         EXPECT_EQ(view.TextEditingLayer(), -1) << "its letters would be lost";
         EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(layer)).Text(), "a");
     }
@@ -1114,7 +1115,7 @@ TEST_F(EditorWindow, AButtonTakesUpTheToolThatWasChosenLastFromItsMenu) {
     button(idSelect)->trigger();
     EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectPolygon));
 
-    // Texts have a button of their own.
+    // Texts have a button of their own, so they don't count here.
     for (const TPXMouseInteractLayerItem other : {mlClickCreateLineLayers, mlCreateTextLayers}) {
         view.SetMouseInteractLayers({other});
         Rest();
@@ -1136,7 +1137,7 @@ TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
     Rest();
     EXPECT_EQ(draw().StartShape(), pxesArrow);
 
-    // One that a file has brought, say. The user has only looked at it.
+    // This line may have come from a file. The user has only looked at it.
     const int other = view.LayersAddEx({.Kind = pxlkLine, .Width = 200, .Height = 200, .SelLayer = true});
     view.GetLayer(other).SetBorderColor(clBlue);
     Rest();
@@ -1157,7 +1158,7 @@ TEST_F(EditorWindow, TheNextArrowIsLikeTheOneBefore) {
     Rest();
     EXPECT_LT(draw().BorderWidth(), 40) << "the user has taken it back";
 
-    // A file that is opened once more brings the same ones, without the changes that were given up.
+    // When the file is opened again, it contains the same lines without the discarded changes.
     const QString drawing = folder.filePath("drawing.qzn");
     view.IO().SaveToFile(drawing, 0);
     const auto open = [&]() -> TPXLayer& {
@@ -1198,7 +1199,7 @@ TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
                 turn(degrees);
                 EXPECT_NEAR(length(), before, before / 50) << shape.Rotate();
             }
-            // A copy goes on in the same size.
+            // A copy keeps the same size when it is turned further.
             TPXLayer& copy = view.GetLayer(view.LayersInsert(view.LayersCount(), shape));
             copy.SetBorderWidth(line);
             view.DoLayerNotify(copy.LayerIndex(), pxlCreated);
@@ -1214,7 +1215,7 @@ TEST_F(EditorWindow, AShapeKeepsItsSizeWhenItIsTurned) {
             EXPECT_EQ(shape.LayerRect(), Bounds(1000, 800, 400, 100));
             EXPECT_FALSE(shape.AspectRatioLocked());
 
-            // Also when the whole picture was turned meanwhile.
+            // The shape also keeps its size if the whole picture was turned meanwhile.
             view.SetLayersCurrent(0);
             view.Proc().Rotate(90);
             view.SetLayersCurrentEx(shape.LayerIndex(), true, true, true);
@@ -1235,7 +1236,7 @@ TEST_F(EditorWindow, AShapeThatWasTurnedWithThePictureIsResizedAsTheHandWants) {
     shape.SetBounds(1000, 800, 400, 100);
     shape.SetRotate(90);
     view.DoLayerNotify(1, pxlRotating);
-    shape.SetUserData({}); // as in a copy
+    shape.SetUserData({}); // like a copy
     view.SetModified(false);
     view.DoLayerNotify(1, pxlMouseOver);
     EXPECT_FALSE(view.Modified());
@@ -1292,7 +1293,7 @@ TEST_F(EditorWindow, AFrameThatIsDraggedOverThePictureSelectsFiguresAndWholeGrou
     EXPECT_EQ(frame(700, 1000), (TPXArrayOfInteger{2}));
     EXPECT_EQ(frame(100, 400), (TPXArrayOfInteger{1, 3}));
     EXPECT_EQ(frame(2000, 2500), TPXArrayOfInteger{});
-    // It may begin upon a figure that can't be moved.
+    // The frame may begin on a figure that can't be moved.
     view.GetLayer(2).SetFillColor(clBlue);
     view.GetLayer(2).SetLocked(true);
     hand.Drag({{view.XBmp2Scr(1000), view.YBmp2Scr(350)}, {view.XBmp2Scr(1600), view.YBmp2Scr(450)}});
@@ -1309,7 +1310,7 @@ TEST_F(EditorWindow, WhoPicksFiguresOneByOneDoesNotMeanThePictureBelowThem) {
     view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
     Rest();
     hand.held = Qt::ShiftModifier;
-    for (const int x : {400, 1000, 2500}) // the last one misses
+    for (const int x : {400, 1000, 2500}) // the last click misses
         hand.Click({view.XBmp2Scr(x), view.YBmp2Scr(400)});
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2}));
     hand.held = {};
@@ -1320,18 +1321,18 @@ TEST_F(EditorWindow, WhoPicksFiguresOneByOneDoesNotMeanThePictureBelowThem) {
 TEST_F(EditorWindow, AllFiguresAreChosenByAKeyAndMovedAndRemovedTogether) {
     for (const int x : {300, 900})
         view.GetLayer(view.LayersAdd(pxlkShape, x, 300, 200, 200)).SetFillColor(clBlue);
-    hand.Key(Qt::Key_Escape); // the picture is meant again, and the mouse at rest
+    hand.Key(Qt::Key_Escape); // makes the picture current, without a tool
     ASSERT_EQ(view.LayersCurrent(), 0);
     const auto selectAll = [&] {
         hand.held = Qt::ControlModifier;
         hand.Key(Qt::Key_A);
         hand.held = {};
     };
-    view.SetMouseInteractGeneral({miSelect}); // pixels are meant
+    view.SetMouseInteractGeneral({miSelect}); // selects pixels, not layers
     selectAll();
     EXPECT_TRUE(view.Selected());
     EXPECT_EQ(RectangleToRect(view.SelectedRect()), view.GetLayer(0).LayerRect());
-    for (int i = 0; i < 2; ++i) // what is selected, then the tool
+    for (int i = 0; i < 2; ++i) // ends the selection, then the tool
         hand.Key(Qt::Key_Escape);
     selectAll();
     EXPECT_EQ(view.LayersSelectedList(), (TPXArrayOfInteger{1, 2}));
@@ -1375,7 +1376,7 @@ TEST_F(EditorWindow, FiguresAndTextsOfAGroupStayWhereTheyAreInIt) {
         EXPECT_NEAR(MiddleOfCaption(text).Y, 850 + word.Y, 2);
     };
     expectBack();
-    for (const int degrees : {45, 0}) { // in its properties, by itself
+    for (const int degrees : {45, 0}) { // turned alone, in its properties
         text.SetRotate(degrees);
         view.DoLayerNotify(3, pxlRotating);
     }
@@ -1426,7 +1427,7 @@ TEST_F(EditorWindow, ATextKeepsItsPlaceAndLinesWhenItIsTurned) {
 TEST_F(EditorWindow, ATurnedTextThatGetsMoreWordsStaysWhereItBegins) {
     struct {
         TPXAlignment Alignment;
-        double Growth; // of its middle, along the line
+        double Growth; // movement of its middle, along the line
     } const alignments[] = {{pxjLeft, 0.5}, {pxjCenter, 0}, {pxjRight, -0.5}};
     for (const auto& [alignment, growth] : alignments)
         for (const double degrees : {65, 90, 180, -30}) {
@@ -1483,7 +1484,7 @@ TEST_F(EditorWindow, AShapeTurnsOnFromWhereItsPictureHasBroughtIt) {
          std::initializer_list<TPXAction*>{&left, &left, &turnPicture, &turnPicture, &left, &right}) {
         turn->BindTo(&view);
         ASSERT_TRUE(turn->Execute());
-        view.SetLayersCurrentEx(1, true, true, true); // that of the picture has left it
+        view.SetLayersCurrentEx(1, true, true, true); // turning the picture has deselected the shape
     }
     EXPECT_NEAR(shape.Width(), 100, 1);
     EXPECT_NEAR(shape.Height(), 400, 1);
@@ -1506,7 +1507,7 @@ TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
     view.Deselect();
     view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers, mlRotateLayers});
     const int line = view.LayersAddEx({.Kind = pxlkLine, .Width = 200, .Height = 200, .SelLayer = true});
-    // The handle lies above the line, or below it, where the toolbar goes when there is no room above.
+    // The handle lies above the line, or below it. The toolbar appears below if there is no room above.
     for (const auto& [from, to] : {std::pair(TPoint{1200, 900}, TPoint{600, 800}),
                                    {TPoint{600, 20}, TPoint{1200, 120}},
                                    {TPoint{1200, 120}, TPoint{600, 20}}}) {
@@ -1520,7 +1521,7 @@ TEST_F(EditorWindow, SmallToolbarsLeaveTheToolsOfTheWindowAlone) {
         EXPECT_FALSE(view.Toolbar()->geometry().intersects(handle)) << from.X << ", " << from.Y;
     }
 
-    // Nor do they hide a figure that is selected, too.
+    // The toolbar must not hide another selected figure either.
     for (const int top : {500, 600})
         view.LayersAdd(pxlkShape, 900, top, 200, 60);
     view.SetLayersSelectedList({2, 3});
@@ -1580,13 +1581,13 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     hand.Key(Qt::Key_End);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
     Rest();
-    window.Folder().SetSelectedImage(-1); // by a click beside the pictures
+    window.Folder().SetSelectedImage(-1); // like a click beside the pictures
     hand.Key(Qt::Key_Right);
     Rest();
     EXPECT_EQ(Shown(), TRGB{.g = 255}) << "the last one";
     hand.Key(Qt::Key_Home);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
-    // Of a photograph that one looks at closely, they show another part. No tool keeps them for itself.
+    // In an enlarged photograph, the arrow keys scroll, whatever tool is active.
     view.SetMouseInteractGeneral({miRotateTool});
     view.SetZoom(100);
     const int before = view.ViewX();
@@ -1612,7 +1613,7 @@ TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAwa
     takeAway("2.png");
     hand.Key(Qt::Key_Right);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
-    takeAway("4.png"); // the last one
+    takeAway("4.png"); // the last picture
     hand.Key(Qt::Key_Right);
     Rest();
     EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
@@ -1620,7 +1621,7 @@ TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAwa
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
 }
 
-// A chart in full screen, say, that is drawn again and again.
+// The file may be a chart in full screen that is drawn again and again.
 TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolder) {
     for (QDockWidget* dock : window.findChildren<QDockWidget*>())
         dock->hide();
@@ -1652,7 +1653,7 @@ TEST_F(EditorWindow, TabLeadsToAllThatHasSomethingToShow) {
     empty.GoTo(folder.path());
     empty.show();
     const std::set<QWidget*> expected{&empty.View(), &empty.Folder()};
-    for (int i = 0; i < 100 && places(empty) != expected; ++i) // its list of layers is filled after the rest
+    for (int i = 0; i < 100 && places(empty) != expected; ++i) // the list of layers is filled later
         Rest();
     EXPECT_EQ(places(empty), expected);
     EXPECT_TRUE(places(window).contains(&view));
@@ -1731,7 +1732,7 @@ TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
     EXPECT_FALSE(QApplication::activeModalWidget());
     EXPECT_EQ(files.SelectedImage(), other);
     menu->close();
-    // Then the folder marks what the window shows.
+    // After the menu has closed, the folder marks the picture that the window shows.
     Rest();
     EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png"));
     view.SetModified(false);
@@ -1757,7 +1758,7 @@ TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
 TEST_F(EditorWindow, AnArchiveIsAFolder) {
     window.GoTo(TestData("archives/album.zip"));
     EXPECT_TRUE(WaitUntil([&] { return window.Folder().IsInArchive() && !view.IsEmpty(); }));
-    // Where it is only selected, nothing else seems to be its picture.
+    // If the archive is only selected, the window must not show another picture.
     window.Folder().OpenParentFolder();
     CallHandler(window.Folder().OnImageSelect, window.Folder(), window.Folder().SelectedImage());
     Rest();
@@ -1897,7 +1898,7 @@ TEST_F(EditorWindow, WhatIsHiddenStaysHidden) {
             toolbar->hide();
         first->Folder().SetSortOrder(pxsbCreateDate);
         for (const QAction* command : first->actions())
-            if (command->shortcut() == QKeySequence(Qt::Key_F11)) // which hides all for a while
+            if (command->shortcut() == QKeySequence(Qt::Key_F11)) // hides everything for a while
                 const_cast<QAction*>(command)->trigger();
         first->close();
     }
@@ -1908,7 +1909,7 @@ TEST_F(EditorWindow, WhatIsHiddenStaysHidden) {
         EXPECT_TRUE(second->Folder().isVisible());
         EXPECT_FALSE(tools(second)->isVisible());
         EXPECT_EQ(second->Folder().SortOrder(), pxsbCreateDate);
-        // Their keys are still there, and those for documents with a document.
+        // The keys of hidden tools still work. Those for documents only exist with a document.
         const auto hasKey = [&](const char* key) {
             const QList<QAction*> commands = second->actions();
             return std::ranges::count(commands, QKeySequence(key), &QAction::shortcut) == 1;
@@ -1975,7 +1976,7 @@ TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
     EXPECT_EQ(frame(), 0);
 }
 
-// With another word for each, as a file of words has it.
+// Every word is replaced, as by a file of translations.
 TEST(EditorWords, NoneStayEnglish) {
     for (int word = 0; word < PXMsg_Count; ++word)
         SetCustomizedWord(msEnglish, TMsgLanguageWords(word), LookupMsgWord(TMsgLanguageWords(word)) + '~');
@@ -2009,7 +2010,7 @@ TEST(EditorWords, NoneStayEnglish) {
     }
     for (const QLabel* label : window.findChildren<QLabel*>())
         look(label->text());
-    // The program's settings name the units.
+    // The names of the units come from the program's settings.
     for (int unit = pxuPixels; unit <= pxuMiles; ++unit)
         english.removeIf([name = PXGlobalSettings().MeasureUnits(TPXUnits(unit))](QString text) {
             return text.remove('&') == name;

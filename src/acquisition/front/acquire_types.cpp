@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// By the ordinals of their enumerations.
+// Indexed by the ordinals of the enumerations.
 static constexpr const char* ApiCodes[] = {"TWN", "WIA", "DCM", "---"};
 static constexpr const char* DeviceCodes[] = {"---", "SCN", "CAM", "DRV", "DEV"};
 static constexpr int CodesLength = 10; // "||TWN||SCN"

@@ -1,4 +1,4 @@
-// What the three ways to a scanner or camera have in common.
+// Types that the three acquisition APIs (TWAIN, WIA and DCIM) share.
 #pragma once
 
 #include <cstdint>
@@ -20,23 +20,23 @@ class TPXView;
 class TPXWia;
 
 enum TPXAcquireApi : uint8_t { pxaTwain, pxaWIA, pxaDCIM, pxaNone };
-// Empty: all three.
+// An empty set means all three APIs.
 using TPXAcquireApis = TSet<TPXAcquireApi, uint8_t>;
 
 enum TPXAcquireDeviceType : uint8_t { pxadUnknown, pxadScanner, pxadCamera, pxadDrive, pxadDevice };
 
 struct TPXAcquireSource {
     TPXAcquireApi Api = pxaNone;
-    int Location = -1; // in the list of that API
+    int Location = -1; // index in the list of that API
     QString Name;
     TPXAcquireDeviceType DeviceType = pxadUnknown;
 
     friend bool operator==(const TPXAcquireSource&, const TPXAcquireSource&) = default;
 };
 
-// "name||location||TWN||SCN": how a choice is stored. The first "||" ends the name.
+// Returns the text in which a choice is stored: "name||location||TWN||SCN". The name ends at the first "||".
 QString AcquireSourceToStr(const TPXAcquireSource& source);
-// Raises EPXException for a text of another form, except an empty one.
+// Raises EPXException for a text of another form. An empty text gives an empty source.
 TPXAcquireSource StrToAcquireSource(const QString& text);
 bool IsAcquireSourceStr(const QString& text);
 
@@ -51,8 +51,8 @@ enum TPXAcquirePixelType : uint8_t {
     pxapOther
 };
 
-// Gets each page, whose bitmap is lent for the call. Who points `params` to parameters of his own finds the
-// page described in them afterwards.
+// Receives each page. The bitmap is only lent for the call. A handler that points `params` to parameters of
+// its own finds the page described in them afterwards.
 using TPXMultiCallBack = std::function<void(TPXBitmap& bitmap, TIOParams*& params, int dpiX, int dpiY)>;
 
 // The area to scan, as positions in inches from the corner of the bed.
@@ -60,7 +60,8 @@ class TPXAcquireFrame {
 public:
     virtual ~TPXAcquireFrame() = default;
 
-    // 0 to 3: left, top, right, bottom. Any other side reads 0 and takes nothing.
+    // `side` is 0 to 3: left, top, right, bottom. For any other side the getter returns 0 and the setter does
+    // nothing.
     virtual double AcquireFrame(int side) = 0;
     virtual void SetAcquireFrame(int side, double inches) = 0;
 
@@ -77,26 +78,26 @@ public:
 // The IO component, as its scanners and cameras see it.
 class IPXAcquireOwner {
 public:
-    // What progress reports name as their sender.
+    // The sender of progress reports.
     virtual void* Component() const = 0;
     virtual bool IsMultiImage() const = 0;
-    // Null without one, and on any thread but the GUI's.
+    // Null if there is no view, and on any thread but the GUI's.
     virtual TPXView* View() const = 0;
     virtual std::optional<TFont> DialogFont() const = 0;
-    // Those of a component for single pictures.
+    // Null unless the component is for single pictures.
     virtual TIOParams* Params() const = 0;
     virtual TPXWia& Wia() = 0;
-    // Choosing a source in one API makes that the one in use.
+    // Called when a source of an API is chosen, which makes that API the one in use.
     virtual void SelectApi(TPXAcquireApi api) = 0;
 
 protected:
     ~IPXAcquireOwner() = default;
 };
 
-// Above which dialogs stand. Both may be null.
+// Returns the window that dialogs must stay above. Both `owner` and the result may be null.
 QWidget* OwnerWindow(const IPXAcquireOwner* owner);
 
-// A page that has arrived whole takes the place of a picture.
+// Replaces the picture in `destination` with a complete page.
 void HandOverPage(TPXBitmap& page, TPXBitmap& destination);
 
 }

@@ -1,4 +1,4 @@
-// All that one IO component has for scanners and cameras.
+// The scanner and camera objects of one IO component.
 #pragma once
 
 #include "acquisition/imscan.h"
@@ -9,7 +9,8 @@
 
 namespace pixolan {
 
-// Calls what may destroy the component for a driver, through which nothing may be raised. `IsOwned` tells it.
+// Runs a handler on behalf of a driver, through which no exception may pass. If the handler destroys the
+// component, `IsOwned` tells so afterwards.
 template <typename Call>
 void ForDriver(Call&& call) {
     try {
@@ -18,7 +19,7 @@ void ForDriver(Call&& call) {
     }
 }
 
-// The component's side. None of it is called after the component has gone.
+// What the component provides. None of the functions is called after the component has been destroyed.
 struct TPXAcquiringComponent {
     void* Component = nullptr;
     bool IsMultiImage = false;
@@ -27,26 +28,27 @@ struct TPXAcquiringComponent {
     std::function<TIOParams*()> Params;               // may be empty
     TPXWiaOnProgress WiaProgress;
     TPXMultiCallBack TakePage;
-    std::function<void(bool hasFailed)> TellClosed; // of the modeless run, and how its last scan ended
+    // Called when the modeless run has closed; `hasFailed` tells how its last scan ended.
+    std::function<void(bool hasFailed)> TellClosed;
 };
 
-// A scan lets events through, and any of their handlers may destroy the component. So whoever scans holds a
-// share of this, and asks `IsOwned` afterwards.
+// Events are handled during a scan, and any handler may destroy the component. Code that scans therefore
+// holds a shared pointer to this object, and checks `IsOwned` afterwards.
 class TPXAcquisition : public IPXAcquisition,
                        public IPXAcquireOwner,
                        public std::enable_shared_from_this<TPXAcquisition> {
 public:
-    // That of the link, made on first need.
+    // Returns the object of the link, which is created on first use.
     static std::shared_ptr<TPXAcquisition> Of(TPXAcquisitionLink& link,
                                               const std::function<TPXAcquiringComponent()>& describe);
     explicit TPXAcquisition(TPXAcquiringComponent component);
 
     bool IsOwned() const { return fIsOwned; }
-    // To the component, while there is one.
+    // Returns a handler that passes pages to the component while that exists.
     TPXMultiCallBack PageHandler();
 
-    // Not empty for the one caller who may acquire now. A second, from a click or a timer that the first has
-    // let through, must leave it alone.
+    // Returns null while another acquisition holds the turn. A click or a timer that is handled during a scan
+    // may start a second one, which must then give up.
     std::shared_ptr<void> TakeTurn();
 
     bool IsModelessOpen() const { return fgrec || fIsOpening; }

@@ -1,4 +1,4 @@
-// The settings that TWAIN and WIA share, each in the terms of the one that is selected.
+// The settings that TWAIN and WIA share, converted to the terms of the selected API.
 #include "acquisition/pxtwain.h"
 #include "acquisition/pxwia.h"
 #include "acquisition/pxxAcquire.h"
@@ -117,12 +117,12 @@ namespace {
 
 struct TPixelLayout {
     int TwainType;
-    int Bits; // of a channel
+    int Bits; // per channel
     int Channels;
     int WiaType;
 };
 
-// By TPXAcquirePixelType.
+// Indexed by TPXAcquirePixelType.
 constexpr TPixelLayout PixelLayouts[] = {{TWPT_BW, 1, 1, WIA_DATA_THRESHOLD},
                                          {TWPT_GRAY, 8, 1, WIA_DATA_GRAYSCALE},
                                          {TWPT_GRAY, 16, 1, WIA_DATA_GRAYSCALE},
@@ -197,15 +197,15 @@ void TPXAcquireParams::SetBitDepth(int depth) {
         Wia()->SetItemProperty(WIA_IPA_DEPTH, depth);
 }
 
-// Turning
+// Rotation and orientation
 
-// The numbers of each standard, by the ordinals of our enumerations.
+// The codes of TWAIN and WIA, indexed by the ordinals of our enumerations.
 using TCodes = std::array<int, 4>;
 static constexpr TCodes WiaRotations{0, 3, 2, 1};
 static constexpr TCodes TwainOrientations{0, 3, 1, 2};
 static constexpr TCodes WiaOrientations{0, 1, 3, 2};
 
-// The first for a number that is none of them.
+// Returns the first enumerator for an unknown code.
 template <typename E>
 static E Decode(const TCodes& codes, int code) {
     return E((std::ranges::find(codes, code) - codes.begin()) % 4);

@@ -1,4 +1,4 @@
-// The methods with which the component for single pictures reaches scanners and cameras.
+// The scanner and camera methods of the component for single pictures.
 #include "acquisition/front/acquisition.h"
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
@@ -109,7 +109,8 @@ bool TPixolanIO::Acquire(bool resetParams) {
     if (Aborting() || !PrepareBitmap(false, {}, false))
         return finish(false);
 
-    // Picture and parameters are made aside: a jam or a cancel leaves the old ones.
+    // The page and its parameters are built separately, so that a paper jam or a cancel leaves the old
+    // picture.
     TPXBitmap page;
     TIOParams params;
     params.Assign(Params());
@@ -119,7 +120,7 @@ bool TPixolanIO::Acquire(bool resetParams) {
     const auto onProgress = [&](void* sender, int percent) {
         if (acquisition->IsOwned())
             ForDriver([&] { DoProgress(sender, percent); });
-        // A stop may have come just before the front end cleared its flag.
+        // A request to stop may have arrived just before the front end cleared its flag.
         if (!acquisition->IsOwned() || Aborting())
             acquisition->SetAborting(true);
     };
@@ -135,14 +136,15 @@ bool TPixolanIO::Acquire(bool resetParams) {
         DoStartWork(pxftBeforeAcquire);
         hasCome = acquisition->Front.Acquire(page, &params, onProgress, nativePixelFormat) &&
                   acquisition->IsOwned();
-        // The dialog for settings alone succeeds without a page.
+        // A dialog that only changes settings succeeds without a page.
         if (hasCome && !page.IsEmpty()) {
-            // A worker must not touch the view's bitmap: its handler gets the page before that is handed
+            // A worker must not touch the view's bitmap, so its handler is called before the page is handed
             // over.
             const bool isWorker = CalledFromWorkerThread();
             hasCome = PrepareBitmap(false, {}, false) && ReplacePicture([&](TPXBitmap& picture) {
                           Params().Assign(params);
-                          // What a scanner calls its page isn't the name of a file that has it.
+                          // The name is only the scanner's caption for the page, not that of a file that
+                          // contains it.
                           PictureSource.OtherFile = params.Filename;
                           page.SwitchTo(picture);
                           picture.SetModified(true);

@@ -1,4 +1,4 @@
-// The methods with which the component for lists of images reaches scanners and cameras.
+// The scanner and camera methods of the component for lists of images.
 #include "acquisition/front/acquisition.h"
 #include "io/multi/attached_mview.h"
 #include "io/pxmio.h"
@@ -99,7 +99,7 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
     try {
         hasCome = acquisition->Front.Acquire(acquisition->PageHandler(), onProgress, NativePixelFormat);
     } catch (const std::exception&) {
-        // The pages before it are in the list.
+        // The pages before the failure are already in the list.
     }
     turn.reset();
     if (!acquisition->IsOwned())

@@ -48,7 +48,7 @@ public:
     TSourcePainter(const TPXImageList& icons, QObject* parent) : QStyledItemDelegate(parent), fIcons(icons) {}
 
     void paint(QPainter* painter, const QStyleOptionViewItem& item, const QModelIndex& index) const override {
-        // A device is listed once for each way that leads to it.
+        // A device is listed once for each API that serves it, so the API is shown, too.
         static constexpr const char* Ways[] = {"TWAIN", "WIA", "DCIM", ""};
         const QString source = index.data().toString();
         QStyleOptionViewItem name = item;

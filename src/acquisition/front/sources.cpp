@@ -61,7 +61,7 @@ void TPXAcquireParams::FillListWithSources(QStringList& list, TPXAcquireApis api
             const TPXAcquireSource source = SourceInfo(api, index);
             list << (nameOnly ? source.Name : AcquireSourceToStr(source));
         }
-    // The bar that ends a name would sort behind the letters, and "Scanner 2" before "Scanner".
+    // The "|" after a name would sort behind letters, and so put "Scanner 2" before "Scanner".
     const auto key = [](QString text) { return text.toCaseFolded().replace(u'|', u'\1'); };
     if (apis != TPXAcquireApis{pxaTwain} && apis != TPXAcquireApis{pxaWIA})
         std::ranges::stable_sort(list, {}, key);
@@ -97,8 +97,8 @@ void TPXAcquireParams::Refresh(TPXAcquireApis apis) {
         AttachedDCIMParams->Refresh();
 }
 
-// For what was switched off or not plugged in at the last look. A search for scanners takes seconds: it is
-// for those who choose one or have none.
+// Finds devices that were off or unplugged at the last search. Searching for scanners takes seconds, so this
+// is only done when the user chooses a source or there is none.
 void TPXAcquireParams::LookAgain(TPXAcquireApis apis) {
     if (Includes(apis, pxaTwain) || Includes(apis, pxaWIA)) {
         if (Includes(apis, pxaWIA) && AttachedWIAParams())
@@ -249,7 +249,8 @@ bool TPXAcquireParams::AcquireWithWia(TPXWia& wia, bool multiple, TPXBitmap* bit
     const TTemporarily handler(wia.OnGetPage, onGetImage, bool(onGetImage));
     const TTemporarily native(wia.NativePixelFormat, nativePixelFormat);
     if (multiple && fWIAVisibleDialog && wia.Device()->Children.size() > 1 && !wia.TakePicture) {
-        // The tree holds the pictures that the user has picked; one that can't be read spoils no other.
+        // The tree holds the pictures that the user has chosen. One that can't be read doesn't stop the
+        // others.
         bool hasAny = false, isMissingAny = false;
         for (size_t index = 0; wia.Device() && index < wia.Device()->Children.size() && !Aborting; ++index) {
             const bool hasCome = wia.Transfer(wia.Device()->Children[index].get(), false);

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// The flags stand in the order of the set, from witImage on.
+// The flags have the order of the enumeration, starting with witImage.
 static TPXWiaItemType ItemTypeOf(TImagingItem& item) {
     const uint32_t flags = item.ItemType();
     auto type = TPXWiaItemType::FromBits((flags & WiaItemTypeMask & ~WiaItemTypeRemoved) << 1);
@@ -58,7 +58,7 @@ void TPXWia::Refresh() {
     ForgetScanners();
     fDevicesInfo.clear();
     DevicesInfoCount();
-    // The device that is connected may have another place now.
+    // The index of the connected device may have changed.
     const auto connected =
         std::ranges::find(fDevicesInfo, GetDeviceProperty(WIA_DIP_DEV_ID).toString(), &TPXWiaDeviceInfo::ID);
     if (connected != fDevicesInfo.end())
@@ -177,7 +177,7 @@ bool TPXWia::GetItemThumbnail(TPXWiaItem* item, TPXBitmap& bitmap) {
 }
 
 void TPXWia::DeleteItem(TPXWiaItem& item) {
-    // The event that follows may have the tree read again.
+    // Copies the pointer, as the event for the deletion may cause the tree to be read again.
     std::shared_ptr(item.This)->Delete();
 }
 
@@ -257,7 +257,7 @@ TPXDocumentStatus TPXWia::DocumentStatus() {
         uint8_t(GetDeviceProperty(WIA_DPS_DOCUMENT_HANDLING_STATUS).toInt() & 0x3F));
 }
 
-// Odd sides are vertical, and each vertical property follows its horizontal one.
+// Odd sides are vertical, and the number of a vertical property is that of the horizontal one plus 1.
 double TPXWia::AcquireFrame(int side) {
     if (side < 0 || side > 3)
         return 0;

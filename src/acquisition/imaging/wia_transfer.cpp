@@ -39,7 +39,7 @@ bool TPXWia::ShowAcquireDialog(bool) {
     return true;
 }
 
-// Only what the camera itself names as new: the last picture of the tree may be last year's.
+// Returns only what the camera itself reports as new, since the last picture of the tree may be an old one.
 std::shared_ptr<TImagingItem> TPXWia::TakeNewPicture() {
     constexpr int MostTries = 50;
     const std::shared_ptr<TImagingItem> device = fRoot->This;
@@ -55,7 +55,7 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
     fHasDeviceFailed = true;
     if (!CheckConnected())
         return false;
-    // A picture that was taken into the camera's memory is gone when the connection is.
+    // A picture that was taken into the camera's memory is lost when the connection closes.
     const std::shared_ptr<void> connection = fRoot->This->KeepOpen();
     const bool takesPicture = TakePicture && fIsCamera;
     item = Resolve(item);
@@ -70,12 +70,12 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
 
     QUuid format;
     std::optional<TMemoryStream> page;
-    bool isStopped = false; // from this side
+    bool isStopped = false; // by the program, not by the device
     const bool hasArrived = source->Transfer([&](const TImagingBand& band) {
         if (band.Message == IT_MSG_DATA_HEADER) {
             format = band.Format;
         } else if (band.Message == IT_MSG_DATA) {
-            // Large pages come whole: they are taken over, not copied.
+            // A large page arrives in one piece, which is taken over without copying.
             if (page)
                 page->WriteBytes(band.Data);
             else

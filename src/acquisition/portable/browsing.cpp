@@ -59,7 +59,7 @@ struct TPXPortableDevices::TSearch {
 struct TPXPortableDevices::TPathParts {
     QString DeviceID;
     QString Folder;
-    bool IsDeviceMissing = false; // the path names one that isn't there
+    bool IsDeviceMissing = false; // the path names a device that isn't there
 };
 
 void TPXPortableDevices::Log(const QString& message) {
@@ -229,7 +229,7 @@ bool TPXPortableDevices::Enumerate(IPortableDevice& device, const QString& folde
         const int limit = search.MaxDepth == -1 ? MaxDeviceFolderDepth : search.MaxDepth;
         if (object.ObjectType == pxwFolder && depth < std::min(limit, MaxDeviceFolderDepth)) {
             Log(QStringLiteral("Process sub-folder at depth %1").arg(depth + 1));
-            // A folder that can't be read does not spoil the others.
+            // A folder that can't be read doesn't stop the others.
             Enumerate(device, child.Id, search, depth + 1, object.Path);
         }
     }
@@ -336,7 +336,7 @@ TPXPortableDevices::TPathParts TPXPortableDevices::SplitPath(const QString& devi
     return parts;
 }
 
-// `rest` has backslashes, and ends with one.
+// `rest` has backslashes as separators and at its end.
 QString TPXPortableDevices::FindFolder(IPortableDevice& device, const QString& folderID,
                                        const QString& rest) {
     std::vector<TDeviceObject> children;
@@ -345,7 +345,7 @@ QString TPXPortableDevices::FindFolder(IPortableDevice& device, const QString& f
     } catch (const EDeviceError& error) {
         Log(QStringLiteral("EnumObjects Failure: %1").arg(error.Code));
     }
-    // Where two folders differ only by case, the one that is spelt like the path is meant.
+    // If the names of two folders differ only in case, the exact match comes first.
     std::stable_partition(children.begin(), children.end(),
                           [&](const auto& child) { return rest.startsWith(child.Name); });
     for (const TDeviceObject& child : children) {
@@ -388,7 +388,7 @@ QString TPXPortableDevices::PathToFolderID(const QString& path) {
 bool TPXPortableDevices::NavigateToFolderPath(const QString& deviceID, const QString& path,
                                               bool includeSubFolders, TPXWPDObjectTypes types) {
     const TPathParts parts = SplitPath(deviceID, path);
-    // The active device may well have a folder of the same name, but is not the one that was meant.
+    // The active device must not be searched instead, although it may have a folder of the same name.
     if (parts.IsDeviceMissing) {
         if (fLastError.isEmpty())
             fLastError = "Unable to locate path: " + path;

@@ -77,7 +77,7 @@ int TPXDcimAcquire::SourceNameToIndex(const QString& name) {
         if (QStringList{GetSources(index).Name, GetSources(index).DeviceName}.contains(name,
                                                                                        Qt::CaseInsensitive))
             return index;
-    // A choice that was stored as a drive letter.
+    // The name may be a stored drive letter.
     if (name.size() > 2 && name.mid(1, 2) != u":\\")
         return -1;
     const QString drive = name.left(1).toUpper() + (name.size() == 1 ? ":" : "");
@@ -137,7 +137,7 @@ static bool Deliver(TStream& file, TPXBitmap* bitmap, TIOParams* params, const T
     return true;
 }
 
-// False when the device doesn't hand the file over. Raises when the folder doesn't take it.
+// Returns False if the device doesn't deliver the file. Raises if the folder can't take it.
 static bool CopyIntoFolder(TPXPortableDevices& devices, const QString& deviceID, const TPXWPDObject& object,
                            const QString& folder, bool deleteFromSource) {
     const QString name = LocalNameForDeviceFile(object.Filename);
@@ -163,7 +163,7 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
         fSelectedDeviceID = GetSources(0).DeviceID;
         fSelectedFolderID = GetSources(0).FolderID;
     }
-    // Handlers may choose another source, or refresh the list, while the run goes on.
+    // Handlers may choose another source or refresh the list during the run.
     const QString deviceID = fSelectedDeviceID;
     if (deviceID.isEmpty())
         throw EPXException(fWhyNotListed.isEmpty() ? QString("No device available") : fWhyNotListed);
@@ -173,8 +173,8 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
     };
     report(0, 1);
 
-    // Whoever copies pictures empties the card afterwards: he gets all that is there. But what is no picture
-    // isn't fetched into memory only to find that out.
+    // Users empty the card after copying, so all its files are copied. Only pictures, however, are read into
+    // memory.
     const QString masks = !AcquireFormats.isEmpty() ? AcquireFormats
                           : folder.isEmpty()        ? GetFileFormatMasks(true, true, false)
                                                     : QString();
@@ -183,7 +183,7 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
         throw EPXException("Cannot access device: " + fPortableDevices.LastError());
     if (!fPortableDevices.FindFilesOfType(deviceID, fSelectedFolderID, masks, -1))
         throw EPXException("Cannot access device");
-    // One that the device doesn't hand over spoils no other, but is not passed over in silence.
+    // A file that the device doesn't deliver doesn't stop the others, but is reported at the end.
     QStringList missing;
     if (!fPortableDevices.LastError().isEmpty())
         missing << "a folder";
@@ -195,7 +195,7 @@ bool TPXDcimAcquire::AcquireEx(bool multiple, TPXBitmap* bitmap, TIOParams* para
 
     bool hasAny = false;
     size_t index = 0;
-    // A film takes minutes, in which the user may think better of it.
+    // Copying a film takes minutes, during which the user may want to stop.
     QElapsedTimer sinceReport;
     sinceReport.start();
     const TTemporarily<std::function<bool()>> watching(fPortableDevices.GoesOn, [&] {

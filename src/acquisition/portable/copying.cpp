@@ -38,7 +38,7 @@ static bool IsSameFile(const QString& a, const QString& b) {
            first.st_dev == second.st_dev && first.st_ino == second.st_ino;
 }
 
-// A new name is on the disk only when its folder is.
+// The name of a new file is on the disk only after its folder has been written there, too.
 static void SyncFolderOf(const QString& fileName) {
     const int folder =
         open(NativeName(ExtractFilePath(AbsoluteName(fileName))).constData(), O_RDONLY | O_CLOEXEC);
@@ -48,7 +48,7 @@ static void SyncFolderOf(const QString& fileName) {
     }
 }
 
-// Of a film it may be all that says when it was taken.
+// The date of the file may be the only record of when a film was taken.
 static void KeepDate(const QString& fileName, const QDateTime& modified) {
     if (!modified.isValid() || modified.toSecsSinceEpoch() <= 0)
         return;
@@ -121,7 +121,7 @@ int TPXPortableDevices::CopyFileFromDevice(const QStringList& indexes, const QSt
         const QString name = LocalNameForDeviceFile(object.Filename);
         if (name.isEmpty())
             return -1;
-        // A search brings equal names from several folders.
+        // A search may find files of the same name in several folders.
         QString target = AddTrailingPathDelimiter(folder) + name;
         if (written.contains(target.toCaseFolded()))
             target = FreeFileName(target);
@@ -184,7 +184,7 @@ int TPXPortableDevices::Delete(const QString& deviceID, const QStringList& objec
     int deleted = 0;
     for (const QString& id : objectIDs) {
         try {
-            // Elsewhere an empty ID stands for the whole device.
+            // An empty ID would mean the whole device, which must not be deleted.
             const TDeviceObjectKind kind = id.isEmpty() ? TDeviceObjectKind::Device : device->Object(id).Kind;
             if (kind == TDeviceObjectKind::Device || kind == TDeviceObjectKind::Storage)
                 throw EDeviceError(EPERM);

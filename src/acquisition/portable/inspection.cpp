@@ -1,4 +1,4 @@
-// All that is known of an object, and what a device can do.
+// The full properties of an object, and the capabilities of a device.
 #include "acquisition/portable/object_records.h"
 #include "acquisition/pxxWPD.h"
 
@@ -68,7 +68,7 @@ struct TContentKind {
 };
 
 #define PX_CONTENT(kind) _WPD_CONTENT_TYPE_##kind, "WPD_CONTENT_TYPE_" #kind
-// The first that fits a file holds.
+// The first kind that matches a file is used.
 constexpr TContentKind ContentKinds[] = {
     {PX_CONTENT(FOLDER), {}},
     {PX_CONTENT(PLAYLIST), {"audio/x-mpegurl", "audio/x-scpls", "audio/x-ms-asx", "application/vnd.ms-wpl"}},
@@ -138,7 +138,7 @@ QString TPXPortableDevices::LookupObjectFriendlyName(const QString& objectID) {
     return LookupObjectFriendlyName({}, objectID);
 }
 
-// The category of each thing that can be asked of the device.
+// Returns the category of each command that the device supports.
 static QStringList CommandCategories(const TDeviceAbilities& abilities) {
     const std::pair<const char*, bool> commands[] = {
         {"WPD_CATEGORY_COMMON", true}, // cancel

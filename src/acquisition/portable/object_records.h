@@ -1,4 +1,4 @@
-// What the records of an object have in common.
+// Fills the fields that all records of device objects share.
 #pragma once
 
 #include "foundation/desktop/file_names.h"

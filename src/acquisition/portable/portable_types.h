@@ -69,8 +69,8 @@ using TPXWPDObjectTypes = TSet<TPXWPDObjectType, uint8_t>;
 struct TPXWPDObject {
     QString ID;
     QString FriendlyName;
-    QString Filename; // the ID where there is no name of a file
-    QString Path;     // for people: the ID of the folder that was listed, and the names below it
+    QString Filename; // the ID if the object has no file name
+    QString Path;     // for display: the ID of the listed folder, then names
     TPXWPDObjectType ObjectType = pxwFile;
     bool IsHidden = false;
     bool IsSystem = false;

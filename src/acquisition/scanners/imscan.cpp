@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Each is a short run of its own, and so must come before the source is opened.
+// Each call makes a short run of its own, and so must come before the source is opened.
 static void ReadListAndCapabilities(TPXTwainParams& params) {
     params.FillSourceList();
     params.EnsureCapabilities();
@@ -31,7 +31,7 @@ bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainP
     run.uiOnly = params.ShowSettingsOnly;
     if (!OpenSelectedSource(run) || !PXTW_SetCapabilities(run))
         return false;
-    // Or the feeder would draw in a second sheet when the first is through.
+    // Otherwise the feeder would draw in a second sheet after the first.
     if (!multiple)
         SetOneINT16Capability(run, CAP_XFERCOUNT, 1);
     if (!PXTW_EnableSource(run))
@@ -39,7 +39,7 @@ bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainP
     PXTW_ModalEventLoop(run);
     TwainLogWrite(__func__, "end");
     const bool isDone = (run.transferDone && !run.fAborting) || (run.closedOK && run.uiOnly);
-    // Not always through the source.
+    // The source does not report every cancel.
     if (!isDone && params.LastError == TWRC_SUCCESS)
         params.SetLastError(TWRC_CANCEL, CancelText);
     return isDone;
@@ -80,7 +80,7 @@ TPXProxyWin::TPXProxyWin(TGrec& run) : fReceiver([&run](const TMessage&) { WndPr
 void TPXProxyWin::WndProc(TGrec& record) {
     std::shared_ptr<TGrec> run = record.Self;
     TwainLogWrite("TPXProxyWin.WWndProc", QStringLiteral("state=%1").arg(run->nState));
-    // The transfer lets messages through; it is the outer call that looks at what has come meanwhile.
+    // Messages may arrive during a transfer. The outer call then handles the events that they announce.
     if (run->sending)
         return;
     try {
@@ -90,7 +90,7 @@ void TPXProxyWin::WndProc(TGrec& record) {
         PXTWAINAcquireClose(run);
         throw;
     }
-    // A source that a failure has disabled sends nothing more.
+    // A source that was disabled by a failure sends no more events.
     if (run->closing || run->nState < 5)
         PXTWAINAcquireClose(run);
 }
@@ -113,7 +113,7 @@ std::shared_ptr<TGrec> PXTWAINAcquireOpen(TPXTwainParams& params, bool nativePix
     return run;
 }
 
-// Runs that only ask the manager
+// Runs that use only the manager
 
 bool TwainFillSourceList(std::vector<TTwainIdentity>& sources, TPXTwainShared& shared) {
     const TTwainTurn turn;

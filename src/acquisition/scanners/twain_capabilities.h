@@ -12,22 +12,23 @@ namespace pixolan {
 
 struct TGrec;
 
-// The standard's number with a fraction of 16 bits.
+// TWAIN's fixed-point number, with a fraction of 16 bits.
 struct TFix32 {
     int16_t Whole = 0;
     uint16_t Frac = 0;
 
     double ToDouble() const { return Whole + Frac / 65536.0; }
 };
-// 0 for what doesn't fit.
+// Returns 0 for a value that doesn't fit.
 TFix32 DoubleToFIX32(double value);
 
-// Readers: nothing, or False and an empty list, when the source lacks it or has it in another container.
+// Getters. If the source lacks the capability or reports it in another container, they return nothing, or
+// False and an empty list.
 
 std::optional<TTwainCapability> GetCapability(TGrec& run, uint16_t code);
-// A TTwainItemType, or -1.
+// Returns a TTwainItemType, or -1 if the source lacks the capability.
 int GetCapabilityType(TGrec& run, uint16_t code);
-// Of several values, the current one.
+// If the source reports several values, returns the current one.
 std::optional<bool> GetOneBool(TGrec& run, uint16_t code);
 std::optional<uint16_t> GetOneUINT16(TGrec& run, uint16_t code);
 std::optional<int16_t> GetOneINT16(TGrec& run, uint16_t code);
@@ -38,7 +39,8 @@ bool GetFix32asDouble(TGrec& run, uint16_t code, TPXDoubleList& list);
 bool GetUINT16asInteger(TGrec& run, uint16_t code, TPXIntegerList& list);
 std::optional<QRectF> GetAcquireFrame(TGrec& run);
 
-// Setters: what the source does not report is not sent. Of a list, what its `Changed` names is.
+// Setters. A capability that the source doesn't report is not sent. Of a list, only the parts named by its
+// `Changed` are sent.
 
 bool SetOneBoolCapability(TGrec& run, uint16_t code, bool value);
 bool SetOneUINT16Capability(TGrec& run, uint16_t code, int value);
@@ -49,17 +51,19 @@ bool SetIntegerAsUINT16Capability(TGrec& run, uint16_t code, TPXIntegerList& lis
 bool SetDoubleAsFIX32Capability(TGrec& run, uint16_t code, TPXDoubleList& list);
 void SetAcquireFrame(TGrec& run, const QRectF& inches);
 
-// Sends the run's parameters, in the order in which they depend on each other. What is refused is passed
-// over, so the result is always True.
+// Sends the run's parameters in the order in which they depend on each other. Refused values are ignored, so
+// the result is always True.
 bool PXTW_SetCapabilities(TGrec& run);
-// After the dialog; or the next scan would put the user back from the feeder onto the flatbed. What the
-// program has set stays.
+// Reads what the user has set in the dialog; otherwise the next scan would switch from the feeder back to the
+// flatbed. Values set by the program are kept.
 void ReadUsersChoices(TGrec& run);
 
-// Short runs of their own. False when the source can't be opened, or another run is going on.
+// These functions make short runs of their own. They return False if the source can't be opened or another
+// run is going on.
 
 bool TwainReadSourceCaps(TPXTwainParams& params, bool setFirst);
-// A line for the capability, or for all when `code` is 0 or less. Without `lines`: whether the source has it.
+// Writes a line for the capability, or for all if `code` is 0 or less. If `lines` is null, returns whether
+// the source has the capability.
 bool TwainIterateCaps(QStringList* lines, TPXTwainParams& params, bool skipUnavailable, int code);
 
 struct TCapabilityName {
@@ -67,7 +71,7 @@ struct TCapabilityName {
     const char* Name;
 };
 std::span<const TCapabilityName> CapabilityNames();
-// "$" and the number for one that has no name.
+// Returns "$" and the hexadecimal code for a capability without a name.
 QString GetCapabilityName(uint16_t code);
 QString CapabilityCodesToNames(const TPXIntegerList& codes);
 

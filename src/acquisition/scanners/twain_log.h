@@ -10,9 +10,9 @@ void SetTwainLogFile(const QString& fileName);
 QString TwainLogFile();
 bool IsTwainLogOn();
 
-// "date time : tag : text". The line is with the system when the call returns: drivers do crash.
+// Writes "date time : tag : text". The line is not buffered in the program, as drivers may crash it.
 void TwainLogWrite(const char* tag, const QString& text);
-// "Ok" or "FAILED!"; answers `ok`.
+// Writes "Ok" or "FAILED!", and returns `ok`.
 bool TwainLogResult(const char* tag, bool ok);
 
 }

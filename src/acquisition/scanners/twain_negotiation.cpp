@@ -1,4 +1,4 @@
-// All capabilities at once: to the source before a scan, and from it into the parameters.
+// Sends all capabilities to the source before a scan, and reads them into the parameters.
 #include "acquisition/scanners/twain_capabilities.h"
 #include "acquisition/scanners/twain_log.h"
 #include "acquisition/scanners/twain_run.h"
@@ -114,13 +114,13 @@ bool PXTW_SetCapabilities(TGrec& run) {
 
 namespace {
 
-// What becomes of a list that the program has changed.
+// What reading the source does to a list that the program has changed.
 enum class TOwnChanges : uint8_t { Forgotten, StillMarked, Untouched };
 
 }
 
 static void ReadLists(TGrec& run, TPXTWSourceCaps& caps, TOwnChanges own) {
-    // `otherwise` is the one item of a list that the source doesn't have.
+    // If the source lacks a list, `otherwise` becomes its only item.
     const auto read = [&]<typename T>(uint16_t code, TPXNumberList<T>& list,
                                       std::optional<int> otherwise = {}) {
         const TPXListChanges changed = list.Changed();

@@ -60,7 +60,8 @@ void TPXTwainParams::SetLogFile(const QString& fileName) {
 void TPXTwainParams::FillSourceList() {
     if (fSourceListDataValid && !fSourceListData.empty())
         return;
-    // A scanner may have been found since the last time. What is known of none is not known of that one.
+    // The first scanner may have been found just now. Capabilities that were read without one don't apply to
+    // it.
     fSourceListDataValid = TwainFillSourceList(fSourceListData, TwainShared);
     fCapabilitiesValid &= fSourceListData.empty();
 }
@@ -114,7 +115,7 @@ bool TPXTwainParams::SelectSourceByName(const QString& name) {
         const qsizetype length = std::min(listed.size(), name.size());
         if (listed.left(length).compare(name.left(length), Qt::CaseInsensitive) != 0)
             continue;
-        // The whole name beats any beginning.
+        // An exact match beats any partial one.
         const qsizetype rank = listed.size() == name.size() ? length + 1 : length;
         if (rank > bestLength) {
             best = index;
@@ -127,7 +128,7 @@ bool TPXTwainParams::SelectSourceByName(const QString& name) {
 }
 
 void TPXTwainParams::EnsureCapabilities() {
-    // Inside a run the source can't be asked, which says nothing about later.
+    // The source can't be asked during a run, so the capabilities stay invalid until a later call.
     if (!fCapabilitiesValid && !IsTwainBusy())
         GetFromScanner();
 }

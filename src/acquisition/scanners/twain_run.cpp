@@ -139,7 +139,7 @@ static void Call(TGrec& run, const char* tag, const TTwainCall& call) {
     }
 }
 
-// What a source can't do is asked all the time, and no error of the run.
+// A missing capability is not an error of the run, as programs ask for many that a source lacks.
 static QString NoteFailure(TGrec& run, bool isError = true) {
     run.condition = run.driverException ? TWCC_BUMMER : GetConditionCode(run);
     const QString text = run.rc == TWRC_CANCEL ? CancelText : ConditionCodeText(run.condition);
@@ -164,7 +164,7 @@ bool PXTW_Mgr(TGrec& run, const TTwainCall& call) {
     return run.rc == TWRC_SUCCESS;
 }
 
-// Up
+// Steps up
 
 bool PXTW_LoadSourceManager(TGrec& run) {
     IScannerEngine*& engine = run.PTwainShared->hDSMLib;
@@ -234,8 +234,8 @@ bool OpenSelectedSource(TGrec& run) {
     return PXTW_LoadSourceManager(run) && PXTW_OpenSourceManager(run) && PXTW_OpenSource(run);
 }
 
-// The active one is left to the user: that is where a program has its Cancel. It would be disabled with its
-// parent.
+// The active window stays enabled, since that is where a program has its Cancel button. So do its parents, as
+// a disabled window disables its children.
 static void DisableOtherWindows(TGrec& run) {
     for (QWidget* window : QApplication::topLevelWidgets())
         if (window->isVisible() && window->isEnabled() && window != QApplication::activeWindow() &&
@@ -282,7 +282,7 @@ bool PXTW_EnableSource(TGrec& run) {
     return TwainLogResult(__func__, run.nState == 5);
 }
 
-// Down
+// Steps down
 
 void EndTransfer(TGrec& run) {
     int pending = 0;
@@ -301,7 +301,7 @@ bool PXTW_AbortAllPendingXfers(TGrec& run) {
 }
 
 bool PXTW_DisableSource(TGrec& run) {
-    // An exception of a page's handler leaves the run in the middle of a batch.
+    // An exception in a page handler leaves the run in the middle of a batch.
     run.fAborting |= run.nState > 5;
     PXTW_AbortAllPendingXfers(run);
     if (run.nState == 5) {
@@ -341,8 +341,8 @@ bool PXTW_UnloadSourceManager(TGrec& run, bool release) {
 
 // Events
 
-// The dialog has named the fault, and stays: the user puts it right and scans on, or closes it. A cancel ends
-// a modal run, as it always has.
+// Whether the source's dialog has shown the fault and stays open, so that the user can fix it and scan again,
+// or close the dialog. A cancel always ends a modal run.
 static bool IsLeftToTheUser(const TGrec& run) {
     const bool isStoppedByProgram =
         run.closing || (run.Progress && run.Progress->Aborting && *run.Progress->Aborting);
@@ -386,9 +386,10 @@ bool PXTW_MessageHook(TGrec& run) {
     return wasEvent;
 }
 
-// False when the program quits or the wait is to end. Only a dialog makes a source take its time.
+// Returns False if the program quits or the wait must end. Only a source with a dialog, which needs the GUI
+// thread, has events to wait for.
 static bool WaitForEvent(TGrec& run, const QDeadlineTimer& deadline) {
-    constexpr int HasEvent = 0x7A11; // no exit code of a program
+    constexpr int HasEvent = 0x7A11; // never the exit code of a program
     if (!IsGuiThread())
         return false;
     QEventLoop loop;
@@ -410,7 +411,7 @@ void PXTW_ModalEventLoop(TGrec& run) {
     run.breakModalLoop = false;
     while (run.nState >= 5 && !run.transferDone && !run.breakModalLoop)
         if (PXTW_MessageHook(run))
-            deadline = newDeadline(); // a scan may take long, and the user go on after it
+            deadline = newDeadline(); // a scan may take long, and the user may continue after it
         else if (!WaitForEvent(run, deadline))
             break;
     run.breakModalLoop = false;

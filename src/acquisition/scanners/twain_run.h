@@ -1,5 +1,5 @@
-// One run of the TWAIN engine, and the steps that take it up and down the standard's states. Each step acts
-// only in its own state, so the way down is safe from anywhere.
+// One run of the TWAIN engine, and the steps that take it up and down through the states of the standard.
+// Each step acts only in its own state, so the steps down may be called in any state.
 #pragma once
 
 #include <QPointer>
@@ -22,7 +22,7 @@ enum ErrorDetail : uint8_t {
 
 enum TTwainTransferMode : uint8_t { tmNative, tmBuffered, tmFile };
 
-// Brings the events of a modeless run's source to it, on the GUI thread, when no handler is running.
+// Passes the events of a modeless run's source to the run, on the GUI thread and outside all handlers.
 class TPXProxyWin {
 public:
     explicit TPXProxyWin(TGrec& run);
@@ -42,20 +42,21 @@ struct TGrec {
 
     bool ShouldStop() const;
 
-    // 1 nothing loaded, 2 manager loaded, 3 manager open, 4 source open, 5 source enabled, 6 a page is ready,
-    // 7 it is being transferred
+    // 1 nothing loaded, 2 manager loaded, 3 manager open, 4 source open, 5 source enabled, 6 page ready, 7
+    // page being transferred
     int nState = 1;
     std::unique_ptr<TSourceManager> Manager;
     TTwainIdentity AppId;
     TTwainIdentity SourceId;
-    // Both are null once a modeless run is closed; the first also in runs that only ask the manager.
+    // Both are null after a modeless run has been closed. `TWParams` is also null in runs that use only the
+    // manager.
     TPXTwainParams* TWParams = nullptr;
     TPXTwainShared* PTwainShared;
 
     TTwainResult rc = TWRC_SUCCESS;           // of the last call
     TTwainCondition condition = TWCC_SUCCESS; // of the last call that failed
     bool driverException = false;
-    ErrorDetail nErrDetail = ED_NONE; // the first, with its codes
+    ErrorDetail nErrDetail = ED_NONE; // the first error, with its codes
     uint16_t nErrRC = 0;
     uint16_t nErrCC = 0;
 
@@ -65,25 +66,25 @@ struct TGrec {
     bool gmulti = false;
     bool modal = false;
     bool uiOnly = false;
-    bool BWToInvert = false; // bilevel strips have 0 for white
+    bool BWToInvert = false; // 0 means white in bilevel strips
 
-    bool sending = false; // an event is being handled, which lets others through
+    bool sending = false; // an event is being handled, and others may arrive
     bool fAborting = false;
     bool transferDone = false;
     bool closedOK = false;
     bool breakModalLoop = false;
     std::vector<QPointer<QWidget>> WindowList; // disabled while the source is enabled
 
-    // Of a modeless run
+    // Only for modeless runs
     std::unique_ptr<TPXProxyWin> ProxyWin;
     TPXTWCloseCallBack closeCallbackProc;
-    std::shared_ptr<TGrec> Self; // until it is closed and nothing of it is on the stack
+    std::shared_ptr<TGrec> Self; // keeps the run alive until it is closed and off the stack
     bool closing = false;
 };
 
 bool HasTwainOption(TPXTwainCompatibilityOption option);
 
-// Sets `IsInsideTwain` while it lives, unless another run has.
+// Sets `IsInsideTwain` during its lifetime. It converts to False if another run had already set that.
 class TTwainTurn {
 public:
     TTwainTurn();
@@ -95,8 +96,8 @@ private:
     QPointer<QWidget> fActiveWindow;
 };
 
-// Calls to the source and to the manager. The three numbers name the call in the log. True for TWRC_SUCCESS;
-// a failure is noted in the parameters, and nothing raises.
+// Call the source and the manager. The three numbers identify the call in the log. The result is True for
+// TWRC_SUCCESS. A failure is stored in the parameters, and no exception gets out.
 using TTwainCall = std::function<TTwainResult(TSourceManager&)>;
 bool PXTW_DS(TGrec& run, TTwainGroup group, TTwainData data, TTwainMessage message, const TTwainCall& call);
 bool PXTW_Mgr(TGrec& run, const TTwainCall& call);
@@ -107,13 +108,13 @@ void RecordErrorDetail(TGrec& run, ErrorDetail detail);
 
 bool PXTW_LoadSourceManager(TGrec& run);
 bool PXTW_OpenSourceManager(TGrec& run);
-// The selected one; the default when that is no longer there.
+// Opens the selected source, or the default source if that is no longer there.
 bool PXTW_OpenSource(TGrec& run);
-// The three in a row.
+// Loads and opens the manager, and opens the source.
 bool OpenSelectedSource(TGrec& run);
 bool PXTW_EnableSource(TGrec& run);
 
-// From state 7 to 6 when more pages are pending, else to 5.
+// Goes from state 7 to 6 if more pages are pending, else to 5.
 void EndTransfer(TGrec& run);
 bool PXTW_AbortAllPendingXfers(TGrec& run);
 bool PXTW_DisableSource(TGrec& run);
@@ -125,7 +126,8 @@ bool PXTW_UnloadSourceManager(TGrec& run, bool release);
 bool PXTW_MessageHook(TGrec& run);
 void PXTW_ModalEventLoop(TGrec& run);
 
-// In state 6: one page into the destination; every pending page to its handler.
+// Called in state 6. The first transfers one page to the destination, the second passes every pending page to
+// the handler.
 void PXTW_XferReady(TGrec& run);
 void PXTW_XferReadyMulti(TGrec& run);
 

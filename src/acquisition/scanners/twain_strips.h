@@ -6,11 +6,11 @@
 
 namespace pixolan {
 
-// px24RGB for all but bilevel pages, unless `native`.
+// Returns px24RGB for all but bilevel pages, unless `native` is set.
 TPXPixelFormat PixelFormatFor(const TTwainImageInfo& info, bool native);
 
-// Copies what of the strip lies within both the bitmap and the bytes that were written. The result is the
-// area that it has filled, without right and bottom.
+// Copies the part of the strip that was written and lies within the bitmap. Returns the filled area, whose
+// right and bottom are exclusive.
 TRect CopyBuffer(const TTwainStrip& strip, int bitsPerPixel, TPXBitmap& bitmap);
 
 }

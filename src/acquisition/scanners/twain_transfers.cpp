@@ -20,7 +20,7 @@ namespace pixolan {
 namespace {
 
 QString MakeTwainTransferFileName() {
-    constexpr int LongestName = 254; // of the standard's field
+    constexpr int LongestName = 254; // the size of the field in the standard
     for (const QString& name :
          {MakeTempFileName({}, {}, ".bmp"), PXGlobalSettings().TempPath() + "~pxtwain.bmp"})
         if (NativeName(name).size() <= LongestName)
@@ -28,12 +28,12 @@ QString MakeTwainTransferFileName() {
     return "~pxtwain.bmp";
 }
 
-// One page, in a bitmap of its own: the destination is touched only when it has arrived.
+// Transfers one page into a bitmap of its own. The destination is changed only after the page has arrived.
 class TPageTransfer {
 public:
     TPageTransfer(TGrec& run, const char* tag) : fRun(run), fTag(tag) {}
 
-    // Leaves the run in state 6 or 7; False with `fAborting`.
+    // Leaves the run in state 6 or 7. On failure it sets `fAborting` and returns False.
     bool Receive() {
         bool hasArrived = false;
         if (!ImageInfo()) {
@@ -55,7 +55,7 @@ public:
         params.SamplesPerPixel = fInfo.SamplesPerPixel;
         params.BitsPerSample = fInfo.BitsPerPixel / std::max(fInfo.SamplesPerPixel, 1);
         params.TakeFormAsRead();
-        // Who has made the pixels square has set the resolution that goes with them.
+        // A handler that has made the pixels square has also set the new resolution.
         if (Bitmap.Width() == fSize.width() && Bitmap.Height() == fSize.height())
             params.UpdateDpi(DpiX(), DpiY());
         params.Width = Bitmap.Width();
@@ -75,14 +75,14 @@ private:
     void Log(const QString& text) const { TwainLogWrite(fTag, text); }
     bool IsDelayed() const { return fInfo.ImageWidth < 0 || fInfo.ImageLength < 0; }
 
-    // For what goes wrong on our side.
+    // Reports an error that the program, not the source, has met.
     bool Fail(TTwainCondition condition) {
         if (fRun.TWParams)
             fRun.TWParams->SetLastError(TWRC_FAILURE, ConditionCodeText(condition));
         return false;
     }
 
-    // Follows the source into the state in which its last answer has left it.
+    // Enters the state that the source's last answer implies, and returns whether the page is complete.
     bool IsDone() {
         const bool isDone = fRun.rc == TWRC_XFERDONE;
         Log(isDone ? "TWRC_XFERDONE" : fRun.rc == TWRC_CANCEL ? "TWRC_CANCEL" : "TWRC_FAILURE");
@@ -174,7 +174,7 @@ private:
             if (fRun.rc != TWRC_SUCCESS && fRun.rc != TWRC_XFERDONE)
                 return IsDone();
             fRun.nState = 7;
-            // Some sources count the rows of a whole batch.
+            // Some sources go on counting rows through a whole batch.
             firstRow = firstRow.value_or(fRun.gmulti ? strip.YOffset : 0);
             strip.YOffset -= *firstRow;
             if (!Take(strip))
@@ -188,8 +188,8 @@ private:
         return FinishStrips();
     }
 
-    // Strips that have no place yet are kept: the size is unknown, or the source sends more than it has
-    // announced.
+    // Copies a strip into the bitmap. Strips that don't fit yet are kept for later, because the size is
+    // unknown or the source sends more rows than announced.
     bool Take(TTwainStrip strip) {
         if (IsTwainLogOn())
             Log(QString::asprintf(
@@ -207,7 +207,7 @@ private:
         return IsMemoryAvailable(fKeptBytes) || Fail(TWCC_LOWMEMORY);
     }
 
-    // The source knows the size once the page has ended.
+    // The source knows the size at the end of the page.
     bool MakeRoomForKept() {
         if (!ImageInfo() || IsDelayed())
             return false;
@@ -236,7 +236,7 @@ private:
         return Arrived();
     }
 
-    // A feeder stops where the sheet ends, which may be before the area does.
+    // A feeder stops at the end of the sheet, which may be shorter than the area.
     void FixBitmapSize() {
         if (fReceived == QRect(0, 0, Bitmap.Width(), Bitmap.Height()))
             return;
@@ -250,7 +250,7 @@ private:
     TGrec& fRun;
     const char* fTag;
     TTwainImageInfo fInfo;
-    QSize fSize; // as it arrived
+    QSize fSize; // of the page as it arrived
     QRect fReceived;
     std::vector<std::pair<TTwainStrip, std::vector<uint8_t>>> fKept;
     int64_t fKeptBytes = 0;
@@ -278,9 +278,9 @@ void PXTW_XferReadyMulti(TGrec& run) {
         TPageTransfer page(run, __func__);
         if (!page.Receive())
             break;
-        // Anew for each page: those of the page before are another image's.
+        // Reset for each page, as the last handler may have set this to the parameters of another image.
         TIOParams* params = run.Destination.Params;
-        // The handler may close the run, which takes the handler away and may take the parameters too.
+        // The handler may close the run, which destroys the handler and possibly the parameters.
         if (const TPXMultiCallBack onPage = run.Destination.TakePage)
             onPage(page.Bitmap, params, page.DpiX(), page.DpiY());
         if (params && !run.closing)

@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// Changes are applied as they are made, and taken back when the user cancels.
+// Changes are applied at once, and undone if the user cancels.
 void ExecuteDeviceDialog(const QString& title, const std::vector<TCameraControl>& controls,
                          const std::function<void(uint32_t id, int value)>& apply);
 

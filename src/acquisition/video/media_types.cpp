@@ -32,7 +32,7 @@ constexpr TName ContentHints[] = {{0, "None"}, {1, "16:9"}, {2, "2.35:1"}};
 using TNumber = std::optional<uint32_t> TPXMediaType::*;
 using TTruth = std::optional<bool> TPXMediaType::*;
 
-// Those that go both ways as they are.
+// Properties that are converted unchanged in both directions.
 constexpr std::pair<const char*, TNumber> Numbers[] = {
     {"AudioBitsPerSample", &TPXMediaType::AudioBitsPerSample},
     {"AudioNumChannels", &TPXMediaType::AudioNumChannels},
@@ -96,7 +96,7 @@ int DefaultStrideOf(const TPXMediaType& type) {
     const uint32_t subType = type.SubType.value_or(0);
     if (width < 1 || width > INT32_MAX / 8)
         return 0;
-    // RGB lies as in a bitmap file: from the bottom up, rows filled to 4 bytes.
+    // RGB is stored as in a BMP file: from the bottom up, with rows padded to 4 bytes.
     constexpr std::pair<uint32_t, int> RGBBytes[] = {{20, 3}, {21, 4}, {22, 4}, {23, 2}, {24, 2}, {41, 1}};
     for (const auto& [known, bytes] : RGBBytes)
         if (known == subType)

@@ -1,4 +1,4 @@
-// What the samples of a stream are, and how that is told to programs: as a dictionary.
+// The media type of a stream, and its description for programs as a dictionary.
 #pragma once
 
 #include <optional>
@@ -14,10 +14,10 @@ enum class TPXMajorType : uint8_t {
 };
 // clang-format on
 
-// What is not known is left out.
+// Unknown properties are empty.
 struct TPXMediaType {
     std::optional<TPXMajorType> MajorType;
-    std::optional<uint32_t> SubType; // four letters, or one of the numbers for RGB and for sound
+    std::optional<uint32_t> SubType; // a four-character code, or a number for RGB and sound
     std::optional<bool> Compressed;
     std::optional<uint32_t> AvgBitrate;
     std::optional<bool> AllSamplesIndependent;
@@ -35,21 +35,21 @@ struct TPXMediaType {
 };
 
 TPXDictionary DescribeMediaType(const TPXMediaType& type);
-// Keys are looked for in inner dictionaries too. Those that only report are not taken: bit rate, stride, the
-// range of rates, the rate of floats, the content hint.
+// Finds keys in inner dictionaries, too. Ignores those that are only informative: bit rate, stride, range of
+// frame rates, sample rate as a float, content hint.
 TPXMediaType BuildMediaType(const TPXDictionary& description);
 TPXMediaType MediaTypeOfStream(TStreamKind kind, const TStreamFormat& format);
 
-// Empty when the type has none.
+// Empty if the type has no name.
 QString MajorTypeName(const TPXMediaType& type);
 QString SubTypeName(uint32_t subType);
 uint32_t SubTypeOfName(const QString& name);
-// The type's own, else that of its subtype and width. 0 when there is none.
+// Returns the stride of the type, else the usual one for its subtype and width, or 0 if there is none.
 int DefaultStrideOf(const TPXMediaType& type);
 
-// The layout of a subtype that the sample decoders know.
+// Returns nothing for a subtype that the sample decoders don't support.
 std::optional<TPixelLayout> LayoutOfSubType(uint32_t subType);
-// In any case of the letters.
+// Ignores case.
 bool IsDecodableSubType(const QString& name);
 
 }

@@ -1,4 +1,4 @@
-// What can be asked of a camera or a TV card, and set on it.
+// The formats, settings and dialogs of a camera or a TV card.
 #include "acquisition/pxds.h"
 #include "acquisition/video/device_dialog.h"
 #include "foundation/definitions/errors.h"
@@ -55,7 +55,7 @@ const TPXVideoFormat& TPXDirectShow::GetVideoFormats(int index) const {
     return fVideoFormats[size_t(index)];
 }
 
-// A device that streams refuses another format, input or standard.
+// Pauses the device, as it refuses another format, input or standard while it is streaming.
 void TPXDirectShow::ChangeCamera(const std::function<void(TCameraDevice&)>& change) {
     if (!fCamera || !fPlayer)
         return;
@@ -105,7 +105,7 @@ void TPXDirectShow::SetTVStandard(TPXTVStandard standard) {
         ChangeCamera([&](TCameraDevice& device) { device.SetStandard(TVStandardBit(standard)); });
 }
 
-// Drivers that can do it have a switch of their own.
+// Drivers that support this have a switch for it among their controls.
 void TPXDirectShow::SetVCRHorizontalLocking(bool locking) {
     if (fCamera)
         for (const TCameraControl& control : fCamera->Device().Controls())

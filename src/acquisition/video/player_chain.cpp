@@ -144,7 +144,7 @@ void TPXDirectShow::Connect() {
         ConnectSources();
 }
 
-// The format of the stream, which is decoded from now on.
+// Has the first stream of this kind decoded, and returns its format, or null if there is none.
 static const TStreamFormat* UseFirst(IMediaSource* source, TStreamKind kind) {
     const int stream = source ? source->FirstStream(kind) : -1;
     return stream >= 0 && source->Use(stream, TStreamUse::Decoded) ? &source->Streams()[size_t(stream)].Format

@@ -59,7 +59,8 @@ void TPXDirectShow::DVDShowMenu(TPXDVDMenu menu) {
 }
 
 static QByteArray TimeCode(TMediaTime time, TMediaTime frameTime) {
-    // Times of cells and pictures are cut to whole units, and may add up to a little less than a frame's own.
+    // The times of cells and pictures are rounded down, so their sum may be slightly before the frame's own
+    // time.
     time += cMediaMillisecond;
     const TMediaTime second = TimeOfCode(1, 0, frameTime);
     const int64_t seconds = time / second, frames = frameTime ? time % second / frameTime : 0;

@@ -9,10 +9,10 @@
 
 namespace pixolan {
 
-// No screen is larger.
+// In pixels. No screen is larger.
 static constexpr int64_t LargestSmoothArea = 8192 * 4608;
 
-// The newest picture knows best: a stream may change its size on the way.
+// The size comes from the newest picture if possible, since it may change within a stream.
 TSize TPXDirectShow::VideoSize() const {
     const TVideoPicture picture = fPlayer && !fCamera ? fPlayer->NewestPicture() : nullptr;
     return picture ? picture->Size() : fPictureFormat ? fPictureFormat->Size : TSize();

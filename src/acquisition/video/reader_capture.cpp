@@ -1,11 +1,11 @@
-// The thread of a source reader, its queue, and those who hear of it.
+// The thread of a source reader, its queue and its receivers.
 #include "acquisition/pxmmf.h"
 #include "foundation/definitions/errors.h"
 #include "platform/engines/video_engine.h"
 
 namespace pixolan {
 
-// For a device that has nothing yet; it also lets commands get at the source.
+// The pause before a device without new samples is asked again. It also lets commands lock the source.
 static constexpr std::chrono::milliseconds Breath{1};
 
 void TPXMediaFoundationReaderWindowNotifyReceiver::ReceiveNotify(TPXMediaFoundationSourceReader& sender,
@@ -65,7 +65,7 @@ bool TPXMediaFoundationSourceReader::BeginReading() {
     if (!fAsynchronous)
         return false;
     if (fSource->IsLive()) {
-        // What the device has kept meanwhile is stale.
+        // Restarts the device, as the samples that it has buffered are outdated.
         const std::unique_lock sourceLock = TakeSource();
         ++fSeekNumber;
         fNotYetDue.reset();
@@ -111,7 +111,7 @@ void TPXMediaFoundationSourceReader::SetPosition(int64_t position) {
         const std::unique_lock sourceLock = TakeSource();
         ++fSeekNumber;
         fNotYetDue.reset();
-        // Over a network it takes its time to find the place: that is left to the thread.
+        // Seeking may take long over a network, so it is left to the thread.
         if (fAsynchronous)
             fSeekTarget = position;
         else
@@ -149,7 +149,7 @@ TPXMFReceivedSample TPXMediaFoundationSourceReader::GetNextSample() {
     const std::lock_guard sourceLock(fSourceLock);
     if (!fSource || fSource->Start() != TStartResult::Started)
         return {};
-    // A device that has fallen silent must not hold the program for good.
+    // A device that delivers nothing must not block the program forever.
     const TMediaTime limit = SystemMediaTime() + 10 * cMediaSecond;
     std::optional<TPXMFReceivedSample> sample;
     while (!(sample = ReadSample()) && SystemMediaTime() < limit)
@@ -163,7 +163,7 @@ TPXMFReceivedSample TPXMediaFoundationSourceReader::GetNextSample() {
 
 // The thread
 
-// Under the source's lock. Nothing while a device has none.
+// Called with the source locked. Returns nothing while a device has no sample.
 std::optional<TPXMFReceivedSample> TPXMediaFoundationSourceReader::ReadSample() try {
     TMediaSample sample;
     const TReadResult result = fSource ? fSource->Read(sample) : TReadResult::Nothing;
@@ -223,7 +223,7 @@ void TPXMediaFoundationSourceReader::Work() {
     }
 }
 
-// False when anything may have changed meanwhile.
+// Returns False if anything may have changed while it waited.
 bool TPXMediaFoundationSourceReader::WaitUntilDue(std::unique_lock<std::recursive_mutex>& lock) {
     if (fNotYetDue->Sample.isEmpty())
         return true;
@@ -266,7 +266,8 @@ void TPXMediaFoundationSourceReader::Notify(TPXMediaFountationNotifyType type,
         try {
             receiver->ReceiveNotify(*this, type, sample);
         } catch (const std::exception&) {
-            // Nobody on this thread could take it, and the other receivers must still hear.
+            // Nothing on this thread could handle the exception, and the other receivers must still be
+            // notified.
         }
 }
 

@@ -100,7 +100,7 @@ bool TPXMediaFoundationSourceReader::SetURLInput(const QString& url) {
     while (film.wait_for(20ms) != std::future_status::ready)
         if (IsGuiThread())
             QCoreApplication::processEvents();
-    // What came through may have ended the reader.
+    // An event that was handled meanwhile may have destroyed the reader.
     std::unique_ptr<IFilm> opened = film.get();
     return !*isGivenUp && OpenInput(std::move(opened));
 }
@@ -204,8 +204,8 @@ void TPXMediaFoundationSourceReader::SetSelectedStreams(int streamIndex, bool se
     if (!IsStream(streamIndex))
         return;
     const std::lock_guard lock(fLock);
-    // A read that waits for the network isn't broken off for this: a film whose server can't begin in the
-    // middle would end there.
+    // A read that waits for the network is not interrupted: a film would end there if its server can't resume
+    // in the middle.
     const std::unique_lock sourceLock(fSourceLock, std::try_to_lock);
     fSelections.erase(streamIndex);
     if (sourceLock)
@@ -214,7 +214,7 @@ void TPXMediaFoundationSourceReader::SetSelectedStreams(int streamIndex, bool se
         fSelections[streamIndex] = selected;
 }
 
-// Under both locks.
+// Called with both locks held.
 void TPXMediaFoundationSourceReader::Select(int streamIndex, bool selected) {
     TReaderStream& stream = fStreams[size_t(streamIndex)];
     if (fSource->Use(streamIndex, UseOf(selected, stream.Decoded)))
@@ -227,7 +227,7 @@ void TPXMediaFoundationSourceReader::SetSelectedStreams(const QString& streamTyp
 
 // Media types
 
-// Under both locks. The stream's own subtype is handed on as it is; others need its decoder.
+// Called with both locks held. The stream's own subtype is passed on unchanged; others need a decoder.
 bool TPXMediaFoundationSourceReader::SetCurrentType(int streamIndex, const TCameraFormat& native,
                                                     uint32_t subType) {
     TReaderStream& stream = fStreams[size_t(streamIndex)];
@@ -280,8 +280,8 @@ static bool Fits(const TCameraFormat& native, const TPXMediaType& wanted) {
            wanted.AudioBitsPerSample.value_or(16) == 16;
 }
 
-// What the device delivers now is tried first, then its other types in their order; among both those that
-// need no conversion.
+// Tries the types that need no conversion first, and among equals the device's current type before the
+// others.
 bool TPXMediaFoundationSourceReader::SetWantedType(int streamIndex, const TPXMediaType& wanted) {
     const std::unique_lock sourceLock = TakeSource();
     std::vector<TCameraFormat> natives;

@@ -11,7 +11,7 @@ namespace {
 
 struct TSubtype {
     const char* Name;
-    TPXMediaSubtype Number = 0; // 0: the letters of the name
+    TPXMediaSubtype Number = 0; // 0: the name is the four-character code
 
     TPXMediaSubtype Value() const { return Number ? Number : qFromLittleEndian<uint32_t>(Name); }
 };

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// Four letters, or one of the numbers that stand for RGB.
+// A four-character code, or one of the numbers that stand for RGB.
 using TPXMediaSubtype = uint32_t;
 inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB24 = cCodingRGB24;
 inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB32 = cCodingRGB32;
@@ -19,7 +19,7 @@ inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB555 = 24;
 
 // Empty for a subtype that is not in the table.
 QByteArray MediaSubtypeName(TPXMediaSubtype subtype);
-// The case counts. An unknown name stands for "CLPL", which no device has.
+// Case-sensitive. An unknown name gives the code of "CLPL", which no device has.
 TPXMediaSubtype MediaSubtypeOfName(const QByteArray& name);
 
 // clang-format off
@@ -31,13 +31,14 @@ enum TPXTVStandard : uint8_t {
 // clang-format on
 using TPXTVStandards = TSet<TPXTVStandard, uint32_t>;
 
-// To and from the bits of a device.
+// Convert to and from the bits that devices use.
 uint64_t TVStandardBit(TPXTVStandard standard);
 TPXTVStandards TVStandardsOf(uint64_t bits);
-// With a blank between two.
+// The names are separated by blanks.
 QByteArray TVStandardNames(uint64_t bits);
 
-// In Hz: as broadcast in the Americas under their standards, else as in Western Europe. 0: there is none.
+// Convert between channels and frequencies in Hz; 0 if there is none. American standards use the American
+// channels, all others those of Western Europe.
 int64_t FrequencyOfChannel(int channel, uint64_t standardBits);
 int ChannelOfFrequency(int64_t hertz, uint64_t standardBits);
 

@@ -8,24 +8,25 @@
 namespace pixolan {
 
 enum TPXMediaFoundationVideoProcessorMirror : uint8_t { mfpmNone, mfpmHorizontal, mfpmVertical };
-// mfprNormal turns the picture against a display that is turned.
+// mfprNormal compensates for a rotated display.
 enum TPXMediaFoundationVideoProcessorRotation : uint8_t { mfprNone, mfprNormal };
 
-// Size and subtype of the samples stay. The setters may be called while another thread processes.
+// Samples keep their size and subtype. The setters may be called while another thread processes samples.
 class TPXMediaFoundationVideoProcessor {
 public:
     bool IsAvailable() const;
 
-    // An empty rectangle stands for the whole picture. Around the destination it is black.
+    // An empty rectangle stands for the whole picture. The area around the destination becomes black.
     void SetSourceRectangle(const TRect& rect);
     void SetDestinationRectangle(const TRect& rect);
     void SetMirror(TPXMediaFoundationVideoProcessorMirror mirror);
     void SetRotation(TPXMediaFoundationVideoProcessorRotation rotation);
 
-    // On the GUI thread, before capturing begins.
+    // Reads the rotation of the display. Call this on the GUI thread before capturing begins.
     void LookAtDisplay();
     void SetDisplayRotation(int degrees);
-    // Gives the sample a buffer of its own. A compressed picture can't be processed: it is left empty.
+    // The sample gets a buffer of its own. It becomes empty if the picture is compressed and so can't be
+    // processed.
     void Process(TPXMFReceivedSample& sample) const;
 
 private:

@@ -15,7 +15,7 @@ TFrameRows RowsOf(int stride) {
     return stride > 0 ? TFrameRows::TopDown : TFrameRows::BottomUp;
 }
 
-// Gives the bitmap its size, once it is certain that the frame is all there.
+// Allocates the bitmap if the buffer holds the whole frame.
 bool Prepare(TPXBitmap& bitmap, TPixelLayout layout, TSize size, int64_t step, TBytes buffer) {
     return size.Width > 0 && size.Height > 0 && size.Width <= INT32_MAX / 8 && step <= INT32_MAX - 1 &&
            step >= TightStep(layout, size.Width) &&
@@ -43,7 +43,7 @@ bool DecodeRGB(TSize size, int stride, TBytes buffer, TPXBitmap& bitmap) {
     return true;
 }
 
-// The frame converters round the colour planes down: a frame with an odd side goes through them filled up.
+// The frame converters round the size of the colour planes down, so a frame with an odd side is padded first.
 bool DecodePlanes(TPixelLayout layout, TSize size, int step, TFrameRows rows, TBytes buffer,
                   TPXBitmap& bitmap) {
     auto decode = [&](TBytes data, TPXBitmap& target, TFrameRows order, int pitch) {
@@ -143,7 +143,8 @@ bool TPXMFReceivedSample::DecodeSample(TPXBitmap& destBitmap, QString& errorMsg)
         return false;
     const QString subType = SubTypeName(MediaType.SubType.value_or(0));
     const TPXMediaFoundationVideoSampleDecoder* decoder = FindVideoSampleDecoder(subType);
-    // Compressed pictures have no stride at all: there the name of the coding says more.
+    // Compressed pictures have no stride either, but for them the error below, which names the coding, says
+    // more.
     const int stride = DefaultStrideOf(MediaType);
     if (decoder && stride == 0) {
         errorMsg = "Stride is 0";

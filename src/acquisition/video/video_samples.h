@@ -18,12 +18,12 @@ struct TPXMFReceivedSample {
     TPXMFReceivedSample(const QByteArray& sample, uint32_t streamIndex, uint32_t streamFlags,
                         int64_t timeStamp, const TPXMediaType& mediaType);
 
-    // The bitmap becomes px24RGB. It stays as it was when this fails; only a picture that can't be shown has
-    // an error text.
+    // Converts the sample to px24RGB. On failure the bitmap is unchanged, and there is an error text only if
+    // the picture can't be decoded.
     bool DecodeSample(TPXBitmap& destBitmap) const;
     bool DecodeSample(TPXBitmap& destBitmap, QString& errorMsg) const;
 
-    QByteArray Sample; // empty: nothing was there
+    QByteArray Sample; // empty if there was no sample
     uint32_t StreamIndex = MF_SOURCE_READER_ANY_STREAM;
     uint32_t StreamFlags = 0;
     int64_t TimeStamp = 0; // in units of 100 ns
@@ -34,7 +34,7 @@ struct TPXMFReceivedSample {
 class TPXMediaFoundationVideoSampleDecoder {
 public:
     virtual QString GetSubType() const = 0;
-    // With a negative stride the last row comes first. False for a buffer that is too short.
+    // A negative stride means that the last row comes first. Returns False if the buffer is too short.
     virtual bool Decode(int width, int height, int stride, std::span<const uint8_t> buffer,
                         TPXBitmap& destBitmap) const = 0;
 
@@ -42,9 +42,9 @@ protected:
     ~TPXMediaFoundationVideoSampleDecoder() = default;
 };
 
-// In the order in which they are preferred.
+// The decoders in order of preference.
 std::span<const TPXMediaFoundationVideoSampleDecoder* const> VideoSampleDecoders();
-// The case counts. nullptr when there is none.
+// Case-sensitive. Returns null if there is no decoder.
 const TPXMediaFoundationVideoSampleDecoder* FindVideoSampleDecoder(const QString& subType);
 
 }

@@ -20,7 +20,7 @@ bool HoldsFocus(const QWidget& control) {
     return focused && (focused == &control || control.isAncestorOf(focused));
 }
 
-// The window that a command belongs to, also from within a menu or a hovering toolbar.
+// Returns the window that a command belongs to, even if it is in a menu or a hover toolbar.
 QWidget* OwnersWindow(const QObject& action) {
     for (QObject* owner = action.parent(); owner; owner = owner->parent()) {
         auto* widget = qobject_cast<QWidget*>(owner);
@@ -30,14 +30,15 @@ QWidget* OwnersWindow(const QObject& action) {
     return nullptr;
 }
 
-// Of the commands that have a key, the one for the focused control. While a list of files has the focus, say,
-// it is the one for the largest control, which the window is about. A command that is off keeps the key from
-// other controls: whoever means to save a picture doesn't want to save the text beside it.
+// Returns, of the commands with this key, the one for the focused control. If there is none, for example
+// because a list of files has the focus, it is the one for the largest control, which is the main one of the
+// window. A disabled command keeps the key from other controls: the key for saving a picture must not save
+// the text beside it.
 TPXAction* ActionForKey(const QKeySequence& key) {
     TPXAction* chosen = nullptr;
     std::tuple<bool, int64_t, bool> best{false, -1, false};
     for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
-        // Keys work only for commands that stand somewhere.
+        // Keys work only for commands that are attached to a widget.
         if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty())
             continue;
         const QWidget* target = action->FindTarget();
@@ -103,7 +104,7 @@ QWidget* TPXAction::FindTarget() const {
     return nullptr;
 }
 
-// A handler may also end the command.
+// A handler that destroys the command also counts as having handled it.
 bool TPXAction::IsHandledBy(const THandler& shared, const THandler& own) {
     const QPointer<TPXAction> self(this);
     bool handled = false;
@@ -147,7 +148,7 @@ void TPXAction::UpdateAll() {
 }
 
 void TPXAction::Triggered() {
-    // Qt has toggled the mark already, but only the target knows what it should be.
+    // Qt has already toggled the check mark, but only the target determines it.
     if (isCheckable())
         setChecked(!isChecked());
     QWidget* component = fComponent;

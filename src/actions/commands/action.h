@@ -1,4 +1,4 @@
-// What all commands share: finding the control to work on, keeping their state and their words up to date.
+// The base of all commands: finds the control to work on, and keeps state and texts up to date.
 #pragma once
 
 #include <functional>
@@ -15,11 +15,11 @@ namespace pixolan {
 
 enum TPXActionType : uint8_t { pxaButton, pxaCheckbox, pxaRadioButton };
 
-// A command for a menu, a toolbar or a key. Enabled and checked follow the target whenever the program has
-// worked off its events. Of several commands with one key, that of the focused control runs, or none when
-// that is disabled.
+// A command for a menu, a toolbar or a key. Whenever the program becomes idle, the command is enabled and
+// checked according to its target. If several commands have the same key, the one for the focused control
+// runs, or none if that is disabled.
 //
-// These classes have no Q_OBJECT: tell them apart by dynamic_cast, not by qobject_cast or findChild.
+// These classes have no Q_OBJECT: use dynamic_cast to tell them apart, not qobject_cast or findChild.
 class TPXAction : public QAction, public TEventSource, public IPXLanguageUpdatable {
 public:
     ~TPXAction() override;
@@ -31,14 +31,14 @@ public:
     void SetHint(const QString& hint);
     bool Enabled() const { return isEnabled(); }
     bool Checked() const { return isChecked(); }
-    int ImageIndex = -1; // what the view's OnActionExecute reports
+    int ImageIndex = -1; // reported by the view's OnActionExecute
     int Tag = 0;
     bool RequiresFocus = false;
 
-    // From now on only this control is a target; null: any. A control of another kind is refused.
+    // Makes this control the only target; null allows any. Returns False for a control of the wrong kind.
     bool BindTo(QWidget* control);
-    // The bound control; else the focused one or one of its parents; else the first that is shown and enabled
-    // in the active window, or in that of the command's owner.
+    // Returns the bound control; else the focused one or one of its parents; else the first visible and
+    // enabled one in the active window or in the window of the command's owner.
     QWidget* FindTarget() const;
     virtual bool HandlesTarget(QObject* target) const;
     // These two raise EPXException for an object of the wrong kind.
@@ -47,25 +47,25 @@ public:
 
     // Sets enabled, checked and visible. Without a target a command is disabled.
     void Update();
-    // As a click does; `component` is the button. False when the command is disabled.
+    // Runs the command as a click does; `component` is the button. Returns False if the command is disabled.
     bool Execute(QWidget* component = nullptr);
-    // Handled: the command does nothing itself.
+    // If a handler sets `handled`, the command itself does nothing.
     using THandler = std::function<void(TPXAction&, bool& handled)>;
     THandler OnExecute;
     THandler OnUpdate;
 
-    // The button through which the running command was given; null for a key or a menu. A tool button under
-    // the mouse is found without being set.
+    // The button that has started the running command; null for a key or a menu. A tool button under the
+    // mouse is detected automatically.
     QWidget* ActionComponent() const { return fComponent; }
     void SetActionComponent(QWidget* component) { fComponent = component; }
 
-    // A command may run for as long as its dialog is open.
+    // A command keeps running while its dialog is open.
     bool IsRunning() const { return fRunning > 0; }
-    // What happens by itself when the program is at rest.
+    // Updates all commands, as also happens whenever the program becomes idle.
     static void UpdateAll();
 
-    // Runs something that may end the command or its target: a dialog, a handler. Then it raises
-    // EControlDestroyed.
+    // Runs work that may destroy the command or its target, such as a dialog or a handler. Raises
+    // EControlDestroyed if it does.
     template <typename Work>
     auto Guarded(QObject& target, Work&& work) {
         const QPointer<QObject> self(this), other(&target);
@@ -104,8 +104,8 @@ private:
     bool fByKey = false;
 };
 
-// For the buttons that step a size: 1 with the mouse on the upper half, -1 on the lower. 0 with Shift or
-// without a control, when the user is to be asked.
+// For buttons that step a size: returns 1 if the mouse is on the upper half, -1 if it is on the lower.
+// Returns 0 if Shift is pressed or there is no control, so that the user must be asked.
 int ActionStepFromCursor(const QObject* control);
 
 }

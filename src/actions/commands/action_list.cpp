@@ -30,7 +30,7 @@ TActionList::TActionList() : QObject(qApp), fFocused(QApplication::focusWidget()
     fPause.setInterval(PauseWhileMoving);
     qApp->installEventFilter(this);
     connect(QApplication::clipboard(), &QClipboard::dataChanged, this, [this] { fClipboardAnswers.clear(); });
-    // Not every desktop tells a program in the background about the clipboard.
+    // Some desktops don't tell programs in the background about changes of the clipboard.
     connect(qApp, &QApplication::applicationStateChanged, this, [this] { fClipboardAnswers.clear(); });
     connect(this, &QObject::destroyed, [] { theList = nullptr; });
 }
@@ -46,7 +46,7 @@ void TActionList::Forget(TPXAction& action) {
         std::erase(theList->fActions, &action);
 }
 
-// Keys still come there until the dialog has the focus, and Qt finds the commands of any window.
+// Such a window still gets keys until the dialog has the focus, and Qt finds the commands of any window.
 static bool IsBelowDialog(const QObject* window) {
     const QWindow* const dialog = QGuiApplication::modalWindow();
     const QWindow* below = dialog;
@@ -58,12 +58,12 @@ static bool IsBelowDialog(const QObject* window) {
 bool TActionList::eventFilter(QObject* watched, QEvent* event) {
     if (event->isInputEvent() && event->spontaneous())
         fMouseMovedLast = event->type() == QEvent::MouseMove || event->type() == QEvent::HoverMove;
-    // The program doesn't idle between keys that were typed while it was busy, and Qt ignores the key of a
+    // The program isn't idle between keys that were typed while it was busy, and Qt ignores the key of a
     // command that is still disabled.
     const QPointer<QObject> window(watched);
     if (event->type() == QEvent::ShortcutOverride && watched->isWindowType()) {
         if (IsBelowDialog(watched)) {
-            event->accept(); // by nobody
+            event->accept(); // so that no command gets the key
             return true;
         }
         UpdateAll();
@@ -71,8 +71,9 @@ bool TActionList::eventFilter(QObject* watched, QEvent* event) {
     return !window;
 }
 
-// A mouse sends hundreds of moves a second, and a pass costs as much as the view's answer to one. The end of
-// the pause wakes the program for the pass that is owed.
+// A mouse sends hundreds of moves per second, and a pass costs as much as the view's reaction to one. Passes
+// therefore pause while the mouse moves, and the end of the pause wakes the program for the one that was
+// skipped.
 void TActionList::Idle() {
     if (fMouseMovedLast && fPause.isActive())
         return;
@@ -103,7 +104,7 @@ void TActionList::UpdateLanguage() {
 }
 
 bool TActionList::OncePerClipboard(const void* question, uint64_t state, const std::function<bool()>& ask) {
-    // A command that is about to run gets a fresh answer.
+    // The kept answer is used only within a pass. A command that is about to run gets a fresh one.
     if (const auto known = fClipboardAnswers.find({question, state});
         fInPass && known != fClipboardAnswers.end())
         return known->second;

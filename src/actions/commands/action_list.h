@@ -1,4 +1,4 @@
-// All commands of the program, and the passes that bring them up to date.
+// All commands of the program, and the passes that update them.
 #pragma once
 
 #include <functional>
@@ -13,16 +13,17 @@
 
 namespace pixolan {
 
-// A child of the application object, which is how a change of the language reaches it.
+// This is a child of the application object, so that changes of the language reach it.
 class TActionList : public QObject, public IPXLanguageUpdatable {
 public:
     static TActionList& Instance();
     static void Forget(TPXAction& action);
     void Add(TPXAction& action) { fActions.push_back(&action); }
-    // In the order of their making. Each may go while another one runs.
+    // Returns the commands in the order of their creation. Any of them may be destroyed while another one
+    // runs.
     std::vector<QPointer<TPXAction>> Actions() const { return {fActions.begin(), fActions.end()}; }
 
-    // Before a command's own handlers, for a program that steers commands wherever they stand.
+    // Called before a command's own handlers, for programs that control all commands in one place.
     TPXAction::THandler OnExecute;
     TPXAction::THandler OnUpdate;
 
@@ -30,13 +31,15 @@ public:
     void UpdateLanguage() override;
     bool IsInPass() const { return fInPass; }
 
-    // Asking the clipboard takes a round trip to its owner, so an answer is kept until that changes, or
-    // `state`, which is all else that it depends on. `question` is any address that stands for it.
+    // Asking the clipboard takes a round trip to its owner, so the answer is kept until the clipboard
+    // changes. `question` is any unique address, and `state` holds everything else that the answer depends
+    // on.
     bool OncePerClipboard(const void* question, uint64_t state, const std::function<bool()>& ask);
     // All widgets of a window, parents first.
     QList<QPointer<QWidget>> WidgetsOf(QWidget& window);
 
-    // Keeps the focus while a menu bar has it, as after Escape in one of its menus.
+    // While a menu bar has the focus, for example after Escape in one of its menus, returns the previous
+    // control.
     QWidget* FocusedControl() const { return fFocused; }
 
 private:

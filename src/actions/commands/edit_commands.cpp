@@ -64,7 +64,7 @@ bool TPixolanViewPasteFromClipboard::Run(TPixolanView& view) {
     return view.Proc().PasteFromClipboard(PasteDest, true, true, true);
 }
 
-// What has come back may be what the file holds, which the notice alone would call a change.
+// The restored picture may be that of the file, but the notification alone would mark it as modified.
 static void TellOfStep(TPixolanView& view) {
     const bool wasModified = view.Modified();
     view.DoLayerNotify(view.LayersCurrent(), pxlAction);
@@ -72,7 +72,7 @@ static void TellOfStep(TPixolanView& view) {
         view.ImageChange(pxicUndone);
 }
 
-// A menu may have underlined a letter and added a key.
+// Ignores the underlined letter and the key that a menu may have added.
 static void Rename(TPXAction& command, const QString& caption) {
     if (command.Caption().section('\t', 0, 0).remove('&') != caption)
         command.SetCaption(caption);

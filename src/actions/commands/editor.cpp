@@ -22,7 +22,7 @@ namespace pixolan {
 
 namespace {
 
-// Qt's editor has no zoom of its own, only a font that can grow.
+// Qt's editor has no zoom, so its font is scaled, and this property holds the percentage.
 constexpr char ZoomProperty[] = "pixolanZoom";
 
 // Qt's three editors have these methods under the same names.
@@ -67,7 +67,7 @@ void Insert(auto& edit, const QString& text) {
     edit.insertPlainText(text);
 }
 
-// By TPXParaAlignment.
+// Indexed by TPXParaAlignment.
 constexpr Qt::AlignmentFlag Alignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter,
                                             Qt::AlignJustify};
 
@@ -158,7 +158,7 @@ void TEditor::Print(const QString& title) const {
         return Own()->Print(title);
     const std::unique_ptr<QTextDocument> text(Foreign()->document()->clone());
     PrintTextPages(*text, title, [&](QPainter& painter, const QRectF& area) {
-        // Not the desktop's colour for text, which may be white.
+        // The desktop's text colour may be white.
         QAbstractTextDocumentLayout::PaintContext context;
         context.clip = area;
         context.palette.setColor(QPalette::Text, Qt::black);
@@ -174,7 +174,7 @@ bool TEditor::HasStyle(TFontStyle style) const {
     return style == fsBold ? font.bold() : style == fsItalic ? font.italic() : font.underline();
 }
 
-// One style alone, so that the others stay as they are in each part of the selection.
+// Sets only one style, so that each part of the selection keeps its other styles.
 void TEditor::SetStyle(TFontStyle style, bool on) const {
     TPXRichEdit* own = Own();
     if (style == fsBold)

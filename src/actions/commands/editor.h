@@ -1,4 +1,4 @@
-// One face for the text controls, which have no base in common.
+// A common interface to the text controls, which have no common base.
 #pragma once
 
 #include <QString>
@@ -9,7 +9,7 @@ class QTextEdit;
 
 namespace pixolan {
 
-// A TPXRichEdit, QTextEdit, QPlainTextEdit or QLineEdit, borrowed.
+// A TPXRichEdit, QTextEdit, QPlainTextEdit or QLineEdit, which is not owned.
 class TEditor {
 public:
     TEditor(QWidget& control) : fControl(&control) {}
@@ -17,7 +17,7 @@ public:
 
     QWidget& Control() const { return *fControl; }
     TPXRichEdit* Own() const { return dynamic_cast<TPXRichEdit*>(fControl); }
-    // Qt's editor when it takes formats.
+    // Returns the control if it is a QTextEdit that accepts formats.
     QTextEdit* Foreign() const;
     bool IsRich() const { return Own() || Foreign(); }
 
@@ -34,7 +34,7 @@ public:
     void Redo() const;
     void SelectAll() const;
 
-    // The rest is for rich editors only.
+    // The methods below are only for rich editors.
     void Clear() const;
     void PastePlain() const;
     void Print(const QString& title) const; // on the current printer

@@ -25,7 +25,7 @@ TDialogOptions ForPictures(const QString& title = {}, TIOFileType preferred = -1
         .Title = title, .DefaultFileType = preferred, .LimitToFileType = only, .ShowFormats = pxsfImagesOnly};
 }
 
-// The options of the chosen format, with the picture that all layers make.
+// Shows the options of the chosen format with a preview of all layers merged.
 void ChooseOptionsForMerged(TPixolanView& view) {
     TPixolanIO& io = view.IO();
     TPXBitmap merged;
@@ -42,19 +42,20 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
             .ShowFormats = pxsfLayerFormatsPriority};
 }
 
-// Then it keeps its type.
+// Such a picture is saved in its own type, not as a layers file.
 bool IsPictureWithoutLayers(TPixolanView& view) {
     const QString& name = view.IO().Params().Filename;
     return view.LayersCount() == 1 &&
            (name.isEmpty() || !HoldsLayers(name) || view.IO().PictureSource.IsFlat);
 }
 
-// -1: that of its file. What was pasted has none, and goes into one that every program opens.
+// Returns -1 for the type of the picture's file. A pasted picture has no file, and becomes one that every
+// program can open.
 TIOFileType TypeOfPicture(TPixolanView& view) {
     return view.IO().Params().Filename.isEmpty() ? ioPNG : -1;
 }
 
-// What a file of that name can't hold, or can't give back to whoever opens it.
+// What is lost in a file of a certain type, or can't be edited again when that is opened.
 enum class TLoss : uint8_t { None, Layers, Editing, Transparency, TranslucentParts, Pixels };
 
 bool HasTextsOrFigures(TPixolanView& view) {
@@ -68,13 +69,13 @@ TLoss LossIn(const QString& name, TPixolanView& view) {
     const TKeptLayers kept = LayersSavedIn(name, view);
     const TPXRectangle shown = view.LayersRect(false, false);
     if (kept == TKeptLayers::None && LosesPixels(name, view.IO(), {shown.width, shown.height}))
-        return TLoss::Pixels; // the layers are the lesser loss
+        return TLoss::Pixels; // worse than the loss of layers
     if (view.LayersCount() == 1)
         return kept != TKeptLayers::None                ? TLoss::None
                : LosesTransparency(name, view.IO())     ? TLoss::Transparency
                : LosesTranslucentParts(name, view.IO()) ? TLoss::TranslucentParts
                                                         : TLoss::None;
-    // The layers of a drawing came out of such a file.
+    // The last case is a drawing whose layers were read from a file of the same type.
     if (kept == TKeptLayers::All || (kept == TKeptLayers::Pictures && !HasTextsOrFigures(view)) ||
         (kept == TKeptLayers::Look && !view.IO().PictureSource.IsFlat &&
          GetFileTypeByFileName(name) == GetFileTypeByFileName(view.IO().Params().Filename)))
@@ -82,7 +83,7 @@ TLoss LossIn(const QString& name, TPixolanView& view) {
     return kept == TKeptLayers::None ? TLoss::Layers : TLoss::Editing;
 }
 
-// The file for which that has been agreed.
+// The file for which the user has accepted the loss.
 QString& AgreedFile(TLoss loss, TPixolanView& view) {
     TPixolanIO::TPictureSource& source = view.IO().PictureSource;
     return loss == TLoss::Layers || loss == TLoss::Editing ? source.MergedFile : source.LesserFile;
@@ -112,8 +113,8 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
     }
 }
 
-// A bar over a name looks burned in, but a file that keeps layers gives the name back to anybody. False when
-// the user doesn't want to save.
+// A bar that covers a name looks permanent, but in a file that keeps layers anybody can remove it. Returns
+// False if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     if (name == AboutLayers(view).CoveredFile || LayersSavedIn(name, view) == TKeptLayers::None ||
         !HidesPartOfPicture(view))
@@ -132,7 +133,7 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     return true;
 }
 
-// Yes where nothing is lost, or where that has been agreed already.
+// Returns Yes without a question if nothing is lost, or if the user has already accepted the loss.
 QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& view) {
     const TLoss loss = LossIn(name, view);
     if (IsAgreed(loss, name, view))
@@ -147,14 +148,15 @@ QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& vie
     return answer;
 }
 
-// Then the document stays in its own file, whatever the new one lacks.
+// Whether the document stays complete in its own file, whatever the new one lacks.
 bool IsExport(const QString& name, TPixolanView& view) {
     return view.AttachedPdfViewer() ||
            (view.LayersCount() > 1 &&
             LayersSavedIn(name, view) < LayersSavedIn(view.IO().Params().Filename, view));
 }
 
-// Without it, whoever has a scan of three pages believes that all are saved. Of a film nobody does.
+// Without this title, users who see one of three scanned pages would believe that all are saved. Nobody
+// expects that of a film.
 QString TitleForOneOfMany(TPixolanView& view) {
     if (TPXAttachedPdfViewer* document = view.AttachedPdfViewer())
         return document->PageCount() > 1 ? FormatText(LookupMsgWord(PXMsg_SaveAllXPagesOrPageX),
@@ -168,7 +170,7 @@ QString TitleForOneOfMany(TPixolanView& view) {
                                               : QString();
 }
 
-// Short enough for a title: the dialog opens in the file's folder.
+// Leaves out the folder, in which the dialog opens anyway, to keep the title short.
 QString TitleForOtherName(TPixolanView& view, const QString& reason, bool allPages = false) {
     const TIOParams& params = view.IO().Params();
     const QString what = allPages ? FormatText(LookupMsgWord(PXMsg_SaveAllXPictures), params.ImageCount())
@@ -181,20 +183,20 @@ bool IsPage(TWayBack way) {
     return way == TWayBack::TiffPage || way == TWayBack::GifFrame;
 }
 
-// A page is replaced by one picture, not by layers.
+// A page can be replaced by one merged picture, but not by layers.
 TFoundWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
     const TFoundWayBack way = WayBackInto(view.IO().Params().Filename, view.IO());
     return IsPage(way) && !mayMerge && view.LayersCount() > 1 ? TFoundWayBack() : way;
 }
 
-// The user has taken his time over the name, and may have typed any.
+// Checked after the dialog, as the file may have changed meanwhile, and the user may have typed any name.
 QString ObstacleToAllPages(TPixolanView& view, const TFoundWayBack& way, const QString& name) {
     return way != TWayBack::TiffPage ? ExtractFileName(view.IO().Params().Filename) + ": " + way.Obstacle
            : GetFileTypeByFileName(name) != ioTIFF ? LookupMsgWord(PXMsg_OnlyTIFFHoldsAllPictures)
                                                    : QString();
 }
 
-// Also through a link, or by another path.
+// Also recognises the file through a link or by another path.
 bool LeadsToFileOfPicture(TPixolanIO& io, const QString& name) {
     const QString own = io.Params().Filename, target = QFileInfo(name).canonicalFilePath();
     return IsFileOfPicture(io, own) && !target.isEmpty() && target == QFileInfo(own).canonicalFilePath();
@@ -232,14 +234,14 @@ TFileWorkEnded TPixolanViewFileAction::AfterSaving(TPixolanView& view, const QSt
     };
 }
 
-// A drawing needs no picture below it.
+// Layers can be saved without a picture below them.
 bool TPixolanViewFileAction::HasSomethingToSave(TPixolanView& view) {
     return HasImage(view, true) || (ViewEnabled(view) && view.LayersCount() > 1);
 }
 
 bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, TMerging merging,
                                     bool allPages) {
-    Guarded(view, [&] { view.FinishEditing(); }); // a figure that has only been begun is no layer
+    Guarded(view, [&] { view.FinishEditing(); }); // an unfinished figure doesn't count as a layer
     const bool mayMerge = merging != TMerging::Never;
     if (options.Title.isEmpty())
         options.Title = TitleForOneOfMany(view);
@@ -259,7 +261,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
                 if (showOptions)
                     showOptions(sender, handled);
             });
-        // The dialog takes the type of the new file, but the layers may stay in the old one.
+        // The dialog sets the type of the new file, but the layers may remain in the old one.
         const TControlScope restoreType =
             io.Temporarily(io.Params().FileType, TIOFileType(io.Params().FileType));
         return io.ExecuteSaveDialog(options);
@@ -267,7 +269,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     const bool areWanted =
         std::exchange(AboutLayers(view).AreWanted, false) && LayersKeptIn(name) == TKeptLayers::All;
     if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !view.AttachedPdfViewer()) {
-        if (name == AboutLayers(view).FlatFile) // this time the user may want the layers there
+        if (name == AboutLayers(view).FlatFile) // the user may now want to keep the layers
             AboutLayers(view) = {};
         if (!areWanted && !Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
             restoreQuality();
@@ -288,10 +290,10 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
             return answer == QMessageBox::No && SaveAs(view, options, merging);
         }
     }
-    // Whoever chooses the document itself doesn't want to lose its other pages.
+    // If the user chooses the picture's own file, its other pages must not be lost.
     const bool isOwn = LeadsToFileOfPicture(view.IO(), name);
     TFoundWayBack way = isOwn || allPages ? WayBackOfShown(view, mayMerge) : TFoundWayBack();
-    if (way == TWayBack::TurnedFile && hasOptions) // which a file that is only turned wouldn't follow
+    if (way == TWayBack::TurnedFile && hasOptions) // turning without loss would ignore them
         way = {};
     const auto mayWrite = [&] {
         const QString obstacle = allPages ? ObstacleToAllPages(view, way, name) : QString();
@@ -317,13 +319,13 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
 }
 
 bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options, TMerging merging) {
-    // Name and page are those of the picture that is still on its way.
+    // Name and page may already be those of a picture that is still loading.
     view.IO().WaitThreads(false);
     Guarded(view, [&] { view.FinishEditing(); });
     view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
     const TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
-    // Whoever only wanted to save wonders why there is a dialog.
+    // The title explains why a dialog appears, although the user only wanted to save.
     if (!name.isEmpty())
         options.Title = TitleForOtherName(view, way.Obstacle);
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
@@ -339,7 +341,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
             AboutLayers(view).AreWanted = true;
             return SaveAs(view, options, merging);
         }
-        // Others may have written there meanwhile.
+        // Starts again, as the file may have changed during the question.
         return answer == QMessageBox::Yes && SaveBack(view, options, merging);
     }
     const auto ended = [=, self = QPointer(this), &view,
@@ -369,7 +371,7 @@ bool TPixolanViewPromptToOpen::Run(TPixolanView& view) {
     const TChosenFile file = AskFile(*this, view, ForPictures(DialogTitle, DefaultFilter, LimitToFileType));
     if (!file.Name.isEmpty())
         Open(view, {file.Name, file.Frame});
-    return false; // `Open` tells the owner, when the picture is there
+    return false; // `Open` sends the event when the picture has been loaded
 }
 
 constinit const TViewCommand TPixolanViewSave::Row{.image = 8,
@@ -419,7 +421,7 @@ bool TPixolanViewLayersPromptToOpen::Run(TPixolanView& view) {
 constinit const TViewCommand TPixolanViewLayersSave::Row{
     .image = 8, .shortcut = "Ctrl+S", .caption = PXMsg_Save, .hint = PXMsg_SaveChangesToThisImageToFile};
 
-// When all layers have been deleted, a blank pixel would replace the file.
+// If all layers have been deleted, a blank pixel would replace the file.
 bool TPixolanViewLayersSave::CanRun(TPixolanView& view) {
     return HasSomethingToSave(view) && !view.IO().Params().Filename.isEmpty() &&
            (!EnableOnlyWhenChanged || view.Modified());

@@ -1,4 +1,4 @@
-// The work itself is done by the folder view, which also tells the user what goes wrong.
+// The folder view does the work itself, and reports errors to the user.
 #include "actions/commands/action_list.h"
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsFolder.h"
@@ -178,7 +178,7 @@ bool TPXFolderMViewVerbAction::CanRun(TPixolanFolderMView& view) {
     if (IsForFolder())
         return true;
     const bool isFolder = view.GetImageType(view.SelectedImage()) == pxftFolder;
-    // Other programs can't reach into an archive.
+    // Other programs can't open files in an archive.
     if (view.IsInArchive())
         return fVerb == (isFolder ? sevDefault : sevPrint);
     return fVerb == sevExplore ? isFolder : !(isFolder && (fVerb == sevEdit || fVerb == sevPrint));

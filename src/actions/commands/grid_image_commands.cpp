@@ -27,7 +27,8 @@ int CurrentIndex(const TPXCustomMView& view) {
     return view.DisplayMode() == mdSingle ? view.VisibleFrame() : view.SelectedImage();
 }
 
-// The processing component works on the selected image. Null when that is no picture.
+// Selects the current image, as the processing component works on the selected one. Returns null if it is no
+// picture.
 TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcAction& command) {
     auto* grid = dynamic_cast<TPixolanMView*>(&view);
     if (!grid)
@@ -45,10 +46,10 @@ TPixolanMView* ReadyForProcessing(TPXCustomMView& view, const TPixolanMViewProcA
     return nullptr;
 }
 
-// `shown` is what becomes of the grid's picture.
+// Writes the picture to its file. `shown` is the picture that the grid will show.
 void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQuality, bool isUpright,
               const TGoesOn& goesOn) {
-    const QPointer<QObject> alive(&view); // whoever watches the progress may change the grid, or end it
+    const QPointer<QObject> alive(&view); // a progress handler may change or destroy the grid
     const QString name = view.ImageFileName(idx);
     TIOParams params;
     const TIOParams* const known = view.MIO().Params(idx);
@@ -58,7 +59,7 @@ void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQual
         if (!alive)
             throw EControlDestroyed();
         io.PXBitmap()->AssignEx(shown, false);
-        // A text may have been set meanwhile.
+        // The program may have changed the texts of the picture meanwhile.
         const TIOParams* const present = view.ImageFileName(idx) == name ? view.MIO().Params(idx) : nullptr;
         if (present || isKnown)
             io.Params().AssignWithPicture(present ? *present : params);
@@ -68,8 +69,9 @@ void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQual
     ChangeFile(name, takeShown, jpegQuality, goesOn);
 }
 
-// What was done to the picture and not saved, as long as it was only turned, say by an undo. One that the
-// program has loaded itself is still the file's. `last` is the command's own.
+// Returns how the picture has been turned since it was saved, for example also by an undo. Returns nothing if
+// it was changed in any other way. A picture that the program has loaded itself is compared with the file.
+// `last` is the turn that the command has made.
 std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBitmap& picture,
                                        const TPXTurns& last) {
     TPixolanMView::TPictureInFile file = view.PictureInFile();
@@ -80,12 +82,13 @@ std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBi
         file = {HashOfLook(stored), PictureNumber(stored.Turns())};
     }
     const TPXTurns turn = TurnBetween(file.Number, PictureNumber(picture.Turns()));
-    // The view still has what was there before, so that a large picture needn't be compared.
+    // If this turn is the only change, a large picture needn't be compared.
     const bool isAllThereWas = !view.IsEdited(idx) && PictureNumber(turn) == PictureNumber(last);
     return isAllThereWas || DiffersByTurn(picture, turn, file.Look) ? std::optional(turn) : std::nullopt;
 }
 
-// True when the file's tag is 1 then, by which the view has turned the picture for showing.
+// Returns True if the file's orientation tag is 1 afterwards. The view has turned the picture by that tag to
+// show it.
 bool TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn, const TGoesOn& goesOn) {
     const TIOParams* shown = view.MIO().Params(idx);
     const TIOParams usual;
@@ -93,7 +96,8 @@ bool TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn, const TGo
     return TurnFile(view.ImageFileName(idx), turn, isShownUpright, goesOn);
 }
 
-// The grid doesn't look for new files while one is written, and `idx` stays that of the picture.
+// Stops the grid from looking for new files while one is written, so that `idx` remains the index of the
+// picture.
 TControlScope WithoutRefresh(TPixolanMView& view) {
     auto* folder = dynamic_cast<TPixolanFolderMView*>(&view);
     const bool refreshes = folder && folder->AutoRefresh();
@@ -110,7 +114,7 @@ void SaveTurned(TPixolanMView& view, int idx, const TPXBitmap& picture, const TP
     const QPointer<QObject> alive(&view);
     const QString name = view.ImageFileName(idx);
     const bool isThere = CheckFileExists(name);
-    // It is upright as it is shown.
+    // A JPEG file gets the picture upright, as it is shown.
     bool isUpright = isThere && DetectFileFormat(name, dmContent) == ioJPEG;
     if (const auto turn = isThere ? TurnSinceSaved(view, idx, picture, last) : std::nullopt)
         isUpright = TurnShownFile(view, idx, *turn, goesOn);
@@ -128,7 +132,7 @@ bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
     const int idx = view && view->isEnabled() ? CurrentIndex(*view) : -1;
     if (idx < 0 || view->GetImageType(idx) != pxftSupportedImage)
         return false;
-    // The grid has only the merged picture of layers, and only the first of many pages.
+    // The grid holds only the merged picture of layers, and only the first of several pages.
     const QString name = view->ImageFileName(idx);
     return !name.isEmpty() && !name.contains(u"::") && !IsArchivePath(name, true, true) &&
            (!CheckFileExists(name) || HoldsOnePictureAlone(name) ||
@@ -138,7 +142,7 @@ bool TPixolanMViewProcAction::CanAutoSaveChanges(QObject* target) const {
 void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<void()>& change,
                                        const TSaver& save) {
     const QString name = view.ImageFileName(CurrentIndex(view));
-    // The program saves a list of pages as a whole.
+    // Pages in a list are saved by the program, all together.
     if (!AutoSaveChanges || name.isEmpty() || name.contains(u"::"))
         return change();
     std::optional<QString> refusal;
@@ -147,7 +151,8 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
         const TControlScope still = WithoutRefresh(view);
         TFileCancel cancel(view.window(), LookupMsgWord(PXMsg_SavingThePicture));
         try {
-            if (view.ImageFileName(idx) != name) // its file may have gone while the user chose an effect
+            // the file may have been removed while the user chose an effect
+            if (view.ImageFileName(idx) != name)
                 throw EPXException("Another picture has been selected meanwhile.");
             if (!CanAutoSaveChanges(&view))
                 RefuseToChange(name);
@@ -225,7 +230,7 @@ bool TPixolanMViewTurnAction::Run(TPXCustomMView& view) {
     return true;
 }
 
-// How the picture lies afterwards, as in PictureNumber.
+// The orientation of the picture afterwards, numbered as in PictureNumber.
 enum TWayToLie { OnLeftSide = 1, OnRightSide = 3, Mirrored = 4, Upended = 6 };
 
 constinit const TGridCommand TPixolanMViewFlipHorizontal::Row{

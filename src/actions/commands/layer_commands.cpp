@@ -1,5 +1,5 @@
-// The selected layer: its picture, text, name, border, fill and curve. No layer is held while a dialog is
-// open, since the program may remove it meanwhile.
+// The selected layer: its picture, text, name, border, fill and curve. No pointer to a layer is kept while a
+// dialog is open, since the program may remove the layer meanwhile.
 #include <algorithm>
 #include <cmath>
 
@@ -136,7 +136,7 @@ bool TPXLayerEditText::Run(TPixolanView& view) {
     }
     view.Update();
     NotifyLayerChange(view, pxlEdited);
-    return false; // the owner has been told
+    return false; // the events have been sent
 }
 
 bool TPXLayerBaseRotate::CanRun(TPixolanView& view) {
@@ -263,7 +263,7 @@ bool TPXLineLayerBaseCurve::Run(TPixolanView& view) {
     if (!line)
         return false;
     const double bend = (line->Curve() == 0 ? 0 : 1 / line->Curve()) + fRow.value * AdjustAmount;
-    // Steps up and down leave a rounding error where the line should be straight again.
+    // After steps up and down, a rounding error remains where the line should be straight again.
     const double curve = std::abs(bend) < 1e-6 ? 0 : 1 / bend;
     SetSelectedProperties(view, {"PXLP_LineCurve=" + FloatToStrDot(curve)}, fRow.caption.FirstWord());
     return true;

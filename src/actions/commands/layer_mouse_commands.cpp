@@ -6,7 +6,7 @@ namespace pixolan {
 
 TPixolanViewMouseInteractLayers::TPixolanViewMouseInteractLayers(const TRow& row, QObject* owner,
                                                                  bool allowEditing)
-    // A text that has just been drawn wants to be written and moved.
+    // Text layers can always be edited, as a new one must be written and moved.
     : TBasePixolanViewAction(row, owner), AllowEditing(allowEditing || Item() == mlCreateTextLayers) {
     const bool makesBoxes =
         Item() == mlCreateImageLayers || Item() == mlCreateShapeLayers || Item() == mlCreateTextLayers;

@@ -107,7 +107,7 @@ std::optional<int> TPXLineLayerBaseShape::CurrentShape(TPixolanView& view) const
     return fRow.value == pxlpAtStart ? line->StartShape() : line->EndShape();
 }
 
-// A label takes the place of the shape.
+// A label at this end would replace the shape.
 bool TPXLineLayerBaseShape::CanRun(TPixolanView& view) {
     const auto* line = SelectedAs<TPXLineLayer>(view);
     return line && (line->LabelPosition() != fRow.value || line->LabelText().isEmpty());

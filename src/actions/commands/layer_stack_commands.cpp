@@ -31,7 +31,8 @@ bool CanBringForward(TPixolanView& view) {
     return view.LayersSelCount(true) > 0 && view.LayersCurrent() < view.LayersCount() - 1;
 }
 
-// With the background. The current layer may be unselected.
+// Merges the selected layers with the background. Returns False if none was, as the current layer may be
+// unselected.
 bool MergeDown(TPXAction&, TPixolanView& view) {
     const int count = view.LayersCount();
     view.LayersMergeSelected(true);
@@ -53,7 +54,7 @@ void TPixolanViewLayersAdd::SetLayerKind(TPXLayerKind kind) {
 }
 
 bool TPixolanViewLayersAdd::Run(TPixolanView& view) {
-    view.FinishEditing(); // the new one lies upon what was current before a ruler or an empty text
+    view.FinishEditing(); // so that the new layer isn't placed above a ruler or an empty text
     if (UseNewLayerDialog) {
         AddByDialog(view);
         return false;
@@ -74,11 +75,11 @@ bool TPixolanViewLayersAdd::Run(TPixolanView& view) {
     } else {
         TellNotLoaded();
     }
-    return false; // the owner has been told, with the new layer's index
+    return false; // the events have been sent, with the new layer's index
 }
 
-// A new layer takes its shape and text from the settings, and by them the view knows a text that only waits
-// to be replaced.
+// A new layer takes its shape and text from the settings. They also tell the view that a text is only a
+// placeholder.
 TControlScope TPixolanViewLayersAdd::SetLayerDefaults() {
     TPXGlobalSettings& settings = PXGlobalSettings();
     const TPXShape shape = settings.DefaultLayerShape();
@@ -245,14 +246,14 @@ constinit const TViewCommand TPixolanViewLayersCropBackground::Row{
 
 bool TPixolanViewLayersCropBackground::Run(TPixolanView& view) {
     view.FinishEditing();
-    if (!CanRun(view)) // a ruler was selected
+    if (!CanRun(view)) // only a ruler was selected
         return false;
     Guarded(view, [&] {
         const TControlScope undo = BeginAutoUndo(view);
         view.LayersCropBackground(true, FillAlpha, AllowReduce, AllowEnlarge);
     });
     NotifyLayerChange(view, pxlResized, 0);
-    return false; // the owner has been told, of layer 0
+    return false; // the events have been sent, for layer 0
 }
 
 // ---- Aligning ---------------------------------------------------------------------------------------------

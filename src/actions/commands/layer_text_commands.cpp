@@ -16,7 +16,7 @@ struct TTextChange {
     TPXTextAdjustment Adjust;
     int Value = 0;
 
-    // As the value of a row.
+    // Packs the change into the value of a row.
     constexpr operator int() const { return Adjust << 8 | Value; }
     static TTextChange Of(int packed) { return {TPXTextAdjustment(packed >> 8), packed & 255}; }
 };
@@ -60,7 +60,7 @@ void ChangeInEditor(TPXAction& action, TPXRichEdit& edit, TTextChange change) {
         edit.SelAttributes().SetSize(*size);
 }
 
-// Nothing when the user cancels or changes nothing.
+// Returns nothing if the user cancels or changes nothing.
 std::optional<TFont> AskFont(TPXAction& action, TPixolanView& view, const TFont old, bool onlyColor) {
     TFont font = old;
     if (onlyColor)
@@ -112,7 +112,8 @@ bool TPXLayersSetTextPropertiesAction::Run(TPixolanView& view) {
         if (!font || !view.CurrentLayer()->Font())
             return false;
         saveUndo();
-        if (TFont* present = view.CurrentLayer()->Font()) // whoever hears of the step may remove the layer
+        // a handler of the undo step may have removed the layer
+        if (TFont* present = view.CurrentLayer()->Font())
             *present = *font;
         if (view.LayersTextEditor())
             view.PositionTextEditor(true);

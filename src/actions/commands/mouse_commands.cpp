@@ -40,7 +40,7 @@ bool TPixolanViewMouseInteract::Run(TPixolanView& view) {
             Exclusive ? TPXMouseInteractLayers() : view.MouseInteractLayers() - CreatingModes;
         if (Item() != miZoom && !ModifierModes.Has(Item()))
             layers = layers - TransformingModes - TPXMouseInteractLayers{mlEditLayerPoints};
-        // First, because the view drops general modes that don't go with those of the layers.
+        // Set first, because the view drops general modes that don't go with those of the layers.
         view.SetMouseInteractLayers(layers);
         modes = (Exclusive ? TPXMouseInteract() : modes * ModifierModes) + Items();
         if (Item() == miZoom)

@@ -5,7 +5,7 @@
 
 namespace pixolan {
 
-// They go with any other mode.
+// These can be combined with any other mode.
 inline constexpr TPXMouseInteract ModifierModes{miMovingScroll, miSmoothZoom, miPdfSelectText, miDblClickZoom,
                                                 miSpaceBarToScroll};
 inline constexpr TPXMouseInteractLayers TransformingModes{mlMoveLayers, mlResizeLayers, mlRotateLayers};

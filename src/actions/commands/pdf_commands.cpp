@@ -21,7 +21,7 @@ void MovePage(TPXPdfViewer& viewer, int step) {
         viewer.SetPageIndex(page + step);
 }
 
-// The next one takes its place, so that several can be deleted one after the other.
+// The next page takes its place, so that several pages can be deleted one after the other.
 void DeletePage(TPXPdfViewer& viewer) {
     const int page = viewer.PageIndex();
     viewer.DeletePages(page);
@@ -138,7 +138,7 @@ constinit const TViewCommand TPXPdfViewerDemotePage::Row{
     .silent = true,
     .execute = [](TPixolanView& view) { MovePage(view.PdfViewer(), 1); }};
 
-// No reader opens a document without pages.
+// The last page can't be deleted, as no reader opens a document without pages.
 constinit const TViewCommand TPXPdfViewerDeletePage::Row{
     .image = 236,
     .needs = {iapRequiresPdfViewer},

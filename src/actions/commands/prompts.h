@@ -1,4 +1,4 @@
-// What commands ask the user, and tell him.
+// Questions and messages to the user.
 #pragma once
 
 #include <optional>
@@ -11,16 +11,17 @@
 
 namespace pixolan {
 
-// In a box of its own, when the command has returned.
+// Shows a message box after the command has returned.
 void TellFailure(const QString& text);
-// With the reason, where it is known.
+// The reason may be unknown.
 void TellNotLoaded(const QString& reason = {});
 void TellNotSaved(const QString& fileName, const QString& reason = {});
 
-// Nothing when the user cancels. Like `TPXAction::Guarded` they raise when command or target are gone.
+// These functions return nothing if the user cancels. Like `TPXAction::Guarded`, they raise if the command or
+// its target has been destroyed.
 std::optional<QString> AskText(TPXAction& action, QObject& target, TMsgLanguageWords title,
                                TMsgLanguageWords prompt, const QString& text);
-// Also nothing for an answer that is no number above 0.
+// Also returns nothing if the answer is not a number above 0.
 std::optional<int> AskSize(TPXAction& action, QObject& target, TMsgLanguageWords title, int size);
 std::optional<TColor> AskColor(TPXAction& action, QObject& target, TColor color);
 
@@ -28,11 +29,11 @@ struct TChosenFile {
     QString Name; // empty when the user cancels
     int Frame = 0;
 };
-// Unlike the dialog of the view's IO component it leaves the parameters alone: they say which page of its
-// file the picture is, and so which one Save replaces.
+// Unlike the dialog of the view's IO component, this leaves its parameters unchanged: they tell which page of
+// its file the picture is, and so which page Save replaces.
 TChosenFile AskFile(TPXAction& action, TPixolanView& view, const TPixolanIO::TFileDialogOptions& options);
 
-// Below the command's button, if it has one.
+// Returns a place below the command's button, if it has one.
 TDialogPlace DialogPlaceOf(const TPXAction& action);
 
 }

@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// Null when the first selected layer is of another kind.
+// Returns null if the first selected layer is of another kind.
 template <typename Layer>
 Layer* SelectedAs(TPixolanView& view) {
     return dynamic_cast<Layer*>(&view.FirstSelectedLayer());
@@ -19,7 +19,7 @@ bool IsSelected(TPixolanView& view) {
     return SelectedAs<Layer>(view);
 }
 
-// From the bottom up.
+// Returns the selected layers from the bottom up.
 inline std::vector<TPXLayer*> SelectedLayers(TPixolanView& view) {
     std::vector<TPXLayer*> layers;
     for (int index = 0; index < view.LayersCount(); ++index)
@@ -28,7 +28,7 @@ inline std::vector<TPXLayer*> SelectedLayers(TPixolanView& view) {
     return layers;
 }
 
-// Lines such as "PXLP_BorderWidth=2", as one undo step.
+// Sets properties, given as lines such as "PXLP_BorderWidth=2", in one undo step.
 inline void SetSelectedProperties(TPixolanView& view, const QStringList& lines,
                                   TMsgLanguageWords undoCaption) {
     view.LayersSetPropertiesEx(pxliSelected, lines, view.LayerOptions().Has(loAutoUndoChangesByUser),

@@ -1,4 +1,4 @@
-// A command is a line in a header and a row in a table; it has a class body only where it has properties.
+// A command is a line in a header and a row in a table. Only commands with properties have a class body.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 #include "platform/set.h"
 #include "viewer/pxview.h"
 
-// In the body of a command's class. What the base's constructor takes besides is passed on.
+// Goes into the body of a command's class. Additional arguments are passed to the base's constructor.
 #define PX_ACTION_ROW(Name, Base)                                                                            \
 public:                                                                                                      \
     template <typename... Options>                                                                           \
@@ -27,12 +27,12 @@ private:                                                                        
 
 namespace pixolan {
 
-// A text that is left out in every language but English.
+// A text that appears only in English.
 struct TEnglishOnly {
     const char* Text;
 };
 
-// Up to three words and fixed texts in a row.
+// A sequence of up to three translated words and fixed texts.
 class TPhrase {
 public:
     constexpr TPhrase() = default;
@@ -58,16 +58,17 @@ private:
     std::array<TPiece, 3> fPieces{};
 };
 
-// When the check mark follows the target, and what it does at other times.
+// When the check mark follows the target, and whether it is cleared or kept at other times.
 enum class TCheckRule : uint8_t {
     OffWithControl, // unchecked while the control is disabled
-    OffWithCommand, // unchecked while the command is
+    OffWithCommand, // unchecked while the command is disabled
     KeptWithControl,
     KeptWithCommand,
     Always
 };
 
-// The row of a command. `Subject` is how the target is handed to it, `Need` what its family can ask for.
+// The row of a command. `Subject` is the type in which the command receives its target, `Need` the type of
+// its requirements.
 template <typename Subject, typename Need>
 struct TCommand {
     int image = -1;
@@ -76,25 +77,26 @@ struct TCommand {
     TSet<Need, uint8_t> needs{};
     TPhrase caption{};
     TPhrase hint{};                 // none: the caption's word
-    int value = 0;                  // what tells apart the commands that share a behaviour
+    int value = 0;                  // distinguishes commands that share their code
     const char* property = nullptr; // of a layer, for the commands that write one
     bool (*visible)(Subject) = nullptr;
-    bool (*enabled)(Subject) = nullptr; // asked when the needs are met
+    bool (*enabled)(Subject) = nullptr; // called only if the needs are met
     bool (*checked)(Subject) = nullptr;
     TCheckRule checkRule = TCheckRule::OffWithControl;
-    bool autoUndo = false;                 // its changes of layers count as the user's
-    std::optional<TPXLayerEvent> notify{}; // what the viewer tells about its layers afterwards
-    bool silent = false;                   // no OnActionExecute
+    bool autoUndo = false;                 // changes of layers count as changes by the user
+    std::optional<TPXLayerEvent> notify{}; // the event for the layers that follows the command
+    bool silent = false;                   // doesn't call OnActionExecute
     void (*execute)(Subject) = nullptr;
-    // In place of `execute`, for a command that may come to nothing: false, and nobody is told.
+    // Used instead of `execute` by commands that may end without a change. They then return false, and no
+    // event follows.
     bool (*attempt)(TPXAction&, Subject) = nullptr;
 };
 
 [[noreturn]] void RefuseActionTarget();
-// A view that another module has made may be unknown here: its actions know it.
+// Whether a target of unknown type is replaced by the bound view, since another module may have created it.
 bool TakesOwnViewForUnknownTarget();
 
-// Runs a row on a control.
+// Runs the command of a row on a control.
 template <typename Control, typename Need, typename Subject = Control&>
 class TTargetAction : public TPXAction {
 public:
@@ -143,11 +145,11 @@ protected:
             setShortcut(QKeySequence(QLatin1String(row.shortcut)));
         TTargetAction::UpdateLanguage();
     }
-    // For a program's own commands.
+    // For commands that a program defines itself.
     static constexpr TRow NoRow{};
 
     virtual bool MeetsNeeds(Subject subject) const = 0;
-    // What a class with properties overrides in place of the row's functions.
+    // Classes with properties override these methods instead of setting the functions in the row.
     virtual bool CanRun(Subject subject) { return !fRow.enabled || fRow.enabled(subject); }
     virtual bool IsOn(Subject subject) { return fRow.checked && fRow.checked(subject); }
     virtual bool Run(Subject subject) {

@@ -70,7 +70,8 @@ bool TPixolanViewToolAction::Run(TPixolanView& view) {
         TearDown(view);
         return true;
     }
-    // Going back to another brush of the same tool would never switch the tool off.
+    // If only the brush changes, the old modes are kept: returning to another brush of the same tool would
+    // never switch the tool off.
     if (!view.MouseInteractGeneral().Has(fMode)) {
         fFormerGeneral = view.MouseInteractGeneral();
         fFormerLayers = view.MouseInteractLayers();
@@ -194,7 +195,7 @@ bool TPixolanViewRotateTool::IsSetUp(TPixolanView& view) {
 }
 
 void TPixolanViewRotateTool::SetUp(TPixolanView& view) {
-    // Where another mode has taken over, its own guides are still there.
+    // If another mode has replaced this one, the guides may still be those of this tool.
     if (fGuides == pxdgNone || view.DisplayGridKind() != fGuides)
         fFormerGrid = view.DisplayGridKind();
     fGuides = !ShowGuidelines ? pxdgNone : view.ShowRulers().IsEmpty() ? pxdgGuideLines : pxdgRulerGuides;
@@ -237,7 +238,7 @@ constinit const TViewCommand TPixolanViewBrushSize::Row{
 bool TPixolanViewBrushSize::Run(TPixolanView& view) {
     if (ChangeBrushSize(*this, view))
         NotifyWithoutChange(view);
-    return false; // the owner has been told
+    return false; // the events have been sent
 }
 
 }

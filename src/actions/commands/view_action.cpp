@@ -8,8 +8,8 @@ namespace pixolan {
 
 namespace {
 
-// To find a layer blank, all its pixels are compared. This child of the view remembers it, so that moving the
-// mouse doesn't cost that.
+// Remembers whether the picture is blank. Finding out compares all its pixels, which would otherwise happen
+// whenever the mouse moves.
 class TEmptiness : public QObject {
 public:
     static bool Of(TPixolanView& view) {
@@ -43,7 +43,7 @@ private:
 }
 
 void TBasePXViewAction::UpdateTarget(QObject* target) {
-    // Questions about a picture that is on its way would wait for it.
+    // Asking about a picture that is still loading would wait for it.
     TPixolanView* view = TargetView(target);
     if (view && TActionList::Instance().IsInPass() && view->IO().ThreadsCount() > 0)
         return;
@@ -55,8 +55,8 @@ void TBasePXViewAction::ExecuteTarget(QObject* target) {
     if (!view)
         return;
     const bool done = Guarded(*view, [&] {
-        // Who zooms goes on measuring. A command for layers may have none without the ruler, or without what
-        // has only been begun.
+        // Commands such as zooming leave a measurement active. Others end it, which may remove the ruler or
+        // an unfinished figure, and with it the only layer that the command could work on.
         const int layerCount = view->LayersCount();
         if (fRow.notify == pxlMerged)
             view->FinishEditing();
@@ -112,7 +112,8 @@ void TBasePXViewAction::NotifyLayerChange(TPixolanView& view, TPXLayerEvent even
 void TBasePXViewAction::NotifyWithoutChange(TPixolanView& view) {
     if (!ViewEnabled(view))
         return;
-    // The view's own notice would count as a change, and what a handler changes does.
+    // Calls the handlers directly, as the view's own notification would mark the picture as modified. Changes
+    // that a handler makes still do.
     Guarded(view, [&] {
         view.Fire(view.OnLayerNotify, view, view.LayersCurrent(), pxlAction);
         view.Fire(view.OnLayerNotifyEx, view, view.LayersCurrent(), pxlAction);

@@ -18,7 +18,7 @@ void SetFitting(TPixolanView& view, bool on, TPXFitMode mode) {
     view.Update();
 }
 
-// The ideal zoom leaves room for the frame once more than `FitToWidth` does.
+// The ideal zoom leaves out the frame once more than `FitToWidth` does, so both values count as fitting.
 bool FitsWidth(TPixolanView& view) {
     const double zoom = std::nearbyint(view.Zoom());
     const double fitting =

@@ -1,4 +1,4 @@
-// Gives the controls of the lower folders their menus and hover toolbars.
+// Gives the controls, which are in lower folders, their menus and hover toolbars.
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
 #include "layers/pxxRichEdit.h"

@@ -13,13 +13,13 @@ namespace pixolan {
 
 namespace {
 
-// By index, pixels, hue and darkness. Pixmaps must go before the application does.
+// Icons by index, size in pixels, hue and darkness. Pixmaps must be freed before the application object.
 std::map<std::tuple<int, int, int, bool>, QIcon>& KeptIcons() {
     static std::map<std::tuple<int, int, int, bool>, QIcon> icons;
     return icons;
 }
 
-// Qt brightens what can't be clicked. On a dark ground that would make it stand out.
+// Qt brightens disabled icons, which would make them stand out on a dark background.
 QPixmap Faded(const QImage& picture) {
     QImage faded(picture.size(), QImage::Format_ARGB32_Premultiplied);
     faded.fill(Qt::transparent);
@@ -56,7 +56,7 @@ QIcon ButtonIcon(int imageIndex, const QWidget& widget, int size, int hue,
             icon.addPixmap(Faded(picture), QIcon::Disabled);
         return icon;
     };
-    // What a handler makes of a picture may be different each time.
+    // A handler may change a picture differently each time.
     if (onAddImage || SettingsChangeImages())
         return load();
     if (KeptIcons().empty())

@@ -12,13 +12,13 @@ namespace pixolan {
 inline constexpr int FirstIcon = 2000;
 inline constexpr int LastIcon = 2142;
 
-// The program names a picture by its number or by its index in the list.
+// Returns the index of a picture in the list. Programs may name a picture by its number or by this index.
 constexpr int ImageIndexOf(int imageID) {
     return imageID >= FirstIcon && imageID <= LastIcon ? imageID - FirstIcon : imageID;
 }
 
-// For a square of `size` in the widget's units, and light where its background is dark. Null for an index
-// outside the list.
+// Returns an icon of `size` in the widget's units, which is light if the widget's background is dark. The
+// icon is null for an index outside the list.
 QIcon ButtonIcon(int imageIndex, const QWidget& widget, int size, int hue,
                  const TPXAddButtonImageEvent& onAddImage = {}, void* sender = nullptr);
 

@@ -22,7 +22,7 @@ constexpr TEntry Else(TEntry box, TNewAction command, int icon) {
     return box;
 }
 
-// By number.
+// Sorted by number.
 constexpr TEntry Catalogue[] = {
     // Pictures
     {1000, New<TPixolanViewPromptToOpen>, 2017, ivbImageOpen},
@@ -192,7 +192,7 @@ constexpr TEntry Find(int id) {
     return entry != std::end(Catalogue) && entry->ID == id ? *entry : throw "There is no such number";
 }
 
-// A place in a layout. What it says goes before what the catalogue says.
+// A place in a layout. Its values override those of the catalogue.
 struct TPlace {
     constexpr TPlace(const TEntry& entry) : Entry(entry) {}
     template <std::same_as<TFact>... Fact>

@@ -88,7 +88,7 @@ constexpr TNewAction SortOrders[] = {New<TPixolanMViewSortByFilename>, New<TPixo
 template <TPXPixolanMViewDefaultText... Column>
 constexpr TNewAction Columns[] = {New<TPixolanMViewShowColumn, Column>...};
 
-// What a kind of grid offers in its submenus.
+// The contents of the submenus for one kind of grid.
 struct TSubmenus {
     std::span<const TNewAction> Styles;
     std::span<const TNewAction> Columns;
@@ -148,13 +148,13 @@ void BuildLayerMViewPopupMenu(QMenu& menu, TPXCustomMView& list, TPixolanLayerMV
     const auto adopt = [&](TPXAction& action) {
         if (action.BindTo(&list) || (list.AttachedPixolanView() && action.BindTo(list.AttachedPixolanView())))
             return;
-        // It would find some other view.
+        // An unbound command would find some other view.
         action.OnUpdate = [](TPXAction& orphan, bool& handled) {
             orphan.setEnabled(false);
             handled = true;
         };
     };
-    // Layers are no files.
+    // The first style, a list of files, doesn't suit layers.
     Build({menu, list, menuID, adopt}, {LayerListItems, buttons, FactsOf(list)},
           {std::span(Styles).subspan(1),
            Columns<pxdtLayerNameKind, pxdtLayerDescription, pxdtLayerKind, pxdtLayerSizeAndPos>,

@@ -1,5 +1,5 @@
-// Toolbars and menus are tables of entries. What of a table appears depends on the groups that the program
-// wants and on facts about the control.
+// Toolbars and menus are tables of entries. Which entries appear depends on the groups that the program wants
+// and on facts about the control.
 #pragma once
 
 #include <cstdint>
@@ -37,7 +37,8 @@ struct TGroups {
 enum TFact : uint8_t {
     // The kind of the selected layer, in the order of TPXLayerKind
     ifImageLayer, ifShape, ifLine, ifPolyline, ifText, ifAngle, ifPlainText,
-    // The view. A document is turned for looking at, unless the groups allow changing it
+    // The view. Turning a PDF document only affects the display, unless the groups allow changing the
+    // document
     ifPicture, ifPdf, ifTurnsView, ifTurnsPicture, ifMultiSelect, ifNoImageOpen, ifNoImageSave,
     // The toolbar, the editor, the grid
     ifWide, ifNarrow, ifRich, ifFolder, ifColumns
@@ -71,7 +72,7 @@ struct TEntry {
     enum TKind : uint8_t { Command, Separator, DropDown, Box, ShapeList, CustomItems };
 
     int ID = 0;
-    TNewAction New = nullptr; // of a box: what stands in for it where the settings allow no boxes
+    TNewAction New = nullptr; // for a box: its replacement if the settings allow no boxes
     int Icon = 0;
     TGroups Groups = {}; // one of them must be wanted; none: always
     TFacts When = {};    // one of them must hold; none: always
@@ -82,12 +83,12 @@ struct TEntry {
 
 inline constexpr TEntry Separator{.Kind = TEntry::Separator};
 
-// In a menu it is a submenu.
+// In a menu this becomes a submenu.
 constexpr TEntry DropDown(int id, TMsgLanguageWords caption, int icon, TGroups groups, TFacts when = {}) {
     return {id, nullptr, icon, groups, when, TEntry::DropDown, caption};
 }
 
-// A table, and what chooses from it.
+// A table, with the groups and facts that select its entries.
 struct TLayout {
     std::span<const TEntry> Entries;
     TGroups Groups;
@@ -103,10 +104,10 @@ struct TLayout {
     }
 };
 
-// Without the groups that don't apply to a document, when the view shows one. The view may be null.
+// Leaves out the groups that don't apply to a document if the view shows one. The view may be null.
 TLayout LayoutForView(std::span<const TEntry> entries, TPixolanView* view, TPixolanViewButtons buttons);
 
-// Lets the file commands of a view that shows a document offer documents.
+// Makes a file command for a view that shows a document propose documents.
 void PreferDocuments(TPXAction& action);
 
 // Calls the handler that each instance of the settings has for an event.
@@ -116,8 +117,8 @@ void TellAllSettings(Event TPXGlobalSettings::*event, Arguments&&... arguments) 
         CallHandler(handler, arguments...);
 }
 
-// The program's own buttons or items before the one with this ID, in the order in which they were named.
-// `ask` is called again with each new ID, until it adds nothing or names an ID for the second time.
+// Returns the program's own buttons or items before the one with this ID, in the order in which `ask` gives
+// them. `ask` is called again with each new ID, until it adds nothing or repeats an ID.
 std::vector<TPXCustomButton> CustomButtonsBefore(int id,
                                                  const std::function<void(int, TPXCustomButton&)>& ask);
 

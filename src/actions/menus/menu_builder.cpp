@@ -20,7 +20,7 @@ QIcon MenuIcon(const QMenu& menu, int imageID) {
     return hue == NoMenuImages ? QIcon() : ButtonIcon(ImageIndexOf(imageID), menu, size, hue);
 }
 
-// Raises EControlDestroyed when a handler has freed the menu or its control.
+// Raises EControlDestroyed if a handler has freed the menu or its control.
 template <typename Event, typename... Arguments>
 void Ask(const TMenuBuilder& builder, Event TPXGlobalSettings::*event, Arguments&&... arguments) {
     const QPointer<QObject> menu(&builder.Menu), control(&builder.Control);
@@ -80,7 +80,7 @@ void ClearPopupMenu(QMenu& menu) {
     qDeleteAll(menu.findChildren<QMenu*>(Qt::FindDirectChildrenOnly));
 }
 
-// The first letters of words are the easiest to find.
+// Prefers the first letters of words, which are the easiest to find.
 static int FindFreeLetter(const QString& text, const QString& taken) {
     for (const bool onlyFirst : {true, false})
         for (int i = 0; i < text.size(); ++i)
@@ -120,7 +120,7 @@ void WhenTriggered(QAction& action, std::function<void()> work) {
 
 void AddMenuItem(QMenu& menu, TPXAction& action) {
     action.setShortcuts(QList<QKeySequence>());
-    // The control's state says which one is on. A group of one only makes the mark round.
+    // The control's state determines which item is checked. The group of one item only makes its mark round.
     if (action.ActionType() == pxaRadioButton) {
         auto* group = new QActionGroup(&action);
         group->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);

@@ -12,9 +12,9 @@ namespace pixolan {
 namespace {
 
 constexpr int Frame = 1;       // pixels around the toolbar
-constexpr int Gap = 4;         // between the window and what it stands above or below
-constexpr int Overhang = 2;    // by which it stands left of its place when it isn't centred
-constexpr int LineHeight = 30; // taken for the last line of selected text
+constexpr int Gap = 4;         // between the window and its reference
+constexpr int Overhang = 2;    // to the left of its place, unless it is centred
+constexpr int LineHeight = 30; // of the last line of selected text, estimated
 constexpr char OwnToolbarName[] = "AutoToolbar";
 
 bool FollowsSelection(TPXToolbarPosition position) {
@@ -25,7 +25,7 @@ QRect OnScreen(const QWidget& control) {
     return {control.mapToGlobal(QPoint()), control.size()};
 }
 
-// A view counts in the pixels of the device.
+// Coordinates of a view are in device pixels.
 QRect OnScreen(const TPixolanView& view, const TRect& box) {
     const double ratio = view.devicePixelRatioF();
     return {view.ClientToScreen({box.Left, box.Top}).ToQt() / ratio,
@@ -44,7 +44,7 @@ QRect WorkAreaOf(const QWidget& control) {
     return control.window()->screen()->availableGeometry();
 }
 
-// What stands above such an editor would hide the tabs.
+// A toolbar above an editor on a tab page would hide the tabs.
 bool StandsOnTab(const QWidget& editor) {
     const QWidget* parent = editor.parentWidget();
     while (parent && !qobject_cast<const QTabWidget*>(parent))
@@ -54,7 +54,7 @@ bool StandsOnTab(const QWidget& editor) {
 
 }
 
-// Of all kinds of windows only a tool tip stands exactly where it is put and leaves the focus alone.
+// Of all kinds of windows, only a tool tip appears exactly where it is placed and never takes the focus.
 TPXHoverToolbar::TPXHoverToolbar(QWidget* owner, TCustomPixolanToolbar* toolbar)
     : QFrame(owner, Qt::ToolTip), fToolbar(toolbar) {
     setAttribute(Qt::WA_ShowWithoutActivating);
@@ -71,7 +71,7 @@ void TPXHoverToolbar::setVisible(bool visible) {
     const bool appears = visible && !isVisible();
     fTimer.SetInterval(std::max(PXGlobalSettings().ProcessingDelayInterval(), 1));
     fTimer.SetEnabled(visible);
-    // Before it is seen, or it would jump.
+    // Takes its place before it is visible, or it would jump.
     if (appears) {
         const QPointer<QObject> alive(this);
         fToolbar->RefreshState();
@@ -89,7 +89,7 @@ void TPXHoverToolbar::Reposition() {
         Arrange();
 }
 
-// Where a handler has put it, it stays until its place is another one.
+// A position chosen by a handler is kept until the calculated place changes.
 void TPXHoverToolbar::Arrange() {
     if (!fToolbar->Attached())
         return;
@@ -153,7 +153,8 @@ TPixolanViewHoverToolbar* TPixolanView::Toolbar() {
         findChild<QFrame*>(OwnToolbarName, Qt::FindDirectChildrenOnly));
 }
 
-// One window serves all modes and goes with the view, so none is freed under a dialog that it has opened.
+// One window serves all modes and lives as long as the view, so that none is freed while a dialog that it has
+// opened is shown.
 void TPixolanViewHoverToolbar::ShowFor(TPixolanView& view, std::optional<TPXViewMode> mode) {
     QPointer<TPixolanViewHoverToolbar> window = view.Toolbar();
     if (!mode) {

@@ -30,7 +30,7 @@ void TPaintedBox::paintEvent(QPaintEvent*) {
     const int w = width(), h = height(), textHeight = fontMetrics().height();
     QPainter painter(this);
     const QColor frame = palette().color(underMouse() && isEnabled() ? QPalette::Highlight : QPalette::Dark);
-    // Without its right and bottom.
+    // Paints a field whose right and bottom edges are exclusive, and returns its area.
     const auto field = [&](int left, int top, int right, const QBrush& fill) {
         painter.setPen(QPen(frame, std::max(qRound(fScale), 1), Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
         painter.setBrush(fill);

@@ -22,7 +22,7 @@ class TPaintedBox : public QAbstractButton {
 public:
     explicit TPaintedBox(double scale);
 
-    // Asked whenever the box is painted.
+    // Called whenever the box is painted.
     std::function<TBoxFace()> Face;
 
 protected:
@@ -32,7 +32,7 @@ private:
     double fScale;
 };
 
-// The longest beginning that fits with "..." behind it, unless all of it fits.
+// Returns the text, shortened and with "..." at the end if it doesn't fit.
 QString ShortenedToFit(QString text, const QFontMetrics& metrics, int room);
 
 }

@@ -56,7 +56,7 @@ QString BrushSizeText(const TPXBrushToolInteraction& brush) {
                                                    : QString::number(width);
 }
 
-// Of the layer or the selected text.
+// The font of the layer or of the selected text.
 struct TShownFont {
     QString Name;
     QString Size;
@@ -78,7 +78,7 @@ TShownFont FontOf(const TServed& served, bool ofLayer) {
 
 // Clicks
 
-// Raises EControlDestroyed when the view has gone meanwhile.
+// Raises EControlDestroyed if the view has been destroyed meanwhile.
 bool AskColor(TPixolanView& view, TColor& color, QWidget& box) {
     bool confirmed = false;
     view.Fire(std::function([&] { confirmed = ExecuteColorDialogBelow(color, &box); }));
@@ -109,19 +109,19 @@ void ChooseBorderStyle(TPixolanView& view) {
     TPXLayerPropertiesDlg::LastPage = StylePage;
     bool confirmed = false;
     view.Fire(std::function([&] { confirmed = view.LayersShowPropertiesDialog(pxliSelected); }));
-    // The notice would mark a picture as changed in which nothing was.
+    // The notification would mark an unchanged picture as modified.
     if (confirmed && view.Modified())
         view.DoLayerNotify(view.LayersCurrent(), pxlAction);
 }
 
-// Else a drag that begins on a layer would move that.
+// Ends the layer modes, or a drag that begins on a layer would move the layer.
 void DragOverLayers(TPixolanView& view, TPXMouseInteractItem mode) {
     view.SetMouseInteractLayers(view.MouseInteractLayers() - CreatingModes - TransformingModes -
                                 TPXMouseInteractLayers{mlEditLayerPoints});
     view.SetMouseInteractGeneral({mode});
 }
 
-// False when nothing was changed.
+// Returns False if nothing was changed.
 bool PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
     if (editor.ReadOnly())
         return false;
@@ -134,7 +134,7 @@ bool PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
     return alive && confirmed;
 }
 
-// The command knows when an undo step is due. The box is reported in its place.
+// Uses the command, as it knows when an undo step is due. The caller reports the box instead of the command.
 template <typename Command>
 void RunUnreported(TPixolanView& view, QWidget& box) {
     Command command;
@@ -168,14 +168,14 @@ void ChooseShape(TPixolanView& view, TPXShape shape) {
 }
 
 void AddLayerFromFile(TPixolanView& view) {
-    // Not by the dialog of the view's IO component, which would forget what page of its file the picture is.
+    // The dialog of the view's IO component would forget which page of its file the picture is.
     QString fileName;
     view.Fire(std::function([&] { fileName = view.ChooseImageFile(); }));
     if (fileName.isEmpty())
         return;
     int index = -1;
     {
-        // The user adds it, though by way of a call.
+        // Adding the layer counts as a change by the user, although code does it.
         const TPXLayerOptions options = view.LayerOptions();
         const TControlScope restore = view.AtEnd([&] { view.SetLayerOptions(options); });
         if (options.Has(loAutoUndoChangesByUser))
@@ -244,7 +244,7 @@ int ClickForView(int id, QWidget& control, TPixolanView& view, TPXRichEdit* edit
 void Align(const TServed& served, TPXParaAlignment alignment) {
     if (TPXRichEdit* editor = RichEditOf(served)) {
         editor->setFocus();
-        // Here left means left. A right-to-left editor would exchange the two.
+        // Left must mean left here, but a right-to-left editor exchanges left and right.
         if (editor->BiDiMode() == bdRightToLeft && alignment <= paRightJustify)
             alignment = alignment == paLeftJustify ? paRightJustify : paLeftJustify;
         editor->Paragraph().SetAlignment(alignment);
@@ -253,7 +253,7 @@ void Align(const TServed& served, TPXParaAlignment alignment) {
 
 // States
 
-// Nothing for a button that stands for no modes.
+// Returns nothing for a button that doesn't stand for mouse modes.
 std::optional<bool> IsDown(int id, TPixolanView& view) {
     const auto any = [&](TPXMouseInteract modes) { return !(view.MouseInteractGeneral() * modes).IsEmpty(); };
     constexpr TPXMouseInteractLayers Creating{mlCreateImageLayers,         mlCreateShapeLayers,

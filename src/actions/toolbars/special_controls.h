@@ -1,4 +1,4 @@
-// What the controls of a toolbar that are no plain commands show and do, by their IDs.
+// What the controls of a toolbar that are not plain commands show and do, by their IDs.
 #pragma once
 
 #include <QPointer>
@@ -10,17 +10,17 @@ class QMenu;
 
 namespace pixolan {
 
-// A drop-down button for a view. As a command it keeps itself up to date; its tag says which it is.
+// A drop-down button for a view. As a command it updates itself; its tag is the ID of the button.
 class TViewDropDown : public TBasePixolanViewAction {
 public:
     explicit TViewDropDown(QObject* owner) : TBasePixolanViewAction(owner) {}
     void UpdateTarget(QObject* target) override;
     void ExecuteTarget(QObject*) override {
-        if (const std::function<void()> click = Click) // which may free the button
+        if (const std::function<void()> click = Click) // a copy, as the call may free the button
             click();
     }
 
-    std::function<void()> Click; // beside the arrow
+    std::function<void()> Click; // for a click beside the arrow
 
 private:
     bool MeetsNeeds(TPixolanView&) const override { return true; }
@@ -28,20 +28,21 @@ private:
     bool IsOn(TPixolanView& view) override;
 };
 
-// What a toolbar works on. Either may be missing, or go while a dialog is open.
+// What a toolbar works on. Either member may be null, or be destroyed while a dialog is open.
 struct TServed {
     explicit TServed(QWidget* control);
 
     QPointer<TPixolanView> View;
-    QPointer<QWidget> Editor; // of a view, the one that is open
+    QPointer<QWidget> Editor; // for a view, its open text editor
 };
 
 TBoxFace FaceOfBox(int id, const TServed& served);
-// For a drop-down button, the click beside its arrow. The ID to report afterwards; 0 for none.
+// Handles a click; on a drop-down button, one beside its arrow. Returns the ID to report afterwards, or 0 for
+// none.
 int ClickSpecialControl(int id, QWidget& control, const TServed& served);
-// For the boxes, the list of shapes and the alignment button.
+// Updates a box, the list of shapes or the alignment button.
 void RefreshSpecialControl(int id, QAction& action, QWidget& control, const TServed& served);
-// The histories and the alignments. False for any other ID.
+// Fills the menus of undo, redo and alignment. Returns False for any other ID.
 bool FillSpecialMenu(int id, QMenu& menu, const TServed& served);
 int AlignmentIcon(const TServed& served);
 

@@ -32,7 +32,7 @@ bool Is(const QWidget& widget) {
     return dynamic_cast<const Control*>(&widget) != nullptr;
 }
 
-// Dialogs have controls of their own.
+// Skips dialogs, as they have controls of their own.
 QWidget* FindChild(const QWidget& parent, bool (*suits)(const QWidget&), bool deep) {
     for (QWidget* child : parent.findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
         if (child->isWindow())
@@ -85,7 +85,7 @@ TCustomPixolanToolbar::~TCustomPixolanToolbar() {
 
 void TCustomPixolanToolbar::Attach(QWidget* control) {
     fControl = control;
-    // At once, or the buttons would go on working on the one before.
+    // Updates at once, or the buttons would still work on the previous control.
     if (actions().isEmpty() || fLockUpdate)
         UpdateToolbar(true);
     else
@@ -119,7 +119,7 @@ void TCustomPixolanToolbar::UpdateSize() {
     setIconSize({size, size});
 }
 
-// A running timer is left alone: a view that plays a film would put it off for ever.
+// A running timer is not restarted, or a view that plays a film would postpone it forever.
 void TCustomPixolanToolbar::UpdateToolbar(bool fullUpdate) {
     fFullUpdatePending = fFullUpdatePending || fullUpdate;
     if (fUpdateTimer.Enabled() || !isVisible())
@@ -153,16 +153,17 @@ void TCustomPixolanToolbar::UpdateButtons() {
     try {
         const TControlScope building = Busy();
         TToolbarBuilder(*this).Rebuild();
-        // Before the buttons are painted for the first time.
+        // Commands are updated before the buttons are painted for the first time.
         TPXAction::UpdateAll();
     } catch (const EControlDestroyed&) {
-        // By a handler.
+        // A handler has freed the toolbar.
     }
     if (alive)
         RefreshControls();
 }
 
-// The library's controls tell the toolbars of their changes through the settings, but not of their end.
+// The library's controls report their changes to the toolbars through the settings, but not their
+// destruction.
 void TCustomPixolanToolbar::ListenTo(QWidget* control) {
     fListener = std::make_unique<QObject>();
     if (control)
@@ -172,8 +173,8 @@ void TCustomPixolanToolbar::ListenTo(QWidget* control) {
                 [this] { UpdateToolbar(false); });
 }
 
-// At the side of a window it has room for the widest box of any layer, or the picture beside it would jump
-// whenever another one is selected.
+// A vertical toolbar has room for the widest box of any kind of layer. Otherwise the picture beside it would
+// jump whenever another layer is selected.
 QSize TCustomPixolanToolbar::sizeHint() const {
     QSize size = QToolBar::sizeHint();
     if (orientation() == Qt::Horizontal || !fBuilt.Boxes)
@@ -200,11 +201,11 @@ void TCustomPixolanToolbar::RefreshState() {
         RefreshControls();
 }
 
-// Commands see to themselves.
+// Commands are left out, as they update themselves.
 void TCustomPixolanToolbar::RefreshControls() {
     const TControlScope busy = Busy();
     const QList<QAction*> all = actions();
-    // A handler may free any of them, and the toolbar with all that it has placed.
+    // A handler may free any of the actions, or the toolbar with all that it has placed.
     for (const QPointer<QAction>& action : QList<QPointer<QAction>>(all.begin(), all.end())) {
         if (!action)
             continue;
@@ -222,11 +223,11 @@ void TCustomPixolanToolbar::RefreshControls() {
 }
 
 bool TCustomPixolanToolbar::IsBusy() const {
-    // While a password is asked for, say, nobody knows yet what the view will show.
+    // While the view is loading, for example while it asks for a password, it is unknown what it will show.
     auto* view = dynamic_cast<TPixolanView*>(GetAttachedControl());
     if (fBusy > 0 || (view && !IsFree(&view->IO())))
         return true;
-    // The lists and menus that drop down run their own loop inside their button.
+    // Lists and menus that drop down run their own event loop inside their button.
     for (const QWidget* widget = QApplication::activePopupWidget(); widget; widget = widget->parentWidget())
         if (widget == this)
             return true;
@@ -257,8 +258,8 @@ bool TCustomPixolanToolbar::event(QEvent* event) {
 
 // Buttons and their events
 
-// A tool button touches itself after its click, though the toolbar may have gone under the command's dialog.
-// So the click comes a moment after the release.
+// A tool button accesses itself after its click, although the toolbar may have been freed while the command's
+// dialog was open. The click is therefore sent later, after the release.
 bool TCustomPixolanToolbar::eventFilter(QObject* watched, QEvent* event) {
     auto* button =
         event->type() == QEvent::MouseButtonRelease ? qobject_cast<QToolButton*>(watched) : nullptr;
@@ -332,7 +333,7 @@ TCustomPixolanToolbar::TPlan TPixolanViewToolbar::Plan() const {
     auto* view = dynamic_cast<TPixolanView*>(GetAttachedControl());
     TLayout layout = LayoutForView(ViewToolbarEntries(), view, CurrentPixolanViewButtons());
     layout.Facts = layout.Facts + WidthFact();
-    // Where the kind makes no difference, its change mustn't look like one.
+    // If the layer's kind makes no difference, a change of the kind must not change the plan.
     if (!fAutoHideButtons || !layout.Groups.Meets(GroupsByLayerKind))
         layout.Facts = layout.Facts + LayerKindFacts;
     return {view, ViewToolbarID + fButtonMode, ToolbarParamsOf(fButtonMode).ImageHue(), {layout}};
@@ -347,7 +348,7 @@ void TPXRichEditToolbar::SetAttachedRichEdit(QWidget* editor) {
 }
 
 QWidget* TPXRichEditToolbar::GetAttachedControl() const {
-    // The editor inside a view comes and goes.
+    // Ignores the editor inside a view, which comes and goes.
     const auto standsAlone = [](const QWidget& widget) {
         return Is<TPXRichEdit>(widget) && !Is<TPixolanView>(*widget.parentWidget());
     };
@@ -358,7 +359,7 @@ QWidget* TPXRichEditToolbar::GetAttachedControl() const {
 TCustomPixolanToolbar::TPlan TPXRichEditToolbar::Plan() const {
     const TPXRichEditToolbarParams& params = PXGlobalSettings().RichEditorToolbar();
     TPlan plan{GetAttachedControl(), RichEditToolbarID, params.ImageHue()};
-    // None of a view's buttons is wanted, but a handler may want some.
+    // By default this toolbar has no buttons for a view, but a handler may add some.
     if (auto* view = dynamic_cast<TPixolanView*>(plan.Control.data())) {
         plan.Layouts.push_back(LayoutForView(ViewToolbarEntries(), view, {}));
         plan.Layouts.back().Facts = plan.Layouts.back().Facts + WidthFact() + LayerKindFacts;

@@ -36,7 +36,7 @@ QString SelectingHelp() {
         {});
 }
 
-// By buttons whose halves do different things.
+// Whether the two halves of a button do different things.
 bool StepsSize(int id) {
     return id == idBrushSize || id == idBorderStep || id == idLayerFontStep || id == idEditorFontStep;
 }
@@ -66,7 +66,7 @@ void TToolbarBuilder::Ask(Event own, Event TPXGlobalSettings::*shared, Arguments
 }
 
 void TToolbarBuilder::Rebuild() {
-    // What the program has added by itself stays.
+    // Actions that the program has added itself are kept.
     for (QAction* action : fBar.actions()) {
         if (PlacedAs(*action) == TPlacedAs::NotByToolbar)
             continue;
@@ -76,7 +76,7 @@ void TToolbarBuilder::Rebuild() {
         delete button;
         delete action;
     }
-    // Also when a handler raises: the next rebuild frees what stands in the toolbar.
+    // Also runs if a handler raises, as the next rebuild frees only what is in the toolbar.
     const TControlScope end(fBar, [this] {
         fBar.insertActions(fBar.actions().value(0), fPlaced);
         for (QAction* action : std::as_const(fPlaced)) {
@@ -152,7 +152,7 @@ void TToolbarBuilder::Adopt(TCustomPixolanToolbar& bar, TPXAction& command) {
     command.OnUpdate = [&bar](TPXAction& action, bool& handled) {
         handled = bar.DoButtonUpdate(action, action.Tag);
     };
-    // After the command has run: a mode or a value that a toolbar shows may have changed.
+    // After a command has run, a mode or a value that a toolbar shows may have changed.
     QObject::connect(&command, &QAction::triggered, [] { PXGlobalSettings().UpdateToolbars(false); });
 }
 
@@ -203,7 +203,7 @@ QMenu* TToolbarBuilder::MenuOf(int id) {
     if (!menu) {
         menu = new QMenu(&fBar);
         QObject::connect(menu, &QMenu::aboutToShow, [&bar = fBar, menu, id] { FillMenu(bar, *menu, id); });
-        // Qt doesn't tell the button that the mouse has left it for its menu, and it would stay lit.
+        // Qt doesn't tell the button that the mouse has left it for its menu, so it would stay highlighted.
         QObject::connect(menu, &QMenu::aboutToHide, &fBar, [&bar = fBar] {
             for (QToolButton* button : bar.findChildren<QToolButton*>())
                 if (button->underMouse() && !button->rect().contains(button->mapFromGlobal(QCursor::pos())))
@@ -213,7 +213,7 @@ QMenu* TToolbarBuilder::MenuOf(int id) {
     return menu;
 }
 
-// A group's commands are kept: some remember the mode that they have ended.
+// The commands of a group are kept, as some remember the mode that they have replaced.
 void TToolbarBuilder::FillMenu(TCustomPixolanToolbar& bar, QMenu& menu, int id) {
     if (FillSpecialMenu(id, menu, TServed(bar.GetAttachedControl())))
         return;
@@ -242,7 +242,7 @@ void TToolbarBuilder::Click(TCustomPixolanToolbar& bar, QWidget& control, int id
         if (view)
             view->Fire(view->OnActionExecute, *view, control, reported);
     } catch (const EControlDestroyed&) {
-        // By a handler, or while a dialog was open.
+        // The view or the toolbar was destroyed by a handler, or while a dialog was open.
     } catch (...) {
         ReportCaughtException();
     }
@@ -289,7 +289,7 @@ QAction* TToolbarBuilder::NewShapeList(const TEntry& entry) {
         list->setCurrentIndex(index);
         Click(bar, *list, idShape, true);
     };
-    // A moment later: the list touches itself after its signal, and a handler may free the toolbar.
+    // Queued, as the list accesses itself after its signal, and a handler may free the toolbar.
     QObject::connect(list, &QComboBox::activated, list, choose, Qt::QueuedConnection);
     return Hold(list, entry);
 }

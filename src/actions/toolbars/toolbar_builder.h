@@ -1,20 +1,20 @@
-// Makes the buttons of a toolbar by its plan.
+// Creates the buttons of a toolbar according to its plan.
 #pragma once
 
 #include "actions/pxxToolbars.h"
 
 namespace pixolan {
 
-// Only a standard button is what its ID says: the program may give its own any number.
+// Only standard buttons can be recognised by their IDs, as the program may give its own buttons any number.
 enum class TPlacedAs : uint8_t { NotByToolbar, Standard, Custom };
 TPlacedAs PlacedAs(const QAction& action);
 
-// It walks the tables from their end, so the program's events are asked from right to left, and a button of
-// the program's stands left of the one that it was asked for.
+// Goes through the tables from the end, so the program's events are called from right to left, and a button
+// that the program adds is placed left of the one that the event was called for.
 class TToolbarBuilder {
 public:
     explicit TToolbarBuilder(TCustomPixolanToolbar& toolbar) : fBar(toolbar), fPlan(toolbar.fBuilt) {}
-    // Raises EControlDestroyed when a handler frees the toolbar.
+    // Raises EControlDestroyed if a handler frees the toolbar.
     void Rebuild();
 
 private:
@@ -28,7 +28,7 @@ private:
     QAction* Hold(QWidget* widget, const TEntry& entry);
     QMenu* MenuOf(int id);
 
-    // For the buttons, which outlive the builder.
+    // Static, as the buttons that call them outlive the builder.
     static void Adopt(TCustomPixolanToolbar& bar, TPXAction& command);
     static void FillMenu(TCustomPixolanToolbar& bar, QMenu& menu, int id);
     static void Click(TCustomPixolanToolbar& bar, QWidget& control, int id, bool askFirst);

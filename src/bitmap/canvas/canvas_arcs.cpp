@@ -41,7 +41,7 @@ std::optional<TCircleArc> ArcOfRadius(double x1, double y1, double x2, double y2
                       RadiansToDegrees(2 * half)};
 }
 
-// The points of a bent line; empty for one that has no length or is not bent at all.
+// Returns the points of a bent line, and none for a line without length or bend.
 TPXDPointArray CurvePoints(TPoint from, TPoint to, double curve) {
     std::optional<TArc> arc = CalcArcThroughPoints(from, to, curve);
     if (!arc || arc->Radius < 1)
@@ -54,7 +54,7 @@ TPXDPointArray CurvePoints(TPoint from, TPoint to, double curve) {
     return points;
 }
 
-// The sweep from one ray to the other, a half turn when they point apart on one line.
+// Returns the sweep from one ray to the other; a half turn when they point in opposite directions.
 double SweepBetween(TPoint center, TPoint from, TPoint to) {
     double sweep = RadiansToDegrees(AngleAtVertexXY(from, center, to));
     if (sweep > 0.001)

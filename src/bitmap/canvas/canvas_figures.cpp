@@ -9,12 +9,12 @@ namespace pixolan {
 
 namespace {
 
-// What a rectangle covers, one pixel less than its edges say.
+// Returns what a rectangle covers: one pixel less than its edges say.
 QRectF Covered(const TRect& r) {
     return QRectF(r.Left, r.Top, r.Width() - 1, r.Height() - 1);
 }
 
-// Ellipses that are smaller than the pen is wide would vanish: their box grows.
+// An ellipse that is smaller than the pen's width would vanish, so its box grows.
 QRectF EllipseBox(const TDRect& rect, double penWidth) {
     double x1 = rect.Left, y1 = rect.Top, x2 = rect.Right, y2 = rect.Bottom;
     if (penWidth != 1) {
@@ -164,7 +164,7 @@ void TPXCanvas::RoundRect(int x1, int y1, int x2, int y2, int cornerWidth, int c
     }
     rect = OrderRect(rect);
     int width = rect.Width(), height = rect.Height();
-    // It covers a pixel less. Wider corners would overlap, and leave a tip where they meet.
+    // The rectangle covers a pixel less. Wider corners would overlap, and leave a tip where they meet.
     cornerWidth = std::min(cornerWidth, width - 1);
     cornerHeight = std::min(cornerHeight, height - 1);
     if (cornerWidth <= 0 || cornerHeight <= 0) {

@@ -31,7 +31,7 @@ bool TPXCanvas::DrawQImage(const QImage& image, double x, double y, double width
         return true;
     }
     painting->setRenderHint(QPainter::SmoothPixmapTransform);
-    // The painter looks at four pixels only, which is too few for a picture that shrinks.
+    // The painter interpolates between only four pixels, which is too few for a picture that shrinks.
     QSize size = target.size().toSize();
     bool shrinks = size.width() < image.width() || size.height() < image.height();
     painting->drawImage(target, shrinks && !size.isEmpty()

@@ -33,7 +33,7 @@ struct TCubicControls {
     TDPoint C2;
 };
 
-// The same curve with two control points in place of one.
+// Returns the same curve with two control points instead of one.
 TCubicControls CubicOfQuadratic(TDPoint from, TDPoint control, TDPoint to) {
     return {DAdd(from, DScale(DSub(control, from), 2.0 / 3)), DAdd(to, DScale(DSub(control, to), 2.0 / 3))};
 }
@@ -93,7 +93,7 @@ void AddArc(QPainterPath& path, TDPoint from, TDPoint to, const TPXPointFormat& 
     turned.arcTo(ellipse, -arc->StartAngle, -arc->SweepAngle);
     QTransform place = QTransform::fromTranslate(arc->Center.X, arc->Center.Y);
     place.rotate(format.CurveX2);
-    // Curve by curve: connectPath would drop a move just before the arc, and join two figures.
+    // Adds curve by curve, because connectPath would drop a move just before the arc and join two figures.
     turned = place.map(turned);
     for (int i = 1; i + 2 < turned.elementCount(); i += 3)
         path.cubicTo(turned.elementAt(i), turned.elementAt(i + 1),
@@ -225,7 +225,7 @@ void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, std::span<const T
 
 TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points,
                                     std::span<const TPXPointFormat> formats) {
-    constexpr double kFiner = 8; // Qt flattens to half a unit
+    constexpr double kFiner = 8; // Qt's lines lie up to half a unit beside a curve
     TPXDPointArray flat;
     for (QPolygonF part :
          FormattedPath(points, formats).toSubpathPolygons(QTransform::fromScale(kFiner, kFiner))) {

@@ -1,4 +1,4 @@
-// Puts a canvas's smoothing and text rendering back when a figure is finished, however it ends.
+// Restores a canvas's smoothing and text rendering when a figure is finished, however that ends.
 #pragma once
 
 #include "bitmap/pxgdiplus.h"

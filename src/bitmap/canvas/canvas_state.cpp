@@ -1,4 +1,4 @@
-// What a smooth canvas is made of, and where its drawing lands.
+// The state of a smooth canvas, and where its drawing lands.
 #include <cmath>
 
 #include "bitmap/canvas/smooth_painting.h"
@@ -14,7 +14,7 @@ bool IsSmooth(TPXCanvasSmoothingMode mode) {
     return mode == pxsmBestRenderingQuality || mode == pxsmAntialias || mode == pxsmAntialias8x8;
 }
 
-// The pixels that a figure may touch: a pen adds half its width, and more at mitred corners.
+// Returns the pixels that a figure may touch: a pen adds half its width, and more at mitred corners.
 QRect AreaOf(TPXCanvas& canvas, const QRectF& figure) {
     if (figure.isNull())
         return {};

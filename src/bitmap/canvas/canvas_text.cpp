@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// What a text without outline is measured with when its letters are drawn as a path.
+// The pen width with which a text without outline is measured when its letters are drawn as a path.
 constexpr int kInvisiblePen = 8;
 
 bool IsSmooth(TPXTextRenderingHintMode hint) {
@@ -32,7 +32,7 @@ QSizeF Rotated(QSizeF size, int angle) {
                   std::nearbyint(size.width() * sine + size.height() * cosine));
 }
 
-// 0 stays 0: lines of any length.
+// Returns 0 for a box without width: lines may then have any length.
 double LineWidth(double boxWidth, double padding) {
     return boxWidth > 0 ? std::max(boxWidth - 2 * padding, 1.0) : 0;
 }
@@ -47,7 +47,7 @@ QFont TPXCanvas::TextFont() const {
     return ToQFont(fCanvas.Font(), IsSmooth(fTextRendering));
 }
 
-// Then the letters are drawn as a path.
+// Styled letters are drawn as a path.
 bool TPXCanvas::IsTextStyled() const {
     return OutlineWidth(fTextStyling) > 0 || fTextStyling.FillGradient != gpgNone ||
            fTextStyling.FillTransparency1 < 255;
@@ -75,7 +75,7 @@ TSize TPXCanvas::MeasureTextCore(const QString& text, const QSizeF& box) {
 void TPXCanvas::DrawTextCore(const QString& text, const QRectF& box, TPXAlignment alignment) {
     if (text.isEmpty())
         return;
-    // The first line is drawn in the lowest box, too.
+    // Even a box that is too low shows the first line.
     QFont font = TextFont();
     double height = box.height() <= 0 ? 0 : std::max(box.height(), QFontMetricsF(font).height());
     const double padding = TextPadding();
@@ -141,7 +141,7 @@ QString TPXCanvas::WrapText(const QString& text, TSize room, int angle) {
         return (angle % 180 == 0 ? layOut(box.width(), box.height()) : layOut(box.height(), box.width()))
             .Lines();
 
-    // The longest lines whose turned block fits, or else those that reach out least.
+    // Finds the longest lines whose turned block fits, or else those that reach out least.
     constexpr double shorter = 0.92;
     QString best;
     double leastExcess = std::numeric_limits<double>::infinity();
@@ -241,7 +241,7 @@ void TPXCanvas::GDITextRect(const TRect& rect, int x, int y, const QString& text
     fCanvas.Brush() = brush;
 }
 
-// Upright, and without a background.
+// Draws the text upright, and without a background.
 void TPXCanvas::DrawPlainLines(const QString& lines, TPoint corner, double scale) {
     const TFont font = fCanvas.Font();
     const TBrush brush = fCanvas.Brush();
@@ -260,7 +260,7 @@ void WarmUpCanvasText(TCanvas& canvas) {
     try {
         TPXCanvas(canvas).TextWidth(QStringLiteral(" "));
     } catch (const std::exception&) {
-        // Whoever draws the first real text hears of it.
+        // The first real text that is drawn will report the error.
     }
 }
 

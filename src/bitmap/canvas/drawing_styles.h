@@ -1,5 +1,5 @@
 // How figures look: the enumerations of the smooth canvas, and the small records that the drawing engine
-// takes in place of long lists of arguments.
+// takes instead of long lists of arguments.
 #pragma once
 
 #include <functional>
@@ -20,7 +20,7 @@ enum TPXCanvasPenLineJoin : uint8_t { pxljMiter, pxljBevel, pxljRound, pxljMiter
 class TPXCanvasTextStyling {
 public:
     TPXCanvasTextStyling() = default;
-    // Copies take the values, never the listener.
+    // Copies take the values, but not the listener.
     TPXCanvasTextStyling(const TPXCanvasTextStyling& source) { Assign(source); }
     TPXCanvasTextStyling& operator=(const TPXCanvasTextStyling& source);
 
@@ -31,7 +31,7 @@ public:
     int BorderWidth() const { return fBorderWidth; }
     void SetBorderWidth(int width);
 
-    // Called when BorderWidth changes, since the text then takes another size.
+    // Called when BorderWidth changes, because that changes the size of the text.
     std::function<void()> OnSizeChange;
     TColor BorderColor = clBlack; // clNone for no outline
     TPXCanvasPenLineJoin BorderLineJoin = pxljMiter;
@@ -44,16 +44,16 @@ private:
     int fBorderWidth = 0;
 };
 
-// A line, also a figure's border. clNone or a width below 1: not drawn.
+// A line, or the border of a figure. It isn't drawn when the colour is clNone or the width below 1.
 struct TPXLineStyle {
     TColor Color = clBlack;
     int Width = 1;
     TPXGPPenStyle Style = pxgpSolid;
     double Opacity = 1;
-    bool ScaleWidth = true; // with the zoom
+    bool ScaleWidth = true; // whether the width follows the zoom
 };
 
-// clNone: no filling. With a gradient, from Color to Color2.
+// clNone means no filling. A gradient runs from Color to Color2.
 struct TPXFillStyle {
     TColor Color = clNone;
     TColor Color2 = clNone;
@@ -61,7 +61,7 @@ struct TPXFillStyle {
     double Opacity = 1;
 };
 
-// A shape with its border and filling; the frame around a text as well.
+// A shape with its border and filling. Also the frame around a text.
 struct TPXFrameStyle {
     TPXShape Shape = pxsRectangle;
     int ShapeModifier = 0;  // the sweep of an ellipse segment, the count of a custom shape; see CornerRadius
@@ -73,7 +73,8 @@ struct TPXFrameStyle {
 
     bool HasBorder() const { return Border.Color != clNone && Border.Width >= 1; }
     bool IsVisible() const { return HasBorder() || Fill.Color != clNone; }
-    // Of a rounded rectangle, in pixels. A modifier below 0 gives it; others are left from other shapes.
+    // The radius of a rounded rectangle's corners, in pixels. Only a modifier below 0 sets it; others are
+    // left over from other shapes.
     int CornerRadius() const { return ShapeModifier < 0 ? -ShapeModifier : 10; }
 };
 
@@ -84,17 +85,17 @@ struct TPXPolylineStyle {
     int Angle = 0;
     double AspectRatio = 0;
     int Curving = 0;
-    bool MitredCorners = false; // those of a path always are
+    bool MitredCorners = false; // paths always have them
 };
 
 struct TPXTextStyle {
     const TFont* Font = nullptr; // borrowed; null keeps the canvas's font
-    bool ScaleFont = true;       // with the zoom
+    bool ScaleFont = true;       // whether the size follows the zoom
     TPXAlignment Align = pxjCenter;
     TPXLayout Layout = pxlCenter;
     int Angle = 0; // degrees
     TPXTextOverflow Overflow = pxoTruncate;
-    int ShrinkShift = 0; // where a shrunk text moves: 0 nowhere, 1 down its line, 2 up
+    int ShrinkShift = 0; // how a shrunk text moves: 0 not at all, 1 down, 2 up from its line
     bool WordWrap = false;
     int MaxLineWidth = 0; // 0: from the box
     int WrapWidth = 0;    // while a label is measured; 0: none
@@ -109,8 +110,8 @@ struct TPXTextStyle {
 };
 
 struct TPXLineEnds {
-    TPXLineEndShape Starting = pxesNone; // stands at the second point
-    TPXLineEndShape Ending = pxesNone;   // stands at the first point
+    TPXLineEndShape Starting = pxesNone; // drawn at the second point
+    TPXLineEndShape Ending = pxesNone;   // drawn at the first point
     int Size = 0;
     TColor FillColor = clWhite;
 };
@@ -133,7 +134,7 @@ struct TPXRulerStyle {
     TPXUnits Units = pxuPixels;
     double DpiX = 1;
     double DpiY = 1;
-    std::optional<double> Length; // in these units, where the line's own points lie between pixels
+    std::optional<double> Length; // in these units; for lines whose exact ends lie between pixels
 };
 
 struct TPXAngleStyle {
@@ -153,15 +154,15 @@ enum TPXDrawingMode : uint8_t {
     pxdmCalculate     // the geometry only
 };
 
-// How a figure is painted this time.
+// The conditions under which a figure is painted.
 struct TPXDrawing {
     double ZoomX = 1;
     double ZoomY = 1;
     bool AntiAlias = true;
     bool AntiAliasText = true;
     TPXDrawingMode Mode = pxdmDraw;
-    // Both borrowed; null where the caller doesn't keep them. The shape's outline is computed while the first
-    // is empty; the second receives the final points, unzoomed, for hit tests.
+    // Both are borrowed, and null when the caller doesn't keep them. CachedPoints receives the shape's
+    // outline when it is empty. DrawnPoints receives the final points, unzoomed, for hit tests.
     TPXDPointsList* CachedPoints = nullptr;
     TPXDPointsList* DrawnPoints = nullptr;
 

@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-// A painter's angle is the ellipse's parameter, the ray's one on a circle that was flattened.
+// Returns the ellipse's parameter, which painters use, for the angle of a ray.
 double Parameter(const QRectF& ellipse, double angle) {
     double ray = angle * M_PI / 180;
     double parameter =

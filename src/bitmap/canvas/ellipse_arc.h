@@ -10,9 +10,9 @@
 
 namespace pixolan {
 
-// Where the ray meets the ellipse, as the path's next figure.
+// Begins the path's next figure where the ray meets the ellipse.
 void MoveToEllipse(QPainterPath& path, const QRectF& ellipse, double angle);
-// A line from the path's end to the arc's start, and the arc.
+// Adds a line from the path's end to the arc's start, and the arc.
 void AddEllipseArc(QPainterPath& path, const QRectF& ellipse, double startAngle, double sweepAngle);
 
 // Changes the radii, the tilt and the direction of an arc whose end points are moved by `transform`.

@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// The part of the polygon where `distance` is not negative.
+// Returns the part of the polygon where `distance` is not negative.
 template <typename F>
 QPolygonF CutOff(const QPolygonF& polygon, F distance) {
     QPolygonF kept;
@@ -45,14 +45,15 @@ bool HasLongEdges(const QPainterPath& figure) {
     return rows > 10 * kQuickRows + 20.0 * figure.elementCount();
 }
 
-// Figures are cut in pixels, and painted in the painter's own coordinates, where the brush has its place.
+// Figures are cut in pixel coordinates, but painted in the painter's own coordinates, to which the brush
+// belongs.
 class TFilling {
 public:
     TFilling(QPainter& painter, Qt::FillRule rule, const QBrush& brush)
         : fPainter(painter), fRule(rule), fBrush(brush), fFromPixels(painter.transform().inverted()) {}
 
-    // Halves the figure until its parts are quickly painted. They meet between two pixels, so nothing is seen
-    // of it.
+    // Halves the figure until its parts can be painted quickly. The parts meet between two pixels, so the
+    // cuts are invisible.
     void Fill(const QList<QPolygonF>& polygons, const QRect& area) {
         constexpr double mostPixels = 1 << 18, crowded = 1.0 / 16; // rows that edges cross, for each pixel
         const int right = area.x() + area.width(), bottom = area.y() + area.height();
@@ -63,7 +64,7 @@ public:
                 const bool isCut = from.x() == to.x() && (to.x() == area.x() || to.x() == right);
                 rows += isCut ? 0 : std::abs(to.y() - from.y());
             }
-        if (!(rows > kQuickRows)) // or a point is no number
+        if (!(rows > kQuickRows)) // also when a coordinate is NaN
             return FillPath(polygons);
         const double pixels = double(area.width()) * area.height();
         if (pixels <= mostPixels && rows > crowded * pixels)
@@ -123,7 +124,7 @@ private:
     const QTransform fFromPixels;
 };
 
-// Only smooth edges are slow, and on paper they are written and not painted.
+// Only smooth edges are slow, and only when they are painted in pixels: for paper they are just written.
 bool IsSlow(const QPainter& painter, const QPainterPath& inPixels, double penWidth) {
     return painter.testRenderHint(QPainter::Antialiasing) &&
            painter.paintEngine()->type() == QPaintEngine::Raster &&
@@ -142,7 +143,7 @@ void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& bru
         return;
     const int right = window.x() + window.width(), bottom = window.y() + window.height();
     QList<QPolygonF> visible;
-    constexpr double finer = 4; // the lines that stand for a curve lie up to half a unit beside it
+    constexpr double finer = 4; // a flattened curve may lie half a unit beside the real one
     for (QPolygonF polygon : inPixels.toSubpathPolygons(QTransform::fromScale(finer, finer))) {
         polygon = QTransform::fromScale(1 / finer, 1 / finer).map(polygon);
         polygon = CutOff(polygon, [&](QPointF p) { return p.x() - window.x(); });

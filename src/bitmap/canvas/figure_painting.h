@@ -1,5 +1,5 @@
-// Figures as files have them. The painter follows edges far beyond the picture, and long ones again and
-// again: either takes seconds for one figure. These draw what is seen, part by part.
+// Paints figures from files. QPainter follows edges far beyond the picture, and processes long ones again and
+// again; either can take seconds for one figure. These functions paint only what is visible, part by part.
 #pragma once
 
 #include <QBrush>

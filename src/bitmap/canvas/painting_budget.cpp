@@ -7,18 +7,18 @@ namespace pixolan {
 
 namespace {
 
-constexpr double FreeFills = 20; // of the whole picture
+constexpr double FreeFills = 20; // times the whole picture
 constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500,
               EasyEdgeWeight = 20;
-constexpr double FreeEdge = 10; // a document that has many short ones is as long
-constexpr int MostPointsOfEasy = 5; // a line or a rectangle is painted at once
+constexpr double FreeEdge = 10;     // a document with many short edges is long, and has a larger budget
+constexpr int MostPointsOfEasy = 5; // such as a line or a rectangle, which is painted quickly
 
 double AreaOf(const QRectF& box) {
     return std::max(box.width(), 0.0) * std::max(box.height(), 0.0);
 }
 
-// Every point that a figure covers lies in a triangle of some edge and the middle. So this is never less than
-// it covers, and for a narrow one that runs across the picture far less than its box.
+// Every point that a figure covers lies in a triangle between an edge and the middle. So the result is never
+// less than the covered area, and for a narrow figure across the picture far less than its box.
 double AreaOfTriangles(const QPainterPath& figure, QPointF middle) {
     double area = 0;
     QPointF from = middle, start = middle;
@@ -40,7 +40,7 @@ double AreaOfTriangles(const QPainterPath& figure, QPointF middle) {
     return area;
 }
 
-// No less than the length: curves are taken along their control points.
+// Returns the length or more: curves are measured along their control points.
 double LengthOf(const QPainterPath& line) {
     double length = 0;
     for (int i = 1; i < line.elementCount(); ++i) {
@@ -73,7 +73,7 @@ bool TPaintingBudget::TakeStroke(const QPainterPath& line, const QPen& pen) {
     const double width = std::max(pen.widthF(), 1.0), reach = width / 2;
     const QRectF box = line.controlPointRect().adjusted(-reach, -reach, reach, reach);
     const int weight = pen.color().alpha() == 255 ? 1 : TranslucentWeight;
-    // A line has an edge on either side. The thinnest is drawn from point to point.
+    // A line has an edge on either side. The thinnest lines are drawn from point to point.
     return Take(std::min(SeenOf(box), LengthOf(line) * width), weight) &&
            TakeEdges(line, 2 * weight, width <= 1);
 }

@@ -1,5 +1,5 @@
-// How much a drawing from a file may paint. A few bytes can fill the whole picture again, so what a figure
-// covers is counted before it is painted.
+// Limits how much a drawing from a file may paint. A few bytes can fill the whole picture again, so what a
+// figure covers is counted before it is painted.
 #pragma once
 
 #include <QPainterPath>
@@ -12,22 +12,23 @@ namespace pixolan {
 
 class TPaintingBudget {
 public:
-    // `picture` in pixels: nothing is painted outside, and so nothing counts there. The larger the document,
-    // the more it may paint: a map of some megabytes has much to draw.
+    // `picture` is in pixels. Nothing is painted outside of it, so nothing counts there. The larger the
+    // document, the more it may paint: a map of some megabytes has much to draw.
     explicit TPaintingBudget(const QRectF& picture, int64_t documentBytes = 0);
 
-    // All in pixels; a gradient counts as translucent. False when it is to be left out, and all that follows
-    // with it. Smooth edges count, too: they cost much more than what lies between them.
+    // These take pixels; a gradient counts as translucent. They return false when the figure and all that
+    // follow are to be left out. Smooth edges count too, because they cost much more than the area between
+    // them.
     bool TakeFill(const QPainterPath& figure, bool isOpaque = true);
     bool TakeStroke(const QPainterPath& line, const QPen& pen);
-    // Of a figure that was painted apart, and is laid down as one.
+    // For a figure that was painted separately and is then laid over the picture as a whole.
     bool TakeLayer(const QPainterPath& figure) { return TakeArea(figure, false); }
-    // Of a text. Small ones cost next to nothing, as their pixels are kept.
+    // For text. Small letters cost next to nothing, because their pixels are kept.
     bool TakeLetters(qsizetype count, double fontSize);
-    // Of letters that are pictures themselves. Each is slow even to measure, so there may be only a few more
+    // For letters that are pictures themselves. Each is slow even to measure, so only a few more are allowed
     // than there are different ones.
     bool TakeLetterPictures(qsizetype count) { return fLetterPictures.Take(count); }
-    // Of a picture of `own` size that is fitted there smoothly.
+    // For a picture of the size `own` that is smoothly fitted into `place`.
     bool TakeImage(const QRectF& place, QSize own);
     bool IsSpent() const { return fBudget.IsSpent() || fLetterPictures.IsSpent(); }
 

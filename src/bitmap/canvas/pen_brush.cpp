@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// In pen widths, on and off. Smooth lines have dashes of their own.
+// Returns the dashes and gaps of a style, in pen widths. Smooth lines have dashes of their own.
 QList<qreal> SmoothDashes(TPenStyle style) {
     switch (style) {
     case psDash:
@@ -25,15 +25,15 @@ QList<qreal> SmoothDashes(TPenStyle style) {
     }
 }
 
-// Far beyond the thinnest corner of a letter, but a spike ends somewhere.
+// Larger than any sharp corner of a letter needs, but spikes have to end somewhere.
 constexpr double kMiterLimit = 5;
 
 bool IsPlainCap(TPXCanvasPenLineCap cap) {
     return cap != pxlcTriangle && (cap < pxlcSquareAnchor || cap > pxlcArrowAnchor);
 }
 
-// In pen widths, for a line that comes from the left and ends at the origin. Clockwise, like the outline of
-// the line itself, so that the two add up.
+// Returns a cap in pen widths, for a line that comes from the left and ends at the origin. The cap runs
+// clockwise, like the outline of the line itself, so that the two add up.
 QPainterPath CapShape(TPXCanvasPenLineCap cap) {
     QPainterPath shape;
     switch (cap) {
@@ -191,14 +191,15 @@ void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
     if (fLineStartCap == fLineEndCap && IsPlainCap(fLineStartCap)) {
         if (fStyle == psSolid)
             return StrokeFigure(painter, path, pen);
-        // The painter makes only the dashes that are seen, and miscounts the others: scrolled, they would
-        // jump. So it gets none but endless lines.
+        // The painter makes only the dashes that are visible and miscounts the others, so that they would
+        // jump when the picture is scrolled. It is used only for lines that are practically endless.
         constexpr double endless = 1e5; // widths
         if (path.length() > endless * pen.widthF())
             return painter.strokePath(path, pen);
         return FillFigure(painter, QPainterPathStroker(pen).createStroke(path), pen.brush());
     }
-    // Line and caps are one area: where they overlap, a transparent pen must not count twice.
+    // Line and caps are filled as one area, because a transparent pen must not count twice where they
+    // overlap.
     pen.setCapStyle(Qt::FlatCap);
     QPainterPath area = QPainterPathStroker(pen).createStroke(path);
     for (QPolygonF line : path.toSubpathPolygons()) {

@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// The stream form of a format, which leaves gaps.
+// The size of a format in a stream, including gaps.
 constexpr int kFormatSize = 48;
 constexpr int kPointSize = 16;
 constexpr int kOldPointSize = 8;
@@ -32,7 +32,7 @@ bool IsCurve(const TPXPointFormat& format) {
     throw EPXException(FormatPXError(pxerStreamCorrupt));
 }
 
-// What is no number counts as 0, and the rest must stay within what can be rounded and added up.
+// Returns 0 for NaN and infinity, and limits other values to a range that can be rounded and added up.
 double Usable(double value) {
     constexpr double largest = 1 << 28;
     return std::isfinite(value) ? std::clamp(value, -largest, largest) : 0;

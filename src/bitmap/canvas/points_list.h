@@ -9,18 +9,19 @@ namespace pixolan {
 
 class TStream;
 
-// Points may be markers (foundation/geometry/geometry.h), which are never moved. Everything that goes wrong
-// raises EPXException and leaves the list as it was.
+// Points may be markers (foundation/geometry/geometry.h), which are never moved. Errors raise EPXException
+// and leave the list unchanged, except in LoadFromStream.
 class TPXDPointsList {
 public:
-    // Without `allowPointFormatting` the list can't take formats, neither here nor in its stream form.
+    // Without `allowPointFormatting` the list can't have formats, neither in memory nor in its stream form.
     explicit TPXDPointsList(bool allowPointFormatting = false) : fAllowPtFormatting(allowPointFormatting) {}
 
     // Count and content
     int PointCount() const { return int(fPoints.size()); }
-    // Keeps the points; can't grow beyond what Allocate made room for.
+    // Keeps the points. The count can't exceed the room that Allocate has made.
     void SetPointCount(int count);
-    // Sets the count. Another count turns formatting off, and a larger one forgets the points.
+    // Sets the count. A different count turns formatting off, and one beyond the allocated room drops the
+    // points.
     void Allocate(int newCount);
     void Clear();
     void Assign(const TPXDPointsList& source);
@@ -29,7 +30,7 @@ public:
     bool PointFormattingActive() const { return fPtFormattingActive; }
     void SetPointFormattingActive(bool active);
 
-    // Single points; the index must be valid. Formats turn formatting on.
+    // Single points. The index must be valid. The use of formats turns formatting on.
     TDPoint GetPoint(int index) const { return fPoints[size_t(index)]; }
     void SetPoint(int index, TDPoint value) { fPoints[size_t(index)] = value; }
     TPXPointFormat GetFormat(int index);
@@ -47,17 +48,19 @@ public:
     void RemovePoint(int index);
     void RemovePoints(int fromIndex, int toIndex);
 
-    // Replacing all. Formats that only say "line to" leave formatting off.
+    // Replacing all points. Formats that only say "line to" leave formatting off.
     void SetPoints(std::span<const TPoint> points);
     void SetPoints(std::span<const TDPoint> points);
     void SetPoints(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats);
 
-    // A path may begin with two points that draw nothing, the first and the last pixel that it touches. It is
-    // drawn exactly where its points are, however large its pixels are shown. Others fill their box.
+    // A path may begin with two points that draw nothing: the first and the last pixel that it touches. Such
+    // a path is drawn exactly where its points are, however large its pixels are shown. Other paths fill
+    // their box.
     static constexpr int kCorners = 2;
     bool BeginsWithCorners() const;
 
-    // Geometry. The range of a path includes arcs and, without corners, control points; an empty one raises.
+    // Geometry. The range of a path includes arcs and, unless it begins with corners, control points. An
+    // empty path raises.
     TDRect GetPointsRange() const;
     void ScalePoints(const TDRect& range, bool maintainAR);
     void ShiftPoints(int adjustX, int adjustY);

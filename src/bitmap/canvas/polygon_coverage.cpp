@@ -9,8 +9,8 @@ namespace pixolan {
 
 namespace {
 
-// An edge is noted where it changes how much is covered, and the sum of a row's changes is the answer: so
-// each costs what it crosses, however many others there are.
+// Each edge is noted where it changes how much is covered, and a running sum over the row gives the coverage.
+// So an edge costs only the pixels that it crosses, however many others there are.
 class TCoverage {
 public:
     explicit TCoverage(const QRect& area) : fArea(area), fChanges(size_t(Stride()) * size_t(area.height())) {}
@@ -54,10 +54,10 @@ public:
     }
 
 private:
-    // An edge at the right border changes what would be behind it.
+    // An edge at the right border changes the pixel behind it.
     int Stride() const { return fArea.width() + 2; }
 
-    // What lies on the right of the edge is covered, and a part of each pixel that it crosses.
+    // Everything to the right of the edge is covered, and a part of each pixel that the edge crosses.
     static void AddInRow(float* changes, double left, double right, double height) {
         const double width = std::max(right - left, 1e-9);
         double covered = 0, areaBefore = 0;

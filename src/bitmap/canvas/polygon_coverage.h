@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// The pixels of `area` as an 8-bit alpha mask. The polygons are closed, and all of them make one figure.
+// Returns the pixels of `area` as an 8-bit alpha mask. The polygons are closed and form a single figure.
 QImage CoverageOf(const QList<QPolygonF>& polygons, Qt::FillRule rule, const QRect& area);
 
 }

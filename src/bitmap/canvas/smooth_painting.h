@@ -5,16 +5,16 @@
 
 namespace pixolan {
 
-// Points lie at the centres of pixels, as the callers count them.
+// Coordinates refer to the centres of pixels, as callers count them.
 class TSmoothPainting {
 public:
-    // `area` is what the call may touch, without the pen's width; null stands for everything.
+    // `area` is what the call may touch, without the pen's width; null means everything.
     explicit TSmoothPainting(TPXCanvas& canvas, const QRectF& area = {});
 
     QPainter* operator->() { return &*fPainting; }
     QPainter& operator*() { return *fPainting; }
 
-    // For edges that lie between pixels: points are the corners of pixels until the painting ends.
+    // For edges that lie between pixels: coordinates refer to the corners of pixels until the painting ends.
     void UsePixelCorners();
 
 private:

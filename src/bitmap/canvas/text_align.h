@@ -1,4 +1,4 @@
-// The library's alignments as the platform lays text out. Justified text is left-aligned.
+// Converts the library's alignments to those of the platform's text layout. Justified text is left-aligned.
 #pragma once
 
 #include "foundation/pxxDefs.h"

@@ -26,7 +26,7 @@ struct TPress {
     }
 };
 
-// Built by whoever needs it first; null when the settings don't want it or no profile is installed.
+// Built on first use. Null when the settings don't want it or no profile is installed.
 const TPress* Press() {
     if (!PXGlobalSettings().UseCMYKProfile())
         return nullptr;

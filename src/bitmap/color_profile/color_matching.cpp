@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// Pixels of one sample or three.
+// Converts pixels of one sample or of three.
 template <typename Sample, typename Color>
 static void ConvertRow(Sample* row, int width, int channels, bool isCurve, const TRowConversion& convert) {
     constexpr bool IsDeep = sizeof(Sample) == 2;
@@ -55,7 +55,7 @@ bool ConvertColors(TPXBitmap& picture, TPXICC& from, const TPXICC& to) {
         [&](const void* input, TPXCMSColorSpace inputSpace, void* output, TPXCMSColorSpace outputSpace,
             int width) { from.Transform(to.WithColors(), inputSpace, outputSpace, input, output, width); });
     const bool isDone = from.IsTransforming();
-    from.FreeTransform(); // it counts as applied
+    from.FreeTransform(); // marks it as applied
     return isDone;
 }
 

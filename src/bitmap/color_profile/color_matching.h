@@ -1,4 +1,4 @@
-// Pictures from one colour profile to another.
+// Converts pictures from one colour profile to another.
 #pragma once
 
 #include <functional>
@@ -11,27 +11,31 @@ namespace pixolan {
 class TPXBitmap;
 class TPXICC;
 
-// Converts a row, with the profiles that the caller has in mind.
+// Converts a row between profiles that the caller has chosen.
 using TRowConversion = std::function<void(const void* input, TPXCMSColorSpace inputSpace, void* output,
                                           TPXCMSColorSpace outputSpace, int width)>;
-// All pixels of a picture, or its palette, in the colours that the conversion makes of those of the profile.
-// Greys may have a profile of colours; one of greys is a curve for each sample. Inks stay as they are.
+// Applies a conversion to all pixels of a picture, or to its palette. `profile` describes the present
+// colours. Greys may have a profile of colours; a profile of greys is a curve for each sample. Inks stay as
+// they are.
 void ConvertColors(TPXBitmap& picture, const TPXICC& profile, const TRowConversion& convert);
-// From one profile to another. False, with nothing done, where they look alike or the pixels have no place
-// for other colours.
+// Converts a picture from one profile to another. Returns false, with nothing done, when the profiles look
+// alike or the pixels have no place for other colours.
 bool ConvertColors(TPXBitmap& picture, TPXICC& from, const TPXICC& to);
 
-// Whether it says what the colours of pixels look like that are meant for a screen.
+// Whether the profile describes the colours of pixels that are meant for a screen.
 bool DescribesScreenColors(const TPXICC& profile);
-// The one for a document whose background has this: null, which stands for sRGB, where it isn't for a screen.
-// One of greys also stands for the colours over them (`WithColors`).
+// Returns the profile of a document whose background has the profile `ofBackground`: null, which stands for
+// sRGB, when that isn't for a screen. A profile of greys also stands for the colours over them (see
+// TPXICC::WithColors).
 const TPXICC* ProfileForDocument(const TPXICC* ofBackground);
-// A picture that names its profile gets the colours that look the same in another one: in sRGB for null.
-// False where nothing had to be done.
+// Converts a picture that has a profile, so that it looks the same in the wanted one; null stands for sRGB.
+// Returns false when there was nothing to do.
 bool BringToProfile(TPXBitmap& picture, const TPXICC* wanted);
-// A picture from elsewhere, which is sRGB where it names none, for a document of this profile.
+// Converts a picture from elsewhere for a document with the profile `ofDocument`. Without a profile of its
+// own the picture counts as sRGB.
 void BringFromElsewhere(TPXBitmap& picture, const TPXICC* ofDocument);
-// For paper and for files without profiles: a copy, or the picture itself where it looks the same.
+// Returns the picture in sRGB, for paper and for files without profiles: a copy, or the picture itself when
+// it looks the same.
 std::shared_ptr<const TPXBitmap> InSRGB(const TPXBitmap& picture);
 
 }

@@ -22,7 +22,7 @@ uint32_t Number(const QByteArray& bytes, qsizetype at) {
     return at >= 0 && at + 4 <= bytes.size() ? qFromBigEndian<uint32_t>(bytes.constData() + at) : 0;
 }
 
-// A text of one of the two kinds that profiles have; `plainOffset` is where a plain one begins.
+// Returns a text of one of the two kinds that profiles have; `plainOffset` is where a plain text begins.
 QString TagText(const QByteArray& tag, qsizetype plainOffset) {
     if (!tag.startsWith("mluc")) {
         QByteArray text = tag.mid(plainOffset);
@@ -46,12 +46,12 @@ void TPXICC::Clear() {
     Open();
 }
 
-// A copy that goes with converted pixels doesn't describe them either.
+// The copy also counts as applied, because it doesn't describe converted pixels either.
 void TPXICC::Assign(const TPXICC& source) {
     if (&source == this)
         return fTransform.reset();
     fRaw = source.fRaw;
-    fProfile = source.fProfile; // it takes as much memory again, and time
+    fProfile = source.fProfile; // shared, because opening it again takes time and memory
     fWithColors.reset();
     if (source.fWithColors) {
         fWithColors = std::make_unique<TPXICC>();

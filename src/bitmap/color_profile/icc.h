@@ -27,12 +27,12 @@ public:
     TPXICC(const TPXICC&) = delete;
     TPXICC& operator=(const TPXICC&) = delete;
 
-    // Loading. What is no profile keeps its bytes, but isn't valid.
+    // Loading. Data that are no profile are kept, but the profile isn't valid.
     void Clear();
     void Assign(const TPXICC& source);
     void LoadFromBuffer(const QByteArray& bytes);
-    // A standard stream holds the profile alone, up to its end; otherwise a 32-bit length stands before it. A
-    // length that the stream doesn't have raises.
+    // A standard stream holds only the profile, up to its end; otherwise a 32-bit length comes first. Loading
+    // raises when the stream is shorter than this length.
     void LoadFromStream(TStream& stream, bool standardICC);
     void SaveToStream(TStream& stream, bool standardICC) const;
     void LoadFromFile(const QString& fileName);
@@ -40,7 +40,7 @@ public:
     void Assign_sRGBProfile();
     void Assign_AdobeRGB1998();
     void Assign_CMYKProfile();
-    // No such profiles are built in: these leave it empty.
+    // No such profiles are built in, so these leave the profile empty.
     void Assign_LabProfile(double /*whitePoint_x*/, double /*whitePoint_y*/, double /*whitePoint_Y_*/) {
         Clear();
     }
@@ -51,10 +51,10 @@ public:
     const QByteArray& Raw() const { return fRaw; }
     int RawLen() const { return int(fRaw.size()); }
     bool IsValid() const;
-    // Both are sRGB, whatever they are called: nothing need be converted.
+    // Whether both are sRGB, whatever they are called, so that nothing needs to be converted.
     bool LooksLike(const TPXICC& other) const;
-    // For a grey picture that gets colours: a profile of greys as one that has those of sRGB beside them. Any
-    // other profile is its own.
+    // Returns the profile for a grey picture that gets colours. For a profile of greys, this is one that also
+    // has the colours of sRGB; any other profile returns itself.
     const TPXICC& WithColors() const { return fWithColors ? *fWithColors : *this; }
     const QString& Copyright() const { return fCopyright; }
     const QString& Description() const { return fDescription; }
@@ -62,22 +62,22 @@ public:
     const QByteArray& InputColorSpace() const { return fInputColorSpace; }
     const QByteArray& OutputColorSpace() const { return fOutputColorSpace; }
 
-    // Converting from this profile to `destination`. All return false when there is no such transform, and
-    // leave the pixels alone.
+    // Converting from this profile to `destination`. All of these return false, and leave the pixels
+    // unchanged, when there is no such transform.
 
     // Whether the profile is one for pixels of this kind.
     bool CheckTransform(TPXCMSColorSpace inputFormat) const;
     bool InitTransform(const TPXICC& destination, TPXCMSColorSpace inputFormat,
                        TPXCMSColorSpace outputFormat);
     bool IsTransforming() const;
-    // Ends the use of the transform, after which the profile counts as applied to the pixels.
+    // Ends the use of the transform. The profile then counts as applied to the pixels.
     void FreeTransform();
     bool IsApplied() const { return fApplied; }
     void SetApplied(bool isApplied) { fApplied = isApplied; }
     bool Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,
                    const void* input, void* output, int width);
-    // Whole bitmaps, whose pixels must be as long as those of the formats. An empty destination gets what it
-    // needs.
+    // These convert whole bitmaps, whose pixels must have the length that the formats say. An empty
+    // destination is allocated.
     bool Apply(TPXBaseBitmap& source, TPXCMSColorSpace sourceFormat, TPXBaseBitmap& destination,
                TPXCMSColorSpace destinationFormat, const TPXICC& destinationProfile);
     bool Apply2(TPXBaseBitmap& bitmap, TPXCMSColorSpace sourceFormat, TPXCMSColorSpace destinationFormat,
@@ -100,17 +100,17 @@ private:
     QByteArray fOutputColorSpace;
 };
 
-// CMYK: through a press profile when the settings want it and one is there, else by simple formulas. Any
-// thread may call these.
+// CMYK colours are converted through a press profile when the settings want it and one is installed, else by
+// simple formulas. Callable from any thread.
 
 TRGB ConvertCMYKToRGB(TCMYK color);
 TCMYK ConvertRGBToCMYK(TRGB color);
-// With weights, each pixel is mixed into the output row; 1 << 18 replaces it.
+// With weights, each pixel is mixed into the output row; a weight of 1 << 18 replaces it.
 void ConvertCMYKRowToRGB(const TCMYK* input, TRGB* output, int count, const int* weights = nullptr);
 void ConvertRGBRowToCMYK(const TRGB* input, TCMYK* output, int count);
 
-// Converts a row as readers and writers need it: by the parameters' profiles when colour management is on,
-// else by the built-in formulas. Pairs that neither knows leave the output alone. `params` may be null.
+// Converts a row for readers and writers: by the parameters' profiles when colour management is on, else by
+// the built-in formulas. Pairs that neither knows leave the output unchanged. `params` may be null.
 void ConvertColorSpaceRow(const void* input, TPXCMSColorSpace inputSpace, void* output,
                           TPXCMSColorSpace outputSpace, int width, TIOParams* params);
 

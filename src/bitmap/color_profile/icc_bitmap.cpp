@@ -44,7 +44,7 @@ std::optional<TPXCMSColorSpace> FormatOf(TPXPixelFormat format) {
     }
 }
 
-// pxNull for what no bitmap holds.
+// Returns pxNull for a format that no bitmap has.
 TPXPixelFormat PixelFormatOf(TPXCMSColorSpace format) {
     for (const TPXPixelFormat candidate : {px8g, px16g, px24RGB, pxCMYK, px48RGB, pxCIELab})
         if (FormatOf(candidate) == format)

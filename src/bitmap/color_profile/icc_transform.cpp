@@ -40,7 +40,8 @@ bool IsOutput(TPXCMSColorSpace format) {
            format == pxcmsGray16 || format == pxcmsRGB48;
 }
 
-// Our a and b are signed, the transforms' ones count from 128: they differ in their highest bit.
+// In our pixels a and b are signed, in the transforms they count from 128. The two forms differ in the
+// highest bit.
 void TurnLabSigns(const TCIELab* input, TCIELab* output, int count) {
     for (int i = 0; i < count; ++i)
         output[i] = {input[i].l, int8_t(input[i].a ^ 0x80), int8_t(input[i].b ^ 0x80)};
@@ -52,7 +53,7 @@ struct TPXICC::TTransform {
     QByteArray Destination;
     TPXCMSColorSpace InputFormat;
     TPXCMSColorSpace OutputFormat;
-    // Empty where the profiles have none: to find that out can take long, and isn't done for each row.
+    // Null when the profiles have no transform. This is remembered, because finding it out can take long.
     std::shared_ptr<const TColorTransform> Colors;
 };
 
@@ -105,7 +106,7 @@ void TPXICC::FreeTransform() {
 
 bool TPXICC::Transform(const TPXICC& destination, TPXCMSColorSpace inputFormat, TPXCMSColorSpace outputFormat,
                        const void* input, void* output, int width) {
-    // Bands of one picture come here at the same time, and the first makes the transform for all.
+    // Bands of one picture call this at the same time. The first one makes the transform for all.
     std::shared_ptr<const TColorTransform> colors;
     {
         static std::mutex lock;

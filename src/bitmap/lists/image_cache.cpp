@@ -22,11 +22,11 @@ constexpr char Title[] = "VIRTUALIMAGELIST";
 constexpr int TitleSize = sizeof Title - 1;
 constexpr uint8_t StreamVersion = 1;
 
-// An image as it stands in a stream.
+// The record of an image in a stream.
 struct TStoredRecord {
     int64_t Position;
     int64_t Size;
-    uint32_t Address; // of earlier days' memory; 0
+    uint32_t Address; // used by older versions; 0
     uint8_t IsLent;   // 0
     uint8_t HasAlpha;
     uint8_t Access;
@@ -43,8 +43,9 @@ static_assert(sizeof(TStoredRecord) == 48);
 
 }
 
-// The data of an image: its rows, the last one first and padded to 32 bits; the palette of a px8p image; with
-// alpha a byte that is not 0 when all of it is 255, and its rows in the same way.
+// The data of an image in the store: its rows, the last one first and padded to 32 bits; the palette of a
+// px8p image; for an image with alpha, a byte that is not 0 when all of the alpha is 255, and the rows of the
+// alpha in the same order.
 struct TPXVirtualImageList::TImage {
     int Width;
     int Height;
@@ -53,7 +54,7 @@ struct TPXVirtualImageList::TImage {
     uint32_t Identifier = 0;
     int64_t Position = -1;
     const uint8_t* View = nullptr;
-    // What the store doesn't hold of a bitmap.
+    // The properties of a bitmap that aren't in the store.
     TPXTurns Turns = {};
     double Black = 0, White = 0;
     int Contrast = 0;
@@ -86,7 +87,7 @@ struct TPXVirtualImageList::TImage {
     int64_t AlphaOffset() const { return PaletteOffset() + (Format == px8p ? PaletteSize : 0); }
     int64_t Size() const { return AlphaOffset() + (HasAlpha ? AlphaRowLen() * Height + 1 : 0); }
 
-    // Such a size can be computed without an overflow.
+    // Whether the size can be calculated without an overflow.
     bool IsValid() const {
         int64_t size;
         return Width >= 0 && Height >= 0 && Format <= px32RGB &&
@@ -181,7 +182,8 @@ static bool HasAlpha(const TPXBaseBitmap& bitmap) {
     return image && (image->HasAlphaChannel() || image->AlphaLocation() == iaRGBA);
 }
 
-// So many are copied at a time, since a large picture has no room beside itself.
+// Returns how many rows are copied at a time, since there may be no room for a second copy of a large
+// picture.
 static int RowsAtOnce(int64_t rowLen, int height) {
     constexpr int64_t BytesAtOnce = 1 << 18;
     return int(std::clamp<int64_t>(BytesAtOnce / rowLen, 1, height));
@@ -192,7 +194,7 @@ void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     std::vector<uint8_t> rows;
     auto writeRows = [&](const TPXBaseBitmap& source, int64_t rowLen) {
         if (rowLen == 0 || source.Height() == 0)
-            return; // a picture that was cut leaves an empty one
+            return; // cutting a picture may leave an empty one
         const int most = RowsAtOnce(rowLen, source.Height());
         rows.assign(size_t(rowLen * most), 0);
         for (int y = source.Height(); y > 0;) {
@@ -211,7 +213,7 @@ void TPXVirtualImageList::Write(const TImage& image, TPXBaseBitmap& bitmap) {
     if (!image.HasAlpha)
         return;
     auto& source = static_cast<TPXBitmap&>(bitmap);
-    TPXBitmap copy; // of images with alpha in the fourth byte
+    TPXBitmap copy; // for images with alpha in the fourth byte
     if (source.AlphaLocation() == iaRGBA) {
         copy.Assign(source);
         copy.SetAlphaLocation(iaAlphaChannel);
@@ -316,7 +318,7 @@ TPXVirtualImageList::THandle TPXVirtualImageList::AddBlankImage(int width, int h
     THandle image = Add({width, height, format, hasAlpha});
     if (!image)
         return nullptr;
-    // Deleted images may have left something there.
+    // The space may hold remains of deleted images.
     const std::vector<uint8_t> zeros(size_t(std::min<int64_t>(image->Size(), 1 << 20)));
     for (int64_t done = 0; done < image->Size(); done += int64_t(zeros.size()))
         fStore->CopyFrom(image->Position + done, zeros.data(),
@@ -431,8 +433,8 @@ void TPXVirtualImageList::CopyToPXBitmap(THandle image, TPXBitmap& bitmap) {
         Read(*image, bitmap);
 }
 
-// The old pixels go last, as the disk may fail in the middle of the new ones. Only where there is no room for
-// both are they written over.
+// The old pixels are freed last, because the disk may fail while the new ones are written. They are
+// overwritten only when there is no room for both.
 void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
     std::lock_guard lock(fLock);
     TImage stored{bitmap.Width(), bitmap.Height(), bitmap.PixelFormat(), HasAlpha(bitmap), image->Identifier};
@@ -459,7 +461,7 @@ void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
     *image = stored;
 }
 
-// ---- What an image is like ----
+// ---- Properties of an image ----
 
 int TPXVirtualImageList::GetImageWidth(THandle image) {
     std::lock_guard lock(fLock);

@@ -39,7 +39,7 @@ static TPXVirtualImageList::THandle ReadHandle(TStream& stream, TPXVirtualImageL
     return list.GetImageFromIndex(index);
 }
 
-// Up to version 7 each text came with a style, a font and colours of its own.
+// Up to version 7, each text was stored with a style, a font and colours of its own.
 static QString ReadStyledText(TStream& stream) {
     stream.ReadValue<uint8_t>();
     const QString text = StreamReadString(stream);

@@ -1,4 +1,4 @@
-// What a list of images knows about one of them besides its pixels.
+// What a list of images knows about an entry besides its pixels.
 #pragma once
 
 #include <cstdint>
@@ -19,16 +19,17 @@ class TIOParams;
 class TPXCustomMultiBitmap;
 struct TPXCell;
 
-// `read` learns what only the pixels tell: whether their profile has been applied.
+// Makes the pixels of an entry. `read` receives what only the pixels tell: whether their profile has been
+// applied.
 using TPXPictureMaker = std::function<std::unique_ptr<TPXBitmap>(TIOParams& read)>;
 
 enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };
 
-// What a list has loaded the pixels of an entry from.
+// Where a list has loaded the pixels of an entry from.
 struct TPXPixelSource {
     TFileStamp File{};
-    int Index = 0;          // of the picture there
-    bool IsChanged = false; // the pixels are something else by now
+    int Index = 0;          // of the picture in the file
+    bool IsChanged = false; // the pixels have been changed since
 };
 
 class TPXImageInfo {
@@ -37,8 +38,8 @@ public:
 
     explicit TPXImageInfo(TPXCustomMultiBitmap* owner) : parent(owner) {}
 
-    // A stream holds places in `images` instead of handles, and places in `caches` when that is given.
-    // Reading raises EPXException or EStreamError for bytes that are no record of that version.
+    // A stream holds indices in `images` instead of handles, and also indices in `caches` when that is given.
+    // Reading raises EPXException or EStreamError for data that are no record of that version.
     static std::unique_ptr<TPXImageInfo> CreateFromStream(TPXCustomMultiBitmap* owner, TStream& stream,
                                                           int version, TPXVirtualImageList& images,
                                                           TPXVirtualImageList* caches = nullptr);
@@ -47,27 +48,28 @@ public:
 
     // Whether there is a file name that pixels may be fetched from, or written back to.
     bool HasLoadableFile() const;
-    // The list has the pixels, or can make them without the file.
+    // Whether the list has the pixels, or can make them without the file.
     bool HasPixels() const { return image || Make; }
 
     TPXCustomMultiBitmap* parent;
     TPXVirtualImageList::THandle image = nullptr; // in the owner's store; null while it is not loaded
-    // Makes the pixels whenever they are needed and not there, out of what nobody else can change. Null when
-    // that fails. Empty when the entry has other pixels, or was changed.
+    // Makes the pixels when they are needed and missing, from data that nothing else can change. Returns null
+    // when that fails. Empty when the entry has other pixels, or was changed.
     TPXPictureMaker Make;
-    TSize MadeSize; // of those; nothing until they were made once
-    // The same once they were changed, for who can write the entry back as a part of its old document.
+    TSize MadeSize; // the size of the made pixels; 0 x 0 until they are made for the first time
+    // Makes the original pixels even after a change, so that the entry can be written back as a part of its
+    // old document.
     TPXPictureMaker MakeOriginal;
     std::optional<TPXPixelSource> Source;
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none
-    double DTime = 100; // milliseconds that an animation shows it
+    double DTime = 100; // how long an animation shows it, in milliseconds
     QString TopText;
     QString BottomText;
     QString InfoText;
-    int Tag = 0;                 // the program's own
-    void* userPointer = nullptr; // the same
+    int Tag = 0;                 // for the program's use
+    void* userPointer = nullptr; // for the program's use
     std::unique_ptr<TPXDictionary> userDict;
     TPXSourceType SourceType = pxstDefault;
     bool IsArchive = false; // a file that opens as a folder
@@ -81,12 +83,12 @@ public:
     int ImageOriginalWidth = 0; // in its source; 0: not known
     int ImageOriginalHeight = 0;
     bool OnDemand = false;
-    // The name came from a stream: who wrote that must not make this machine fetch an address.
+    // The name came from a stream, whose author must not be able to make this machine fetch an address.
     bool LocalOnly = false;
-    // The name is a path within an archive: no file of this machine is to be read or written by it.
+    // The name is a path within an archive, and must not be used to read or write a file of this machine.
     bool IsArchiveMember = false;
 
-    // Kept by the view that shows the list.
+    // Used by the view that shows the list.
     std::shared_ptr<TPXCell> Cell;
     TPXVirtualImageList::THandle cacheImage = nullptr;
     int X = 0;

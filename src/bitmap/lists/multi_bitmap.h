@@ -1,6 +1,6 @@
 // An ordered list of images: the pages of a file, the frames of an animation, the pictures of a folder.
 //
-// By subject, and the file of each in io/lists/:
+// The methods by subject, with their files in io/lists/:
 //   settings, entries, lending, notices       multi_bitmap.cpp
 //   adding, replacing, moving, deleting       multi_bitmap_editing.cpp
 //   single images from and to files, folders  multi_bitmap_images.cpp
@@ -36,40 +36,40 @@ using TPXSaveSnapshotOptions = TSet<TPXSaveSnapshotOption, uint8_t>;
 
 // The index is -1 when all images are meant.
 using TPXImageNotifyEvent = std::function<void(void* Sender, int idx)>;
-// Asked for one thing at a time: the size (`image` and `params` are null), the image, or its parameters.
+// Called for one thing at a time: the size (`image` and `params` are null), the image, or its parameters.
 using TPXMBitmapGetVirtualEvent =
     std::function<void(void* Sender, int idx, int& width, int& height, TPXBitmap* image, TIOParams* params)>;
 
-// The view that shows a list. It takes itself off the list before it goes.
+// The view that shows a list. It removes itself from the list before it is destroyed.
 class IPXMultiBitmapOwner {
 public:
     virtual ~IPXMultiBitmapOwner() = default;
 
     virtual TPXCustomMultiBitmap& PXMBitmap() = 0;
-    // An entry without pixels is needed now: the owner loads it, in place of the list.
+    // Called when an entry without pixels is needed. The owner loads it, instead of the list.
     virtual bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) = 0;
-    // It could do so again: the list may drop the pixels.
+    // Whether the owner could load the entry again, so that the list may drop its pixels.
     virtual bool IsSpare(int /*idx*/) { return false; }
-    // The list has the only copy of the picture, as far as the owner knows.
+    // Whether the list has the only copy of the picture, as far as the owner knows.
     virtual bool IsEdited(int /*idx*/) const { return true; }
-    // The picture, edited or not, has come from the file that the entry names, and nobody has written there
-    // since.
+    // Whether the picture, edited or not, came from the file that the entry names, and nothing has written to
+    // that file since.
     virtual bool IsFromItsFile(int /*idx*/) { return false; }
-    // What that file says of the entry, for an owner that hasn't read it yet.
+    // Receives what the file says about the entry, for an owner that hasn't read the file yet.
     virtual void TakeHeader(int /*idx*/, const TIOParams& /*params*/) {}
     virtual void Update() = 0;
-    // Entries have come, gone or changed places; the values are those of TIOMultiParams::UpdateEx.
+    // Called when entries were added, removed or moved. The values are those of TIOMultiParams::UpdateEx.
     virtual void DoChangedEx(TPXUpdateParamsOp operation, int index, int paramEx) = 0;
-    // After that, and after every other change. The index is -1 when all images are meant.
+    // Called after DoChangedEx, and after every other change. The index is -1 when all images are meant.
     virtual void DoEntryChanged(int /*idx*/) {}
 };
 
-// The pixels lie in one store, by default a temporary file. An entry that has only a file name gets its
-// pixels when they or their size are first needed; when that fails it stays without. A virtual list holds no
+// The pixels are in one store, by default a temporary file. An entry that has only a file name gets its
+// pixels when they or their size are first needed; when that fails, it stays without. A virtual list holds no
 // pixels at all and asks its program for them.
 //
-// It takes no lock: one thread at a time. Storing pixels raises std::bad_alloc when there is no room, and the
-// list stays as it was.
+// A list takes no lock, so only one thread at a time may use it. Storing pixels raises std::bad_alloc when
+// there is no room, and leaves the list unchanged.
 class TPXCustomMultiBitmap : public TEventSource {
 public:
     explicit TPXCustomMultiBitmap(bool cacheToDisk = true);
@@ -87,33 +87,34 @@ public:
     bool ImageCacheUseDisk() const { return fImageCacheUseDisk; }
     void SetImageCacheUseDisk(bool value); // a change empties the list
     void PrepareSpaceFor(int width, int height, int bitCount, int imageCount);
-    // Whether parameters come and go with the images.
+    // Whether parameters are read and stored together with the images.
     bool ParamsEnabled() const { return fParamsEnabled; }
     void SetParamsEnabled(bool value) { fParamsEnabled = value; }
     TIOMultiParams& ParamsList() { return *fParamsList; }
     void DuplicateCompressionInfo(bool includePDFInfo);
     bool Modified() const { return fModified; }
-    // Grows with each change, for who has to know whether there was one meanwhile.
+    // Grows with each change, so that callers can find out whether there was one.
     uint64_t ChangeCount() const { return fChangeCount; }
     void SetModified(bool value);
     const QString& Filename() const { return fFilename; }
     void SetFilename(const QString& value) { fFilename = value; }
-    // The file that all of the list was read from or saved to last, as it was then. No name: none.
+    // The file that the whole list was last read from or saved to, as it was then. The name is empty when
+    // there is none.
     const TFileStamp& Document() const { return fDocument; }
     void SetDocument(const TFileStamp& file) { fDocument = file; }
-    TColor Background() const { return fBackground; } // of new entries
+    TColor Background() const { return fBackground; } // for new entries
     void SetBackground(TColor value) { fBackground = value; }
 
-    TPXImageNotifyEvent OnChanged; // what it raises is dropped
+    TPXImageNotifyEvent OnChanged; // exceptions of the handler are ignored
     TPXImageNotifyEvent OnImageLoaded;
     TPXProgressEvent OnProgress;
 
     // ---- One entry ----------------------------------------------------------------------------------------
     //
-    // Outside the list the getters answer 0, null or nothing, and the setters do nothing.
+    // For an index outside the list, the getters return 0, null or nothing, and the setters do nothing.
 
     TPXImageInfo* GetImageInfo(int idx);
-    // Of a virtual list: valid until the next call.
+    // The parameters of a virtual list are valid until the next call.
     TIOParams* Params(int idx);
     int ImageWidth(int idx);
     int ImageHeight(int idx);
@@ -137,7 +138,8 @@ public:
 
     // ---- Lending pixels -----------------------------------------------------------------------------------
     //
-    // What was lent is given back with ReleaseBitmap; TPXLentImage does both. Null without pixels.
+    // Lent bitmaps are returned with ReleaseBitmap; TPXLentImage does both. These functions return null for
+    // an entry without pixels.
 
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
@@ -145,13 +147,14 @@ public:
     bool IsLent(int idx) const;
     // Raises EPXException for a bad index and for an entry without pixels.
     void CopyToPXBitmap(int idx, TPXBitmap& bitmap);
-    // For display: the list's own copy, the same as long as index, `id` and the largest size are.
+    // Returns a copy for display that belongs to the list. It stays the same as long as index, `id` and the
+    // largest size do.
     TBitmap* GetAsTempBitmap(int imageIndex, int id, int maxWidth, int maxHeight, double scale = 1);
 
     // ---- Adding -------------------------------------------------------------------------------------------
     //
-    // An index behind the last appends, a negative one raises EPXException. What can't be read leaves no
-    // entry. A virtual list takes only the first form, and grows at its end.
+    // An index behind the last one appends, a negative one raises EPXException. Images that can't be read
+    // leave no entry. A virtual list supports only the first form, and grows at its end.
 
     virtual void InsertImage(int idx);
     void InsertImage(int idx, const TPXBitmap& bitmap);
@@ -166,7 +169,8 @@ public:
     bool InsertImage(int idx, TStream& stream, TIOFileType fileFormat = 0);
     bool InsertImage(int idx, const void* buffer, int64_t bufferSize, TIOFileType fileType, bool isResource);
 
-    // With the arguments of any InsertImage. The index of the first new entry; -1 when it can't be read.
+    // Takes the arguments of any InsertImage. Returns the index of the first new entry, or -1 when the image
+    // can't be read.
     template <typename... Source>
     int AppendImage(Source&&... source) {
         const int idx = Count();
@@ -174,17 +178,18 @@ public:
             InsertImage(idx, source...);
         else if (!InsertImage(idx, source...))
             return -1;
-        return std::min(idx, Count() - 1); // OnChanged may have deleted some before it
+        return std::min(idx, Count() - 1); // OnChanged may have deleted entries before it
     }
-    // Cuts a picture into cells, row by row; at most `maxCount` when that is above 0. The number of them.
+    // Cuts a picture into cells, row by row, and returns their number; at most `maxCount` when that is above
+    // 0.
     int AppendSplit(const TPXBitmap& sourceGrid, int cellWidth, int cellHeight, int maxCount = 0);
-    // Files that can't be read are passed over.
+    // Files that can't be read are skipped.
     void FillFromList(const QStringList& files, const QString& directory = {});
     struct TDirectoryOptions {
-        int Limit = -1; // of images to add; negative: none
+        int Limit = -1; // the most images to add; negative: no limit
         bool AllowUnknownFormats = false;
         QString ExcludeExtensions = {}; // "jpg,png"
-        bool DetectFileFormat = false;  // by the content too
+        bool DetectFileFormat = false;  // also by the content
         QString FilterMask = {};        // "jpg,png"; empty for all
         bool GetHiddenFiles = false;
     };
@@ -194,18 +199,18 @@ public:
     // ---- Replacing, moving, deleting ----------------------------------------------------------------------
 
     void SetImage(int idx, const TPXBaseBitmap& bitmap);
-    // The entry's picture has this size, and is made when it is needed: see TPXImageInfo::Make.
+    // Gives the entry a picture of this size that is made when it is needed (see TPXImageInfo::Make).
     void SetPendingImage(int idx, TSize size, TPXPictureMaker make);
-    // The one that it has can be made again, and needn't stay.
+    // `make` can make the entry's present picture again, so its pixels may be dropped.
     void SetImageMaker(int idx, TPXPictureMaker make);
-    // One that isn't there, for who needs it once: it gets no place in the store. Null for an entry that has
-    // its picture or can't make it.
+    // Makes a missing picture for a single use, without storing it. Returns null for an entry that has its
+    // picture or can't make it.
     std::unique_ptr<TPXBitmap> MakePicture(int idx);
     void SetImage(int idx, TBitmap& bitmap);
     void SetImage(int idx, int width, int height, TPXPixelFormat format); // white
     bool SetImage(int idx, const QString& fileName, int sourceImageIndex = 0, TIOFileType fileFormat = 0);
     bool SetImage(int idx, TStream& stream, int sourceImageIndex = 0, TIOFileType fileFormat = 0);
-    // From the stream, or without one from the file or address.
+    // Reads from the stream or, without one, from the file or address.
     virtual bool SetImageFromFile(int idx, TStream* stream, TIOFileType fileFormat, int sourceImageIndex,
                                   const QString& fileName);
     // The corners are included.
@@ -217,7 +222,7 @@ public:
 
     // ---- Processing, comparing ----------------------------------------------------------------------------
     //
-    // They raise EPXException for an entry without pixels.
+    // These raise EPXException for an entry without pixels.
 
     void Flip(int idx, TFlipDir direction);
     void Rotate(int idx, double angle, TPXAntialiasMode antialiasMode = pxrFast,
@@ -231,28 +236,28 @@ public:
     void ResampleAll(int newWidth, int newHeight, TResampleFilter filter, bool maintainAspectRatio = false,
                      bool shrinkOnly = false);
 
-    // -1 when no image has that ImageHash.
+    // These return -1 when no image has that ImageHash.
     int IndexOf(const QByteArray& hash);
     int IndexOf(const TPXBitmap& bitmap);
     bool Equals(TPXCustomMultiBitmap& list);
-    // A page is blank when no more than `tolerance` (0 to 1) of it differs from its main colour. Without
-    // `complete` the first other page ends the search. The number of pages deleted.
+    // Deletes blank pages and returns their number. A page is blank when no more than `tolerance` (0 to 1) of
+    // it differs from its main colour. Without `complete` the search ends at the first page that isn't blank.
     int RemoveBlankPages(double tolerance = 0, bool complete = true, bool leftToRight = true);
 
     // ---- Transition frames --------------------------------------------------------------------------------
 
     struct TTransitionFrames {
-        TRect StartRect = {}; // of a pan and zoom
+        TRect StartRect = {}; // for a pan and zoom
         TRect EndRect = {};
         bool RectMaintainAspectRatio = true;
-        int Width = -1; // of the frames; negative: that of the images
+        int Width = -1; // of the frames; negative: the size of the images
         int Height = -1;
         bool StretchSmall = false;
         TColor BackgroundColor = clBlack;
         TResampleFilter ResamplingFilter = rfFastLinear;
     };
-    // Frames that lead from the image before `idx` to the one at it. Before the first image and behind the
-    // last stands the background.
+    // Inserts frames that lead from the image before `idx` to the one at `idx`. Before the first image and
+    // behind the last one, the background is used.
     void InsertTransitionFrames(int idx, int frameCount, TPXTransitionType effect,
                                 const TTransitionFrames& frames, const TPXTransitionParams* params = nullptr);
     void InsertTransitionFrames(int idx, int frameCount, TPXTransitionType effect,
@@ -260,7 +265,7 @@ public:
 
     // ---- Single images to files and the clipboard ---------------------------------------------------------
     //
-    // Without `params` the image's own are obeyed. False when nothing was written.
+    // Without `params` the image's own parameters are used. These return false when nothing was written.
 
     bool GetImageToFile(int idx, const QString& fileName, const TIOParams* params = nullptr);
     bool GetImageToStream(int idx, TStream& stream, TIOFileType imageFormat,
@@ -271,7 +276,7 @@ public:
 
     void SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options = {pxssoCompressed});
     void SaveSnapshot(const QString& fileName, TPXSaveSnapshotOptions options = {pxssoCompressed});
-    // False, and the list as it was, for what is no complete snapshot.
+    // Returns false, with the list unchanged, for data that are no complete snapshot.
     bool LoadSnapshot(TStream& stream);
     bool LoadSnapshot(const QString& fileName);
 
@@ -280,27 +285,28 @@ public:
     IPXMultiBitmapOwner* Owner() const { return fOwner; }
     void SetOwner(IPXMultiBitmapOwner* owner) { fOwner = owner; } // borrowed
     void LockUpdate() { ++fLockUpdate; }
-    int UnlockUpdate(); // the locks that are left
+    int UnlockUpdate(); // returns the number of locks that are left
     int LockUpdateCount() const { return fLockUpdate; }
     virtual void Update() { UpdateEx(true); }
     virtual void UpdateEx(bool fullUpdate);
 
-    // Gives an entry the pixels that were loaded for it, in place of those it has. That is no change of the
-    // list: nobody is told, and `Modified` stays.
+    // Replaces the pixels of an entry by those that were loaded for it. This doesn't count as a change of the
+    // list: no event is called, and `Modified` stays.
     void KeepLoadedImage(int idx, const TPXBitmap& bitmap, const TIOParams* params);
-    // The entry will be loaded again when it is needed.
+    // Drops the pixels of an entry, which is loaded again when it is needed.
     void DropPixels(int idx);
-    // Entry i becomes the one that was at order[i]; every index stands there once. Only OnChanged is told.
+    // Entry i becomes the one that was at order[i]. `order` contains every index once. Only OnChanged is
+    // called.
     void Reorder(std::span<const int> order);
-    // Without `pixels` only what is said of the picture has changed.
+    // Without `pixels`, only the description of the picture has changed.
     void DoImageChanged(int idx, bool pixels = true);
-    // For an entry that is made in steps: OnChanged hears of all changes at once, at the end of the scope.
+    // For an entry that is made in steps: OnChanged is called once for all changes, at the end of the scope.
     [[nodiscard]] TControlScope Filling();
 
     bool IsVirtual() const { return fIsVirtual; }
 
 protected:
-    // A list of one's own may fetch the entries that have an ID from elsewhere. Null when that fails.
+    // A derived list may fetch the entries that have an ID from elsewhere. Returns null when that fails.
     virtual bool FetchesImagesByID() { return false; }
     virtual std::unique_ptr<TPXBitmap> FetchImageByID(int idx, TIOParams* params, int id);
 
@@ -325,7 +331,8 @@ private:
     void TellParams(TPXUpdateParamsOp operation, int index, int paramEx = 0);
     void DoProgress(int position, int count);
 
-    // The handle of the entry's pixels, which are loaded when they aren't yet; null when there are none.
+    // Returns the handle of the entry's pixels, which are loaded when they are missing, or null when there
+    // are none.
     TPXVirtualImageList::THandle EnsureImageLoaded(int idx);
     void LoadOnDemand(int idx);
     void MakeImage(int idx);
@@ -352,8 +359,8 @@ private:
     TFileStamp fDocument;
     TColor fBackground = clWindow;
     IPXMultiBitmapOwner* fOwner = nullptr;
-    std::shared_ptr<TPXVirtualImageList> fImageList;       // work on a loan holds it too
-    std::vector<std::unique_ptr<TPXImageInfo>> fImageInfo; // null in a virtual list until they are asked for
+    std::shared_ptr<TPXVirtualImageList> fImageList;       // shared with work on lent images
+    std::vector<std::unique_ptr<TPXImageInfo>> fImageInfo; // null in a virtual list until they are needed
 
     bool fIsVirtual = false;
     int fVirtualCount = 0;
@@ -361,11 +368,11 @@ private:
     std::unique_ptr<TIOParams> fVirtualParams;
 
     std::unique_ptr<TBitmap> fTempBitmap;
-    std::tuple<int, int, int64_t> fTempBitmapKey; // index, ID, area
+    std::tuple<int, int, int64_t> fTempBitmapKey; // index, ID, largest size
 };
 
-// An image of a list, lent for as long as the object lives, whatever becomes of its entry meanwhile. Raises
-// EPXException when it has no pixels.
+// An image of a list, lent for as long as the object lives, whatever happens to its entry in the meantime.
+// Raises EPXException when the entry has no pixels.
 class TPXLentImage {
 public:
     TPXLentImage(TPXCustomMultiBitmap& list, int idx);
@@ -375,7 +382,7 @@ public:
 
     TPXBitmap& operator*() const { return *fBitmap; }
     TPXBitmap* operator->() const { return fBitmap; }
-    // Gives it back now, with its changes. They go with an entry that has been deleted.
+    // Returns the image now, with its changes. The changes are lost when the entry has been deleted.
     void SaveChanges();
 
 private:
@@ -392,7 +399,7 @@ private:
 class TPXMultiBitmap : public TPXCustomMultiBitmap {
 public:
     TPXMultiBitmap() = default;
-    template <std::same_as<bool> Truth> // a text must not pass for one
+    template <std::same_as<bool> Truth> // otherwise a text would be accepted
     explicit TPXMultiBitmap(Truth cacheToDisk) : TPXCustomMultiBitmap(cacheToDisk) {}
     TPXMultiBitmap(int imageWidth, int imageHeight, int pageCount, TPXPixelFormat format = px24RGB);
     explicit TPXMultiBitmap(TPXCustomMultiBitmap& list);
@@ -400,7 +407,7 @@ public:
         : TPXMultiBitmap(static_cast<TPXCustomMultiBitmap&>(list)) {}
     explicit TPXMultiBitmap(const QString& fileName);
 
-    // The list becomes the source's images.
+    // These replace the contents of the list by the source's images.
     void Assign(const TPXBitmap& source, bool copyParams = true);
     void Assign(TBitmap& source);
     void Assign(TImage& source);
@@ -409,7 +416,8 @@ public:
     void Assign(const std::vector<QImage>& source);
     void Assign(TPXCustomMultiBitmap& source, bool copyParams = true);
     void Assign(IPXMultiBitmapOwner& source, bool copyParams = true);
-    // The destination becomes one image of this list. Raises as CopyToPXBitmap does.
+    // These replace the contents of the destination by one image of this list. They raise as CopyToPXBitmap
+    // does.
     void AssignTo(int idx, TPXMultiBitmap& dest);
     void AssignTo(int idx, IPXMultiBitmapOwner& dest);
     void AssignTo(int idx, TPXBitmap& dest);
@@ -418,8 +426,8 @@ public:
     // ---- All images of a file -----------------------------------------------------------------------------
     //
     // Reading adds to the list; `params` receives the parameters of all its images. With `onDemand` the
-    // entries only get their names, and stand before those that were there. False when it failed; a failed
-    // save leaves the old file.
+    // entries only get their names, and are placed before the present ones. These return false when they
+    // fail. A failed save leaves the old file.
 
     bool Read(const QString& fileName, TIOMultiParams* params = nullptr, bool checkUnknown = false,
               bool onDemand = false);
@@ -434,8 +442,8 @@ public:
     bool SaveToFile(const QString& fileName, TIOFileType imageFormat = 0);
     bool SaveToStream(TStream& stream, TIOFileType imageFormat);
 
-    // Of images that are equal in size, format, pixels, palette and alpha the first stays. The number of
-    // those deleted.
+    // Deletes every image that equals an earlier one in size, format, pixels, palette and alpha. Returns the
+    // number of deleted images.
     int RemoveDuplicates();
 
     // ---- A list without pixels of its own -----------------------------------------------------------------

@@ -125,7 +125,7 @@ std::unique_ptr<TPXMask> TPXMask::CreateResampledMask(int newWidth, int newHeigh
                 target[x / 8] |= uint8_t(0x80 >> (x % 8));
         }
     }
-    // The new pixels that show one between `first` and `last`.
+    // Returns the new pixels that show an old one between `first` and `last`.
     auto range = [](int64_t first, int64_t last, int from, int to) {
         const int start = std::min(int((first * to + from - 1) / from), to - 1);
         return std::pair(start, std::clamp(int(((last + 1) * to + from - 1) / from) - 1, start, to - 1));
@@ -188,7 +188,7 @@ int TPXMask::GetPixel(int x, int y) const {
     return fBitsPerPixel == 1 ? row[x / 8] & (0x80 >> (x % 8)) : row[x];
 }
 
-// The first and the last selected pixel of a row; the first is `width` when there is none.
+// Returns the first and the last selected pixel of a row. The first is `width` when there is none.
 static std::pair<int, int> SelectedColumns(const uint8_t* row, int width, int bitsPerPixel) {
     auto isSelected = [](uint8_t byte) { return byte != 0; };
     const uint8_t* end = row + CalcRowLength(width, bitsPerPixel, 8);

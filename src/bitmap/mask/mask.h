@@ -18,7 +18,7 @@
 
 namespace pixolan {
 
-// 1 bit a pixel (selected or not) or 8 (0 not selected .. 255 fully selected).
+// Has 1 bit for each pixel (selected or not) or 8 (0 not selected .. 255 fully selected).
 class TPXMask : public IPXMask {
 public:
     static constexpr int EmptyStart = 2147483647;
@@ -30,7 +30,7 @@ public:
 
     // ---- Storage ------------------------------------------------------------------------------------------
 
-    // The pixels are made on first use, cleared, unless a fill value >= 0 is given.
+    // The pixels are allocated on first use and cleared, unless `fillValue` is 0 or more.
     void AllocateBits(int width, int height, int bitsPerPixel, int fillValue = -1, bool resetSelRect = true);
     void FreeBits();
     void Resize(int newWidth, int newHeight); // anchored at the top left
@@ -39,13 +39,13 @@ public:
     int BitsPerPixel() const { return fBitsPerPixel; }
     void SetBitsPerPixel(int value);
     int64_t RowLen() const { return fRowLen; }
-    // All rows, the last one first, each a multiple of 4 bytes long. This is how selections are stored in
-    // files.
+    // Returns all rows, the last one first, each a multiple of 4 bytes long. Selections are stored in files
+    // in this form.
     uint8_t* Bits();
     bool HasBits() const { return !fBits.empty(); }
     uint8_t* GetScanline(int row) { return Bits() + (fHeight - 1 - row) * fRowLen; }
     void Assign(const TPXMask* source); // null changes nothing
-    // `adaptSource` brings the image to the mask's size and depth; else the mask takes the image's size.
+    // `adaptSource` brings the image to the mask's size and depth; otherwise the mask takes the image's size.
     void Assign(const TPXBitmap* source, bool adaptSource);
     std::unique_ptr<TPXMask> CreateResampledMask(int newWidth, int newHeight);
 
@@ -59,15 +59,15 @@ public:
     void SetBox(const TRect& box);
     bool IsEmpty() const { return X1 == EmptyStart; }
     void SyncRect(); // from the pixels
-    // Every pixel is fully selected. SyncFull finds it out.
+    // Whether every pixel is fully selected. SyncFull determines it.
     bool Full() const { return fFull; }
     void SetFull(bool value) { fFull = value; }
     bool SyncFull();
 
     // ---- Pixels -------------------------------------------------------------------------------------------
 
-    void SetPixel(int x, int y, int alpha) override; // outside: nothing
-    // 0 outside. A selected pixel of a 1-bit mask is not always 1: test for non-zero.
+    void SetPixel(int x, int y, int alpha) override; // does nothing outside the mask
+    // Returns 0 outside the mask. A selected pixel of a 1-bit mask is not always 1, so test for non-zero.
     int GetPixel(int x, int y) const override;
     bool IsPointInside(int x, int y) const { return GetPixel(x, y) != 0; }
     void Fill(int alpha); // fills bytes: 255 selects everything in both depths; the box stays
@@ -85,15 +85,15 @@ public:
     void Negative(int maxValue);
     void Intersect(int x1, int y1, int x2, int y2);
     void CombineWithAlpha(const TPXBitmap& sourceAlpha, int x, int y, bool synchronizeBoundingRect);
-    // Moves the selection. `cutSel` cuts off what leaves the mask, else the move is shortened. The result is
-    // the move made.
+    // Moves the selection and returns the move that was made. `cutSel` cuts off what leaves the mask;
+    // otherwise the move is shortened.
     TPoint TranslateBitmap(int dx, int dy, bool cutSel);
     void ApplyFeathering(double radius); // 8-bit masks only
     void ApplyAntiAliasing(TResampleFilter filter);
 
     // ---- Copying selected pixels --------------------------------------------------------------------------
     //
-    // `dstOnlyMask`, `srcOnlyMask`: that image covers only the mask's box.
+    // `dstOnlyMask` and `srcOnlyMask` say that the image covers only the mask's box.
 
     void CopyBitmap(TBitmap& dest, const TBitmap& source, bool dstOnlyMask, bool srcOnlyMask) const;
     void CopyPXBitmap(TPXBitmap& dest, const TPXBitmap& source, bool dstOnlyMask, bool srcOnlyMask,
@@ -105,10 +105,10 @@ public:
     //
     // `maskRect` of the mask is stretched onto `destRect`.
 
-    // Marching ants; `aniCounter` moves them on. `actualRect` receives the area drawn.
+    // Draws marching ants; `aniCounter` moves them on. `actualRect` receives the area that was drawn.
     void DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect,
                      int aniCounter, TColor color1, TColor color2, TRect* actualRect = nullptr);
-    // Marks what is not selected: -1 by a dot pattern, else by a wash of colour.
+    // Marks what is not selected: with a dot pattern when `alphaBlend` is -1, else with a wash of colour.
     void DrawOuter(TBitmap& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect, int alphaBlend,
                    TColor color);
     // 1-bit masks only.
@@ -116,11 +116,11 @@ public:
 
 private:
     const uint8_t* Row(int y) const { return fBits.data() + (fHeight - 1 - y) * fRowLen; }
-    // The number of pixels written.
+    // Returns the number of pixels written.
     int FillSpan(int alpha, int xFrom, int y, int xTo);
     void FillPolygon(int alpha, std::span<const TPoint> points);
     void GrowBox(int x1, int y1, int x2, int y2);
-    // How much of each pixel of a row is selected, in 1/256. 8-bit masks reach 255/256.
+    // Returns how much of each pixel of a row is selected, in 1/256.
     void GetWeights(int y, int x1, int x2, std::vector<uint16_t>& weights) const;
     // Fills fTmpBmp. `visible` counts from the left and top of `destRect`; right and bottom are excluded.
     bool StretchMaskRect(const TPXRectangle& destRect, const TPXRectangle& maskRect, const TRect& visible);
@@ -131,8 +131,8 @@ private:
     int64_t fRowLen = 0;
     std::vector<uint8_t> fBits;
     bool fFull = false;
-    // The visible part of the mask as it was last shown: a byte a pixel, 255 where it is selected, rows from
-    // the top. Kept for the next frame.
+    // The visible part of the mask as it was last shown: one byte for each pixel, 255 where it is selected,
+    // rows from the top. Kept for the next frame.
     std::vector<uint8_t> fTmpBmp;
 };
 

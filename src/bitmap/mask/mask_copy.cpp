@@ -11,10 +11,10 @@ namespace {
 
 constexpr int Whole = 256;
 
-// The columns (or rows) of a mask that are copied, and where both images have them.
+// The columns (or rows) of a mask that are copied, and their places in both images.
 struct TRange {
     int First, Last;
-    int Source, Target; // of the first
+    int Source, Target; // where `First` is in the images
 
     TRange(int first, int last, int maskSize, int sourceSize, bool sourceIsBox, int targetSize,
            bool targetIsBox) {
@@ -28,7 +28,7 @@ struct TRange {
     int Count() const { return std::max(Last - First + 1, 0); }
 };
 
-// `Step` samples from pixel to pixel, of which the first `channels` are mixed.
+// The steps are the samples from pixel to pixel, of which the first `channels` are mixed.
 template <int SourceStep, int TargetStep, typename Sample>
 void MixPixels(const Sample* source, Sample* target, const std::vector<uint16_t>& weights, int channels) {
     for (uint16_t weight : weights) {
@@ -51,13 +51,14 @@ void MixGreys(const uint8_t* source, uint8_t* target, const std::vector<uint16_t
 }
 
 void CopyIndexes(const uint8_t* source, uint8_t* target, const std::vector<uint16_t>& weights) {
-    // Between two entries of a palette there is nothing.
+    // Two entries of a palette can't be mixed.
     for (size_t i = 0; i < weights.size(); ++i)
         if (weights[i] >= Whole / 2)
             target[i] = source[i];
 }
 
-// Makes the weights of an 8-bit mask those of the colours: what is hidden on one side gets none.
+// Turns the weights of an 8-bit mask into those of the colours: a colour that is hidden in one of the images
+// gets none.
 void WeighByAlpha(TPXMask& mask, const TPXBitmap& sourceAlpha, const TPXBitmap& targetAlpha) {
     const TRange columns(mask.X1, mask.X2, mask.Width(), sourceAlpha.Width(), true, targetAlpha.Width(),
                          false);
@@ -196,7 +197,7 @@ void TPXMask::CopyPXBitmapAlpha(TPXBitmap& dest, const TPXBitmap& source, bool d
     target->SetFull(false);
 }
 
-// ---- The same, seen from the image ----
+// ---- The same as methods of the image ----
 
 void TPXBitmap::CopyWithMask1(TPXBitmap& dest, TPXMask& sourceMask, std::optional<TColor> background) const {
     if (sourceMask.IsEmpty())
@@ -207,7 +208,7 @@ void TPXBitmap::CopyWithMask1(TPXBitmap& dest, TPXMask& sourceMask, std::optiona
     if (background && !dest.Allocate(part.Width(), part.Height(), part.PixelFormat(), *background))
         return;
     if (!background)
-        dest.AlphaChannel(); // the shape is in the alpha alone
+        dest.AlphaChannel(); // only the alpha has the shape
     sourceMask.CopyPXBitmap(dest, part, true, true, true);
     dest.HasAlphaChannel(true);
 }

@@ -9,8 +9,8 @@ namespace pixolan {
 
 namespace {
 
-// Half the width of each row of an ellipse, from its middle to its tip. Follows the outline from the side up
-// to where it is as steep as flat, then from the tip down to there.
+// Returns half the width of each row of an ellipse, from its middle to its tip. Follows the outline from the
+// side up to where it is as steep as flat, then from the tip down to the same point.
 std::vector<int> EllipseRows(int64_t radiusX, int64_t radiusY) {
     std::vector<int> halfWidths(size_t(radiusY) + 1);
     auto pass = [&](int64_t x, int64_t y) {
@@ -48,7 +48,7 @@ std::vector<int> EllipseRows(int64_t radiusX, int64_t radiusY) {
     return halfWidths;
 }
 
-// Covers the rows from its upper end to the one above its lower end.
+// An edge covers the rows from its upper end to the one above its lower end.
 struct TEdge {
     int64_t Top, Bottom, X, Width;
 
@@ -62,7 +62,7 @@ struct TEdge {
         X = limit(upper.X);
         Width = limit(lower.X) - X;
     }
-    // Rounded, halves toward the upper end.
+    // Returns the rounded column, halves toward the upper end.
     int64_t ColumnAt(int64_t y) const {
         int64_t height = Bottom - Top;
         int64_t moved = (2 * std::abs(Width) * (y - Top) + height - 1) / (2 * height);
@@ -132,7 +132,7 @@ void TPXMask::DrawPolygon(int alpha, std::span<const TPoint> points, std::span<c
     SyncFull();
 }
 
-// By the even-odd rule. Right and lower edges are left out, so that neighbours don't overlap.
+// Fills by the even-odd rule. Right and lower edges are left out, so that neighbours don't overlap.
 void TPXMask::FillPolygon(int alpha, std::span<const TPoint> points) {
     std::vector<TEdge> edges;
     for (size_t i = 0; i < points.size(); ++i) {

@@ -13,7 +13,7 @@ constexpr int Shift = 14;
 
 // A side of a rectangle of the mask, stretched over `Shown` pixels.
 struct TSide {
-    int64_t Begin, Size; // of the mask
+    int64_t Begin, Size; // in pixels of the mask
     int64_t Shown;
     int64_t Step; // from pixel to pixel, in 1/16384 of a mask pixel
 
@@ -35,7 +35,7 @@ bool IsShown(const TPXRectangle& destRect, const TPXRectangle& maskRect) {
     return destRect.width >= 1 && destRect.height >= 1 && maskRect.width >= 1 && maskRect.height >= 1;
 }
 
-// The part of `destRect` that lies in `area`, counted from its own left and top.
+// Returns the part of `destRect` that lies in `area`, counted from the left and top of `destRect`.
 TRect VisiblePart(const TPXRectangle& destRect, const TRect& area) {
     TRect part = Intersection(Bounds(destRect.x, destRect.y, destRect.width, destRect.height), area);
     part.Offset(-destRect.x, -destRect.y);
@@ -85,7 +85,7 @@ bool TPXMask::StretchMaskRect(const TPXRectangle& destRect, const TPXRectangle& 
     return true;
 }
 
-// As wide as the canvas has its pen.
+// The outline is as wide as the canvas's pen.
 void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPXRectangle& maskRect,
                           int aniCounter, TColor color1, TColor color2, TRect* actualRect) {
     if (!IsShown(destRect, maskRect) || IsEmpty())
@@ -97,7 +97,7 @@ void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPX
         *actualRect = {destRect.x + drawn.Left + 1, destRect.y + drawn.Top + 1, destRect.x + drawn.Right - 1,
                        destRect.y + drawn.Bottom - 1};
 
-    // The pixels around what is visible decide at its edges.
+    // The outline at the edges of the visible part depends on the pixels around it.
     TRect area = dest.ClipRect();
     TRect part = VisiblePart(destRect, {area.Left - 1, area.Top - 1, area.Right + 1, area.Bottom + 1});
     if (!StretchMaskRect(destRect, maskRect, part))
@@ -105,14 +105,14 @@ void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPX
     drawn = {std::max(drawn.Left, part.Left), std::max(drawn.Top, part.Top),
              std::min(drawn.Right, part.Right - 1), std::min(drawn.Bottom, part.Bottom - 1)};
 
-    // Where the mask goes on beyond the edge of what is shown, there is no outline.
+    // There is no outline where the mask goes on beyond what is shown.
     bool leftIsEdge = maskRect.x <= X1, topIsEdge = maskRect.y <= Y1;
     int lastColumn = across.LastShown(X2), lastRow = down.LastShown(Y2);
     bool rightIsEdge = across.MaskAt(lastColumn) >= X2 || maskRect.width == fWidth;
     bool bottomIsEdge = down.MaskAt(lastRow) >= Y2 || maskRect.height == fHeight;
 
     const int width = part.Width(), thickness = std::max(dest.Pen().Width(), 1);
-    std::vector<uint8_t> inside(size_t(width) + 2); // in all three rows; one more on each side
+    std::vector<uint8_t> inside(size_t(width) + 2); // in all three rows, with one more pixel on each side
     std::vector<QPoint> points[2];
     for (int y = drawn.Top; y <= drawn.Bottom; ++y) {
         const uint8_t* row = fTmpBmp.data() + int64_t(y - part.Top) * width;
@@ -154,7 +154,7 @@ void TPXMask::DrawOuter(TBitmap& dest, const TPXRectangle& destRect, const TPXRe
     TRect part = VisiblePart(destRect, dest.Canvas().ClipRect());
     if (!StretchMaskRect(destRect, maskRect, part))
         return;
-    // Only where the image is.
+    // Marks only what belongs to the image.
     TSide across(maskRect.x, maskRect.width, destRect.width),
         down(maskRect.y, maskRect.height, destRect.height);
     TRect covered{std::max(across.FirstShown(0), part.Left), std::max(down.FirstShown(0), part.Top),

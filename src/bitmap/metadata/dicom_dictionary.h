@@ -14,13 +14,14 @@ enum TPXDicomTagType : uint8_t {
 };
 // clang-format on
 
-// The type with these two letters, dvUnknown when there is none. "SS" is dvSS.
+// Returns the type with these two letters, or dvUnknown when there is none. "SS" is dvSS.
 TPXDicomTagType GetDicomVRIndex(QByteArrayView code);
 const char* GetDicomVRCode(TPXDicomTagType type);
 
 bool IsDicomNumberType(TPXDicomTagType type);
 bool IsDicomTextType(TPXDicomTagType type);
-// Bytes of one number of a value, whose order is that of the file; 1 for texts and bytes.
+// Returns the size of one number of a value in bytes, since numbers have the byte order of the file; 1 for
+// texts and bytes.
 int DicomUnitSize(TPXDicomTagType type);
 
 struct TDicomDictEntry {
@@ -29,7 +30,7 @@ struct TDicomDictEntry {
     TPXDicomTagType DataType;
 };
 
-// -1 and nullptr for a tag that the standard doesn't have.
+// These return -1 and nullptr for a tag that the standard doesn't have.
 int DicomFindTagRow(uint16_t group, uint16_t element);
 const TDicomDictEntry* GetDicomDictEntry(uint16_t group, uint16_t element);
 TPXDicomTagType GetDicomDictType(uint16_t group, uint16_t element, TPXDicomTagType whenUnknown);

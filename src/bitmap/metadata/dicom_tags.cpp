@@ -70,7 +70,7 @@ static std::optional<double> FirstNumber(const QByteArray& data, TPXDicomTagType
 
 static constexpr uint32_t CharacterSetNumber = 0x00080005;
 
-// Kinds of text that may leave ASCII.
+// Whether texts of this type may have letters outside ASCII.
 static bool FollowsCharacterSet(TPXDicomTagType type) {
     constexpr TPXDicomTagType Types[] = {dvSH, dvLO, dvST, dvLT, dvUT, dvPN};
     return std::ranges::count(Types, type) > 0;
@@ -81,7 +81,7 @@ namespace {
 struct TCharacterSet {
     const char* Name;
     const char* SystemName; // nullptr for Latin 1
-    QByteArrayView Escape;  // leads to it in the midst of a text
+    QByteArrayView Escape;  // selects the set within a text
 };
 constexpr TCharacterSet CharacterSets[] = {{"IR 100", nullptr, "-A"},
                                            {"IR 101", "ISO-8859-2", "-B"},
@@ -103,12 +103,12 @@ constexpr TCharacterSet CharacterSets[] = {{"IR 100", nullptr, "-A"},
                                            {"GB18030", "GB18030", {}},
                                            {"GBK", "GBK", {}}};
 
-// Two bytes of ASCII make one of their letters.
+// Whether the set replaces ASCII: two ASCII bytes then make one letter.
 bool TakesPlaceOfAscii(const TCharacterSet& set) {
     return QByteArrayView(set.SystemName).startsWith("ISO-2022");
 }
 
-// Those that a tag names; nullptr for ASCII and unknown ones.
+// Returns the sets that a tag names, with nullptr for ASCII and unknown ones.
 std::vector<const TCharacterSet*> SetsNamedIn(const QString& characterSet) {
     std::vector<const TCharacterSet*> sets;
     for (const QString& name : characterSet.split('\\')) {
@@ -120,12 +120,12 @@ std::vector<const TCharacterSet*> SetsNamedIn(const QString& characterSet) {
     return sets;
 }
 
-// Cuts a text where escape sequences change the set of what follows. They count up to the end of a line, a
-// value or a part of a name.
+// Splits a text where escape sequences change the character set of what follows. A sequence is valid up to
+// the end of a line, a value or a part of a name.
 class TDicomText {
 public:
-    // Letters before the first escape sequence are of the first set. Some programs leave that sequence out
-    // where the first is ASCII.
+    // Letters before the first escape sequence belong to the first set. When the first set is ASCII, some
+    // programs leave that sequence out, so the last set is used.
     TDicomText(const std::vector<const TCharacterSet*>& sets, bool isName)
         : fFirst(sets.front() ? sets.front() : sets.back()), fEnds(isName ? "\\\r\n\f\t^=" : "\\\r\n\f\t") {
         if (fFirst && TakesPlaceOfAscii(*fFirst))
@@ -140,8 +140,9 @@ public:
                 fUpper = fFirst;
             const qsizetype escape = FollowEscape(bytes);
             bytes = bytes.sliced(escape);
-            const auto next = std::find_if(bytes.begin() + (escape > 0 ? 0 : 1), // an unknown one is no end
-                                           bytes.end(), [this](char c) { return c == '\x1B' || IsEnd(c); });
+            // An unknown sequence doesn't end the part.
+            const auto next = std::find_if(bytes.begin() + (escape > 0 ? 0 : 1), bytes.end(),
+                                           [this](char c) { return c == '\x1B' || IsEnd(c); });
             const qsizetype length = next - bytes.begin();
             const std::optional<QString> part = DecodePart(bytes.first(length).toByteArray());
             if (!part)
@@ -153,10 +154,10 @@ public:
     }
 
 private:
-    // In the first set itself they may be the second half of a letter.
+    // In the first set itself, these characters may be the second half of a letter.
     bool IsEnd(char c) const { return fUpper != fFirst && !fLower && fEnds.contains(c); }
 
-    // The length of the sequence.
+    // Selects the set of an escape sequence. Returns the length of the sequence, 0 when there is none.
     qsizetype FollowEscape(QByteArrayView bytes) {
         if (!bytes.startsWith('\x1B'))
             return 0;
@@ -181,16 +182,16 @@ private:
 
     const TCharacterSet* fFirst;
     QByteArrayView fEnds;
-    const TCharacterSet* fUpper;           // of the bytes above ASCII
-    const TCharacterSet* fLower = nullptr; // of the others, where these aren't ASCII
+    const TCharacterSet* fUpper;           // for the bytes above ASCII
+    const TCharacterSet* fLower = nullptr; // for the other bytes; null when they are ASCII
 };
 
-// In which a text can be written without an escape sequence of ours.
+// Returns a set in which a text can be written without adding escape sequences here.
 const char* SetToWriteIn(const QString& characterSet) {
     const std::vector<const TCharacterSet*> sets = SetsNamedIn(characterSet);
     for (const TCharacterSet* set : sets)
         if (set && TakesPlaceOfAscii(*set))
-            return set->SystemName; // which makes its own
+            return set->SystemName; // its encoder adds the escape sequences
     const TCharacterSet* first = sets.front();
     // Latin letters would become two bytes of the Japanese set.
     return !first || first->Escape == ")I" ? "US-ASCII"
@@ -278,7 +279,7 @@ bool TPXDicomTags::HasNestedTag(uint16_t group, uint16_t element) const {
     });
 }
 
-// Only a sequence that has the tag is touched, and stops being shared.
+// Only a sequence that has the tag is accessed for writing, because that ends its sharing.
 TPXDicomTags::TFound TPXDicomTags::FindNestedTag(uint16_t group, uint16_t element) {
     for (int i = 0; i < Count(); ++i) {
         const TPXDicomTag& tag = *GetTag(i);
@@ -325,7 +326,8 @@ int TPXDicomTags::Insert(TPXDicomTag tag, bool replaceIfExist) {
     if (number == CharacterSetNumber) {
         PassOnSetOfTexts();
     } else if (!place->Children.empty()) {
-        // The items of the sequence before know it. Each search for the tag goes through the whole list.
+        // The items of the previous sequence know the set already. Searching for its tag each time would go
+        // through the whole list.
         const auto before = std::find_if(std::make_reverse_iterator(place), fTags.rend(),
                                          [](const TPXDicomTag& other) { return !other.Children.empty(); });
         PassOnSetOfTexts(place->Children,
@@ -368,7 +370,7 @@ void TPXDicomTags::SetTagString(uint16_t group, uint16_t element, const QString&
     QByteArray data = TextToAnsi(value);
     if (FollowsCharacterSet(type)) {
         const QString set = SetOfTexts();
-        // Other programs refuse letters that no set has announced.
+        // Other programs reject letters that don't belong to a named set.
         const std::optional<QByteArray> encoded = EncodeText(value, SetToWriteIn(set));
         if (!encoded) {
             UseUtf8(set);
@@ -470,7 +472,7 @@ void TPXDicomTags::LoadFromStream(TStream& stream) {
     PassOnSetOfTexts();
 }
 
-// Lists grow with what really comes, so a count that lies ends at the end of the stream.
+// Lists grow only with data that really come, so a wrong count ends at the end of the stream.
 void TPXDicomTags::Load(TStream& stream, int depth) {
     if (depth > MaxDicomNesting)
         throw EPXException(FormatPXError(pxerStreamCorrupt));

@@ -83,7 +83,7 @@ void ReadText(const QByteArray& block, TPXImagingObject& mark) {
     mark.attrib.lfFont.lfHeight = RoundCoordinate(double(pixels * TPXImagingObject::FontScale / 1000));
 }
 
-// False for a mark that lacks what it is made of.
+// Returns false for a mark without its essential data.
 bool CompleteMark(TPXImagingObject& mark, TNamedBlocks& blocks) {
     if (mark.IsLine()) {
         mark.points = ReadPoints(blocks["OiAnoDat"]);
@@ -128,7 +128,7 @@ void WriteGroupAndIndex(TStream& stream, TEntryType type, size_t index) {
 QByteArray DIBOfMark(const TPXBitmap& image) {
     constexpr int Resolution = 200;
     QByteArray dib = image.CreateDIB();
-    // The header says it in pixels per metre, for each axis.
+    // The header has the resolution in pixels per metre, for each axis.
     constexpr qsizetype ResolutionsAt = 24;
     const int32_t perMetre = RoundCoordinate(Resolution / 0.0254);
     return dib.isEmpty() ? dib : dib.replace(ResolutionsAt, 8, BytesOf(std::array{perMetre, perMetre}));
@@ -187,7 +187,7 @@ QByteArray TPXImagingAnnot::SaveToStandardBuffer() const {
         return {};
     TMemoryStream stream;
     stream.WriteValue(TBlockHeader());
-    // Other programs give the next mark that is made this index.
+    // Other programs use this index for the next mark that is made.
     WriteGroupAndIndex(stream, etDefaultBlock, fObjects.size());
     for (size_t index = 0; index < fObjects.size(); ++index) {
         stream.WriteValue(TEntryHeader{etAttributes, sizeof(OIAN_MARK_ATTRIBUTES)});

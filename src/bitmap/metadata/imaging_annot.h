@@ -46,12 +46,13 @@ struct LOGFONTA {
     std::array<char, 32> lfFaceName;
 };
 
-// As the file has it. Truth values are 0 or anything else; the colours' fourth bytes are unused.
+// The attributes as the file has them. Truth values are 0 or any other number; the colours' fourth bytes are
+// unused.
 struct OIAN_MARK_ATTRIBUTES {
     TPXImagingMarkKind uType;
     TRect lrBounds;
     TRGBA rgbColor1;
-    TRGBA rgbColor2; // of a note's text
+    TRGBA rgbColor2; // for a note's text
     int32_t bHighlighting;
     int32_t bTransparent;
     int32_t uLineSize;
@@ -70,7 +71,7 @@ struct TPXImagingObject {
     static constexpr int FontScale = 7500;
 
     OIAN_MARK_ATTRIBUTES attrib{};
-    std::vector<TPoint> points; // of lines, from the top left of the bounds
+    std::vector<TPoint> points; // for lines; counted from the top left of the bounds
     QByteArray text;
     std::shared_ptr<const TPXBitmap> image;
 
@@ -80,7 +81,7 @@ struct TPXImagingObject {
 
 class TPXImagingAnnot {
 public:
-    // The parameters that own it; borrowed.
+    // The parameters that own this object; borrowed.
     TIOParams* Parent = nullptr;
     bool UserChanged = false;
 
@@ -100,26 +101,27 @@ public:
         fWritten = source.fWritten;
         fPresent = source.fPresent;
     }
-    // Each mark stays on its part of the page, and goes with it where that is cut off. The way back brings
-    // all as they were.
+    // Each mark stays on its part of the page, and disappears when that part is cut off. When the page is
+    // back in its old state, all marks are as they were.
     void Move(const TPXPath& before, const TPXPath& now);
 
     // Appends the marks up to the first entry that doesn't fit into the block.
     void LoadFromStandardBuffer(const QByteArray& buffer);
-    // Empty without marks.
+    // Returns an empty buffer when there are no marks.
     QByteArray SaveToStandardBuffer() const;
 
-    // nullptr stands for the view of the IO component that the parent belongs to; without one, EPXException.
+    // Without `target`, these use the view of the IO component that the parent belongs to; when there is
+    // none, they raise EPXException.
     void CopyToTPixolanView(TPixolanView* target = nullptr) const;
     void CopyFromTPixolanView(TPixolanView* target = nullptr);
     void DrawToBitmap(TPXBitmap& target) const;
-    // The library has no component for vector objects: both raise EPXException.
+    // The library has no component for vector objects, so both raise EPXException.
     [[noreturn]] void CopyToTPixolanVect() const;
     [[noreturn]] void CopyFromTPixolanVect();
 
 private:
     std::vector<TPXImagingObject> fObjects;
-    std::vector<TPXImagingObject> fUnmoved; // as they were when the page lay as `fWritten` says
+    std::vector<TPXImagingObject> fUnmoved; // as they were when the page lay as in `fWritten`
     TPXPath fWritten, fPresent;
 };
 

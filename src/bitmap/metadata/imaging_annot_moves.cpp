@@ -1,5 +1,5 @@
-// Marks follow the page that they lie on. Their format knows upright boxes alone: on a page that is turned by
-// a few degrees they keep their shape, and their middle is in its place.
+// Moves marks together with the page that they lie on. Their format has only upright boxes: on a page that is
+// turned by a few degrees they keep their shape, and only their middle is in the right place.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// Where a step to the right and one down on the page lead now.
+// Where a step to the right and a step down on the page lead after the move.
 struct TSteps {
     QPointF Right, Down;
 
@@ -38,7 +38,7 @@ std::shared_ptr<const TPXBitmap> Turned(const std::shared_ptr<const TPXBitmap>& 
     return turned;
 }
 
-// Nothing for one that isn't on the page any more.
+// Returns nothing for a mark that is no longer on the page.
 std::optional<TPXImagingObject> Moved(TPXImagingObject mark, const QTransform& way, TSize page) {
     TRect& bounds = mark.attrib.lrBounds;
     const QPointF corner(bounds.Left, bounds.Top);
@@ -49,7 +49,7 @@ std::optional<TPXImagingObject> Moved(TPXImagingObject mark, const QTransform& w
 
     const TSteps steps(way, before.center());
     double width = before.width() * steps.Width(), height = before.height() * steps.Height();
-    // Texts are to be read, and stay upright.
+    // Texts stay upright, so that they can be read.
     if (steps.LieAcross() && !mark.IsText())
         std::swap(width, height);
     const QPointF middle = way.map(before.center());

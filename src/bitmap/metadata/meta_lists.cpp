@@ -95,7 +95,7 @@ void TPXMarkerList::Sort() {
         int chunk = isProfile ? uint8_t(marker.Data[12]) : 0;
         return std::tuple(marker.Type, !isExif, isProfile, chunk);
     };
-    // Stable: the parts of a long XMP packet count on their order.
+    // Stable, because the parts of a long XMP packet depend on their order.
     std::stable_sort(fMarkers.begin(), fMarkers.end(),
                      [&](const TMarker& a, const TMarker& b) { return key(a) < key(b); });
 }
@@ -150,7 +150,7 @@ void TPXIPTCInfoList::UseUtf8() {
     for (TItem& item : fItems)
         if (item.RecordNumber == 2 && std::ranges::count(Binary, item.DataSet) == 0)
             item.Value = AnsiToText(item.Value).toUtf8();
-    // At the end, where it moves no other.
+    // Added at the end, where it moves no other dataset.
     if (const int index = IndexOf(1, 90); index >= 0)
         fItems[size_t(index)].Value = Utf8Name.toByteArray();
     else
@@ -271,8 +271,8 @@ bool TPXIPTCInfoList::LoadFromStream(TStream& stream) {
     return true;
 }
 
-// A dataset is 0x1C, its record and number, the length in two bytes, the value. Lengths from 32768 on: 0x8004
-// and four bytes. Record 2, dataset 0 holds the version of the record.
+// A dataset consists of 0x1C, its record and number, the length in two bytes, and the value. From 32768 on,
+// the length is 0x8004 and four bytes. Record 2, dataset 0 holds the version of the record.
 constexpr char TagMarker = 0x1C;
 
 template <typename T>
@@ -301,7 +301,7 @@ QByteArray TPXIPTCInfoList::SaveToStandardBuffer(bool writeHeader) const {
     items.removeIf([](const TItem& item) { return item.Value.isEmpty(); });
     if (IndexOf(2, 0) < 0 && std::ranges::count(items, 2, &TItem::RecordNumber) > 0)
         items.push_back({2, 0, QByteArray("\0\2", 2)});
-    // Record by record; the version comes first in its own.
+    // The records follow each other; the version comes first in its record.
     std::ranges::stable_sort(items, {}, [](const TItem& item) {
         return std::pair(item.RecordNumber, item.RecordNumber == 2 && item.DataSet != 0);
     });
@@ -321,7 +321,7 @@ QByteArray TPXIPTCInfoList::SaveToStandardBuffer(bool writeHeader) const {
     return buffer;
 }
 
-// The datasets inside the resource block that image files wrap them in.
+// Returns the datasets inside the resource block that image files wrap them in.
 static QByteArray UnwrapResource(const QByteArray& buffer) {
     qsizetype start = buffer.indexOf(QByteArray("8BIM\x04\x04", 6));
     if (start < 0 || start + 7 > buffer.size())
@@ -341,8 +341,8 @@ bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
     qsizetype position = std::max<qsizetype>(data.indexOf(TagMarker), 0);
     while (position + 1 < data.size() && data[position] == TagMarker && data[position + 1] == TagMarker)
         ++position;
-    // As many have room in a segment of a JPEG. Thousands of pages may name the same bytes, and each has a
-    // list of its own.
+    // A segment of a JPEG has room for this many. Thousands of pages may refer to the same bytes, and each
+    // has a list of its own.
     constexpr qsizetype mostItems = 13'000;
     while (position + 5 <= data.size() && data[position] == TagMarker && fItems.size() < mostItems) {
         const char* header = data.constData() + position;

@@ -15,11 +15,11 @@ namespace pixolan {
 
 class TStream;
 
-// Application and comment markers in file order. A payload is what follows the marker's length field.
+// Application and comment markers in file order. A payload is the data behind the marker's length field.
 class TPXMarkerList {
 public:
     int Count() const { return int(fMarkers.size()); }
-    // Payloads of more than 65533 bytes raise EPXException: a JPEG cannot hold them.
+    // Payloads of more than 65533 bytes raise EPXException, because a JPEG cannot hold them.
     int AddMarker(uint8_t marker, const QByteArray& data);
     void InsertMarker(int index, uint8_t marker, const QByteArray& data);
     void SetMarker(int index, uint8_t marker, const QByteArray& data);
@@ -33,12 +33,12 @@ public:
     void Clear() { fMarkers.clear(); }
     void ClearExcept(std::span<const uint8_t> types);
     void Assign(const TPXMarkerList& source) { fMarkers = source.fMarkers; }
-    // The order in which a JPEG is written: by type, chunks of a colour profile by number, EXIF before other
-    // APP1.
+    // Sorts into the order in which a JPEG is written: by type, parts of a colour profile by number, EXIF
+    // before other APP1 markers.
     void Sort();
 
     void SaveToStream(TStream& stream) const;
-    // False, and an unchanged list, for bytes that are none.
+    // Returns false, with the list unchanged, for data that are no list of markers.
     bool LoadFromStream(TStream& stream);
 
 private:
@@ -49,7 +49,7 @@ private:
     std::vector<TMarker> fMarkers;
 };
 
-// IPTC datasets. An index outside the list reads as empty; writing there raises EPXException.
+// IPTC datasets. An index outside the list reads as empty; writing to it raises EPXException.
 class TPXIPTCInfoList {
 public:
     int Count() const { return int(fItems.size()); }
@@ -71,16 +71,16 @@ public:
     void Assign(const TPXIPTCInfoList& source);
     bool HasItemsOf(const TPXIPTCInfoList& other) const { return fItems == other.fItems; }
 
-    // The library's own form.
+    // The library's own stream form.
     void SaveToStream(TStream& stream) const;
     bool LoadFromStream(TStream& stream);
 
-    // The standard form; `writeHeader` wraps it in the resource block in which JPEG and TIFF files carry it.
-    // Both are read. False when there was no dataset.
+    // The standard form. `writeHeader` wraps it in the resource block in which JPEG and TIFF files store it.
+    // Loading reads both, and returns false when there was no dataset.
     QByteArray SaveToStandardBuffer(bool writeHeader) const;
     bool LoadFromStandardBuffer(const QByteArray& buffer);
 
-    // Edited since it was read from a file.
+    // Whether the list was edited since it was read from a file.
     bool UserChanged() const { return fUserChanged; }
     void SetUserChanged(bool value) { fUserChanged = value; }
 
@@ -92,7 +92,8 @@ private:
 
         friend bool operator==(const TItem&, const TItem&) = default;
     };
-    // As the list's texts are written. One outside Latin 1 makes UTF-8 of them all.
+    // Returns a text in the encoding of the list's texts. A text outside Latin 1 converts all of them to
+    // UTF-8.
     QByteArray Encode(const QString& text);
     void UseUtf8();
 

@@ -9,7 +9,8 @@ namespace pixolan {
 
 static constexpr QByteArrayView VectorSignature = "PIXOLANANNOT", LayersSignature = "QZNVIEWANNOT";
 
-// A layers stream begins with its magic text, a version, a compression and the count. 0 for anything else.
+// Returns the number of layers, 0 when the content is no layers stream. Such a stream begins with its magic
+// text, a version, a compression and the count.
 static int CountLayers(const QByteArray& content) {
     constexpr qsizetype CountAt = 21;
     if (!content.startsWith("PIXOLANLAYERS") || content.size() < CountAt + 4)

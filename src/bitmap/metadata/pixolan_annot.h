@@ -14,13 +14,13 @@ class TPixolanView;
 class TPXBitmap;
 class TStream;
 
-// Older files hold vector objects in place of layers. They are kept as they are, but whatever has to
+// Older files have vector objects instead of layers. They are kept as they are, but everything that has to
 // understand them raises EPXException.
 class TPXPixolanAnnot {
 public:
     explicit TPXPixolanAnnot(TIOParams* parent = nullptr) : Parent(parent) {}
 
-    // The parameters that own it; borrowed.
+    // The parameters that own this object; borrowed.
     TIOParams* Parent;
 
     bool IsEmpty() const { return fData.isEmpty(); }
@@ -29,20 +29,21 @@ public:
     void Clear() { fData.clear(); }
     void Assign(const TPXPixolanAnnot& source);
 
-    // The form in image files: a signature, then the content. Without content it is empty; without a
-    // signature nothing is loaded.
+    // The form in image files: a signature, then the content. Without content, the buffer is empty; without a
+    // signature, nothing is loaded.
     static bool BufferContainsPixolanAnnot(const QByteArray& buffer);
     static bool TIFFContainsPixolanAnnot(TStream& stream, int imageIndex);
     static bool TIFFContainsPixolanAnnot(const QString& fileName, int imageIndex);
     void LoadFromBuffer(const QByteArray& buffer);
     QByteArray SaveToBuffer() const;
-    // The form among the parameters: a length, then the content.
+    // The form in stored parameters: a length, then the content.
     void SaveToStream(TStream& stream) const;
     void LoadFromStream(TStream& stream);
 
-    // nullptr stands for the view of the IO component that the parent belongs to; without one, EPXException.
+    // Without `target`, these use the view of the IO component that the parent belongs to; when there is
+    // none, they raise EPXException.
     void CopyToTPixolanView(TPixolanView* target = nullptr) const;
-    // All layers but those that are pictures. Raises EPXException when they take 64 KB or more.
+    // Copies all layers except pictures. Raises EPXException when they take 64 KB or more.
     void CopyFromTPixolanView(TPixolanView* target = nullptr);
     void DrawToBitmap(TPXBitmap& target) const;
     [[noreturn]] void CopyToTPixolanVect() const;

@@ -15,7 +15,7 @@ namespace {
 constexpr std::array<const char*, 2> Properties = {"mwg-rs:Regions", "MP:RegionInfo"};
 
 struct TNumber {
-    qsizetype Start = 0, End = 0; // nowhere
+    qsizetype Start = 0, End = 0; // 0 when it is missing
     double Value = 0;
 
     TNumber() = default;
@@ -29,7 +29,7 @@ struct TNumber {
     }
 };
 
-// Where a frame says how it lies.
+// A frame as its list describes it.
 struct TFrame {
     qsizetype Start = 0, End = 0;     // in its list
     std::array<TNumber, 4> Numbers{}; // x, y, width and height; a point has no size
@@ -71,8 +71,8 @@ QRectF Within(const QRectF& edges, const QRectF& frame) {
     return {within(frame.topLeft()), within(frame.bottomRight())};
 }
 
-// Their format knows upright frames alone: in a picture that is turned by a few degrees they keep their
-// shape, and their middle is in its place.
+// The format has only upright frames: in a picture that is turned by a few degrees they keep their shape, and
+// only their middle is in the right place.
 QRectF Turned(const QRectF& frame, const QTransform& way) {
     const QPointF middle = frame.center(), now = way.map(middle);
     const auto side = [&](QPointF half) { return way.map(middle + half) - way.map(middle - half); };
@@ -83,8 +83,8 @@ QRectF Turned(const QRectF& frame, const QTransform& way) {
     return {now - half, now + half};
 }
 
-// From a picture of that size. Nothing where no part of the frame is left: what one canvas has cut off stays
-// away from the next.
+// Moves a frame in a picture of the given size. Returns nothing when no part of the frame is left: what one
+// canvas has cut off doesn't come back on the next.
 std::optional<QRectF> Moved(const QRectF& written, TSize picture, const TPXPath& path) {
     QRectF frame = QTransform::fromScale(picture.Width, picture.Height).mapRect(written), moved;
     for (const TPXPlace& canvas : path) {
@@ -105,7 +105,7 @@ struct TEdit {
     QString Text;
 };
 
-// What has stayed the same keeps its digits.
+// An unchanged value keeps its digits.
 void Write(const TNumber& number, double value, std::vector<TEdit>& edits) {
     constexpr int Digits = 6;
     if (number.End == 0 || std::abs(number.Value - value) < 0.5e-6)
@@ -117,7 +117,7 @@ void Write(const TNumber& number, double value, std::vector<TEdit>& edits) {
 }
 
 struct TFrameList {
-    TFrame Picture; // has its size, in pixels
+    TFrame Picture; // has the picture's size, in pixels
     std::vector<TFrame> Frames;
 
     explicit TFrameList(const QString& list) {
@@ -142,7 +142,7 @@ QString Moved(const QString& list, TSize picture, const TPXPath& path) {
     Write(found.Picture.Numbers[3], path.back().Size.Height, edits);
     for (const TFrame& frame : found.Frames)
         if (frame.Numbers[0].Start == frame.Numbers[0].End) {
-            continue; // it tells no place
+            continue; // has no place
         } else if (const std::optional<QRectF> box = Moved(frame.Box(), picture, path)) {
             const std::array<double, 4> values = frame.ValuesFor(*box);
             for (size_t i = 0; i < values.size(); ++i)
@@ -160,8 +160,8 @@ QString Moved(const QString& list, TSize picture, const TPXPath& path) {
     return moved + list.sliced(at);
 }
 
-// Some programs count from the picture as it is stored, others from that which they show. The size that they
-// write beside the frames tells which, where the two differ in theirs.
+// Some programs count from the picture as it is stored, others from the picture as they show it. The size
+// that they write beside the frames tells which, if one of the two is upright and the other isn't.
 bool CountsFromUpright(const QString& list, TSize stored, int orientation) {
     constexpr int FirstOnItsSide = 5;
     const TFrame told = TFrameList(list).Picture;
@@ -199,7 +199,7 @@ TXmpFrames::TLists TXmpFrames::ListsOf(const QByteArray& packet) {
     for (size_t i = 0; i < lists.size(); ++i)
         if (QString list = XmpElement(packet, Properties[i]); list.size() <= Longest)
             lists[i] = std::move(list);
-    // Pages that have the same keep it once.
+    // Pages with the same lists share them.
     static thread_local TLists last;
     if (last != lists)
         last = std::move(lists);

@@ -1,4 +1,4 @@
-// The frames around named faces, which photo managers write into the XMP packet, in parts of the picture's
+// The frames around named faces that photo managers write into the XMP packet, as fractions of the picture's
 // width and height.
 #pragma once
 
@@ -12,21 +12,21 @@ namespace pixolan {
 
 class TXmpFrames {
 public:
-    // Where the points of a picture of that size go when it is turned upright.
+    // Returns how the points of a picture of that size move when it is turned upright.
     static QTransform WayOfOrientation(int orientation, TSize before);
 
-    // Each frame stays on its face, and goes with it where that is cut off. All go the whole way from where
-    // they were written at once: back there, they are as they were. Its file has that orientation, in EXIF's
-    // numbers.
+    // Each frame stays on its face, and disappears when that part is cut off. Frames are always moved from
+    // where they were written, so they are unchanged when the picture is back there. `orientation` is that of
+    // the picture's file, in EXIF's numbers.
     void Move(QByteArray& packet, const TPXPath& before, const TPXPath& now, int orientation);
-    // They have come from a file as they are.
+    // Called when the frames have just come from a file.
     void TakeAsRead(const QByteArray& packet);
-    // Those that nobody has changed since stay as they are in the file, wherever its picture has gone. False,
-    // and the packet as it was, where somebody has.
+    // Gives `packet` the frames of `file`, wherever the picture has moved, unless something else has changed
+    // the frames since they were read. Returns false in that case, with the packet unchanged.
     bool KeepThoseOf(const QByteArray& file, QByteArray& packet) const;
 
 private:
-    // By the way in which they are written.
+    // One list for each of the two properties in which programs write frames.
     using TLists = std::array<QString, 2>;
     static TLists ListsOf(const QByteArray& packet);
     static void SetLists(const TLists& lists, QByteArray& packet);
@@ -36,7 +36,7 @@ private:
         TLists Lists;
     };
     TState fWritten, fPresent;
-    bool fIsChanged = false; // by others since they were read, as a move has found
+    bool fIsChanged = false; // by something else since they were read; noticed by Move
 };
 
 }

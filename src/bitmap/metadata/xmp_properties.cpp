@@ -27,18 +27,19 @@ constexpr std::array<std::array<const char*, 2>, 8> Namespaces{{
     {"xmp", "http://ns.adobe.com/xap/1.0/"},
 }};
 
-// With the usual prefix; empty for those of other programs.
+// Returns the name with its usual prefix, or an empty text for a property of another program.
 QString UsualName(QStringView space, QStringView name) {
     for (const auto& [prefix, address] : Namespaces) {
         const QLatin1String whole(address);
-        // Some programs leave its last slash out.
+        // Some programs leave out the last slash.
         if (whole.startsWith(space) && whole.size() - space.size() <= 1)
             return QLatin1String(prefix) + u':' + name.toString();
     }
     return {};
 }
 
-// Those of a tag, one after the other, as a text between quotes can look like a further one.
+// Returns the attributes of a tag. They are matched one after the other, because a text between quotes can
+// look like another attribute.
 std::vector<TXmpPart> AttributesOf(const QString& packet, qsizetype tag, qsizetype end) {
     static const QRegularExpression attribute(R"(\s([^\s=]+)\s*=\s*(["'])(.*?)\2)",
                                               QRegularExpression::DotMatchesEverythingOption);
@@ -52,8 +53,8 @@ std::vector<TXmpPart> AttributesOf(const QString& packet, qsizetype tag, qsizety
     return parts;
 }
 
-// In place of what no XML may have, though some programs write it there: control characters and references to
-// them, or the mark of a byte order before all.
+// Replaces what XML doesn't allow but some programs write: control characters and references to them, and a
+// byte order mark at the beginning.
 QString Readable(QString packet) {
     if (packet.startsWith(QLatin1String("\xEF\xBB\xBF")))
         packet.replace(0, 3, "   ");
@@ -63,7 +64,8 @@ QString Readable(QString packet) {
     return packet;
 }
 
-// Where a packet has its properties, each by its usual name. A letter stands for each of its bytes.
+// The places of a packet's properties, by their usual names. The packet is read as Latin 1, so a letter is a
+// byte.
 class TXmpIndex {
 public:
     explicit TXmpIndex(const QByteArray& packet);
@@ -72,12 +74,12 @@ public:
         const auto found = fPlaces.constFind(QLatin1String(property));
         return found == fPlaces.cend() ? nullptr : &*found;
     }
-    // The property is to stand in another place, or nowhere, and what stands behind it moves. False when the
-    // packet has to be read again.
+    // Called when the property moves to another place, or disappears with `nullopt`. Adjusts the places
+    // behind it. Returns false when the packet has to be read again.
     bool Move(const char* property, const std::optional<TXmpPlace>& place);
 
 private:
-    // Of several that are named alike the first counts.
+    // Of several properties with the same name, the first one counts.
     void Add(const QString& name, const TXmpPlace& place) {
         constexpr qsizetype most = 10'000; // the standards know some hundred
         if (fPlaces.contains(name))
@@ -136,12 +138,13 @@ bool TXmpIndex::Move(const char* property, const std::optional<TXmpPlace>& place
     return place || !fRepeated.contains(name);
 }
 
-// The packets that were asked for last. One question follows the other, mostly about the old one and the new
-// one, and the pages of a document may all have the same.
+// The packets that were asked for last. Most questions are about the old and the new packet in turn, and all
+// pages of a document may have the same one.
 class TKnownPackets {
 public:
     std::optional<TXmpPlace> Find(const QByteArray& packet, const char* property) {
-        // With a depth map it has millions of letters.
+        // Searching for the name first saves reading a packet with a depth map, which has millions of
+        // letters.
         const std::string_view bytes(packet.constData(), size_t(packet.size())), name(property);
         if (bytes.find(name.substr(name.find(':') + 1)) == bytes.npos)
             return std::nullopt;
@@ -149,7 +152,7 @@ public:
         return place ? std::optional(*place) : std::nullopt;
     }
 
-    // The property has been found at the place.
+    // `place` is where the property was found.
     void Replace(QByteArray& packet, const char* property, const TXmpPlace& place, const QByteArray& fresh) {
         TXmpIndex index = IndexOf(packet);
         packet.replace(place.Start, place.End - place.Start, fresh);
@@ -203,7 +206,7 @@ TKnownPackets& KnownPackets() {
     return packets;
 }
 
-// A list stays one. What a title is in other languages goes with the old one.
+// A list stays a list. Translations of an old title are removed with it.
 QString InFormOf(const QString& element, const QStringList& texts) {
     static const QRegularExpression start(R"(^\s*<(([\w.-]+):(Alt|Bag|Seq))(\s[^<>]*?)?/?>)");
     const auto found = start.match(element);
@@ -218,7 +221,7 @@ QString InFormOf(const QString& element, const QStringList& texts) {
            entry + "></" + list + '>';
 }
 
-// Without what was said of the old text, such as its language.
+// Leaves out attributes that described the old text, such as its language.
 QString NewElement(QString start, const QString& content) {
     static const QRegularExpression notes(R"(\s(?!xmlns)[^\s=]+\s*=\s*("[^"]*"|'[^']*'))"), end(R"([\s>])");
     start.chop(start.endsWith(QLatin1String("/>")) ? 2 : 1);
@@ -238,7 +241,8 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
     const std::optional<TXmpPlace> place = KnownPackets().Find(packet, property);
     if (!place)
         return;
-    // Presentations break lines with one of these. With it, strict programs would read nothing of the packet.
+    // Text from presentations may have such characters as line breaks. Strict programs would reject the whole
+    // packet because of them.
     static const QRegularExpression notInXml(R"([\x00-\x08\x0B\x0C\x0E-\x1F\x{FFFE}\x{FFFF}])");
     QStringList escaped;
     for (QString text : texts)
@@ -271,7 +275,7 @@ std::vector<TXmpPart> XmpParts(const QString& element) {
     std::vector<TXmpPart> parts;
     std::vector<size_t> open;
     QXmlStreamReader reader(Readable(element));
-    reader.setNamespaceProcessing(false); // its prefixes are declared before it
+    reader.setNamespaceProcessing(false); // the prefixes are declared outside of the element
     while (!reader.atEnd()) {
         reader.readNext();
         const qsizetype at = reader.characterOffset();

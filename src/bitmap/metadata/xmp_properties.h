@@ -1,4 +1,4 @@
-// Single properties of an XMP packet, which is changed in place: all else in it keeps its bytes.
+// Single properties of an XMP packet. The packet is changed in place: everything else in it keeps its bytes.
 #pragma once
 
 #include <vector>
@@ -7,15 +7,15 @@
 
 namespace pixolan {
 
-// `property` has the usual prefix ("dc:title"), whichever the packet gives it. Only what is said of the
-// picture itself counts, and not of those that it was put together from. The text is as it stands in the
-// packet; empty where that has none.
+// `property` has the usual prefix ("dc:title"), whatever prefix the packet uses. Only properties of the
+// picture itself count, not those of pictures that it was made from. Returns the text as it is in the packet,
+// or an empty text when the packet has none.
 QString XmpProperty(const QByteArray& packet, const char* property);
-// Entries of a list, or parted by semicolons where there is none. No text takes the property out. One that
-// the packet doesn't have isn't added.
+// Writes the texts as entries of a list; in an attribute they are separated by semicolons. Without texts the
+// property is removed. A property that the packet doesn't have isn't added.
 void SetXmpProperty(QByteArray& packet, const char* property, const QStringList& texts);
 
-// One with parts of its own: the whole element as it stands in the packet, and another in its place.
+// For a property with parts of its own: returns the whole element as it is in the packet, or replaces it.
 QString XmpElement(const QByteArray& packet, const char* property);
 void SetXmpElement(QByteArray& packet, const char* property, const QString& element);
 
@@ -27,7 +27,8 @@ struct TXmpPlace {
 struct TXmpPart : TXmpPlace {
     QString Name; // without a prefix
 };
-// The element itself, and all elements and attributes within it, by their starts. None where it is damaged.
+// Returns the element itself and all elements and attributes within it, ordered by their starts, or nothing
+// for a damaged element.
 std::vector<TXmpPart> XmpParts(const QString& element);
 
 }

@@ -8,7 +8,7 @@ namespace pixolan {
 
 namespace {
 
-// Curves come as triples of two control points and an end.
+// Curves are stored as triples of two control points and an end.
 template <typename T>
 QPainterPath CurveFrom(QPointF start, const std::vector<TStoredPoint<T>>& points, size_t first) {
     QPainterPath path(start);
@@ -48,7 +48,7 @@ template <typename T>
 void PlayPoints(uint32_t wideType, TMetafileRecord& r, TMetafileDevice& device) {
     const uint32_t count = r.Next<TEmfPoints>().Count;
     if (wideType == emfPolyPolyline || wideType == emfPolyPolygon) {
-        r.Next<uint32_t>(); // the points of all figures together
+        r.Next<uint32_t>(); // the number of points in all figures
         QPainterPath path;
         for (uint32_t points : r.NextArray<uint32_t>(count))
             path.addPath(PathThroughPoints(r.NextArray<TStoredPoint<T>>(points), wideType == emfPolyPolygon));
@@ -196,7 +196,7 @@ QImage ReadEmfPicture(const TMetafileRecord& r, const TEmfDibPlace& place) {
 
 namespace {
 
-// A copy that is transparent where `keeps(x, y, colour)` says no.
+// Returns a copy that is transparent where `keeps(x, y, colour)` returns false.
 template <typename F>
 QImage Stencilled(const QImage& source, F keeps) {
     QImage image = source.convertToFormat(QImage::Format_ARGB32_Premultiplied);
@@ -209,7 +209,7 @@ QImage Stencilled(const QImage& source, F keeps) {
     return image;
 }
 
-// One operation counts where the mask is set, the other one elsewhere.
+// One operation applies where the mask is set, the other one elsewhere.
 void PlayMaskedBlit(const TEmfBlit& blit, TMetafileRecord& r, TMetafileDevice& device) {
     const auto stored = r.Next<TEmfBlitMask>();
     const QImage image = ReadEmfPicture(r, blit.Picture), mask = ReadEmfPicture(r, stored.Picture);

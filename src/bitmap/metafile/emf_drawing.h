@@ -1,5 +1,5 @@
-// The records of the 32-bit kind of metafile that draw. `r` stands behind the record's frame; the result is
-// false for a record of another subject.
+// Plays the drawing records of the 32-bit kind of metafile. `r` is positioned behind the record's frame. The
+// functions return false for a record of another subject.
 #pragma once
 
 #include "bitmap/metafile/emf_records.h"

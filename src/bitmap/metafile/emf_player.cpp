@@ -1,4 +1,4 @@
-// Plays the 32-bit kind of metafile: its header, state, objects and regions. What draws is in
+// Plays the 32-bit kind of metafile: its header, state, objects and regions. The records that draw are in
 // emf_drawing.cpp.
 #include "bitmap/metafile/emf_drawing.h"
 #include "bitmap/metafile/metafile_players.h"
@@ -109,7 +109,7 @@ void CreateExtendedPen(TMetafileRecord& r, TMetafileDevice& device) {
     if (stored.BrushStyle == hollow) {
         pen.PenValue = Qt::NoPen;
     } else if ((stored.Style & 15) == ownDashes) {
-        // The painter counts pairs of dash and gap, in pen widths.
+        // The painter expects pairs of dash and gap, in pen widths.
         QList<qreal> dashes;
         for (uint32_t length : r.NextArray<uint32_t>(std::min(stored.DashCount, mostDashes) / 2 * 2))
             dashes.push_back(std::max(0.1, double(length) / std::max(1u, stored.Width)));
@@ -118,8 +118,7 @@ void CreateExtendedPen(TMetafileRecord& r, TMetafileDevice& device) {
     device.SetObject(stored.Index, pen);
 }
 
-// The colours of such a picture come when it is painted. What stands in their place in the record, if
-// anything does, means nothing.
+// The colours of such a picture are chosen when it is painted. Any colours in the record are meaningless.
 QImage ReadMonoPattern(const TMetafileRecord& r, const TEmfDibPlace& place) {
     constexpr int64_t headerSize = 40;
     const QByteArray header = r.Part(place.HeaderOffset, headerSize).toByteArray() + QByteArray(8, 0);
@@ -259,7 +258,7 @@ bool PlayRegion(uint32_t type, TMetafileRecord& r, TMetafileDevice& device) {
 
 // ---- The file ----
 
-// Calls `play` for each record until it returns false. True when the last one was reached.
+// Calls `play` for each record until it returns false. Returns true when the last record was reached.
 template <typename F>
 bool ForEachEmfRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
     constexpr int64_t frameSize = sizeof(TEmfFrame);
@@ -300,8 +299,8 @@ bool Draws(uint32_t type, TMetafileRecord& r) {
                        [type](auto range) { return type >= range.first && type <= range.second; });
 }
 
-// Newer drawings keep their records in comments. Their header says whether there is a copy in the older form,
-// and is not always right.
+// Newer drawings have their records in comments. Their header says whether there is a copy in the older form,
+// but it is not always right.
 TMetafileHeader::TKind KindOf(const QByteArray& file) {
     constexpr uint16_t plusHeader = 0x4001, firstDrawing = 0x4009, lastDrawing = 0x401C,
                        driverString = 0x4036;

@@ -1,5 +1,5 @@
-// The records of the 32-bit kind of metafile. Each begins with a TEmfFrame; the other structs are what
-// follows it. Offsets that a record holds count from the frame.
+// The records of the 32-bit kind of metafile. Each begins with a TEmfFrame, and the other structs follow it.
+// Offsets in a record count from the frame.
 #pragma once
 
 #include "bitmap/metafile/metafile_fonts.h"
@@ -115,7 +115,7 @@ struct TEmfHeader {
 };
 static_assert(sizeof(TEmfHeader) == 80);
 
-// A comment with the signature "EMF+" holds records that begin so.
+// A comment with the signature "EMF+" holds records that begin with this.
 struct TEmfPlusFrame {
     uint16_t Type, Flags;
     uint32_t Size;
@@ -233,12 +233,12 @@ struct TEmfTextScale {
     float ScaleX, ScaleY;
 };
 
-struct TEmfText { // a rectangle follows, unless the options say no, and the offset of the advances
+struct TEmfText { // a rectangle follows, unless etoNoRect is set, and then the offset of the advances
     TEmfPoint Position;
     uint32_t Length, TextOffset, Options;
 };
 
-struct TEmfSmallText { // a rectangle follows, unless the options say no, and the text
+struct TEmfSmallText { // a rectangle follows, unless etoNoRect is set, and then the text
     TEmfPoint Position;
     uint32_t Length, Options, GraphicsMode;
     float ScaleX, ScaleY;
@@ -246,7 +246,7 @@ struct TEmfSmallText { // a rectangle follows, unless the options say no, and th
 
 // Pictures
 
-struct TEmfBlit { // the source's extent follows in all that can stretch
+struct TEmfBlit { // the source's extent follows in records that can stretch
     TEmfRect Bounds;
     TEmfPoint Target, TargetExtent;
     uint32_t Operation; // or the blending, or the transparent colour

@@ -69,8 +69,8 @@ bool TPXCanvas::Draw(const TPXMetafile& metafile, double x, double y, double wid
         return (metafile.IsWmf() ? PlayWmf : PlayEmf)(metafile.fRecords->File, header, painter, target,
                                                       progress);
     };
-    // Smooth edges cost many times as much on 24-bit rows. The copy has their pixels, since raster operations
-    // need what is below them.
+    // Smooth edges cost many times as much on 24-bit rows, so the drawing goes onto a 32-bit copy. The copy
+    // has the present pixels, because raster operations need what is below them.
     const auto* const image = dynamic_cast<const QImage*>(painting->device());
     QImage copy;
     if (image && image->format() == QImage::Format_BGR888 &&

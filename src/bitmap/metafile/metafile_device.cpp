@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-// The painter refuses wider ones.
+// The painter refuses wider pens.
 constexpr double kWidestPen = 32767;
 
 // More objects than any drawing uses.
@@ -141,7 +141,7 @@ TMetafileDevice::TObject TMetafileDevice::MakePatternBrush(const QImage& pattern
 // ---- Mapping ----
 
 QTransform TMetafileDevice::ToPixels() const {
-    // What one logical unit is in millimetres; y grows upwards in these modes.
+    // The size of a logical unit in millimetres. In these modes y grows upwards.
     constexpr double units[] = {0, 0, 0.1, 0.01, 0.254, 0.0254, 25.4 / 1440};
     double scaleX = 1, scaleY = 1;
     if (State.MapMode >= mmLoMetric && State.MapMode <= mmTwips) {

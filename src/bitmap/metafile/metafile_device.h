@@ -1,4 +1,4 @@
-// The drawing surface that the records of a metafile expect: a state with objects, mapping and a path, over a
+// The drawing surface for the records of a metafile: a state with objects, mapping and a path, over a
 // painter.
 //
 // metafile_device.cpp: state, objects and figures. metafile_regions.cpp: clipping and regions.
@@ -25,7 +25,7 @@ struct TMetafileText {
     QPointF Position;
     QString Text;
     std::vector<double> Advances = {}; // logical widths of the characters; may be empty
-    bool HasGlyphNumbers = false;      // the text holds the font's own numbers, in the order they are seen
+    bool HasGlyphNumbers = false;      // the text holds glyph numbers of the font, in visual order
     std::optional<QRectF> Background = {};
     std::optional<QRectF> Clip = {};
 };
@@ -42,11 +42,11 @@ public:
     // paint.
     TMetafileDevice(QPainter& painter, const QTransform& toTarget, const QRectF& target, int64_t fileBytes);
 
-    // Something of the picture could not be drawn.
+    // Whether a part of the picture could not be drawn.
     bool IsPartial = false;
-    // The file has asked for more work than any real drawing needs.
+    // Whether the file has asked for more work than any real drawing needs.
     bool IsExhausted() const { return fWork.IsSpent() || fPainted.IsSpent(); }
-    // More was drawn beside the picture than in it: its header has a wrong frame.
+    // Whether more was drawn beside the picture than in it. Its header then has a wrong frame.
     bool IsMostlyOutside() const { return fDrawnOutside > fDrawnInside; }
 
     enum TMapMode : int {
@@ -60,7 +60,7 @@ public:
         mmAnisotropic
     };
     enum TTextAlign : int { taUpdatePosition = 1, taRight = 2, taCenter = 6, taBottom = 8, taBaseline = 24 };
-    // The truth tables of source, pattern and destination.
+    // Raster operations, as truth tables of source, pattern and destination.
     enum TRasterOp : uint8_t {
         ropBlack = 0x00,
         ropInvert = 0x55,
@@ -84,7 +84,7 @@ public:
         int TextAlign = 0;
         Qt::FillRule FillRule = Qt::OddEvenFill;
         bool Draws = true;            // off while a raster operation leaves everything as it is
-        bool CounterClockwise = true; // of arcs
+        bool CounterClockwise = true; // the direction of arcs
         QPointF Position;             // logical
         QTransform World;
         int MapMode = mmText;
@@ -94,26 +94,26 @@ public:
     TState State;
     QPointF UnitsPerMillimeter{4, 4}; // of the device that the file was made for
 
-    // As the records have them.
+    // These take the values that records have.
     void SetBackMode(uint32_t mode) { State.OpaqueBack = mode == 2; }
     void SetFillMode(uint32_t mode) { State.FillRule = mode == 2 ? Qt::WindingFill : Qt::OddEvenFill; }
     void SetMixMode(uint32_t mode) { State.Draws = mode != 11; }
 
     void Save() { fSaved.push_back(State); }
-    // Negative: counted from the last one saved.
+    // A negative index counts from the last saved state.
     void Restore(int index);
 
-    // The objects of the file by number.
+    // The objects of the file, by number.
     struct TObject {
         enum TKind : uint8_t { Free, Pen, Brush, Font, Region, Other } Kind = Free;
         QPen PenValue;
-        QBrush BrushValue; // one bit a pixel: in the colours that text and its background have at the time
+        QBrush BrushValue; // one bit per pixel: drawn in the present colours of text and background
         TMetafileFont FontValue;
         QPainterPath RegionValue; // logical
     };
     void SetObject(size_t index, TObject object);
     void AddObject(TObject object);     // takes the lowest free number
-    TObject Object(size_t index) const; // stock objects too; a free one where there is none
+    TObject Object(size_t index) const; // also finds stock objects; returns a free one when there is none
     void SelectObject(size_t index);
     void DeleteObject(size_t index);
     static TObject MakePen(uint32_t style, double width, uint32_t color);
@@ -127,7 +127,7 @@ public:
     }
     void LineTo(QPointF p);
     void Figure(const QPainterPath& figure, bool filled);
-    // Continues at the current position, which moves to the end.
+    // Continues at the current position, and moves that to the end of the figure.
     void Continue(const QPainterPath& figure);
     void BeginPath();
     void EndPath() { fInPath = false; }
@@ -164,18 +164,20 @@ private:
     void Fill(const QPainterPath& mapped, const QBrush& brush);
     QRegion PixelsOf(const QPainterPath& mapped);
     void CombineClip(const QRegion& pixels, int mode);
-    // With the clip of this moment. Files change it far more often than they draw.
+    // Returns the painter with the present clip. It is set only here, because files change the clip far more
+    // often than they draw.
     QPainter& Painter();
     void DrawLetters(const TMetafileText& text);
     void CountPlace(const QRectF& pixels) { ++(pixels.intersects(fPicture) ? fDrawnInside : fDrawnOutside); }
 
-    // Files may hold any number. Farther out nothing is visible, and dashes would take for ever.
+    // The limit for coordinates, since files may contain any number. Farther out nothing is visible, and
+    // dashes would take forever.
     static constexpr double kFarthest = 100000;
 
     QPainter& fPainter;
     QTransform fToPixels; // from device units
     QRectF fPicture;      // in pixels
-    QRegion fBounds;      // of what is seen of it: nothing is drawn outside
+    QRegion fBounds;      // the visible part of the picture; nothing is drawn outside of it
     int fDrawnInside = 0; // figures and texts
     int fDrawnOutside = 0;
     std::optional<QRegion> fPainterClip;

@@ -33,7 +33,7 @@ constexpr TCodeRun kSymbol[] = {{0x20, u" !∀#∃%&∋()∗+,−./0123456789:;<
                                 {0xA0, u"€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓"},
                                 {0xE0, u"◊⟨®©™∑⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪ ⟩∫⌠⎮⌡⎞⎟⎠⎤⎥⎦⎫⎬⎭"}};
 
-// Of the picture fonts: the bullets, boxes, ticks, numbers and arrows that documents take from them.
+// The picture fonts: the bullets, boxes, ticks, numbers and arrows that documents take from them.
 constexpr TCodeRun kWingdings[] = {{0x20, u" ✏✂✁"},
                                    {0x28, u"☎✆✉✉"},
                                    {0x36, u"⌛⌨"},
@@ -55,12 +55,12 @@ constexpr TCodeRun kWingdings2[] = {{0x20, u" "},
                                     {0xBE, u"■◆⬟⬟⬣⬢⯃⯃+++✚✚✚✚✕✕✕✖✖✖✖"},
                                     {0xD4, u"✱✱✱✱✱✱✱✱✱✱✱✱✳✳✳✳✳▲▲✦✦★★✶✶✷✴✹✹"}};
 
-// The order that most TrueType fonts begin with.
+// The glyphs with which most TrueType fonts begin.
 constexpr TCodeRun kStandardGlyphs[] = {
     {3, u" !\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~"},
     {98, u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø¿¡¬√ƒ≈∆«»…"}};
 
-// How it goes on in Arial, Times New Roman and Courier New.
+// The glyphs that follow in Arial, Times New Roman and Courier New.
 constexpr TCodeRun kCoreFontGlyphs[] = {
     {172, u"ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔÒÚÛÙ"},
     {570, u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя"},
@@ -99,7 +99,8 @@ bool TMetafileFont::IsInstalled() const {
     return !Face.isEmpty() && QFontDatabase::families().contains(Face, Qt::CaseInsensitive);
 }
 
-// By name: writers give the symbol character set to ordinary fonts too, and the other way round.
+// Judged by the name, because writers give the symbol character set to ordinary fonts too, and the other way
+// round.
 bool TMetafileFont::IsSymbolic() const {
     return IsOneOf(Face, {u"Symbol", u"Wingdings", u"Wingdings 2", u"Wingdings 3", u"Webdings", u"Marlett",
                           u"MT Extra", u"MT Symbol", u"Euclid Extra", u"Euclid Math One", u"Euclid Math Two",

@@ -1,5 +1,5 @@
 // The fonts that metafiles name, and the characters that their codes stand for. Most of these fonts are not
-// installed, so their codes must become Unicode.
+// installed, so their codes must be converted to Unicode.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ struct TMetafileFont {
     uint8_t CharSet = 0;
     QString Face;
 
-    // `Stored` has Height, Escapement, Weight and Flags.
+    // `Stored` must have Height, Escapement, Weight and Flags.
     template <typename Stored>
     static TMetafileFont From(const Stored& font, const QString& face) {
         return {
@@ -32,15 +32,15 @@ struct TMetafileFont {
             font.Flags.Underline != 0, font.Flags.StrikeOut != 0, font.Flags.CharSet, face};
     }
 
-    bool IsInstalled() const; // itself, not one in its place
+    bool IsInstalled() const; // the font itself, not a substitute
     bool IsSymbolic() const;  // its codes are signs, not letters
-    // It says that it has signs, and neither it nor one for its place is installed.
+    // Whether the font has the symbol character set, and neither it nor a substitute is installed.
     bool IsUnknownSymbolic() const;
-    // By the code page of the font's character set.
+    // Uses the code page of the font's character set.
     QString Decode(QByteArrayView bytes) const;
 };
 
-// Both replace each code by one character. What they don't know becomes a blank, and the result false.
+// Both replace each code by one character. Unknown codes become blanks, and the result is then false.
 bool SymbolsToText(QString& codes, const TMetafileFont& font);
 bool GlyphNumbersToText(QString& numbers, const TMetafileFont& font);
 

@@ -30,7 +30,7 @@ void TMetafileDevice::Picture(const QImage& image, const QRectF& target, const Q
         painter.setCompositionMode(QPainter::CompositionMode_Difference);
     if (map.type() <= QTransform::TxScale) {
         const QPointF a = Nearby(map.map(target.topLeft())), b = Nearby(map.map(target.bottomRight()));
-        // A negative side turns the picture over.
+        // A negative side mirrors the picture.
         const bool flipX = b.x() < a.x(), flipY = b.y() < a.y();
         painter.drawImage(QRectF(a, b).normalized(), flipX || flipY ? image.mirrored(flipX, flipY) : image,
                           source);
@@ -53,7 +53,7 @@ void TMetafileDevice::FillGradient(const TMetafileVertex& from, const TMetafileV
     FillArea(RectanglePath(area), gradient);
 }
 
-// Whole pixels, so that the triangles of a mesh leave no seams.
+// Uses whole pixels, so that the triangles of a mesh leave no seams.
 void TMetafileDevice::FillTriangle(std::array<TMetafileVertex, 3> corners) {
     const QTransform map = ToPixels();
     QPolygonF outline;

@@ -1,4 +1,4 @@
-// What plays the records of the two kinds of metafiles, and what their headers tell.
+// Reads the headers of the two kinds of metafiles, and plays their records.
 #pragma once
 
 #include <functional>
@@ -17,14 +17,14 @@ struct TMetafileHeader {
 };
 
 TMetafileHeader ReadWmfHeader(const QByteArray& file);
-// A file whose drawing lies in EMF+ records alone is unreadable: they are not played.
+// A file whose drawing is only in EMF+ records counts as unreadable, because these are not played.
 TMetafileHeader ReadEmfHeader(const QByteArray& file);
 
-// Between the records; false ends the drawing. Empty: nobody is asked.
+// Called between the records; false ends the drawing. May be empty.
 using TMetafileProgress = std::function<bool(int percent)>;
 
-// Draw the picture so that its bounds fill `target`. Records that are damaged or can't be drawn are passed
-// over, and the result is false then.
+// These draw the picture so that its bounds fill `target`. Records that are damaged or can't be drawn are
+// skipped, and the result is then false.
 bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target,
              const TMetafileProgress& progress);
 bool PlayEmf(const QByteArray& file, const TMetafileHeader& header, QPainter& painter, const QRectF& target,

@@ -26,7 +26,7 @@ constexpr uint32_t kBitFields = 3;
 QImage ReadDib(QByteArrayView header, QByteArrayView pixels) {
     if (header.size() < qsizetype(sizeof(TCoreHeader)) || pixels.isEmpty())
         return {};
-    // What a bitmap file has in front of the same header.
+    // A bitmap file has this before the same header.
     constexpr uint32_t fileHeaderSize = 14;
     const uint32_t offset = fileHeaderSize + uint32_t(header.size()), size = offset + uint32_t(pixels.size());
     QByteArray file("BM");

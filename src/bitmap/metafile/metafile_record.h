@@ -1,5 +1,5 @@
-// One record of a metafile, read into the structs that describe its fields. Whatever lies beyond its end
-// raises, which ends that record only.
+// One record of a metafile, read into the structs that describe its fields. Reading beyond its end raises,
+// which ends only this record.
 #pragma once
 
 #include <cstdint>
@@ -56,7 +56,7 @@ public:
         return values;
     }
 
-    // Reading in order: each call goes on where the last one ended.
+    // Reading in order: each call continues where the last one ended.
     QByteArrayView NextBytes(int64_t size) {
         const QByteArrayView bytes = Part(fPosition, size);
         fPosition += size;
@@ -77,11 +77,11 @@ private:
     int64_t fPosition = 0;
 };
 
-// A picture whose header (with its palette) and pixels lie in two places. Null when it can't be read.
+// Reads a picture whose header (with its palette) and pixels are in two places. Returns null when that fails.
 QImage ReadDib(QByteArrayView header, QByteArrayView pixels);
-// The same in one piece.
+// Reads a picture whose header and pixels are in one piece.
 QImage ReadPackedDib(QByteArrayView dib);
-// Of 32 bits, the fourth byte being premultiplied alpha. Other depths are opaque.
+// Reads a picture of 32 bits, whose fourth byte is premultiplied alpha. Other depths are opaque.
 QImage ReadDibWithAlpha(QByteArrayView header, QByteArrayView pixels);
 
 }

@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-// Looking at so many pixels costs as much as handling one rectangle of a region.
+// Checking this many pixels costs as much as handling one rectangle of a region.
 constexpr int kPixelsPerRectangle = 64;
 
 bool IsUprightRectangle(const QPainterPath& path) {

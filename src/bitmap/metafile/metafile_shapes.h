@@ -40,8 +40,8 @@ inline QPainterPath RoundRectPath(const QRectF& rect, const QPointF& corner) {
     return path;
 }
 
-// `path` and a line from its end to the beginning of `more`. The painter's own connectPath would drop a path
-// that is a single point so far.
+// Returns `path`, a line from its end to the beginning of `more`, and `more`. QPainterPath's connectPath
+// alone would drop a path that is still a single point.
 inline QPainterPath Joined(QPainterPath path, const QPainterPath& more) {
     if (more.elementCount() > 0) {
         path.lineTo(more.elementAt(0));
@@ -52,13 +52,13 @@ inline QPainterPath Joined(QPainterPath path, const QPainterPath& more) {
 
 enum class TArcKind : uint8_t { Open, Pie, Chord };
 
-// The part of the ellipse in `rect` between the rays through `start` and `end`.
+// Returns the part of the ellipse in `rect` between the rays through `start` and `end`.
 inline QPainterPath ArcPath(QRectF rect, QPointF start, QPointF end, bool counterClockwise, TArcKind kind) {
     rect = rect.normalized();
     QPainterPath path;
     if (rect.isEmpty())
         return path;
-    // Of a circle with the same proportions of the rays: that is how the painter counts them.
+    // The painter counts angles on a circle that is stretched to the ellipse.
     const auto angle = [&](QPointF p) {
         return std::atan2((rect.center().y() - p.y()) / rect.height(),
                           (p.x() - rect.center().x()) / rect.width()) *

@@ -17,7 +17,7 @@ namespace {
 
 QFont ToQFont(const TMetafileFont& source, double size) {
     CheckFonts();
-    // The signs of a symbol font that isn't there come from an ordinary one.
+    // If a symbol font is not installed, its signs come from an ordinary font.
     const bool hasFace = !source.Face.isEmpty() && (!source.IsSymbolic() || source.IsInstalled());
     QFont font(hasFace ? source.Face : QStringLiteral("Liberation Sans"));
     font.setPixelSize(std::max(1, int(std::lround(size))));

@@ -4,7 +4,7 @@
 
 namespace pixolan {
 
-// A metafile with a size of its own to be drawn in, which begins as that of the file.
+// A metafile with a size of its own for drawing. It begins as the size of the file.
 class TMetafile {
 public:
     explicit TMetafile(const QString& fileName) : fPicture(fileName) {}

@@ -81,7 +81,7 @@ QPainterPath ReadWmfRegion(TMetafileRecord& r) {
     return region.BandCount > 0 ? area : RectanglePath(region.Bounds);
 }
 
-// Nothing for a record that makes no object.
+// Returns nothing for a record that makes no object.
 std::optional<TObject> ReadObject(uint16_t function, TMetafileRecord& r) {
     switch (function) {
     case wmfCreatePen: {
@@ -116,7 +116,7 @@ bool PlayObject(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) 
     try {
         object = ReadObject(function, r);
     } catch (const EPXException&) {
-        // It takes its number all the same, or every later one would be wrong.
+        // The object takes its number nevertheless, or every later number would be wrong.
         object = TObject{TObject::Other};
         device.IsPartial = true;
     }
@@ -222,7 +222,7 @@ bool PlayFigure(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) 
     return true;
 }
 
-// Texts are filled up to whole words.
+// Texts are padded to whole words.
 QString ReadText(TMetafileRecord& r, int length, const TMetafileFont& font) {
     return font.Decode(r.NextBytes(length + length % 2).first(length));
 }
@@ -239,14 +239,14 @@ void PlayExtendedText(TMetafileRecord& r, TMetafileDevice& device) {
             text.Clip = rect;
     }
     text.Text = ReadText(r, stored.Length, device.State.Font);
-    // The distances are those of bytes.
+    // The advances belong to bytes, so they are used only when every byte is a character.
     if (text.Text.size() == stored.Length && r.Rest().size() >= 2 * stored.Length)
         for (int16_t advance : r.NextArray<int16_t>(stored.Length))
             text.Advances.push_back(advance);
     device.Text(text);
 }
 
-// `source` has no size where the record can't stretch.
+// `source` has no size when the record can't stretch.
 void PlayBlit(TMetafileRecord& r, TMetafileDevice& device, uint32_t operation, QRectF source, bool isDib) {
     const bool hasPicture = r.Rest().size() > qsizetype(sizeof(uint16_t) + sizeof(TWmfBox));
     if (!hasPicture)
@@ -306,7 +306,8 @@ bool IsPlaceable(const QByteArray& file) {
            TMetafileRecord(file).At<TWmfPlaceableHeader>(0).Key == kWmfPlaceableKey;
 }
 
-// Calls `play` with the parameters of each record until it returns false. True when the last one was reached.
+// Calls `play` with the parameters of each record until it returns false. Returns true when the last record
+// was reached.
 template <typename F>
 bool ForEachWmfRecord(const QByteArray& file, const TMetafileProgress& progress, F play) {
     constexpr int64_t frameSize = sizeof(TWmfFrame);
@@ -365,8 +366,8 @@ TMetafileHeader ReadWmfHeader(const QByteArray& file) {
     return header.Bounds.isEmpty() ? TMetafileHeader() : header;
 }
 
-// Office programs put their drawing in twice, the second time without what these records have no words for.
-// Empty unless all of the other one is there.
+// Office programs store their drawing a second time, as 32-bit records in comments, because the 16-bit
+// records can't express everything. Returns these, or nothing when a part of them is missing.
 static QByteArray EmfInComments(const QByteArray& file) {
     constexpr uint16_t comment = 15;
     constexpr uint32_t signature = 0x43464D57, emf = 1; // "WMFC"
@@ -390,8 +391,7 @@ bool PlayWmf(const QByteArray& file, const TMetafileHeader& header, QPainter& pa
     const QByteArray emf = EmfInComments(file);
     if (const TMetafileHeader ofEmf = ReadEmfHeader(emf); ofEmf.Kind != TMetafileHeader::Unreadable)
         return PlayEmf(emf, ofEmf, painter, target, progress);
-    // The window always fills the target: what the file says of the device's viewport was true of another
-    // one.
+    // The window always fills the target, because the viewport in the file belongs to another device.
     TMetafileDevice device(painter, QTransform::fromTranslate(target.x(), target.y()), target, file.size());
     device.State.MapMode = TMetafileDevice::mmAnisotropic;
     device.State.ViewportExt = {target.width(), target.height()};

@@ -177,7 +177,7 @@ struct TWmfBlit { // without a picture, an unused word stands before the target
     TWmfPoint Source;
 };
 
-struct TWmfStretch { // likewise
+struct TWmfStretch { // without a picture, an unused word stands before the target
     uint32_t Operation;
     TWmfBox Source;
 };
@@ -194,9 +194,9 @@ struct TWmfDibBlit {
     TWmfBox Target;
 };
 
-// A part of the same drawing in the other kind of records; its bytes follow.
+// A part of the same drawing in 32-bit records, whose bytes follow.
 struct TWmfEmfComment {
-    uint16_t Escape, Size; // behind these two
+    uint16_t Escape, Size; // Size counts the bytes behind these two
     uint32_t Signature, Type, Version;
     uint16_t Checksum;
     uint32_t Flags, PartCount, PartSize, BytesToCome, WholeSize;

@@ -1,4 +1,4 @@
-// Colours numbered in the order in which they come.
+// Numbers colours in the order in which they first occur.
 #pragma once
 
 #include <bit>
@@ -16,10 +16,10 @@ public:
     explicit TColorTable(int capacity)
         : fCapacity(size_t(capacity)), fSlots(std::bit_ceil(size_t(capacity) * 4 + 1)) {}
 
-    // -1 for a colour that is not there.
+    // Returns -1 for a colour that is not in the table.
     int IndexOf(TColor color) const { return fSlots[Find(color)] - 1; }
 
-    // False for a new colour when there is no room left.
+    // Returns false when there is no room for a new colour.
     bool Add(TColor color) {
         int& slot = fSlots[Find(color)];
         if (slot != 0)
@@ -34,7 +34,7 @@ public:
     const std::vector<TColor>& Colors() const { return fColors; }
 
 private:
-    // Where the colour is or would be. Three slots of four are empty.
+    // Returns the slot where the colour is or would be. At least three of four slots are empty.
     size_t Find(TColor color) const {
         uint32_t key = uint32_t(color.r) << 16 | uint32_t(color.g) << 8 | color.b;
         if constexpr (requires { color.a; })

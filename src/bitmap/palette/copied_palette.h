@@ -1,4 +1,4 @@
-// The colours of a platform bitmap for one of ours.
+// Copies the colours of a platform bitmap to a TPXBitmap.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Only between bitmaps that have a palette.
+// Does nothing unless both bitmaps have a palette.
 inline void CopyPaletteFromVCLBitmap(const TBitmap& source, TPXBitmap& dest) {
     if (source.PixelFormat() != pf8bit || dest.PixelFormat() != px8p)
         return;

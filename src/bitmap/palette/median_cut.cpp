@@ -25,7 +25,7 @@ private:
     using THistogram = std::array<int64_t, Bins>;
 
     struct TBox {
-        double Error = 0; // the share in the image's squared error
+        double Error = 0; // its share of the image's squared error
         std::array<double, Channels> Mean{};
         int64_t Count = 0;
         std::array<THistogram, Channels> Histogram{};
@@ -117,7 +117,7 @@ void TMedianCut::Measure(TBox& box) const {
     box.Error /= double(fPixels);
 }
 
-// Along the channel that leaves the smallest error.
+// Splits a box along the channel that leaves the smallest error.
 std::optional<TMedianCut::TSplit> TMedianCut::Split(const TBox& box) const {
     std::optional<TSplit> best;
     for (int channel : {Red, Green, Blue}) {
@@ -135,7 +135,7 @@ std::optional<TMedianCut::TSplit> TMedianCut::Split(const TBox& box, int channel
     const int first = int(std::nearbyint((box.First[c] + mean) / 2));
     const int last = int(std::nearbyint((box.End[c] + mean) / 2));
 
-    // The cut that sets the parts' means farthest apart, weighted by their pixels.
+    // Chooses the cut that sets the parts' means farthest apart, weighted by their pixels.
     double moment = 0, bestScore = -1;
     int64_t below = 0;
     int cut = -1;

@@ -9,8 +9,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Of a px24RGB image: multiples of 8 up to 248. Entries beyond the colours that can be told apart keep their
-// values.
+// Makes a palette for a px24RGB image, of multiples of 8 up to 248. When fewer colours can be told apart, the
+// other entries keep their values.
 void CutPalette(const TPXBitmap& image, std::span<TRGB> colorMap);
 
 }

@@ -12,7 +12,7 @@ namespace pixolan {
 namespace {
 
 constexpr int ColorShift = 4;
-constexpr int InitialAlpha = 1 << 10; // of moving the winner; units of 1/1024
+constexpr int InitialAlpha = 1 << 10; // how far the winner moves, in units of 1/1024
 constexpr int RadiusShift = 6;
 constexpr int RadiusUnit = 1 << 8;
 constexpr int NeighbourUnit = InitialAlpha * RadiusUnit;
@@ -21,7 +21,7 @@ constexpr int FrequencyGain = 64;
 constexpr int BiasLoss = 65536;
 constexpr int BiasShift = 12;
 
-// Every how many pixels one is looked at.
+// Returns the number of pixels of which one is looked at.
 int SampleFactor(int64_t pixels, int quality) {
     if (quality >= 0)
         return (100 - std::min(quality, 100)) * 29 / 100 + 1;
@@ -30,7 +30,8 @@ int SampleFactor(int64_t pixels, int quality) {
     return int(std::clamp(std::nearbyint((double(pixels) * 13 - 26000) / 148000 + 2), 1.0, 30.0));
 }
 
-// In pixels, and without a common divisor with the image's size, so that samples come from everywhere.
+// Returns the distance between samples in pixels. It has no common divisor with the image's size, so that
+// samples come from everywhere.
 int SampleStep(int64_t pixels) {
     for (int prime : {499, 491, 487})
         if (pixels * 3 % prime != 0)
@@ -38,7 +39,7 @@ int SampleStep(int64_t pixels) {
     return 503;
 }
 
-// Samples of the image pull the neurons, which begin as a grey ramp, to where its colours are.
+// The neurons begin as a grey ramp. Samples of the image pull them to where its colours are.
 class TNeuralPalette {
 public:
     TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality);
@@ -48,7 +49,8 @@ private:
     int Contest(int blue, int green, int red);
     void Move(size_t neuron, int blue, int green, int red, int weight, int unit);
 
-    // A channel each, so that the contest runs over all neurons at once. 1/16 of a colour step.
+    // One vector for each channel, so that the contest runs over all neurons at once. In units of 1/16 colour
+    // step.
     std::vector<int> fBlue, fGreen, fRed;
     std::vector<int> fFrequency, fBias;
     std::vector<int> fDistance, fBiasedDistance;
@@ -84,7 +86,7 @@ void TNeuralPalette::Learn(const TPXBitmap& image, int sampleFactor) {
 
     int alpha = InitialAlpha;
     int radius = count / 8 << RadiusShift;
-    std::vector<int> neighbours; // how strongly those at each distance move
+    std::vector<int> neighbours; // how strongly the neighbours at each distance move
     auto spread = [&] {
         int reach = radius >> RadiusShift;
         neighbours.assign(size_t(reach > 1 ? reach : 0), 0);
@@ -115,7 +117,7 @@ void TNeuralPalette::Learn(const TPXBitmap& image, int sampleFactor) {
     }
 }
 
-// The neuron nearest to a colour, where those that win often are at a disadvantage.
+// Returns the neuron that is nearest to a colour. Neurons that win often are at a disadvantage.
 int TNeuralPalette::Contest(int blue, int green, int red) {
     const size_t count = fBlue.size();
     for (size_t i = 0; i < count; ++i) {

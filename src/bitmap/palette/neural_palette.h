@@ -9,7 +9,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Of a px24RGB image. Quality 0 (fast) to 100 (every pixel is looked at); -1: by the image's size.
+// Makes a palette for a px24RGB image. `quality` runs from 0 (fast) to 100 (looks at every pixel); -1 chooses
+// it by the image's size.
 void LearnPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality);
 
 }

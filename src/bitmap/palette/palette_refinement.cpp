@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// Pixels that are alike.
+// A group of similar pixels.
 struct TShade {
     int64_t Blue = 0, Green = 0, Red = 0, Count = 0;
 
@@ -27,7 +27,7 @@ struct TShade {
     }
 };
 
-// Each colour of a small image, those of a large one by 6 bits of each channel.
+// Returns each colour of a small image. The colours of a large one are grouped by 6 bits of each channel.
 std::vector<TShade> ShadesOf(const TPXBitmap& image) {
     const bool isSmall = int64_t(image.Width()) * image.Height() <= 1 << 16;
     std::vector<TShade> shades(isSmall ? 0 : 1 << 18);

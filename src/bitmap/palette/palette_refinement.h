@@ -1,4 +1,4 @@
-// The last touch on a chosen palette.
+// The last step in choosing a palette.
 #pragma once
 
 #include <span>
@@ -9,8 +9,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Makes each entry the mean of the pixels that it serves, and gives those that serve none to the pixels that
-// are served worst. px24RGB.
+// Makes each entry the mean of the pixels that use it, and moves unused entries to the pixels with the
+// largest errors. The image is px24RGB.
 void RefinePalette(const TPXBitmap& image, std::span<TRGB> palette);
 
 }

@@ -17,7 +17,7 @@ TPaletteSearch::TPaletteSearch(std::span<const TRGB> palette) : fKnown(1 << 16) 
 }
 
 int TPaletteSearch::IndexOf(TRGB color) const {
-    // An odd factor sends 24 bits to 24 bits one to one.
+    // An odd factor maps 24 bits one to one to 24 bits.
     uint32_t key = (uint32_t(color.r) << 16 | uint32_t(color.g) << 8 | color.b) * 0x9E3779B1u & 0xFFFFFF;
     std::atomic<uint32_t>& known = fKnown[key >> 8];
     uint32_t answer = known.load(std::memory_order_relaxed), rest = key & 0xFF;
@@ -28,7 +28,8 @@ int TPaletteSearch::IndexOf(TRGB color) const {
     return index;
 }
 
-// From the colour's green outwards, up and down in turn, until green alone is farther than the best.
+// Searches from the colour's green outwards, up and down in turn, until the distance in green alone is larger
+// than the best distance.
 int TPaletteSearch::Search(TRGB color) const {
     const int count = int(fEntries.size());
     int best = 0, smallest = INT32_MAX;

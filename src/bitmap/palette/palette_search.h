@@ -1,4 +1,4 @@
-// The nearest entry of a palette, by squared distance.
+// Finds the nearest entry of a palette, by squared distance.
 #pragma once
 
 #include <array>
@@ -26,9 +26,9 @@ private:
 
     int Search(TRGB color) const;
 
-    std::vector<TEntry> fEntries;          // by green
-    std::array<int, 256> fFirstNotBelow{}; // for each green value
-    // The answers given last: 8 bits of the colour that the slot does not say, and the index + 1.
+    std::vector<TEntry> fEntries;          // sorted by green
+    std::array<int, 256> fFirstNotBelow{}; // the first entry for each value of green
+    // The latest answers: the 8 bits of the colour that don't follow from the slot, and the index + 1.
     mutable std::vector<std::atomic<uint32_t>> fKnown;
 };
 

@@ -38,7 +38,7 @@ std::shared_ptr<const TPXBitmap> TPXBitmap::FittedAlphaChannel() const {
 }
 
 bool TPXBitmap::HasAlphaChannel(bool validate) {
-    // An operation at work on it may still need a channel that says nothing.
+    // An operation that is working on the bitmap may still need the channel, even if it is fully opaque.
     if (validate && fAlphaChannel && !IsRefused(this) && fAlphaChannel->SyncFull())
         fAlphaChannel.reset();
     return HasAlphaChannel();

@@ -1,5 +1,5 @@
-// Every pixel format from every other. A source class gives its pixels as grey and colour of each depth; a
-// target takes what it stores.
+// Converts every pixel format to every other. A source class provides its pixels as grey and colour of each
+// depth; a target takes what it stores.
 #include <algorithm>
 #include <cmath>
 #include <new>
@@ -144,7 +144,7 @@ void ConvertRow(const Source& source, TPXPixelFormat format, void* row, int widt
 
 }
 
-// As the picture is shown.
+// Converts to the colours in which the picture is shown.
 static void ConvertInks(const TPXBitmap& source, int y, TRGB* colors) {
     static const std::unique_ptr<const TPXICC> screen = [] {
         auto profile = std::make_unique<TPXICC>();
@@ -158,7 +158,7 @@ static void ConvertInks(const TPXBitmap& source, int y, TRGB* colors) {
         ConvertCMYKRowToRGB(inks, colors, source.Width());
 }
 
-// The row as px24RGB, in `buffer` unless it is that already.
+// Returns the row as px24RGB, in `buffer` unless it has that format already.
 static const TRGB* RowAsColors(const TPXBitmap& source, int y, std::vector<TRGB>& buffer) {
     int width = source.Width();
     switch (source.PixelFormat()) {
@@ -238,7 +238,7 @@ void TPXBitmap::ConvertRows(const TPXBitmap& source) {
         for (int y = firstRow; y < endRow; ++y)
             convertRow(y, colors);
     };
-    // Computed images know but one thread.
+    // Computed images can be read by one thread only.
     RunInBandCount(source.IsVirtual() ? 1 : GetImageProcThreadCount(fWidth, fHeight), fHeight, convertBand);
 }
 
@@ -264,7 +264,7 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
     TPXPixelFormat from = source.PixelFormat(), to = PixelFormat();
     if (!source.IsSize(Width(), Height()) || from == pxNull || from == to || IsEmpty())
         return;
-    // Its window counts in samples of the old format: what it shows becomes the pixels.
+    // The black and white values count in samples of the old format, so they are first applied to the pixels.
     if (source.BlackValue() != source.WhiteValue()) {
         TPXBitmap stretched(source);
         stretched.StretchValues();
@@ -282,7 +282,7 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
     } else {
         for (size_t i = 0; i < fRGBPalette.size(); ++i)
             fRGBPalette[i] = {uint8_t(i), uint8_t(i), uint8_t(i)};
-        LoadPaletteIntoBitmap(); // before the next look at a TBitmap brings its old one back
+        LoadPaletteIntoBitmap(); // else the old palette of a TBitmap would come back
         ConvertRows(source);
     }
     fFull = false;

@@ -25,7 +25,8 @@ static void CopyProfile(const std::shared_ptr<TPXICC>& source, std::shared_ptr<T
     }
 }
 
-// A caller's TBitmap stays the caller's, also where it has no format for the picture. Null where it has.
+// Returns a copy in a format that a TBitmap has, or null when the source has such a format. Used where the
+// pixels have to stay in a caller's TBitmap.
 static std::unique_ptr<TPXBitmap> FitForTBitmap(const TPXBitmap& source) {
     const TPXPixelFormat format = source.PixelFormat();
     if (!TPXPixelFormats{px16g, px32f, px48RGB, pxCMYK, pxCIELab}.Has(format))
@@ -49,13 +50,13 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
         alpha->fIsAlpha = true;
         alpha->AssignEx(*channel, false);
     }
-    // Fresh memory costs several times what the copying does.
+    // Reuses the memory, since fresh memory costs several times as much as the copying.
     bool hasRoom = IsSize(source.Width(), source.Height(), source.PixelFormat()) &&
                    fBitAlignment == source.fBitAlignment && fOrigin == source.fOrigin && !fStore.IsEmpty() &&
                    !fIsVirtual && !fEncapsulatedFromMemory;
     if (!hasRoom)
         MakeRoomForCopy(source.Layout(), source.fPixelFormat);
-    constexpr int64_t bytesForThreads = 2 << 20; // fewer are copied before the others have started
+    constexpr int64_t bytesForThreads = 2 << 20; // less is copied before other threads have started
     const bool isAlone = source.IsVirtual() || int64_t(source.RowLen()) * fHeight < bytesForThreads;
     if (fStore.IsEmpty())
         CopyRows(source, *this);
@@ -74,7 +75,8 @@ void TPXBitmap::AssignEx(const TPXBitmap& source, bool assignParams) {
     Changed();
 }
 
-// Makes `copy`, which shows `src`, paint as this image does. Tones are the offsets, contrast and window.
+// Makes `copy`, which shows the part `src`, paint as this image does. The tones are offsets, contrast and
+// window.
 void TPXBitmap::CarrySettings(TPXBitmap& copy, const TPXRectangle& src, bool withTones) const {
     std::shared_ptr<TPXMask> mask;
     if (fAdjustmentsMask && !fAdjustmentsMask->IsEmpty()) {
@@ -104,7 +106,7 @@ void TPXBitmap::CopyAttributes(const TPXBitmap& source, const TPXRectangle& part
         CopyParams(source);
 }
 
-// The alpha channel that a picture of another size had, for this one.
+// Adapts the alpha channel of a picture of another size to this size.
 static std::unique_ptr<TPXBitmap> AdaptChannel(std::unique_ptr<TPXBitmap> channel, TSize size) {
     if (!channel || channel->IsEmpty())
         return nullptr;
@@ -141,7 +143,7 @@ void TPXBitmap::AssignImage(const TPXBitmap& source) {
     if (const auto fitted = fEncapsulatedFromTBitmap ? FitForTBitmap(source) : nullptr)
         return AssignImage(*fitted);
     if (source.AlphaLocation() != iaRGBA)
-        SetAlphaLocation(iaAlphaChannel); // the fourth bytes go
+        SetAlphaLocation(iaAlphaChannel); // the fourth bytes are overwritten
     TakeSizeOf(source);
     CopyRows(source, *this);
     fAlphaLocation = source.AlphaLocation();
@@ -234,7 +236,7 @@ void TPXBitmap::AssignTo(TPXBitmap& dest, int maxWidth, int maxHeight, TResample
         dest.AssignEx(*this);
         return;
     }
-    // Colour and alpha each for itself: the picture isn't mixed with what was there.
+    // Colour and alpha are scaled separately, so that the picture isn't mixed with what was there.
     if (!dest.Allocate(size.Width, size.Height, px24RGB, 0))
         throw std::bad_alloc();
     TPXRectangle whole{0, 0, size.Width, size.Height};

@@ -87,7 +87,7 @@ void TPXBitmap::AssignEx(TBitmap& source) {
 
 // ---- Graphics and image lists ----
 
-// An alpha that is the same everywhere is none.
+// Takes over a graphic. An alpha that is the same everywhere is dropped.
 static void TakeGraphic(TBitmap& graphic, TPXBitmap& bitmap, bool nativeFormat) {
     bitmap.CopyFromTBitmap(graphic, !nativeFormat);
     if (!nativeFormat && bitmap.HasAlphaChannel() && bitmap.AlphaChannel()->IsBlank())
@@ -186,7 +186,7 @@ void TPXBitmap::CopyFromTDibBitmap(TPXDibbitmap* source) {
     Changed();
 }
 
-// A view of the same pixels, for the copying of rectangles.
+// Returns a view of the same pixels, for copying rectangles.
 static std::unique_ptr<TPXBitmap> WrapDibBitmap(TPXDibbitmap& bitmap) {
     auto view = std::make_unique<TPXBitmap>();
     view->EncapsulateTBitmap(&bitmap.Bitmap());

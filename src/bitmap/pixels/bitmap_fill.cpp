@@ -62,7 +62,7 @@ TPixelBytes MakePixel(TPXPixelFormat format, double value) {
     return IsGreyFormat(format) ? GreyPixel(format, whole) : ColorPixel(format, ColorToTRGB(TColor(whole)));
 }
 
-// The product divided by `divisor` to the nearest whole number, halves away from zero.
+// Returns the product divided by `divisor`, rounded to the nearest whole number, halves away from zero.
 int64_t MulDiv(int64_t value, int64_t factor, int64_t divisor) {
     int64_t product = value * factor;
     return (product + (product < 0 ? -divisor : divisor) / 2) / divisor;
@@ -124,7 +124,7 @@ void TPXBitmap::Fill(TRGBA value) {
         AlphaChannel()->Fill(value.a);
 }
 
-// False also for a size without pixels.
+// Returns false when nothing is left, and for an image without pixels.
 static bool ClipToImage(const TPXBitmap& image, int& x1, int& y1, int& x2, int& y2) {
     x1 = std::max(x1, 0);
     y1 = std::max(y1, 0);

@@ -175,7 +175,7 @@ void TPXBitmap::CopyPaletteTo(TPXBaseBitmap& dest) const {
 void TPXBitmap::SetOnRenderVirtualPixel(TPXRenderVirtualPixel value) {
     fOnRenderVirtualPixel = std::move(value);
     fIsVirtual = fOnRenderVirtualPixel || fVirtualBitmapProvider;
-    // Without anybody who computes them there are no pixels, only a size.
+    // Without an event or a provider there are no pixels, only a size.
     if (fIsVirtual && fBitCount == 0)
         MakeVirtual(fWidth, fHeight, fPixelFormat, fBitAlignment);
     else if (!fIsVirtual && fStore.IsEmpty())
@@ -184,7 +184,7 @@ void TPXBitmap::SetOnRenderVirtualPixel(TPXRenderVirtualPixel value) {
 
 void TPXBitmap::SetVirtualBitmapProvider(std::unique_ptr<TPXVirtualBitmapProvider> value) {
     fVirtualBitmapProvider = std::move(value);
-    SetOnRenderVirtualPixel(std::move(fOnRenderVirtualPixel)); // there may be nobody now who computes
+    SetOnRenderVirtualPixel(std::move(fOnRenderVirtualPixel)); // updates fIsVirtual
 }
 
 void TPXBitmap::SetChannelOffset(TPXChannel channel, int value) {

@@ -1,8 +1,9 @@
 // Images in the library's own raw form, with their rendering settings: for undo, layers and the clipboard.
 //
-// "TPXBITMAPRAW", version, count and colours of the palette, width, height, format, Full, PaletteUsed, the
-// black and white values, three channel offsets and whether they count, contrast, alignment of the rows in
-// bits; the rows from the top. Then 1 with the alpha channel's rows and its Full, or 0.
+// The form: "TPXBITMAPRAW", version, number and values of the palette's colours, width, height, format, Full,
+// PaletteUsed, the black and white values, three channel offsets and whether they are enabled, contrast,
+// alignment of the rows in bits; the rows from the top. Then 1 with the alpha channel's rows and its Full, or
+// 0.
 #include <algorithm>
 #include <cmath>
 #include <new>
@@ -61,7 +62,7 @@ int64_t TPXBitmap::SaveRawToStream(TStream& stream) const {
     stream.WriteValue(uint8_t(fEnableChannelOffset));
     stream.WriteValue(int32_t(fContrast));
     stream.WriteValue(int32_t(fBitAlignment));
-    const bool hasRows = !IsEmpty(); // a size can be there before a format is
+    const bool hasRows = !IsEmpty(); // an image can have a size before it has a format
     if (hasRows)
         WriteRows(stream, *this, fBitAlignment);
     stream.WriteValue(uint8_t(HasAlphaChannel()));
@@ -85,7 +86,7 @@ static void ReadRows(TStream& stream, TPXBitmap& image) {
         stream.ReadBuffer(image.Scanline(y), image.RowLen());
 }
 
-// The sizes come from a file or from another program.
+// The sizes come from a file or from another program, so they are checked.
 bool TPXBitmap::ReadRaw(TStream& stream, int64_t largestSize) {
     if (stream.ReadBytes(TitleSize) != Title)
         return false;

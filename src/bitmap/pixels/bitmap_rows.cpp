@@ -1,5 +1,5 @@
-// Painting row by row: the chosen pixels of a source row as px24RGB, adjusted, blended and mixed into the
-// target.
+// Paints row by row: the chosen pixels of a source row are converted to px24RGB, adjusted, blended and mixed
+// into the target.
 #include <cmath>
 
 #include "bitmap/color_profile/icc.h"
@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// The black and white values as a ramp from 0 to 255.
+// Maps the range from the black to the white value to 0 to 255.
 uint8_t ApplyWindow(double sample, double black, double white) {
     double middle = (white + black) / 2;
     double range = white - black;
@@ -29,7 +29,7 @@ uint8_t ApplyWindow(double sample, double black, double white) {
     return uint8_t(std::floor(((sample - middle) / range + 0.5) * 255 + 0.5));
 }
 
-// What the rendering settings make of each possible sample. Three channels, or one for grey images.
+// The results of the rendering settings for every possible sample. Three channels, or one for grey images.
 using TToneTable = std::vector<uint8_t>;
 
 class TRowReader {
@@ -38,7 +38,7 @@ public:
 
     bool IsCopying() const { return fFormat == px24RGB && fIsOneToOne && fTones.empty(); }
     bool HasProfile() const { return fProfile != nullptr; }
-    // Only inside the mask; null without one.
+    // Returns the mask inside which the settings apply, or null.
     const TPXMask* Mask() const { return fMask; }
 
     void Read(int row, TRGB* out) const;
@@ -70,7 +70,7 @@ private:
     const TPXMask* fMask = nullptr;
     std::vector<TToneTable> fTones;
     bool fHasFloatWindow = false;
-    // For CMYK images that are shown through their own profile; else null.
+    // Set for CMYK images that are shown through their own profile, else null.
     TPXICC* fProfile = nullptr;
     const TPXICC* fScreen = nullptr;
 };
@@ -142,7 +142,8 @@ uint8_t HighByte(uint16_t sample) {
     return uint8_t(sample >> 8);
 }
 
-// `show(pixel, column)` gives its colour. An image with a pixel event computes just the chosen pixels.
+// `show(pixel, column)` returns the colour of a pixel. For an image with a pixel event, only the chosen
+// pixels are computed.
 template <typename Pixel, typename Show>
 void TRowReader::ReadPixels(int row, TRGB* out, Show show) const {
     if (fImage.OnRenderVirtualPixel()) {
@@ -252,7 +253,7 @@ void TRowReader::Read(int row, TRGB* out) const {
 
 class TRowWeights {
 public:
-    // `alpha`: the image's channel in its size, null for alpha in the pixels.
+    // `alpha` is the image's channel in the image's size, or null when the alpha is in the pixels.
     TRowWeights(const TPXRenderSpan& span, const TPXBitmap& image, const TPXBitmap* alpha)
         : fSpan(span), fImage(image), fAlpha(alpha) {
         for (int alpha = 0; alpha < 256; ++alpha)
@@ -282,7 +283,7 @@ public:
 
 private:
     void Set(int i, uint8_t alpha) {
-        // One store in place of three; the fourth byte is overwritten by the next pixel.
+        // Stores once instead of three times; the fourth byte is overwritten by the next pixel.
         uint32_t weights = fWeightOfAlpha[alpha] * 0x01010101u;
         memcpy(&fWeights[size_t(i) * 3], &weights, sizeof weights);
     }
@@ -294,7 +295,7 @@ private:
     std::vector<uint8_t> fWeights;
 };
 
-// The entry of the colour map for each grey value.
+// Returns the entry of the colour map for each grey value.
 std::vector<TRGB> ColorsOfGreys(const TPXArrayOfTRGB& map) {
     std::vector<TRGB> colors(256);
     for (size_t grey = 0; grey < 256; ++grey)
@@ -334,7 +335,7 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
     std::vector<TRGB> colorsOfGreys;
     if (!colorMap.empty())
         colorsOfGreys = ColorsOfGreys(colorMap);
-    // A row that repeats the one above, as most do in an enlargement, is copied from there.
+    // A row that repeats the one above, like most rows of an enlargement, is copied from there.
     bool canRepeat = !pane && !isBlending && (!isMixing || span.SolidBackground);
 
     std::shared_ptr<const TPXBitmap> alpha;
@@ -379,8 +380,8 @@ void TPXBitmap::RenderSpan(const TPXRenderSpan& span, const TPXArrayOfTRGB& colo
         }
     };
 
-    // Threads cost more than they bring for small parts and where rows are only copied. Computed images know
-    // but one.
+    // Threads don't pay for small parts, nor where rows are only copied. Computed images can be read by one
+    // thread only.
     const int64_t worthThreads = pane || isBlending ? 1 << 17 : 2 << 20;
     int rows = span.Y2 - span.Y1 + 1;
     int madeRows = canRepeat ? std::min(rows, span.Rows[rows - 1] - span.Rows[0] + 1) : rows;

@@ -7,12 +7,12 @@
 
 namespace pixolan {
 
-// The bytes of a row that hold pixels.
+// Returns the number of bytes in a row that hold pixels.
 static int64_t PixelBytes(const TPXBitmap& image) {
     return CalcRowLength(image.Width(), image.BitCount(), 8);
 }
 
-// The pixels of a row without the unused bits of its last byte, which may be anything.
+// Returns the pixels of a row without the unused bits of its last byte, which may have any value.
 static QByteArrayView CleanRow(const TPXBitmap& image, int y, std::vector<uint8_t>& buffer) {
     if (image.PixelFormat() != px1g)
         return {image.Scanline(y), PixelBytes(image)};

@@ -63,13 +63,13 @@ TPXBitmap::~TPXBitmap() {
     try {
         fWriteBack(*this);
     } catch (const std::exception&) {
-        // A destructor has nobody to tell; the bitmap keeps what it showed before.
+        // A destructor can't report errors. The bitmap keeps what it showed before.
     }
 }
 
 // ---- Allocating ----
 
-// Foreign and canvas pixels stay where they are; the size decides between memory and file.
+// Decides by the size between memory and file. Foreign pixels and those with a canvas stay where they are.
 TPXLocation TPXBitmap::LocationFor(int64_t size) const {
     return size <= fMinFileSize ? pxMemory : pxFile;
 }
@@ -90,7 +90,7 @@ static TPixelFormat SurfaceFormat(TPXPixelFormat format) {
     }
 }
 
-// `layout.Location` comes back as the place that was found.
+// Sets `layout.Location` to the place that was found.
 bool TPXBitmap::MakeStore(TPixelStore& store, TLayout& layout, TPXPixelFormat format) const {
     if (layout.Width <= 0 || layout.Height <= 0 || format == pxNull)
         return false;
@@ -145,8 +145,8 @@ void TPXBitmap::TakeStore(TPixelStore store, const TLayout& layout, TPXPixelForm
     LoadPaletteIntoBitmap();
 }
 
-// Frees the image, alpha included, and makes room for another one. A surface that somebody draws on stays
-// where the new format can live in its bitmap; in a caller's bitmap nothing else is possible.
+// Frees the image, alpha included, and makes room for another one. A surface stays when its bitmap can have
+// the new format, because others may draw on it. A caller's bitmap allows nothing else.
 bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
     CheckFree(this);
     bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;
@@ -167,7 +167,7 @@ bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
     layout.Height = height;
     layout.Location = keepsSurface ? pxTBitmap : pxMemory;
     fStore = std::move(surface);
-    // A bitmap that changes its size takes its pixels along.
+    // A TBitmap keeps its pixels when its size changes, so they are dropped first.
     if (TBitmap* old = fStore.Bitmap().get(); old && (old->Width() != width || old->Height() != height))
         old->SetSize(0, 0);
     TPixelStore store;
@@ -183,8 +183,7 @@ bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
     return true;
 }
 
-// Frees the image as AllocatePixels does, but not before there is room for the new one. Raises
-// std::bad_alloc.
+// Frees the image as AllocatePixels does, but only when there is room for the new one. Raises std::bad_alloc.
 void TPXBitmap::MakeRoomForCopy(TLayout layout, TPXPixelFormat format, bool keepsAlpha) {
     CheckFree(this);
     const bool hasPixels = layout.Width > 0 && layout.Height > 0 && format != pxNull;
@@ -222,7 +221,7 @@ void TPXBitmap::TakePixels(TPXBitmap& source) {
     if (takenSurface && (takenSurface->IsWrapped() || (fStore.Bitmap() && fStore.Bitmap()->IsWrapped())))
         takenSurface = nullptr;
     if (keepsSurface && takenSurface) {
-        // Others may draw on this bitmap, so it stays and gets the memory.
+        // Others may draw on this bitmap, so it stays and takes over the memory.
         auto surface = fStore.Bitmap() ? fStore.Bitmap() : std::make_shared<TBitmap>();
         surface->TakePixels(*takenSurface);
         store.UseBitmap(std::move(surface));
@@ -290,7 +289,7 @@ void CopyPixels(const uint8_t* source, uint8_t* target, int width, int bitCount)
         target[bits / 8] = uint8_t(source[bits / 8] & (0xFF00 >> (bits % 8)));
 }
 
-// A channel that had no pixels becomes opaque.
+// A channel without pixels becomes opaque.
 static void SizeAlphaChannel(TPXBitmap* channel, int width, int height) {
     if (!channel)
         return;
@@ -300,7 +299,7 @@ static void SizeAlphaChannel(TPXBitmap* channel, int width, int height) {
         throw std::bad_alloc();
 }
 
-// New storage for the same image. Raises std::bad_alloc with the image as it was.
+// Moves the image to new storage. Raises std::bad_alloc, with the image unchanged, when there is no room.
 void TPXBitmap::MoveRows(TLayout layout) {
     CheckFree(this);
     TPixelStore store;
@@ -309,7 +308,7 @@ void TPXBitmap::MoveRows(TLayout layout) {
     SizeAlphaChannel(fAlphaChannel.get(), layout.Width, layout.Height);
     if (fPixelFormat == px8p)
         fRGBPalette.resize(256);
-    // A bitmap with a canvas has kept its pixels by itself.
+    // A TBitmap that stays has kept its pixels by itself.
     if (!fStore.IsEmpty() && (store.Bitmap() != fStore.Bitmap() || !store.Bitmap()))
         for (int y = 0, rows = std::min(fHeight, layout.Height); y < rows; ++y)
             CopyPixels(fStore.Row(y), store.Row(y), std::min(fWidth, layout.Width), fBitCount);
@@ -332,7 +331,7 @@ void TPXBitmap::SetSize(int width, int height) {
         if (fIsVirtual) {
             MakeVirtual(width, height, fPixelFormat, fBitAlignment);
         } else {
-            fPXCanvas.reset(); // it draws on the pixels
+            fPXCanvas.reset(); // the canvas draws on these pixels
             fStore.Free();
             fWidth = width;
             fHeight = height;
@@ -344,7 +343,7 @@ void TPXBitmap::SetSize(int width, int height) {
     Changed();
 }
 
-// A bitmap that has been given a size before gets its pixels now.
+// Gives pixels to a bitmap that has only had a size so far.
 void TPXBitmap::SetFormatWithoutPixels(TPXPixelFormat format) {
     if (fStore.Bitmap() && SurfaceFormat(format) != pfCustom) {
         fStore.Bitmap()->SetPixelFormat(SurfaceFormat(format));
@@ -398,7 +397,7 @@ void TPXBitmap::SetLocation(TPXLocation value) {
         SetPixelFormat(fPixelFormat == px16g ? px8g : px24RGB);
     TLayout layout = Layout();
     layout.Location = value;
-    bool staysFull = fFull && value != pxTBitmap; // nobody sees what a canvas draws
+    bool staysFull = fFull && value != pxTBitmap; // what a canvas draws isn't noticed
     MoveRows(layout);
     fFull = staysFull;
 }
@@ -455,7 +454,7 @@ void TPXBitmap::SwitchTo(TPXBitmap& target) {
     CheckFree(this);
     bool targetIsAlpha = target.fIsAlpha;
     target.FreeImage();
-    fPXCanvas.reset(); // it knows its bitmap
+    fPXCanvas.reset(); // the canvas refers to this bitmap
     TPXBitmapImage& image = *this;
     TPXBitmapImage rest;
     rest.fLocation = fLocation;
@@ -467,7 +466,7 @@ void TPXBitmap::SwitchTo(TPXBitmap& target) {
     static_cast<TPXBitmapImage&>(target) = std::move(image);
     image = std::move(rest);
 
-    // Who belongs to whom, and who listens, is no matter of the image.
+    // These don't belong to the image, so they aren't simply moved.
     target.fIsAlpha = target.fIsAlpha || targetIsAlpha;
     if (OnChanged)
         target.OnChanged = OnChanged;
@@ -543,7 +542,7 @@ void TPXBitmap::UpdateOwner(TPXUpdateReason reason) {
     try {
         fOwner->BitmapUpdated(reason);
     } catch (const std::exception&) {
-        // The image is done; a view that cannot show it now paints it later.
+        // The image itself is finished. A view that can't show it now paints it later.
     }
 }
 

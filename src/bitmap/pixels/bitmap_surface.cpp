@@ -28,7 +28,7 @@ TBitmap& TPXBitmap::VclBitmap() {
     SetLocation(pxTBitmap);
     if (!fStore.Bitmap())
         fStore.UseBitmap(std::make_shared<TBitmap>());
-    fFull = false; // whoever asks is about to draw
+    fFull = false; // the caller is about to draw
     return *fStore.Bitmap();
 }
 
@@ -47,7 +47,7 @@ TPXCanvas& TPXBitmap::PXCanvas() {
     return *fPXCanvas;
 }
 
-// Several threads may be reading: the first brings the properties up to date, and the others wait for it.
+// Several threads may be reading: the first one updates the properties, and the others wait for it.
 void TPXBitmap::FollowTBitmap() const {
     const TBitmap* bitmap = fLocation == pxTBitmap ? fStore.Bitmap().get() : nullptr;
     if (!bitmap || bitmap->Revision() == fFollowedRevision)
@@ -92,7 +92,7 @@ void TPXBitmap::UpdateFromTBitmap() {
         const std::vector<TColor>& colors = bitmap->Palette();
         for (size_t i = 0; i < colors.size() && i < 256; ++i)
             palette[i] = {uint8_t(colors[i] >> 16), uint8_t(colors[i] >> 8), uint8_t(colors[i])};
-        // Left alone when it is the same: somebody may hold its address.
+        // An unchanged palette is left alone, because its address may be in use.
         if (palette != fRGBPalette)
             fRGBPalette = std::move(palette);
     }

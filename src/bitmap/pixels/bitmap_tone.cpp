@@ -1,4 +1,4 @@
-// The rendering settings worked out from the pixels, or baked into them.
+// Calculates the rendering settings from the pixels, or applies them to the pixels for good.
 #include <algorithm>
 #include <cmath>
 #include <mutex>
@@ -26,7 +26,7 @@ TPXICC& TPXBitmap::ColorProfile() {
 }
 
 TPXICC& TPXBitmap::RenderColorProfile() {
-    static std::mutex creating; // painting asks for it, on any thread
+    static std::mutex creating; // painting calls this on any thread
     std::lock_guard lock(creating);
     if (!fRenderColorProfile) {
         fRenderColorProfile = std::make_shared<TPXICC>();
@@ -35,7 +35,7 @@ TPXICC& TPXBitmap::RenderColorProfile() {
     return *fRenderColorProfile;
 }
 
-// Calls `change` with a reference to each sample inside the mask; `samples` of them make up a pixel that is
+// Calls `change` with each sample inside the mask. It is called for `samples` samples of each pixel, which is
 // `pixelSize` samples long.
 template <typename Sample, typename Change>
 void TPXBitmap::ChangeSamples(int samples, int pixelSize, Change change) {

@@ -11,9 +11,9 @@ namespace pixolan {
 // Pixels of 1 or 24 bits (also 8 and 32) with a canvas. It has no palette: 1-bit images are black and white.
 class TPXDibbitmap : public TPXBaseBitmap {
 public:
-    // False for an empty size, which keeps the image, and when the memory is missing.
+    // Returns false for an empty size, which keeps the image, and when there is no room.
     bool AllocateBits(int width, int height, int bitCount);
-    // Only px1g and px24RGB; the fill is ignored.
+    // Accepts only px1g and px24RGB; the fill is ignored.
     bool Allocate(int width, int height, TPXPixelFormat format, double fillValue = pxNoFill,
                   int alpha = 255) override;
     void FreeBits();
@@ -21,7 +21,7 @@ public:
     TBitmap& Bitmap() { return fBitmap; }
     TCanvas& Canvas() { return fBitmap.Canvas(); }
 
-    // Another dib bitmap; every other source is ignored.
+    // Accepts only another dib bitmap; every other source is ignored.
     void AssignImage(TPXBaseBitmap& source) override;
     void Assign(const TPXDibbitmap& source);
     void CopyToTBitmap(TBitmap& dest) const;
@@ -30,7 +30,7 @@ public:
     int GetBitCount() const override { return fWidth == 0 ? 0 : fBitmap.BitCount(); }
     int GetHeight() const override { return fHeight; }
     int GetWidth() const override { return fWidth; }
-    // Raise EPXException: the size comes from AllocateBits alone.
+    // These raise EPXException: only AllocateBits sets the size.
     void SetWidth(int value) override;
     void SetHeight(int value) override;
     TPXPixelFormat GetPixelFormat() const override;
@@ -49,15 +49,15 @@ private:
     TBitmap fBitmap;
 };
 
-// Scratch space for algorithms: rows of any element type, not cleared. When one block cannot be had, it
-// consists of several; rows hide that.
+// Scratch space for algorithms: rows of any element type, which begin as zeros. When there is no room for a
+// single block, it consists of several; the rows hide that.
 class TPXWorkBitmap {
 public:
     TPXWorkBitmap() = default;
     // Raises std::bad_alloc, as AllocateBits does.
     TPXWorkBitmap(int width, int height, int bitCount) { AllocateBits(width, height, bitCount); }
 
-    // Unchanged values keep the contents.
+    // Keeps the contents when all three values are unchanged.
     void AllocateBits(int width, int height, int bitCount);
     void FreeBits();
 
@@ -65,7 +65,7 @@ public:
     int Height() const { return fHeight; }
     int BitCount() const { return fBitCount; }
     int64_t RowLen() const { return fRowLen; }
-    // The block of all rows, the last one first; null when there are several.
+    // Returns the block of all rows, the last one first, or null when there are several blocks.
     uint8_t* Bits() const { return fStore.FirstRow() ? fStore.Row(fHeight - 1) : nullptr; }
 
     uint8_t* GetScanline(int row) { return fStore.Row(row); }

@@ -1,4 +1,4 @@
-// The greys of px32f pixels as levels.
+// Converts the greys of px32f pixels to levels.
 #pragma once
 
 #include <algorithm>
@@ -6,12 +6,12 @@
 
 namespace pixolan {
 
-// Not a number counts as black.
+// NaN counts as black.
 constexpr double ClampedGrey(float value) {
     return value > 0 ? std::min(double(value), 1.0) : 0;
 }
 
-// What a float has lost of a whole level must not cost a level.
+// The small addition keeps a value that rounding has put just below a level from losing it.
 constexpr uint8_t FloatToGrey8(float value) {
     return uint8_t(ClampedGrey(value) * 255 + 1e-4);
 }

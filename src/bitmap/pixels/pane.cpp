@@ -24,7 +24,7 @@ TPXBitmap& TPXPane::WindowOf(TPXBitmap& dest) {
 void TPXPane::ReadRow(TPoint at, TRGB* colors, int count) const {
     const TRGB *own = Row<TRGB>(at.Y) + at.X, *shown = fWindow.Row<TRGB>(at.Y) + at.X;
     const uint8_t* covered = AlphaChannelOpt()->Scanline(at.Y) + at.X;
-    // The window is rounded otherwise, which some operations would make much of.
+    // The window rounds differently, and some operations would amplify that.
     const auto isDrawnOver = [](TRGB now, TRGB before) {
         return std::max(
                    {std::abs(now.r - before.r), std::abs(now.g - before.g), std::abs(now.b - before.b)}) > 3;
@@ -46,8 +46,9 @@ void TPXPane::CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8
         CompositeRow({pixels, opaque.data(), PlainShares}, {blended, covered, PlainShares}, blended, count,
                      seen.data(), opaque.data());
     }
-    // Over opaque pixels the pane rounds as the window does. Else a picture would change its colours as soon
-    // as some layer reaches over its edge: a few operations make much of a single level.
+    // Over opaque pixels the pane rounds as the window does. Otherwise a picture would change its colours as
+    // soon as a layer reaches over its edge, because a few operations amplify the difference of a single
+    // level.
     std::vector<TRGB> mixed(colors, colors + (weights ? count : 0));
     if (weights)
         MixRow(isBlended ? seen.data() : pixels, weights, mixed.data(), count);

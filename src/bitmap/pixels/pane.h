@@ -1,26 +1,29 @@
-// Glass for several pictures that belong together, in front of a window that they are painted on.
+// A pane of glass for several pictures that belong together, in front of the window that they are painted on.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
 
 namespace pixolan {
 
-// Empty at first. Whatever is painted on it, by RenderToTPXBitmap and its kin, shows in the window at once,
-// but blends only with what the pane has already.
+// Empty at first. What is painted on it, by RenderToTPXBitmap and similar functions, shows in the window at
+// once, but blends only with what the pane holds already.
 class TPXPane : public TPXBitmap {
 public:
     // `window` is px24RGB, not empty, and outlives the pane.
     explicit TPXPane(TPXBitmap& window);
-    // `dest` itself, where it is no pane. What a canvas paints there lies between the pictures.
+    // Returns the window of a pane, and any other bitmap itself. What a canvas paints on the window lies
+    // between the pictures.
     static TPXBitmap& WindowOf(TPXBitmap& dest);
 
-    // What pictures blend with: also with what was drawn between them, where they are opaque.
+    // Reads the colours that pictures blend with. Where the pane is opaque, these include what was drawn on
+    // the window between the pictures.
     void ReadRow(TPoint at, TRGB* colors, int count) const;
-    // One row of a painting: the pixels as they are, what an operation has made of them and of those below,
-    // and for each a weight of 0 to 255, three times; without weights all are opaque. `blended` becomes what
-    // the window is to show: where little lies below, there was little to blend with.
+    // Adds one row of a painting. `pixels` are the original colours, `blended` what an operation has made of
+    // them and of the pixels below. `weights` has three equal bytes, 0 to 255, for each pixel; without
+    // weights all pixels are opaque. `blended` receives what the window has to show: where little lies below,
+    // there was little to blend with.
     void CoverRow(TPoint at, const TRGB* pixels, TRGB* blended, const uint8_t* weights, int count);
-    // The same for what has painted itself there. Right and bottom are included.
+    // Adds a part that has been painted on the window directly. Right and bottom are included.
     void TakeFromWindow(const TRect& part);
 
 private:

@@ -11,7 +11,7 @@ size_t HashOfPixels(const TPXBitmap& bitmap, const TRect& area) {
     const size_t left = size_t(int64_t(area.Left) * bitmap.BitCount() / 8);
     const int64_t bits = int64_t(area.Width()) * bitmap.BitCount();
     const size_t bytes = size_t(bits / 8);
-    // Behind a row of single bits, its last byte may hold anything.
+    // The unused bits in the last byte of a 1-bit row may have any value.
     const auto lastBits = uint8_t(0xFF00 >> bits % 8);
     for (int y = area.Top; y < area.Bottom; ++y) {
         const uint8_t* row = bitmap.Scanline(y) + left;

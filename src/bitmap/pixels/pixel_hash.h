@@ -8,12 +8,12 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Of all pixels and their palette, without the alpha channel. Quickly made, and good for as long as the
-// program runs.
+// Hashes all pixels and their palette, without the alpha channel. The hash is made quickly, and only valid
+// while the program runs.
 size_t HashOfPixels(const TPXBitmap& bitmap);
-// Of a part of the pixels alone. Its left is a multiple of 8.
+// Hashes only the pixels of `area`, whose left must be a multiple of 8.
 size_t HashOfPixels(const TPXBitmap& bitmap, const TRect& area);
-// The same with the alpha channel.
+// Hashes all pixels with their palette and the alpha channel.
 size_t HashOfPicture(const TPXBitmap& bitmap);
 
 }

@@ -78,7 +78,7 @@ bool TPixelStore::AllocateMemory(int64_t rowLen, int height, TRowOrder order) {
     return true;
 }
 
-// Large images in a few blocks, for address spaces without a gap that holds them in one.
+// Stores a large image in a few blocks, for address spaces without a gap that is large enough for one.
 bool TPixelStore::AllocateFragments(int64_t rowLen, int height) {
     constexpr int64_t SmallestFragment = 10 << 20;
     if (!PXGlobalSettings().AutoFragmentBitmap() || !IsMemoryAvailable(rowLen * height))
@@ -111,7 +111,8 @@ bool TPixelStore::AllocateFile(int64_t rowLen, int height, TRowOrder order) {
     try {
         fFile = std::make_unique<TTemporaryFile>(TemporaryFolder(), "IMG");
         fFile->Unlink();
-        // Reserves the space: a disk that filled up later would end the program at a write to the mapping.
+        // Reserves the space, because a disk that fills up later would end the program at a write to the
+        // mapping.
         fFile->SetSize(size);
     } catch (const EPlatformError&) {
         fFile.reset();
@@ -130,8 +131,8 @@ bool TPixelStore::AllocateFile(int64_t rowLen, int height, TRowOrder order) {
 
 void TPixelStore::WriteRow(int row, const uint8_t* data, int64_t length) {
     uint8_t* target = Row(row);
-    // A mapped page that was never written to costs a fault, which takes longer than the whole copying. Of
-    // short rows it has many, and each call for them takes as long as the fault.
+    // The first write to a mapped page costs a page fault, which takes longer than the whole copying, so long
+    // rows are written to the file. For short rows that doesn't pay, as each call takes as long as a fault.
     constexpr int64_t ShortRow = 512;
     bool isWritten =
         fFile && length > ShortRow &&

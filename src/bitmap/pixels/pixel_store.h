@@ -1,4 +1,4 @@
-// Where the rows of an image lie.
+// The storage of an image's rows.
 #pragma once
 
 #include <cstdint>
@@ -14,8 +14,8 @@ class TTemporaryFile;
 
 enum class TRowOrder : uint8_t { TopDown, BottomUp };
 
-// Rows of equal length: in memory, in a temporary file that is mapped, in a TBitmap, or somewhere of the
-// caller's. Own rows begin as zeros. Frees what it owns.
+// Rows of equal length: in memory, in a temporary file that is mapped, in a TBitmap, or in memory of the
+// caller. The store frees what it owns. Its own rows begin as zeros.
 class TPixelStore {
 public:
     TPixelStore();
@@ -23,17 +23,17 @@ public:
     TPixelStore& operator=(TPixelStore&& other) noexcept;
     ~TPixelStore();
 
-    // These replace what was there. False when there is no room; the store is then empty.
+    // These replace what was there. They return false when there is no room; the store is then empty.
     bool AllocateMemory(int64_t rowLen, int height, TRowOrder order);
     bool AllocateFile(int64_t rowLen, int height, TRowOrder order);
-    // The bitmap is null or has the wanted size and format.
+    // `bitmap` is null or has the wanted size and format.
     void UseBitmap(std::shared_ptr<TBitmap> bitmap);
     void UseMemory(uint8_t* memory, int64_t rowLen, int height, TRowOrder order);
     void UseFragments(std::span<uint8_t* const> fragments, int rowsPerFragment, int64_t rowLen);
     void Free();
 
     bool IsEmpty() const { return !fFirstRow && fFragments.empty(); }
-    // Null for fragments.
+    // Null when the rows lie in fragments.
     uint8_t* FirstRow() const { return fFirstRow; }
     int64_t RowStep() const { return fRowStep; }
     uint8_t* Row(int row) const {
@@ -42,7 +42,7 @@ public:
     }
     void WriteRow(int row, const uint8_t* data, int64_t length);
     const std::shared_ptr<TBitmap>& Bitmap() const { return fBitmap; }
-    // After the bitmap was changed from outside.
+    // Called after the bitmap was changed from outside.
     void FollowBitmap() { UseBitmap(fBitmap); }
     int FragmentsCount() const { return int(fFragments.size()); }
 

@@ -1,4 +1,4 @@
-// What was done to a picture as a whole since it was loaded.
+// What has been done to a picture as a whole since it was loaded.
 #pragma once
 
 #include <cstdint>
@@ -11,26 +11,27 @@
 
 namespace pixolan {
 
-// Where the points of a picture lie that were loaded, and its size there.
+// A place of a picture: how its points have moved since they were loaded, and its size there.
 struct TPXPlace {
     QTransform Way;
     TSize Size;
 
     friend bool operator==(const TPXPlace&, const TPXPlace&) = default;
 };
-using TPXPath = std::vector<TPXPlace>; // each canvas that it was put on, and the present place
-// From where it lay at another time: the canvases that it has been put on since, and the present place.
+using TPXPath = std::vector<TPXPlace>; // every canvas that the picture was put on, and its present place
+// Returns the path of a picture from its last place in `before`: the canvases that it has been put on since,
+// and its present place.
 TPXPath PathSince(const TPXPath& before, const TPXPath& now);
 
-// How a picture lies, against how it was loaded: first mirrored left to right, then turned.
+// How a picture lies, compared with how it was loaded: first mirrored left to right, then turned.
 struct TPXTurns {
     bool IsMirrored = false;
     uint8_t Quarters = 0;    // counter-clockwise, 0 to 3
-    TDPoint Growth{1, 1};    // pixels in place of each that was loaded, across and down as the picture lies
-    TDPoint DpiGrowth{1, 1}; // as much of it as the resolution has followed, since something was measured
-    int Picture = 0;         // 0: the loaded one; a new number for each that is pasted in its place
-    QTransform Place = {};   // to where the points that were loaded lie now; each change adds its own way
-    TPXPath Canvases = {};   // that were cropped or got a border: what lay beyond one has gone
+    TDPoint Growth{1, 1};    // pixels for each loaded one, across and down as the picture lies
+    TDPoint DpiGrowth{1, 1}; // the part of the growth that the resolution has followed, to keep lengths right
+    int Picture = 0;         // 0 for the loaded one; a new number for each that is pasted in its place
+    QTransform Place = {};   // maps the points that were loaded to where they lie now
+    TPXPath Canvases = {};   // on which it was cropped or got a border; what lay outside of one is gone
 
     bool IsAsLoaded() const { return !IsMirrored && Quarters == 0; }
     void Turn(int quarters) {

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kGridStep = 10;
 
-// Far beyond any image, and small enough for sums of a few.
+// Limits a point to a range far beyond any image, but small enough to add up a few coordinates.
 TPoint WithinReach(TPoint p) {
     constexpr int reach = 1 << 27;
     return {std::clamp(p.X, -reach, reach), std::clamp(p.Y, -reach, reach)};
@@ -30,7 +30,7 @@ struct TNeighbours {
 TNeighbours NeighboursOf(double offset, int size) {
     int whole = int(std::floor(offset));
     int first = std::clamp(whole, 0, size - 1), second = std::clamp(whole + 1, 0, size - 1);
-    // Outside the image both are its edge.
+    // Outside the image, both neighbours are its edge.
     return {first, second, first == second ? 0.5f : float(offset - whole)};
 }
 
@@ -94,7 +94,7 @@ void TPXWarper::MoveGrid(TPoint to) {
                  fArea.y + std::min(row * kGridStep, fArea.height)};
             if (row == 0 || column == 0 || radius <= 0)
                 continue;
-            // Colours come from the other side, so that the picture follows the drag.
+            // Colours are taken from the opposite side, so that the picture follows the drag.
             float pull = float(PointDistance(p, fCenter) / radius) - 1;
             if (pull < 0) {
                 p.X += int((to.X - fCenter.X) * pull);
@@ -159,7 +159,8 @@ void TPXWarper::EndWarp() {
         for (int x = 0; x < fArea.width; ++x, ++offset, to += pixelSize) {
             const TNeighbours across = NeighboursOf(offset->X, fOriginal.Width());
             const TNeighbours down = NeighboursOf(offset->Y, fOriginal.Height());
-            // Colours count as much as they can be seen; among hidden ones each has a trace of weight.
+            // Colours count as much as they are visible. Hidden ones get a tiny weight, so that there is a
+            // colour even where all are hidden.
             float colors[4] = {}, alpha = 0, weights = 0;
             for (const auto& [row, rowShare] :
                  {std::pair(down.First, 1 - down.Weight), std::pair(down.Second, down.Weight)})

@@ -1,4 +1,5 @@
-// Pushes a part of an image along a drag: strongest where it began, fading to nothing at the brush's edge.
+// Pushes a part of an image along with a drag: strongest where the drag began, fading to nothing at the
+// brush's edge.
 #pragma once
 
 #include <vector>
@@ -7,17 +8,17 @@
 
 namespace pixolan {
 
-// Lives for one drag on px24RGB and px32RGB images. The caller's image is never changed: the result is the
-// warped rectangle and its place.
+// Warps px24RGB and px32RGB images. The caller's image is never changed: the result is the warped rectangle
+// and its place.
 class TPXWarper {
 public:
     explicit TPXWarper(const TPXBitmap& image);
 
-    // Nothing can be warped by a brush without size, or outside the image.
+    // A brush without size, or outside the image, warps nothing.
     void BeginWarp(TPoint centerPos, TPoint brushSize);
-    // From the centre to `mouse`, by nearest pixels.
+    // Warps from the centre to `mouse`, by nearest pixels.
     void UpdateWarp(TPoint mouse);
-    // Lets the brush reach `point`. False when that lies outside the image.
+    // Lets the brush reach `point`. Returns false when that lies outside the image.
     bool ResizeGrid(TPoint point);
     // Renders the last update smoothly and keeps it for the next drag.
     void EndWarp();

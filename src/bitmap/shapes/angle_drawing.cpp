@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// Wide enough for every angle that the label may show later.
+// An angle whose text is as wide as any that the label may show later.
 constexpr double kWidestAngle = 888.888888;
 
 bool ShowsReflexSide(TPXAngleMode mode, double angle) {
@@ -19,7 +19,7 @@ bool ShowsReflexSide(TPXAngleMode mode, double angle) {
            (mode == pxaLargeOnly && angle < 180);
 }
 
-// The text comes from files: only the first place for the number counts.
+// The text comes from files, so only the first "%s" is replaced.
 QString LabelOf(const TPXAngleStyle& style, double value) {
     QString text = style.LabelText;
     qsizetype place = text.indexOf(QLatin1String("%s"));

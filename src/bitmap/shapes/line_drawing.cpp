@@ -64,7 +64,7 @@ public:
             DrawDisc(fTip, DotRadius());
             break;
         case pxesArrowBar:
-            // Drawn in one go, it would turn back on itself, and a wide pen makes a spike of that.
+            // Drawn in one go, the line would turn back on itself, and a wide pen would make a spike of that.
             DrawPolyline({At(bar, 0.4 * bar), fTip, At(bar, -0.4 * bar)});
             DrawPolyline({At(0, h), At(0, -h)});
             Keep({At(bar, 0.4 * bar), fTip, At(0, h), At(0, -h), fTip, At(bar, -0.4 * bar)});
@@ -79,7 +79,7 @@ public:
     }
 
 private:
-    // So far back along the line and so far to its side.
+    // Returns the point that lies so far back along the line and so far to its side.
     TPoint At(double back, double across) const {
         return {fTip.X + RoundCoordinate(back * fBack.X) + RoundCoordinate(across * fAcross.X),
                 fTip.Y + RoundCoordinate(back * fBack.Y) + RoundCoordinate(across * fAcross.Y)};
@@ -112,7 +112,8 @@ private:
             fCanvas.Ellipse(TDRect(box));
     }
 
-    // The canvas draws no ellipse that is narrower than its pen, and files have to know how large it becomes.
+    // Returns the radius that the dot really gets: the canvas draws no ellipse that is narrower than its pen.
+    // Files have to know it.
     double DotRadius() const {
         const double radius = int(fSize) / 6, least = std::nearbyint(fLineWidth / 2);
         return least >= 2 * radius - 1 ? least : radius;
@@ -157,7 +158,7 @@ private:
     TPXEndShapeDrawInfo fInfo;
 };
 
-// Where the line points at its tip, in radians.
+// Returns the direction of the line at its tip, in radians.
 double TipDirection(TPoint tip, TPoint other, double curve, bool isStart) {
     if (curve == 0)
         return CalcLineAngle(other, tip);
@@ -188,7 +189,7 @@ public:
                const TPXDrawing& drawing)
         : fCanvas(canvas), fBox(box), fFrom(points[0]), fTo(points[1]), fLabel(label), fRuler(ruler),
           fDrawing(drawing), fText(label.Text), fPosition(label.Position), fLineAngle(lineAngle) {
-        if (fRuler) // room for a usual length, as long as it isn't the real one that is measured
+        if (fRuler) // reserves room for a usual length, unless the real one is measured
             fText =
                 RulerText(*fRuler, drawing.Mode == pxdmMeasureLabel ? RulerLength()
                                                                     : LengthBetween({0, 0}, {1000, 1000}));
@@ -245,7 +246,7 @@ public:
                                ? text.TextRectUnzoomed
                                : TRect{int(place.Left), int(place.Top), int(place.Right), int(place.Bottom)};
         result.LabelTextPos = {text.TextRectUnzoomed.Left, text.TextRectUnzoomed.Top};
-        // A label that has no room here may just fit when it is drawn, or at another zoom.
+        // A label without room here may still fit when it is drawn, or at another zoom.
         if (text.OuterRect == kNoTextRect && fDrawing.Mode == pxdmCalculate)
             text.OuterRect = box;
         if (text.OuterRect == kNoTextRect)
@@ -274,7 +275,7 @@ private:
         return style;
     }
 
-    // Unzoomed
+    // Returns the size unzoomed.
     TDPoint MeasuredSize(int angle) const {
         TPXDrawing drawing = fDrawing;
         drawing.Mode = pxdmMeasureLabel;
@@ -334,7 +335,7 @@ void DrawBody(TPXCanvas& canvas, const TRect& box, const std::array<TPoint, 2>& 
                     std::min(to.Y, bottom));
 }
 
-// The bounds with room for the pen and for the wings of arrows.
+// Returns the bounds with room for the pen and for the wings of arrows.
 TRect Widened(const TRect& bounds, const TPXLineStyle& line, bool hasArrow, const TPXDrawing& drawing) {
     double margin = (hasArrow ? 1.6 : 0.5) * line.Width;
     double x = margin * (line.ScaleWidth ? drawing.ZoomX : 1),

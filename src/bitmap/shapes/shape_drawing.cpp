@@ -47,7 +47,7 @@ int ScaledWidth(const TPXLineStyle& line, const TPXDrawing& drawing) {
                : width;
 }
 
-// The figure's points without their place: from 0 to 1 in both directions, turned by quarters.
+// Turns a figure by quarters. Its points are given from 0 to 1 in both directions, without their place.
 struct TQuarterTurn {
     bool MirrorX;
     bool MirrorY;
@@ -62,7 +62,8 @@ struct TQuarterTurn {
     }
 };
 
-// Calls `change`, an affine map, for every point and for the control points of curves, and turns arcs along.
+// Applies `change`, an affine map, to every point and to the control points of curves, and transforms arcs
+// accordingly.
 void ChangePoints(TPXDPointsList& figure, const std::function<TDPoint(TDPoint)>& change) {
     const TDPoint origin = change({0, 0}), x = DSub(change({1, 0}), origin), y = DSub(change({0, 1}), origin);
     const QTransform linear(x.X, x.Y, y.X, y.Y, 0, 0);
@@ -100,9 +101,9 @@ struct TPolylineRoom {
     TSize Inner(const TRect& r) const {
         return {std::max(1, r.Width() - LineWidth), std::max(1, r.Height() - LineWidth)};
     }
-    // Half the line, or what leaves the figure in the middle of a side that has no room for more.
+    // Returns half the line's width, or less where that centres the figure in a side that is too short.
     int Inset(int side) const { return std::min(LineWidth + 1, side + IsStraight) / 2; }
-    // What lies within the line's width.
+    // Returns the part of `r` that lies within the line's width.
     TRect Fitted(const TRect& r) const {
         return Bounds(r.Left + Inset(r.Width()), r.Top + Inset(r.Height()), Inner(r).Width, Inner(r).Height);
     }
@@ -131,7 +132,7 @@ TPXDPointArray RoundRectOutline(const TDRect& r, TDPoint radius) {
     return outline;
 }
 
-// The size of a figure before it is turned into a box of this size, unzoomed.
+// Returns the size of a figure before it is turned into a box of this size, unzoomed.
 TDPoint UnturnedSize(const TPXFrameStyle& figure, TDPoint box) {
     const double angle = DegreesToRadians(figure.Angle), c = std::abs(std::cos(angle)),
                  s = std::abs(std::sin(angle));
@@ -175,7 +176,7 @@ void KeepDrawnPoints(const TPXDPointsList& figure, const TPXDrawing& drawing) {
                  [&](TDPoint p) { return TDPoint(p.X / drawing.ZoomX, p.Y / drawing.ZoomY); });
 }
 
-// Fills the closed sub-paths as one figure, by the even-odd rule. Not when there are fewer than two.
+// Fills the closed sub-paths as one figure, by the even-odd rule. Does nothing when there are fewer than two.
 bool FillRunsTogether(TPXCanvas& canvas, std::span<const TDPoint> points, const TPXPolylineStyle& style) {
     TPXDPointArray path;
     TPXPointFormatArray formats;
@@ -255,7 +256,7 @@ bool LineFillsShape(const TPXLineStyle& line, const TDRect& box) {
     return line.Color != clNone && line.Width > 1 && 2 * line.Width >= std::min(box.Width(), box.Height());
 }
 
-// The corners are as round as the line's outer side.
+// The corners become as round as the line's outer side.
 TPXFrameStyle FilledByLine(TPXFrameStyle figure, const TDRect& box) {
     const int widest = int(std::min(box.Width(), box.Height()) / 2);
     figure.ShapeModifier =
@@ -377,7 +378,7 @@ int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style) {
 }
 
 // A path that is turned by a quarter is stretched to fill its box. That changes its corners, and with them
-// the room that is left for it.
+// the room that the line needs.
 static int RoomForLineInBox(const TPXDPointsList& points, const TPXPolylineStyle& style, TDPoint box) {
     constexpr int rounds = 4;
     int room = RoomForLine(points, style);
@@ -393,8 +394,8 @@ static int RoomForLineInBox(const TPXDPointsList& points, const TPXPolylineStyle
     return room;
 }
 
-// Where a path's range has to be for its lines to reach the sides of `box`: the corners that it begins with
-// and the points that bend its curves lie further out.
+// Returns where a path's range has to be for its lines to reach the sides of `box`: the corners that the path
+// begins with and the control points of its curves lie further out.
 static TDRect RangeThatFills(const TPXDPointsList& path, const TDRect& box) {
     const QRectF lines = FormattedPath(path.Points().subspan(TPXDPointsList::kCorners),
                                        path.Formats().subspan(TPXDPointsList::kCorners))
@@ -411,7 +412,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     if (points.PointCount() == 0)
         return points;
     const TDRect range = points.GetPointsRange();
-    constexpr double rounding = 1e-6; // of turned points
+    constexpr double rounding = 1e-6; // errors of turned points
     const bool isUpright = range.Width() < rounding, isStraight = isUpright || range.Height() < rounding;
     const double ratio = isStraight ? 0 : style.AspectRatio; // only the line is wide then
     const int penWidth = ScaledWidth(style.Line, drawing);
@@ -436,7 +437,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
         turn = {angle == 180 || angle == 270, angle == 90 || angle == 180, angle == 90 || angle == 270};
     TPXDPointsList figure(true);
     figure.Assign(points);
-    if (isStraight) { // across a narrow box, it would be a dot
+    if (isStraight) { // across a narrow box, the line would be a dot
         turn.SwapAxes = turn.SwapAxes && (isUpright ? size.X >= size.Y : size.Y >= size.X);
         (isUpright != turn.SwapAxes ? size.X : size.Y) -= 1;
     }

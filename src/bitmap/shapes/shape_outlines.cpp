@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// What is multiplied by these stays round after the unit box was stretched.
+// Lengths that are multiplied by these stay round when the unit box is stretched.
 struct TAspect {
     double X = 1;
     double Y = 1;
@@ -23,14 +23,14 @@ public:
 
     const TAspect Aspect;
 
-    // The points of an arc that spans so many degrees.
+    // Returns the number of points for an arc that spans so many degrees.
     int Segments(int degrees, int least) const { return std::max(least, degrees / fQuality); }
 
     void Add(double x, double y) { fPoints.push_back({x, y}); }
     void Add(std::span<const TDPoint> points) { fPoints.insert(fPoints.end(), points.begin(), points.end()); }
     void AddMarker(int marker) { Add(marker, marker); }
 
-    // From the last point along an ellipse, counter-clockwise from `start` degrees.
+    // Adds an arc of an ellipse that begins at the last point, counter-clockwise from `start` degrees.
     void AddEllipse(double height, double width, double sweep, double start, int segments) {
         TDPoint center = DPointOnEllipse(fPoints.back(), width / 2, height / 2, start - 180);
         for (int k = 1; k <= segments; ++k)
@@ -86,7 +86,7 @@ void AddExplosion(TOutlineBuilder& b, int points) {
 struct TRadial {
     bool PointedTeeth;
     bool RoundedTips;
-    double AltRadius; // of every second tooth; 0: as the others
+    double AltRadius; // for every second tooth; 0: like the others
     double OuterRadius;
     double ToothAngle;
     double InnerRadius;
@@ -94,7 +94,7 @@ struct TRadial {
 };
 
 void AddRadial(TOutlineBuilder& b, const TRadial& r) {
-    constexpr double kRounding = 1e-6; // of the angles that are added up
+    constexpr double kRounding = 1e-6; // errors of the angles that are added up
     auto onCircle = [&](double radius, double angle) {
         return DPointOnEllipse({0.5, 0.5}, radius * b.Aspect.X, radius * b.Aspect.Y, angle);
     };
@@ -133,7 +133,7 @@ void AddRadial(TOutlineBuilder& b, const TRadial& r) {
     }
 }
 
-// A count that divides the full turn.
+// Returns a count that divides the full turn.
 int RadialCount(int modifier) {
     static constexpr int kCounts[] = {3, 4, 5, 6, 8, 9, 10, 12, 15, 18, 20, 24, 30};
     if (modifier < 2 || modifier > 30)
@@ -217,8 +217,8 @@ void AddRainbow(TOutlineBuilder& b) {
     b.AddEllipse(0.5, 0.5, 180, 0, n);
 }
 
-// The joints of the two frames are drawn with their border. The outline goes along each there and back, so
-// both its sides are filled in one direction: a filling shows no seams.
+// The joints of the two frames are drawn with their border. The outline runs along each joint there and back,
+// so both sides of a joint are filled in the same direction and the filling shows no seams.
 void AddFrame(TOutlineBuilder& b, double border) {
     double x = border * b.Aspect.X, y = border * b.Aspect.Y;
     const TDPoint points[] = {{0, 0},     {1, 0},         {1 - x, y}, {1, 0}, {1, 1}, {1 - x, 1 - y},
@@ -526,7 +526,7 @@ void AddOutline(TOutlineBuilder& b, TPXShape shape, int modifier) {
     }
 }
 
-// Shapes that are drawn once and point elsewhere for the others.
+// Some shapes are another one, mirrored or turned.
 void SetVariant(TShapeOutline& outline, TPXShape shape) {
     auto set = [&](bool mirrorX, bool mirrorY, bool swapAxes) {
         outline.MirrorX = mirrorX;

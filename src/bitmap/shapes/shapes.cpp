@@ -17,8 +17,8 @@ namespace {
 constexpr size_t kMostIntPoints = 5000;
 constexpr int kRatioUnit = 1000;
 
-// A coordinate of the name plate, whose notches stay square when the rectangle is longer than `other` along
-// this side: negative values count from the nearer corner.
+// Returns a coordinate of the name plate, whose notches stay square when the rectangle is longer along this
+// side than `other`. Negative values count from the nearer corner.
 double KeepNotch(double value, double length, double other) {
     double v = std::abs(value);
     if (value >= 0 || length <= other)
@@ -201,7 +201,7 @@ QRegion CreateShapeRegion(TPXShape shape, const TRect& rect, TPXShapeFit fit, in
     FitRectToShapeAspect(box, angle, fit, shape);
     if (shape == pxsRectangle && angle % 90 == 0)
         return box.ToQt();
-    // Polygons leave out their last row and column.
+    // Polygons exclude their last row and column.
     box.Right += 1;
     box.Bottom += 1;
     QRegion region;

@@ -19,19 +19,19 @@ struct TPXShapeOptions {
     double AspectRatio = 1;  // width / height that round parts are drawn for; 1 takes the rectangle's
 };
 
-// The outline in `rect`, whose right and bottom lie outside. It may hold markers. Raises "Unexpected Shape:"
-// for a number that is no shape.
+// Returns the outline in `rect`, which excludes its right and bottom. The outline may hold markers. Raises
+// "Unexpected Shape:" for a number that is no shape.
 TPXDPointArray GetShapePoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {});
-// The same in whole pixels; more than 5000 points raise.
+// Returns the outline in whole pixels. Raises when it has more than 5000 points.
 TPXArrayOfTPoint GetShapeIntPoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {});
 
-// In English; empty for a number that is no shape (shape_names.cpp).
+// Returns the English name, empty for a number that is no shape (shape_names.cpp).
 QString GetShapeName(TPXShape shape);
 
-// False for the shapes whose outline ends somewhere else than it began.
+// Returns false for the shapes whose outline doesn't end where it began.
 bool IsShapeClosed(TPXShape shape);
 
-// Width / height that the shape looks best in; 0 for any.
+// Returns the width / height in which the shape looks best; 0 for any.
 double GetShapeAspectRatio(TPXShape shape);
 
 enum TPXShapeFit : uint8_t {
@@ -39,10 +39,11 @@ enum TPXShapeFit : uint8_t {
     pxsfAlways,
     pxsfPreferred // only shapes with a ratio of their own
 };
-// Makes `rect` the largest rectangle of the shape's proportions in it. False when it stays.
+// Reduces `rect` to the largest rectangle of the shape's proportions inside it. Returns false when nothing
+// changes.
 bool FitRectToShapeAspect(TRect& rect, int angle, TPXShapeFit fit, TPXShape shape);
 
-// The pixels of a shape; overlapping parts all belong to it.
+// Returns the pixels of a shape, including those where parts of it overlap.
 QRegion CreateShapeRegion(TPXShape shape, const TRect& rect, TPXShapeFit fit = pxsfNever, int angle = 0,
                           int shapeModifier = 0);
 

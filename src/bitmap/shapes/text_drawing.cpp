@@ -19,7 +19,7 @@ bool IsBlank(QChar c) {
     return c <= QLatin1Char(' ');
 }
 
-// The last position up to `end` that doesn't split a character, without trailing blanks.
+// Returns the last position up to `end` that doesn't split a character, without trailing blanks.
 qsizetype TrimmedEnd(const QString& text, qsizetype end) {
     if (end > 0 && text.at(end - 1).isHighSurrogate())
         --end;
@@ -28,7 +28,8 @@ qsizetype TrimmedEnd(const QString& text, qsizetype end) {
     return end;
 }
 
-// The proportions that a frame of `ratio`, turned by `angle`, leaves for the text in its box.
+// Returns the part of a box that a frame with the proportions `ratio`, turned by `angle`, leaves for the
+// text.
 TRect FrameBox(const TRect& box, double ratio, int angle) {
     TRect frame =
         CalcFitRectInBox({RoundCoordinate(ratio * 1000), 1000}, box, {.CenterH = true, .CenterV = true});
@@ -42,7 +43,7 @@ TRect FrameBox(const TRect& box, double ratio, int angle) {
     return {corners[0].X, corners[1].Y, corners[1].X, corners[3].Y};
 }
 
-// One text box on its way through measuring, fitting and placing.
+// A text box while it is measured, fitted and placed.
 class TTextBox {
 public:
     TTextBox(TPXCanvas& canvas, const TRect& box, const QString& text, const TPXTextStyle& style,
@@ -81,17 +82,17 @@ public:
     }
 
 private:
-    // In the middle of the box, wherever its lines begin there.
+    // Whether the text lies in the middle of the box, however its lines are aligned.
     bool TurnsAsItStands() const { return fStyle.LineWidth > 0 && !fFrame.IsVisible(); }
-    // The text is always measured and broken at its own size, and enlarged when it is drawn. So its lines are
-    // the same at each zoom.
+    // The text is always measured and wrapped at its own size, and enlarged when it is drawn, so that its
+    // lines are the same at every zoom.
     TSize Measured(const QString& text) const {
         const TSize size = fCanvas.MeasureText(text);
         return {RoundUp(size.Width * fFontScale), RoundUp(size.Height * fFontScale)};
     }
     static int RoundUp(double value) { return int(std::ceil(value - 1e-6)); }
 
-    // Between border and margins, in pixels of the text at its own size.
+    // Returns the room between border and margins, in pixels of the text at its own size.
     TSize RoomForText() const {
         const auto unzoomed = [this](int side, double zoom) {
             const int own = RoundCoordinate(side / zoom);
@@ -119,7 +120,7 @@ private:
         if (fStyle.AutoHeight || room.Height < 1)
             room.Height = kUnboundedHeight;
         QString lines = fCanvas.WrapText(fText, room, -fAngle);
-        // Without a text, the frame keeps its height.
+        // When not even one line fits, the frame grows to the text.
         if (lines.isEmpty() && !fText.isEmpty()) {
             lines = fCanvas.WrapText(fText, {room.Width, kUnboundedHeight}, -fAngle);
             fHeight = std::max(fHeight, Measured(lines).Height);
@@ -191,7 +192,7 @@ private:
             fText.clear();
     }
 
-    // The longest beginning that fits together with its ellipsis, found by halving.
+    // Keeps the longest beginning that fits together with an ellipsis.
     void Truncate(int width) {
         qsizetype fits = 0, tooLong = fText.size();
         TSize size;
@@ -331,15 +332,14 @@ private:
     const TPXFrameStyle& fFrame;
     const TPXDrawing& fDrawing;
     TRect fBox;
-    std::optional<TRect>
-        fFrameBox; // where a frame that keeps its proportions leaves room around the text's box
+    std::optional<TRect> fFrameBox; // the box of a frame that keeps its proportions
     bool fIsLabel;
     TPXAlignment fAlign;
     TPXLayout fLayout;
     int fAngle;
     double fFontScale = 1;
     int fInset = 0;
-    int fInsetOfText = 0; // at its own size
+    int fInsetOfText = 0; // at the text's own size
     int fPad = 0;
     int fWidth = 0;
     int fHeight = 0;
@@ -348,7 +348,7 @@ private:
     int fTextWidth = 0;
     int fTextHeight = 0;
     TRect fTextRect;
-    TPoint fCorner; // of the turned lines
+    TPoint fCorner; // the corner of the turned lines
 };
 
 }

@@ -13,13 +13,13 @@ class TStream;
 struct TProgressRec;
 
 struct TBmpSource {
-    int64_t Size = 0;          // bytes from the stream's position on, 0 unknown
+    int64_t Size = 0;          // bytes from the stream's position on; 0 if unknown
     bool NoFileHeader = false; // the data begins with the info header, as in icons and on the clipboard
 };
 
 void BmpReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                    std::unique_ptr<TPXMask>* alphaMask = nullptr, const TBmpSource& source = {});
-// With `handleTransparency` the alpha channel goes into the fourth byte.
+// With `handleTransparency` the alpha channel is written as the fourth byte.
 void BmpWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                     bool handleTransparency);
 

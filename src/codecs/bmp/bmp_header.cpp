@@ -48,7 +48,7 @@ static void ReadMasks(TStream& stream, const QByteArray& fields, uint32_t header
     if (header.BitCount == 16)
         masks = {0x7C00, 0x03E0, 0x001F, 0};
     if (header.Coding == bcBitFields || header.Coding == bcAlphaBitFields) {
-        // In longer headers they stand inside, and the fourth of them from 56 bytes on.
+        // Longer headers contain the masks; the fourth mask exists from 56 bytes on.
         const bool isInside = headerSize == 52 || headerSize == 56 || headerSize >= 108;
         const int count = (isInside && headerSize > 52) || header.Coding == bcAlphaBitFields ? 4 : 3;
         const QByteArray bytes =
@@ -83,7 +83,7 @@ TBmpHeader ReadBmpHeader(TStream& stream, int assumedBitCount) {
     if (size < CoreHeaderSize || size > BytesLeft(stream) + 4)
         throw EImageDataError(
             "BMP", FormatTextDot("a header of %d bytes, the file has %d left", size, BytesLeft(stream) + 4));
-    // Fields that a shorter header doesn't have are 0. The first one is the size.
+    // Fields that a shorter header lacks are 0. The first field is the size.
     QByteArray fields =
         QByteArray(4, '\0') + ReadExactly(stream, std::min<int64_t>(size, LongestHeader) - 4, "BMP");
     fields.resize(std::max<qsizetype>(fields.size(), LongestHeader), '\0');

@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// Black and white, in whichever order.
+// Whether the palette is black and white, in either order.
 static bool IsBlackAndWhite(const std::vector<TRGB>& palette) {
     constexpr TRGB black = {0, 0, 0}, white = {255, 255, 255};
     return palette == std::vector{black, white} || palette == std::vector{white, black};
@@ -85,7 +85,8 @@ void TBmpReader::ReadCompressed(int64_t dataBytes) {
         throw EImageDataError("BMP", FormatTextDot("run-length coding %d of pixels with %d bits",
                                                    fHeader.Coding, fHeader.BitCount));
     const int width = fBitmap.Width(), height = fBitmap.Height();
-    const int64_t longest = (int64_t(width) * 2 + 8) * height; // every pixel a run of its own
+    // This is enough even if every pixel is a run of its own.
+    const int64_t longest = (int64_t(width) * 2 + 8) * height;
     const QByteArray data = fStream.ReadBytes(std::min(dataBytes, longest));
     int row = 0;
     auto store = [&](const uint8_t* indexes) {
@@ -101,7 +102,7 @@ void TBmpReader::ReadRows() {
     std::vector<uint8_t> data(static_cast<size_t>(rowSize));
     for (int row = 0; row < fBitmap.Height(); ++row) {
         const int64_t got = fStream.Read(data.data(), rowSize);
-        // The last row may lack the bytes that only fill it up.
+        // The last row may lack its padding.
         if (got <= 0 || (got < rowSize && row + 1 < fBitmap.Height()))
             throw DataEndsInRow("BMP", row, fBitmap.Height());
         std::fill(data.begin() + got, data.end(), 0);

@@ -30,7 +30,7 @@ static void HeaderToParams(const TBmpHeader& header, TIOParams& params) {
     params.SamplesPerPixel = header.BitCount <= 8 ? 1 : header.BitCount == 32 ? 4 : 3;
 }
 
-// A file of another format inside a bitmap file.
+// Reads a JPEG or PNG file inside a bitmap file. Returns false for other codings.
 static bool ReadEmbedded(TStream& stream, TPXBitmap& bitmap, uint32_t coding, TProgressRec& progress) {
     TIOParams params;
     if (coding == bcJPEG)
@@ -40,13 +40,13 @@ static bool ReadEmbedded(TStream& stream, TPXBitmap& bitmap, uint32_t coding, TP
     return coding == bcJPEG || coding == bcPNG;
 }
 
-// Many programs leave the fourth byte at 0 and mean an opaque picture.
+// Many programs leave the fourth byte at 0, although the picture is opaque.
 static bool IsMeaningless(TPXMask& alpha) {
     alpha.SyncRect();
     return alpha.IsEmpty() || alpha.SyncFull();
 }
 
-// The same for pixels that have kept their fourth byte. True when it is their alpha.
+// Does the same for pixels that have kept their fourth byte. Returns whether it is their alpha.
 static bool SettleFourthByte(TPXBitmap& bitmap) {
     bool isAnyVisible = false, isAllOpaque = true;
     for (int y = 0; y < bitmap.Height(); ++y)

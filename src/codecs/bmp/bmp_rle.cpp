@@ -7,7 +7,7 @@ namespace pixolan {
 
 namespace {
 
-// Codes that follow a zero byte; from 3 on it is a count.
+// Codes that follow a zero byte; from 3 on they are a number of pixels.
 enum TEscape : uint8_t { esEndOfLine, esEndOfBitmap, esMove };
 
 class TDecoder {
@@ -95,7 +95,8 @@ bool BmpDecodeRLE4(QByteArrayView data, int width, int height, const TBmpRowSink
 
 // ---- Encoding ----
 
-// Pixels that don't repeat, at most 255. Copies need at least 3 of them; fewer become runs.
+// Appends at most 255 pixels that don't repeat. They are copied only if there are at least 3; fewer become
+// runs.
 static void AppendLiterals(QByteArray& output, std::span<const uint8_t> pixels, bool isRLE4) {
     auto byteAt = [&](size_t i) {
         return char(isRLE4 ? pixels[i] << 4 | (i + 1 < pixels.size() ? pixels[i + 1] : 0) : pixels[i]);
@@ -120,7 +121,7 @@ static void AppendLiterals(QByteArray& output, std::span<const uint8_t> pixels, 
 static QByteArray EncodeRow(std::span<const uint8_t> indexes, bool isRLE4) {
     constexpr size_t Longest = 255;
     QByteArray output;
-    size_t pending = 0; // the first pixel that isn't written
+    size_t pending = 0; // the first pixel that isn't written yet
     auto flush = [&](size_t end) {
         for (; pending < end; pending += std::min(end - pending, Longest))
             AppendLiterals(output, indexes.subspan(pending, std::min(end - pending, Longest)), isRLE4);

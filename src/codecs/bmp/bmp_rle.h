@@ -1,4 +1,4 @@
-// The run-length codings of bitmap files. Pixels are palette indexes, one a byte.
+// The run-length codings of bitmap files. Pixels are palette indexes, one per byte.
 #pragma once
 
 #include <functional>
@@ -8,10 +8,11 @@
 
 namespace pixolan {
 
-// Receives the rows in the order of the file; the decoder stops when it answers false.
+// Receives the rows in the order of the file; returns false to stop the decoder.
 using TBmpRowSink = std::function<bool(const uint8_t* indexes)>;
 
-// Pixels that the data leaves out have index 0. False when it ends before the last row without saying so.
+// Pixels that the data leaves out have index 0. Both functions return false when the data ends before the
+// last row without an end mark.
 bool BmpDecodeRLE8(QByteArrayView data, int width, int height, const TBmpRowSink& row);
 bool BmpDecodeRLE4(QByteArrayView data, int width, int height, const TBmpRowSink& row);
 

@@ -123,7 +123,7 @@ void TBmpWriter::WriteHeaders(int64_t fileSize, int64_t dataOffset) {
     fStream.WriteValue(1u << fBitCount % 32); // important colours
     uint32_t rest = size - UsualSize;
     if (fAlpha) {
-        // Many readers take the fourth bytes for alpha only where a mask says so.
+        // Many readers take the fourth bytes for alpha only if a mask says so.
         constexpr uint32_t Masks[] = {0x00FF0000, 0x0000FF00, 0x000000FF, 0xFF000000}, SRGB = 0x73524742;
         for (const uint32_t value : Masks)
             fStream.WriteValue(value);

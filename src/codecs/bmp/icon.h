@@ -28,14 +28,14 @@ void IcoReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
 void CurReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                    std::unique_ptr<TPXMask>* alphaMask = nullptr);
 
-// The icon that the desktop shows for a file; false when there is none.
+// Loads the icon that the desktop shows for a file. Returns false when there is none.
 bool LoadShellIconToBitmap(const QString& fileName, TPXBitmap& bitmap);
 
 // Writes the bitmap once for each size, with the colour depth of the same index.
 void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::span<const int> bitCounts,
                     std::span<const TSize> sizes, TProgressRec& progress);
 
-// Reduces a picture that is larger than those of an icon can be.
+// Scales down a picture that is larger than an icon can be.
 void FitToIcon(TPXBitmap& image);
 
 struct TIconImage {

@@ -1,4 +1,4 @@
-// What icon and cursor files begin with: a header, and an entry for each image.
+// The beginning of icon and cursor files: a header, and an entry for each image.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ struct TIconDirectoryHeader {
 static_assert(sizeof(TIconDirectoryHeader) == 6);
 
 struct TIconDirectoryEntry {
-    uint8_t Width; // 0 is 256
+    uint8_t Width; // 0 means 256
     uint8_t Height;
     uint8_t ColorCount;
     uint8_t Reserved;

@@ -20,7 +20,7 @@ namespace pixolan {
 
 // ---- Recognising ----
 
-// The number of images, -1 when the stream has no such directory.
+// Returns the number of images, or -1 when the stream has no such directory.
 static int CountImages(TStream& stream, TIconType type) {
     return PeekStream(stream, -1, [&] {
         const int64_t start = stream.Position();
@@ -90,7 +90,7 @@ static int BitCountFor(const TIconDirectoryEntry& entry, TIconType type) {
     return entry.ColorCount != 0 ? std::bit_width(unsigned(entry.ColorCount) - 1) : 24;
 }
 
-// Finds the stream at the first entry.
+// The stream must be at the first entry.
 void TIconReader::DescribeImages() {
     fParams.SetImageCount(fCount);
     if (fType == itCursor)
@@ -139,8 +139,8 @@ void TIconReader::ReadPng(TPXBitmap* bitmap) {
         fParams.ICO_Format = pxifPNG;
 }
 
-// The directory and the image's own header often contradict each other: the header is right. Its height
-// counts picture and mask together, but not with every writer.
+// The directory and the image's own header often contradict each other; the header is right. Its height
+// counts picture and mask together, but some writers only count the picture.
 TSize TIconReader::ImageSize(const TBmpHeader& header) const {
     if (header.Width <= 0 || header.Height < 2)
         return fEntry.Size();
@@ -173,7 +173,8 @@ TBmpHeader TIconReader::ReadHeader() {
     return header;
 }
 
-// One bit a pixel, set where the picture is transparent; the bottom row first. Empty when the file has none.
+// Returns one bit per pixel, set where the picture is transparent, with the bottom row first. Empty when the
+// file has none.
 std::vector<uint8_t> TIconReader::ReadTransparentBits(TSize size, int bitCount) {
     const int64_t count = CalcRowLength(size.Width, 1) * size.Height;
     const QByteArray bytes = fStream.ReadBytes(count);
@@ -195,7 +196,7 @@ void TIconReader::ApplyTransparentBits(const std::vector<uint8_t>& bits, int bit
             if (!(row[x / 8] >> (7 - x % 8) & 1))
                 continue;
             alpha.GetScanline(y)[x] = 0;
-            // Set bits of transparent pixels invert what is behind them.
+            // Transparent pixels with set bits invert what is behind them.
             if (bitmap.PixelFormat() == px1g)
                 bitmap.SetPixels_px1g(x, y, bitmap.Pixels_px1g(x, y) != isWhite);
             else if (bitmap.PixelFormat() == px24RGB && bitCount <= 8)
@@ -212,7 +213,7 @@ void TIconReader::ReadImage(TPXBitmap* bitmap, std::unique_ptr<TPXMask>* alphaMa
     const TBmpHeader header = ReadHeader();
     if (!bitmap)
         return;
-    // The alpha takes a byte a pixel, whatever the bitmap does.
+    // The alpha takes a byte per pixel, whatever the bitmap's format.
     CheckImageSize("ICO", header.Width, header.Height, px8g,
                    {BytesLeft(fStream), header.BitCount, ExpansionRunLength});
     const bool isNative = fType == itIcon && fParams.NativePixelFormat;

@@ -25,7 +25,8 @@ namespace {
 // The two kinds of icon differ in details of their entries.
 enum class TIconContent : uint8_t { OnePictureInSizes, SeveralPictures };
 
-// An image of an icon as a bitmap: header, palette, colour rows and the mask of what isn't opaque.
+// Writes an image of an icon as a bitmap: header, palette, colour rows and the mask of pixels that aren't
+// opaque.
 class TIconBitmapWriter {
 public:
     TIconBitmapWriter(TStream& stream, TPXBitmap& image, int bitCount, TIconContent content);
@@ -47,8 +48,8 @@ private:
     std::unique_ptr<TIndexedPicture> fIndexed;
     bool fReservesBlack = false; // as entry 0
     std::vector<TRGB> fPalette;
-    // The entry of pixels that aren't opaque. What is behind the icon is combined with their colour bit by
-    // bit, so any but black would show.
+    // The entry of pixels that aren't opaque. Their colour is combined bit by bit with what is behind the
+    // icon, so any colour but black would show.
     uint8_t fBlack = 0;
 };
 
@@ -177,7 +178,7 @@ void FitToIcon(TPXBitmap& image) {
 
 // ---- The directory ----
 
-// A side of 256 or more is told as 0; the image itself knows better.
+// A side of 256 or more is stored as 0; the image itself contains the right size.
 static TIconDirectoryEntry DescribeImage(TSize size, int bitCount) {
     TIconDirectoryEntry entry = {};
     entry.Width = uint8_t(size.Width < 256 ? size.Width : 0);
@@ -191,7 +192,7 @@ static TIconDirectoryEntry DescribeImage(TSize size, int bitCount) {
     return entry;
 }
 
-// `writeImage` writes the image of an index and describes it, but for its place.
+// `writeImage` writes the image with an index, and returns its entry without the position.
 static void WriteIcon(TStream& stream, size_t count, TProgressRec& progress,
                       const std::function<TIconDirectoryEntry(size_t)>& writeImage) {
     if (count < 1 || count > UINT16_MAX)

@@ -29,7 +29,7 @@ using TMagickFormat = TPXMiscPluginsImageMagick_Format;
 
 static std::atomic<IMagickEngine*> gRunningEngine = nullptr;
 
-// Raises EEngineMissing.
+// Loads the libraries if necessary. Raises EEngineMissing.
 static IMagickEngine& RunningEngine(const QString& folder = {}) {
     if (IMagickEngine* engine = gRunningEngine)
         return *engine;
@@ -73,7 +73,8 @@ static QByteArrayList CodersOf(const TMagickFormat& format) {
     return QByteArray(format.Ext).split(';');
 }
 
-// The library would open whatever a drawing names as a picture, with any of its coders.
+// Refuses drawings that link to other files, as the library would open whatever is named there, with any of
+// its coders.
 static void RefuseLinkedPictures(const QByteArray& svg) {
     QXmlStreamReader xml(UnpackSVG(svg));
     xml.setNamespaceProcessing(false);
@@ -90,10 +91,10 @@ static void RefuseLinkedPictures(const QByteArray& svg) {
 
 namespace {
 
-// A file on its way to the library. Its bytes are fetched only when they are needed.
+// A file for the library. Its bytes are read only when they are needed.
 class TMagickInput {
 public:
-    // Raises for a file that the library must not be given.
+    // Raises EImageDataError for a file that the library must not be given.
     TMagickInput(TStream& stream, const TMagickFormat& format, const QString& fileName = {})
         : fStream(stream), fStart(stream.Position()), fSize(BytesLeft(stream)) {
         ChooseCoder(format, fileName);
@@ -102,7 +103,7 @@ public:
     int64_t Size() const { return fSize; }
     void Read(IMagickWand& wand) { wand.Read(fCoder, Bytes()); }
 
-    // What has been checked is given as it was checked.
+    // Bytes that have been checked are passed themselves, as the file may have changed since.
     void Ping(IMagickWand& wand) {
         if (const TFileStream* file = WholeFile(); file && !fBytes)
             wand.Ping(fCoder, file->Handle());
@@ -111,7 +112,7 @@ public:
     }
 
 private:
-    // Null when the stream is something else.
+    // Returns null when the stream is something else.
     const TFileStream* WholeFile() const {
         const auto* buffered = dynamic_cast<const TPXBufferedReadStream*>(&fStream);
         const auto* file = dynamic_cast<const TFileStream*>(buffered ? &buffered->Input() : &fStream);
@@ -126,7 +127,7 @@ private:
         return *fBytes;
     }
 
-    // Always one of the row's own, whatever content and name say.
+    // Always chooses one of the format's own coders, whatever content and name say.
     void ChooseCoder(const TMagickFormat& format, const QString& fileName) {
         const QByteArrayList coders = CodersOf(format);
         fCoder = GetFileExtLower(fileName, false).toUpper().toLatin1();
@@ -134,7 +135,8 @@ private:
             fCoder = RunningEngine().CoderOf(fStream.ReadBytes(HeadSize));
         if (!coders.contains(fCoder))
             fCoder = coders.first();
-        // The coder "RGB" means samples without a header, and those for "SVG" try another program first.
+        // The coder "RGB" means samples without a header, and other coders for "SVG" try another program
+        // first.
         if (fCoder == "RGB")
             fCoder = "SGI";
         if (fCoder.contains("SVG")) {
@@ -174,8 +176,8 @@ int TPXMiscPluginsImageMagick::MagickPageCount(TStream& stream) {
 
 // ---- Progress and options ----
 
-// The work has two halves: the library's own, and the rows on their way to or from it. Handlers may touch
-// windows, so they are called on the main thread only. False when the caller wants to stop.
+// The work has two halves: the library's own, and the transfer of the rows. Handlers may touch windows, so
+// they are called on the main thread only. Returns false when the caller wants to stop.
 static bool ReportProgress(TProgressRec& progress, int half, int percent, int& lastPercent) {
     const QCoreApplication* application = QCoreApplication::instance();
     if (application && QThread::currentThread() == application->thread())
@@ -249,7 +251,7 @@ std::unique_ptr<IMagickWand> TMagickReader::OpenPage(TExtent extent) {
     return wand;
 }
 
-// Empty: the file's own.
+// Returns an empty text for the file's own density.
 QString TMagickReader::ChooseDensity() {
     const TPXDictionary& options = fParams.Dict();
     for (const char* key : {"PDF:Density", "ImageMagick:Density"})
@@ -347,7 +349,7 @@ void MagickReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TPr
 
 // ---- Writing ----
 
-// px1g or px24RGB, with the alpha in a channel of its own.
+// Returns a copy in px1g or px24RGB, with the alpha in a channel of its own.
 static std::unique_ptr<TPXBitmap> CopyForWriting(const TPXBitmap& bitmap) {
     auto copy = std::make_unique<TPXBitmap>(bitmap);
     if (copy->PixelFormat() == px32RGB && !copy->HasAlphaChannel())

@@ -1,5 +1,5 @@
-// Further formats through the ImageMagick libraries. They are a plug-in: a program asks for them with
-// RegisterPlugIns of the settings, or with RegisterPlugin here.
+// Support for further formats through the ImageMagick libraries. They are a plug-in: a program asks for them
+// with RegisterPlugIns of the settings, or with RegisterPlugin here.
 #pragma once
 
 #include <span>
@@ -23,22 +23,21 @@ struct TPXMiscPluginsImageMagick_Format {
     bool Wrt;
 };
 std::span<const TPXMiscPluginsImageMagick_Format> MagickFormats();
-// The rows that are treated in a way of their own, besides those for PDF and WebP.
+// Formats that need a special treatment, besides PDF and WebP.
 inline constexpr TIOFileType ioPlugInPhotoCD = 0x2002, ioPlugInPS = 0x2013, ioPlugInSVG = 0x2016;
 
 class TPXMiscPluginsImageMagick {
 public:
-    // Adds the formats to the registry, where they take the place of the built-in WebP and HEIF. Those that
-    // need Ghostscript come only when asked for. Without the libraries it does nothing, or raises
-    // EPXException.
+    // Adds the formats to the registry, where they replace the built-in WebP and HEIF. Formats that need
+    // Ghostscript are added only on request. Without the libraries, does nothing or raises EPXException.
     static void RegisterPlugin(const QString& folder, bool includeGhostScript, bool raiseException);
 
-    // Both load the libraries when that has not happened yet; `folder` is searched first for their adapter.
+    // Both functions load the libraries if necessary; `folder` is searched first for their adapter.
     static bool IsAvailable(const QString& folder = {});
     static void Initialize(bool reinitialize, const QString& folder = {});
     static void Finalize();
 
-    // Of a PDF document; 0 when that can't be told.
+    // Returns the number of pages of a PDF document; 0 when it can't be determined.
     static int MagickPageCount(TStream& stream);
 };
 

@@ -7,8 +7,8 @@ namespace pixolan {
 
 namespace {
 
-// What a document says of itself that the engine refuses: the count in the root of its page tree, which no
-// password hides.
+// For documents that the engine refuses: returns the count in the root of the page tree, which isn't
+// encrypted even if there is a password.
 int ScanForPageCount(const QByteArray& document) {
     qsizetype start = 0;
     while ((start = document.indexOf("<<", start)) >= 0) {

@@ -1,4 +1,4 @@
-// How many pages a PDF document has.
+// Counts the pages of a PDF document.
 #pragma once
 
 #include <QString>
@@ -7,7 +7,7 @@ namespace pixolan {
 
 class TStream;
 
-// 0 when that can't be told. The stream ends where it was.
+// Both functions return 0 when the number can't be determined. The stream's position doesn't change.
 int GetPdfStreamPageCount(TStream& stream, const QString& password = {});
 int GetPdfFilePageCount(const QString& fileName, const QString& password = {});
 

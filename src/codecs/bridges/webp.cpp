@@ -62,7 +62,7 @@ bool IsWebPStream(TStream& stream) {
     });
 }
 
-// The rows of a bitmap that doesn't lie in fragments.
+// Describes the rows of a bitmap, which must not be stored in fragments.
 static TWebPRows RowsOf(TPXBitmap& bitmap) {
     const int64_t step = bitmap.Height() > 1 ? bitmap.Scanline(1) - bitmap.Scanline(0) : bitmap.RowLen();
     if (bitmap.FragmentsCount() > 1 || std::abs(step) > INT_MAX)
@@ -85,7 +85,7 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         WebPLibAvailable(false, true);
         IWebPEngine& engine = Engine<IWebPEngine>();
-        // Other data may follow the length that the first chunk tells.
+        // The first chunk tells the length of the file, behind which other data may follow.
         const int64_t start = stream.Position();
         const bool hasLength = IsWebPStream(stream);
         QByteArray file = stream.ReadBytes(30);
@@ -103,7 +103,8 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!bitmap)
             return;
 
-        // A blank picture may have any size with a few bytes. That is believed only of one that decodes.
+        // A few bytes can describe a blank picture of any size, so a large size is accepted only if the whole
+        // picture can be decoded.
         const auto checkSize = [&] {
             CheckImageSize("WebP", facts->Width, facts->Height, px32RGB, {file.size(), 8});
         };
@@ -144,7 +145,7 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
             picture.SynchronizeRGBA(false, true);
     }
     bool isWanted = true;
-    // A share, or percent.
+    // ImageQuality is a fraction or a percentage.
     const double quality = params.ImageQuality() > 1 ? params.ImageQuality() : params.ImageQuality() * 100;
     const QByteArray file = Engine<IWebPEngine>().Encode(
         RowsOf(picture),

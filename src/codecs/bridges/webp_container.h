@@ -1,14 +1,14 @@
-// The pieces of a WebP file around its picture: colour profile, EXIF data and XMP packet.
+// The pieces around the picture in a WebP file: colour profile, EXIF data and XMP packet.
 #pragma once
 
 #include "codecs/metadata_blocks.h"
 
 namespace pixolan {
 
-// From the stream's position, which stays. No picture data is read.
+// Reads from the stream's position, which doesn't change. No picture data is read.
 TMetadataBlocks ReadWebPMetadata(TStream& stream);
 
-// The file with these pieces in place of its own. All else stays.
+// Returns the file with these pieces instead of its own. Everything else stays.
 QByteArray WithWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
                             const TMetadataBlocks& metadata);
 

@@ -31,7 +31,7 @@ void CopySamples(const TRawPicture& picture, TPXBitmap& bitmap) {
             continue;
         }
         for (int channel = 0; channel < channels; ++channel) {
-            // Bytes of colour lie as blue, green, red.
+            // Bitmaps store colours of 8 bits in the order blue, green, red.
             const TSample* from = source + std::min(channel, colors - 1);
             TSample* to = bitmap.Row<TSample>(y) + (sizeof(TSample) == 1 ? channels - 1 - channel : channel);
             for (int x = 0; x < width; ++x)
@@ -50,7 +50,7 @@ void AllocateFor(const TRawPicture& picture, TPXBitmap& bitmap) {
                   {RowSizeOf(picture) * picture.Height, 0, ExpansionNone});
 }
 
-// False for a picture whose bytes don't fit what it says about itself.
+// Returns false for a picture whose data doesn't fit the size and depth that it claims.
 bool CopyPicture(const TRawPicture& picture, TPXBitmap& bitmap) {
     const int64_t size = RowSizeOf(picture) * picture.Height;
     if ((picture.Bits != 8 && picture.Bits != 16) || size == 0 || size > picture.Data.size())
@@ -64,7 +64,7 @@ bool CopyPicture(const TRawPicture& picture, TPXBitmap& bitmap) {
 }
 
 void TakeDeveloped(TRawPicture picture, const TCopyRawRows& copyRows, TPXBitmap& bitmap) {
-    // The library counts the bytes before a row in 32 bits.
+    // The library uses 32 bits for the position of a row.
     if (picture.Height < 2 || RowSizeOf(picture) + 4 > INT32_MAX / picture.Height)
         throw EImageDataError("Camera RAW", "a picture of this size is not supported");
     if (picture.Colors == 3) {
@@ -80,7 +80,7 @@ void TakeDeveloped(TRawPicture picture, const TCopyRawRows& copyRows, TPXBitmap&
                                                           picture.Colors, picture.Bits));
 }
 
-// One engine serves as both pxenDLL and pxenLegacy; they differ in what they ask of it.
+// One engine serves as both pxenDLL and pxenLegacy, with different requests.
 class TRawReader {
 public:
     TRawReader(TStream& stream, TIOParams& params, TProgressRec& progress, TRawPreviewSize size,
@@ -125,7 +125,7 @@ private:
         return true;
     }
 
-    // The parameters keep it upright.
+    // The parameters hold the thumbnail upright. It is turned back unless the caller wants upright pictures.
     void TakeThumbnail(TPXBitmap& bitmap) {
         bitmap.AssignEx(*fParams.EXIF_Bitmap(), false);
         const int orientation = fParams.EXIF_Orientation();
@@ -135,7 +135,7 @@ private:
             MarkUpright();
     }
 
-    // Else a file that is saved from the picture would have it turned a second time.
+    // Without this, a file that is saved from the upright picture would be turned a second time.
     void MarkUpright() { fParams.SetEXIF_Orientation(1); }
 
     bool IsEnough(int width, int height, TSize least) const {
@@ -143,7 +143,7 @@ private:
         return fPreviewSize == TRawPreviewSize::EnoughInOne ? isWide || isHigh : isWide && isHigh;
     }
 
-    // False when there is none that is large enough.
+    // Returns false when there is no preview that is large enough.
     bool ReadPreview(TPXBitmap& bitmap, TSize least) {
         TPXBitmap preview;
         fEngine.Preview(fFile, [&](const TRawPicture& picture) {
@@ -154,7 +154,7 @@ private:
         });
         if (preview.IsEmpty())
             return false;
-        // Some cameras store theirs upright.
+        // Some cameras store an upright preview.
         const bool isLandscape = preview.Width() > preview.Height();
         if (fFacts.Flip == 3 || (isLandscape && (fFacts.Flip == 5 || fFacts.Flip == 6)))
             ApplyExifOrientation(preview, fFacts.Flip == 5 ? 8 : fFacts.Flip);
@@ -164,7 +164,7 @@ private:
         return true;
     }
 
-    // Leaves the bitmap empty for a picture that is too small or damaged.
+    // Leaves the bitmap empty when the preview is too small or damaged.
     void DecodePreview(QByteArrayView jpeg, TSize least, TPXBitmap& bitmap) {
         TMemoryStream stream(QByteArray::fromRawData(jpeg.data(), jpeg.size()));
         std::atomic<bool> failed;
@@ -189,7 +189,7 @@ private:
             bitmap.Clear();
     }
 
-    // False when the caller has stopped the work.
+    // Returns false when the caller has stopped the work.
     bool Develop(TPXBitmap& bitmap) {
         CheckImageSize("Camera RAW", fFacts.OriginalWidth, fFacts.OriginalHeight, px48RGB,
                        {fFile.Size(), 16, ExpansionNone});
@@ -212,7 +212,7 @@ private:
         return isDeveloped;
     }
 
-    // To those that the camera chose for its own picture.
+    // Adapts the colours to those that the camera chose for its own picture.
     void MatchColors(TPXBitmap& bitmap) {
         TPXBitmap reference;
         if (fParams.EXIF_Bitmap())
@@ -251,7 +251,7 @@ bool IsRefusedAsCameraRaw(TStream& stream) {
            IsEngineAvailable<ICameraRawEngine>() && !IsCameraRawStream(stream);
 }
 
-// The system has no codec of its own for cameras, so pxenWIC reads as pxenDLL does.
+// The system has no codec for cameras, so pxenWIC reads as pxenDLL does.
 TRawOutcome CameraRawReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                                 TRawPreviewSize size) {
     bool hasEnded = false;

@@ -1,4 +1,5 @@
-// The heaps of CRW files. A heap ends with the place of its directory, whose entries name values and heaps.
+// CRW files consist of heaps. A heap ends with the position of its directory, whose entries describe values
+// and further heaps.
 #include <QDateTime>
 #include <QtEndian>
 
@@ -35,7 +36,7 @@ public:
     }
 
     bool IsValid() const { return fIsValid; }
-    // Of all heaps, in the order of the file's directories.
+    // Returns the entries of all heaps, in the order of the file's directories.
     const std::vector<TCrwEntry>& Entries() const { return fEntries; }
 
     QByteArray Bytes(int64_t position, int64_t size) const {
@@ -43,7 +44,7 @@ public:
         return fStream.ReadBytes(size);
     }
 
-    // 0 behind the end.
+    // Returns 0 behind the end of the bytes.
     template <typename T>
     T At(const QByteArray& bytes, size_t offset) const {
         if (offset + sizeof(T) > size_t(bytes.size()))
@@ -53,7 +54,7 @@ public:
     }
 
     enum TChoice : uint8_t { Smallest, Largest };
-    // False when there is none.
+    // Returns false when there is no JPEG picture.
     bool ReadJpeg(TChoice choice, TPXBitmap& bitmap, TProgressRec& progress) const {
         constexpr int MostCandidates = 16;
         std::optional<int64_t> chosen;
@@ -89,7 +90,7 @@ private:
     }
 
     void ReadHeap(int64_t start, int64_t length, int depth) {
-        // Heaps may name each other, and so multiply.
+        // Heaps may contain each other, and so multiply.
         constexpr int Deepest = 32, MostInDirectory = 256, MostInFile = 4096, EntrySize = 10;
         if (depth > Deepest || length < 4 || start + length > fStream.Size())
             return;
@@ -116,7 +117,7 @@ private:
     std::vector<TCrwEntry> fEntries;
 };
 
-// Later cameras have these records in the maker note of their EXIF block, under these tags.
+// Records that later cameras store in the maker note of their EXIF block, with their tags there.
 using TMakerRecords = std::vector<std::pair<uint16_t, QByteArray>>;
 
 void TakeEntry(const TCrwFile& file, const TCrwEntry& entry, TIOParams& params, TMakerRecords& records) {

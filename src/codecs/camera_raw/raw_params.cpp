@@ -18,7 +18,7 @@ namespace pixolan {
 
 // ---- Settings ----
 
-// What both engines know.
+// Returns the settings that both engines know.
 static TRawSettings BasicSettings(const TIOParams& params) {
     TRawSettings settings;
     settings.Bits = params.NativePixelFormat ? 16 : 8;
@@ -51,7 +51,7 @@ TRawRequest RawRequestOf(const TIOParams& params) {
     return {settings, params.GetThumbnail()};
 }
 
-// Takes the numbers that belong to the word from the front of `rest`.
+// Applies a word, and removes the numbers that belong to it from the front of `rest`.
 static void ApplyWord(const QByteArray& word, QByteArrayList& rest, TRawRequest& request) {
     TRawSettings& settings = request.Settings;
     const auto number = [&](double otherwise) {
@@ -162,7 +162,7 @@ void ReadRawMetadata(TStream& file, TIOParams& params) {
         CrwReadMetadata(file, params);
     } else {
         file.SetPosition(block);
-        // The block's reader has made inches of centimetres.
+        // Takes the resolution of the EXIF data, whose reader has converted centimetres to inches.
         if (ReadExifTiffBlock(file, params, true))
             params.SetFileDpi(0, 0);
     }
@@ -187,7 +187,7 @@ static void PlaceToExif(const TRawFacts::TPlace& place, TIOParams& params) {
         params.EXIF_GPSVersionID = "2.2.0.0";
 }
 
-// What the engine doesn't know leaves the file's own EXIF data as it is.
+// Where the engine knows nothing, the file's own EXIF data stays.
 void RawFactsToExif(const TRawFacts& facts, TIOParams& params) {
     for (const auto& [field, text] : {std::pair(&params.EXIF_Make, facts.Make),
                                       {&params.EXIF_Model, facts.Model},
@@ -201,7 +201,7 @@ void RawFactsToExif(const TRawFacts& facts, TIOParams& params) {
         if (!text.isEmpty())
             *field = text;
 
-    // EXIF counts apertures and times in doublings of the light.
+    // EXIF stores apertures and exposure times in stops, as logarithms to the base 2.
     const auto isKnown = [](double value) { return value > 0 && std::isfinite(value); };
     if (isKnown(facts.MaxAperture))
         params.SetEXIF_MaxApertureValue(2 * std::log2(facts.MaxAperture));
@@ -215,7 +215,7 @@ void RawFactsToExif(const TRawFacts& facts, TIOParams& params) {
         params.EXIF_ISOSpeedRatings[0] = RoundCoordinate(facts.IsoSpeed);
     if (facts.FocalLengthIn35mmFilm > 0)
         params.EXIF_FocalLengthIn35mmFilm = facts.FocalLengthIn35mmFilm;
-    // Modes come in each maker's own numbers, so the EXIF block knows better.
+    // The engine returns modes with the maker's own numbers, so those of the EXIF block are preferred.
     if (params.EXIF_MeteringMode() < 0)
         params.SetEXIF_MeteringMode(facts.MeteringMode);
     if (params.EXIF_ExposureMode < 0)

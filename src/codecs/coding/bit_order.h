@@ -1,4 +1,4 @@
-// Files that store the first pixel in the lowest bit of a byte.
+// For files that store the first pixel in the lowest bit of a byte.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Turns the bits of each byte round.
+// Reverses the order of the bits in each byte.
 inline void ReverseBits(void* data, int64_t size) {
     auto* bytes = static_cast<uint8_t*>(data);
     constexpr uint64_t Ones = ~uint64_t(0), Nibbles = Ones / 17, Pairs = Ones / 5, Bits = Ones / 3;

@@ -8,7 +8,7 @@ namespace pixolan {
 
 class TStream;
 
-// Reads ahead; when it goes, the stream stands behind the last byte that was taken.
+// Reads ahead. The destructor puts the stream behind the last byte that was taken.
 class TByteInput {
 public:
     static constexpr int End = -1;
@@ -19,10 +19,10 @@ public:
     TByteInput(const TByteInput&) = delete;
     TByteInput& operator=(const TByteInput&) = delete;
 
-    // A byte, or End.
+    // Both functions return a byte or End.
     int Peek() { return fNext != fEnd || Refill() ? *fNext : End; }
     int Next() { return fNext != fEnd || Refill() ? *fNext++ : End; }
-    // False when the data ends before; what was there has been copied.
+    // Returns false when the data ends early; the bytes up to there have been copied.
     [[nodiscard]] bool Read(void* buffer, int64_t count);
 
     int64_t BytesLeft() const { return fUnread + (fEnd - fNext); }

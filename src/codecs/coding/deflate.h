@@ -1,5 +1,5 @@
-// zlib data that lies in memory as a whole. That is two to three times as fast as a piece at a time, which
-// TInflater of the guard can do, and with damaged data too.
+// Inflates and deflates zlib data that lies in memory as a whole. This is two to three times as fast as
+// TInflater (guard.h), which can also work in pieces and with damaged data.
 #pragma once
 
 #include <cstdint>
@@ -11,10 +11,10 @@ struct libdeflate_compressor;
 
 namespace pixolan {
 
-// The bytes that came; -1 when the data is damaged or needs more room.
+// Returns the number of bytes written; -1 when the data is damaged or needs more room.
 int64_t InflateWhole(std::span<const uint8_t> data, std::span<uint8_t> output);
 
-// For one thread at a time.
+// For use by one thread at a time.
 class TDeflater {
 public:
     explicit TDeflater(int level); // 0 to 12

@@ -1,4 +1,4 @@
-// The run lengths of TIFF and PSD files.
+// PackBits, the run lengths of TIFF and PSD files.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +6,8 @@
 
 namespace pixolan {
 
-// Fills the row and takes the packets that it needed off `packed`; what the last one has left over is
-// dropped. The result is the number of bytes that came, fewer than the row has when the data ends.
+// Fills the row and removes the packets that it needs from `packed`; what is left of the last one is dropped.
+// Returns the number of bytes, which is smaller than the row when the data ends.
 int64_t DecodePackBits(std::span<const uint8_t>& packed, std::span<uint8_t> row);
 
 }

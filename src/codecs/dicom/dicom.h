@@ -16,19 +16,19 @@ struct TProgressRec;
 bool DicomIsValidStream(TStream& stream);
 int DicomImageCount(TStream& stream);
 int DicomImageCountFile(const QString& fileName);
-// Frame ImageIndex. For several frames of one file see dicom_reader.h.
+// Reads the frame ImageIndex. For several frames of one file, see dicom_reader.h.
 void DicomReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 
-// A file is written in three steps: the tags, each frame, the end. Frames above `imagesCount` are ignored.
-// The parameters tell size and depth of the frames; `prepareTags` puts that into their tags. What can't be
-// written raises EPXException.
+// A file is written in three steps: the tags, each frame, the end. Frames beyond `imagesCount` are ignored.
+// The parameters contain the size and depth of the frames; `prepareTags` puts these into the tags. All three
+// functions raise EPXException for what can't be written.
 std::unique_ptr<TPXDicomWriteContext> BeginDicomWrite(TStream& stream, TIOParams& params, int imagesCount,
                                                       bool prepareTags, TProgressRec& progress);
 void AddDicomWriteImage(TPXDicomWriteContext& context, TPXBitmap& bitmap);
 void EndDicomWrite(std::unique_ptr<TPXDicomWriteContext> context);
 
-// Copies the file with its tags replaced; nullptr keeps them. Those that describe the pixels stay the file's.
-// False when the source can't be read.
+// Copies the file with its tags replaced; nullptr keeps them. Tags that describe the pixels are never
+// replaced. Returns false when the source can't be read.
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination);
 
 }

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// The group that describes the file. It is little-endian and explicit whatever the rest is.
+// The group that describes the file. It is always little-endian, with explicit types.
 static constexpr uint16_t MetaGroup = 0x0002;
 static constexpr uint16_t ItemGroup = 0xFFFE;
 
@@ -31,7 +31,8 @@ void SwapDicomUnits(void* data, int64_t size, int unitSize) {
         qFromBigEndian<quint64>(data, size / 8, data);
 }
 
-// Is the tag pixel data in fragments? The list keeps these with their item headers and their end mark.
+// Whether the tag is pixel data in fragments. The tag list keeps these with their item headers and their end
+// mark.
 static bool HoldsDicomFragments(const TPXDicomTag& tag) {
     return tag.Number() == DicomPixelDataTag && tag.Data.startsWith(ItemBytes) &&
            tag.Data.right(8).startsWith(SequenceEndBytes);
@@ -44,7 +45,8 @@ static T NumberAt(const char* bytes, bool isBigEndian) {
     return isBigEndian ? qFromBigEndian<T>(bytes) : qFromLittleEndian<T>(bytes);
 }
 
-// Types that are younger than the tag list count as unknown; all of them have a long length, as that has.
+// Types that are newer than the tag list count as unknown. Like the unknown type, they all have a long
+// length.
 static TPXDicomTagType ExplicitType(QByteArrayView code) {
     const TPXDicomTagType type = GetDicomVRIndex(code);
     for (QByteArrayView younger : {"OD", "OL", "OV", "SV", "UC", "UV"})
@@ -53,7 +55,7 @@ static TPXDicomTagType ExplicitType(QByteArrayView code) {
     return type;
 }
 
-// The dictionary's, unless the file says that the bytes are to be understood in another way.
+// Returns the type in the dictionary, unless the type in the file gives the bytes another meaning.
 static TPXDicomTagType KeptType(TPXDicomTagType inDictionary, TPXDicomTagType inFile) {
     if (inFile == dvUN || inFile == dvUnknown)
         return inDictionary;
@@ -74,7 +76,7 @@ int64_t TDicomElementReader::EndOfValue(uint32_t length, int64_t end) const {
 }
 
 TDicomElementHeader TDicomElementReader::ReadHeader(TEncoding& encoding, int64_t end) {
-    // Slides of a microscope have a million; each costs ten times its bytes in memory.
+    // Slides of a microscope have a million elements; each takes ten times its size in memory.
     constexpr int MostElements = 5'000'000;
     if (++fElements > MostElements)
         throw EImageDataError("DICOM", FormatTextDot("more than %d data elements", MostElements));
@@ -89,8 +91,8 @@ TDicomElementHeader TDicomElementReader::ReadHeader(TEncoding& encoding, int64_t
                element = NumberAt<uint16_t>(bytes + 2, isBigEndian);
     header.Tag = uint32_t(group) << 16 | element;
 
-    // Files don't always keep to their transfer syntax, so the bytes decide. But once they have shown
-    // implicit types, two letters are just a length.
+    // Files don't always follow their transfer syntax, so the bytes decide. But once they have shown implicit
+    // types, two letters are just a part of a length.
     TPXDicomTagType inFile = dvUnknown;
     if (group != ItemGroup && (isMeta || encoding.IsExplicit.value_or(true)))
         inFile = ExplicitType({bytes + 4, 2});
@@ -103,7 +105,7 @@ TDicomElementHeader TDicomElementReader::ReadHeader(TEncoding& encoding, int64_t
     header.Length = header.IsExplicit && !HasLongLength(inFile) ? NumberAt<uint16_t>(bytes + 6, isBigEndian)
                                                                 : NumberAt<uint32_t>(bytes + 4, isBigEndian);
     header.DataType = KeptType(GetDicomDictType(group, element, dvUN), inFile);
-    // A value of unknown type is as it was in the implicit little-endian file that it came from.
+    // Values of unknown type are stored as in the implicit little-endian file from which they came.
     header.IsBigEndian = isBigEndian && inFile != dvUN;
     if (header.Length == DicomUndefinedLength && header.Tag != DicomPixelDataTag)
         header.DataType = dvSQ;
@@ -114,7 +116,7 @@ void TDicomElementReader::ChooseByteOrder(const TPXDicomTags& tags) {
     const TPXDicomTag* last = tags.GetTag(tags.Count() - 1);
     if (last && last->Group == MetaGroup && last->Element == 0x0010)
         fEncoding.IsBigEndian = FindDicomCompression(AnsiFieldToText(last->Data)) == pxdcUncompressed_BE;
-    // A bare data set begins with group 8.
+    // A data set without a description begins with group 8, which reveals the byte order.
     else if (!last)
         fEncoding.IsBigEndian |= Peek(2) == QByteArrayView("\0\x08", 2);
 }
@@ -203,7 +205,7 @@ void TDicomElementReader::ReadItems(const TDicomElementHeader& sequence, TPXDico
             fStream.SetPosition(itemEnd);
         }
     } catch (const EImageDataError&) {
-        // Without a length nothing tells where the next element begins.
+        // Without a length, the start of the next element is unknown.
         if (sequence.Length == DicomUndefinedLength)
             throw;
     }
@@ -297,7 +299,7 @@ void TDicomElementWriter::AddTag(const TPXDicomTag& tag) {
         QByteArray data = tag.Data;
         if (data.size() % 2)
             data += IsDicomTextType(tag.DataType) && tag.DataType != dvUI ? ' ' : '\0';
-        // Of a sequence that has bytes in place of items nothing is known either.
+        // The type is also unknown if a sequence has bytes instead of items.
         const bool isUnknown = tag.DataType == dvUnknown || (tag.DataType == dvSQ && !data.isEmpty()) ||
                                (data.size() > 0xFFFF && !HasLongLength(tag.DataType));
         const TPXDicomTagType type = isUnknown ? dvUN : tag.DataType;

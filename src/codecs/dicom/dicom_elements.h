@@ -1,4 +1,4 @@
-// Data elements as they stand in a DICOM file: tag, type (unless it is implicit), length, value.
+// Data elements as a DICOM file stores them: tag, type (unless it is implicit), length, value.
 #pragma once
 
 #include <cstdint>
@@ -16,41 +16,41 @@ constexpr uint32_t DicomPixelDataTag = 0x7FE00010;
 constexpr uint32_t DicomItemTag = 0xFFFEE000;
 constexpr uint32_t DicomItemEndTag = 0xFFFEE00D;
 constexpr uint32_t DicomSequenceEndTag = 0xFFFEE0DD;
-// The value ends with a mark.
+// Instead of a length, a mark ends the value.
 constexpr uint32_t DicomUndefinedLength = 0xFFFFFFFF;
 
 struct TDicomElementHeader {
     int64_t Position = 0; // of its first byte
     uint32_t Tag = 0;
-    TPXDicomTagType DataType = dvUN; // as the tag list keeps it
+    TPXDicomTagType DataType = dvUN; // the type in the tag list
     uint32_t Length = 0;
-    bool IsBigEndian = false; // of the value
+    bool IsBigEndian = false; // whether the value is
     bool IsExplicit = false;
 };
 
 // Reverses the bytes of each whole number of `unitSize` bytes.
 void SwapDicomUnits(void* data, int64_t size, int unitSize);
 
-// Reads as far as the data makes sense, and never raises for what it finds.
+// Reads as far as the data makes sense. Damaged data raises no exception.
 class TDicomElementReader {
 public:
     explicit TDicomElementReader(TStream& stream);
 
-    // Appends elements up to the end of the stream or the main pixel data, whose header is the result then;
-    // the stream stands at its value.
+    // Appends the elements up to the end of the stream or to the main pixel data. Returns the header of the
+    // pixel data, with the stream at its value.
     std::optional<TDicomElementHeader> ReadUpToPixels(TPXDicomTags& tags);
-    // Appends the element, whose value the stream stands at.
+    // Appends the element. The stream must be at its value.
     void ReadValue(const TDicomElementHeader& header, TPXDicomTags& tags);
 
-    // Why the reading ended before the stream did; empty when it didn't.
+    // Returns why reading ended before the stream did; empty when it didn't.
     const QString& Damage() const { return fDamage; }
-    // The value of nested pixel data that is a whole JPEG file, -1 when there is none.
+    // Returns the position of nested pixel data that is a whole JPEG file, or -1.
     int64_t ThumbPos() const { return fThumbPos; }
 
 private:
     struct TEncoding {
         bool IsBigEndian = false;
-        std::optional<bool> IsExplicit; // the first element tells
+        std::optional<bool> IsExplicit; // the first element decides
     };
 
     TDicomElementHeader ReadHeader(TEncoding& encoding, int64_t end);
@@ -71,14 +71,14 @@ private:
     QString fDamage;
 };
 
-// Always with explicit types.
+// Writes elements, always with explicit types.
 class TDicomElementWriter {
 public:
     explicit TDicomElementWriter(bool isBigEndian) : fIsBigEndian(isBigEndian) {}
 
-    // Lengths of groups, sequences and items are counted here, whatever the list says.
+    // Calculates the lengths of groups, sequences and items, whatever the list says.
     void AddTags(const TPXDicomTags& tags);
-    // `type` counts for all but items and their end marks.
+    // `type` is ignored for items and their end marks.
     void AddHeader(uint32_t tag, TPXDicomTagType type, uint32_t length);
     const QByteArray& Bytes() const { return fBytes; }
 

@@ -30,7 +30,7 @@ TDicomFragments::TDicomFragments(TStream& stream, int frameCount) : fStream(stre
     } else {
         for (int64_t left = std::min<int64_t>(frameCount, *tableSize / 4); left > 0; --left) {
             const int64_t start = first + stream.ReadValue<uint32_t>();
-            if (start == first && !fStarts.empty()) // announced, and never written
+            if (start == first && !fStarts.empty()) // announced, but never written
                 break;
             fStarts.push_back(start);
         }
@@ -45,8 +45,8 @@ std::optional<int64_t> TDicomFragments::FragmentAt(int64_t position) {
     return header.Length;
 }
 
-// A fragment is a frame. Where there are more fragments than frames, a frame begins with the marker that
-// begins a JPEG or a JPEG 2000 datastream.
+// Each fragment is a frame. If there are more fragments than frames, a frame begins with the marker at the
+// start of a JPEG or JPEG 2000 datastream.
 void TDicomFragments::FindFramesWithoutTable(int64_t position, int frameCount) {
     std::vector<int64_t> marked;
     while (const std::optional<int64_t> length = FragmentAt(position)) {

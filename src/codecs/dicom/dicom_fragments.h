@@ -11,17 +11,18 @@ namespace pixolan {
 
 class TStream;
 
-// Remembers where the frames begin. What doesn't fit the file raises EImageDataError.
+// Remembers where the frames begin. Raises EImageDataError for positions and lengths that don't fit the file.
 class TDicomFragments {
 public:
-    // The stream stands at the value of the pixel data, and must outlive this.
+    // The stream is at the value of the pixel data, and must outlive this object.
     TDicomFragments(TStream& stream, int frameCount);
 
-    // Its fragments joined.
+    // Returns the joined fragments of a frame.
     QByteArray Frame(int index);
 
 private:
-    // The length of the fragment that begins there, with the stream at its data. Nothing for another tag.
+    // Returns the length of the fragment that begins at `position`, with the stream at its data. Nothing for
+    // another tag.
     std::optional<int64_t> FragmentAt(int64_t position);
     void FindFramesWithoutTable(int64_t first, int frameCount);
 

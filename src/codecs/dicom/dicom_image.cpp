@@ -25,7 +25,7 @@ TDPoint TDicomImage::Resolution() const {
 static void TakeText(TDicomImage& image, const TPXDicomTag& tag) {
     const auto text = [&] { return AnsiFieldToText(tag.Data).trimmed(); };
     switch (tag.Number()) {
-    case 0x00181164: // at the detector; that in the body follows where it is known
+    case 0x00181164: // at the detector; the spacing in the body replaces it if there is one
     case 0x00280030:
         image.PixelSpacing = {DicomParseMultiValue(text().section('\\', 1, 1), 0),
                               DicomParseMultiValue(text(), 0)};

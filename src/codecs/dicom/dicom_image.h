@@ -1,4 +1,4 @@
-// What the tags of a DICOM file say about its pixels.
+// The description of the pixels in the tags of a DICOM file.
 #pragma once
 
 #include <array>
@@ -13,13 +13,13 @@ namespace pixolan {
 
 class TPXDicomTags;
 
-// Stands for a window's centre or width that isn't known.
+// Stands for an unknown centre or width of a window.
 constexpr double DicomWindowNotSet = 10'000'000;
 
-// One colour of a palette as the file has it.
+// One colour channel of a palette, as the file stores it.
 struct TDicomPaletteColor {
-    int EntriesCount = 0; // 0: not told
-    int FirstMapped = 0;  // the sample that has the first entry
+    int EntriesCount = 0; // 0 if unknown
+    int FirstMapped = 0;  // the sample that stands for the first entry
     int Depth = 16;       // bits of an entry
     QByteArray Entries;
     QByteArray Segments; // a program that makes the entries
@@ -37,9 +37,10 @@ struct TDicomImage {
     bool IsSigned = false;
     bool IsPlanar = false;
     QString PhotometricInterpretation;
-    TDPoint PixelSpacing; // millimetres from one pixel to the next, across and down; 0: not told
+    TDPoint PixelSpacing; // millimetres from one pixel to the next, across and down; 0 if unknown
 
-    // A sample times the slope, plus the intercept, is the measured value, in whose unit the window is.
+    // The measured value is the sample times the slope, plus the intercept. The window refers to measured
+    // values.
     double RescaleIntercept = 0;
     double RescaleSlope = 1;
     double WindowCenter = DicomWindowNotSet;
@@ -49,17 +50,18 @@ struct TDicomImage {
 
     std::array<TDicomPaletteColor, 3> Palette; // red, green, blue
 
-    // From the top level and from what all frames share. Values that the tags lack stay as they are.
+    // Takes the values of the top level and those that all frames share. Values without a tag stay as they
+    // are.
     void TakeFrom(const TPXDicomTags& tags);
 
     bool HasPalette() const { return SamplesPerPixel == 1 && PhotometricInterpretation == u"PALETTE COLOR"; }
     bool IsWhiteZero() const { return PhotometricInterpretation == u"MONOCHROME1"; }
-    // In dots per inch, or 0.
+    // Returns dots per inch, or 0.
     TDPoint Resolution() const;
     bool IsYCbCr() const { return PhotometricInterpretation.startsWith(u"YBR_FULL"); }
 };
 
-// The first of the numbers that backslashes separate.
+// Returns the first of the numbers that backslashes separate.
 double DicomParseMultiValue(const QString& text, double byDefault);
 
 }

@@ -1,4 +1,4 @@
-// New tags for a DICOM file whose pixel data stays as it is.
+// Replaces the tags of a DICOM file whose pixel data stays as it is.
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_reader.h"
 #include "codecs/guard.h"
@@ -7,15 +7,15 @@
 
 namespace pixolan {
 
-// Without these, as the file has them, its pixels can't be understood.
+// These tags must stay as they are in the file, as its pixels can't be understood without them.
 static constexpr uint32_t PixelDescription[] = {
     0x00020010, 0x00080016, 0x00280002, 0x00280004, 0x00280006, 0x00280008, 0x00280010,
     0x00280011, 0x00280100, 0x00280101, 0x00280102, 0x00280103, 0x00281050, 0x00281051,
     0x00281052, 0x00281053, 0x00281101, 0x00281102, 0x00281103, 0x00281201, 0x00281202,
     0x00281203, 0x00281221, 0x00281222, 0x00281223, 0x00282110, 0x52009229};
 
-// The writer knows explicit types only, so the pixel data of an implicit file gets a new header, and so does
-// what follows it.
+// The writer only uses explicit types, so the pixel data of an implicit file gets a new header, and so do the
+// elements behind it.
 static void CopyImplicitPixels(TDicomReadContext& reader, TStream& destination) {
     TStream& source = reader.Stream();
     const TDicomElementHeader& pixels = *reader.Pixels();

@@ -25,14 +25,14 @@ TPXPixelFormat DicomSampleFormat(const TDicomImage& image) {
                                                  image.SamplesPerPixel, allocated));
 }
 
-// Two pixels share their colour: Y, Y, Cb, Cr.
+// Whether two pixels share their colour, in the order Y, Y, Cb, Cr.
 static bool HasPixelPairs(const TDicomImage& image) {
     return image.SamplesPerPixel == 3 && image.BitsAllocated == 8 && !image.IsPlanar &&
            image.PhotometricInterpretation == "YBR_FULL_422";
 }
 
-// The standard packs single bits from the lowest on and across rows. Files without the tag for the high bit
-// hold the rows of a bitmap instead.
+// The standard packs single bits from the lowest one on and across rows. Files without the tag for the high
+// bit contain the rows of a bitmap instead.
 static bool HasBitmapRows(const TDicomImage& image) {
     return image.BitsAllocated == 1 && !image.HasHighBit;
 }
@@ -75,7 +75,7 @@ public:
             for (int x = 0, bit = firstBit % 8; x < width; ++x, bit += 12)
                 bitmap.Row<uint16_t>(y)[x] = qFromLittleEndian<uint16_t>(bytes + bit / 8) >> bit % 8 & 0xFFF;
         } else if (HasPixelPairs(fImage)) {
-            // With an odd width a pair lies across two rows.
+            // With an odd width, a pair may lie across two rows.
             const int odd = int64_t(y) * width % 2;
             const uint8_t* bytes = Bytes(firstBit - odd * 16, (odd + width + 1) / 2 * 32);
             for (int x = 0; x < width; ++x) {
@@ -99,7 +99,7 @@ private:
         SwapDicomUnits(target, count, fSwapUnit);
     }
 
-    // The bytes that hold these bits, little-endian, until the next call.
+    // Returns the bytes that contain these bits, little-endian. They are valid until the next call.
     uint8_t* Bytes(int64_t firstBit, int64_t bitCount) {
         const int64_t unitBits = fSwapUnit * 8;
         const int64_t first = firstBit / unitBits * fSwapUnit;
@@ -116,8 +116,8 @@ private:
         MoveBits({packed, firstBit % 8}, {row, 0}, fImage.Width);
     }
 
-    // Samples that are narrower than their cell lie at its low end. Bytes of colour go to the bitmap as blue,
-    // green, red.
+    // Samples that are narrower than their cell lie at its low end. Bitmaps store colours of 8 bits in the
+    // order blue, green, red.
     template <typename TSample>
     void ReadSamples(int y, TSample* row) {
         const int width = fImage.Width, channels = fImage.SamplesPerPixel, cell = fImage.BitsAllocated / 8;
@@ -139,7 +139,7 @@ private:
     TStream& fStream;
     const TDicomImage& fImage;
     int64_t fStart;
-    int fSwapUnit; // bytes of the numbers that are big-endian; even single bytes may be stored as words
+    int fSwapUnit; // size of the numbers that are big-endian; even single bytes may be stored as words
     int64_t fFirstBit = 0;
     std::vector<uint8_t> fBuffer;
 };

@@ -27,8 +27,8 @@ TEntries Numbers(const QByteArray& data, bool areBytes) {
     return words;
 }
 
-// A segment is a kind, a count, and then: that many entries; the last entry of a straight line; or where that
-// many segments stand that are to be repeated.
+// Expands the segments of a palette. A segment consists of a kind, a count, and either that many entries, the
+// last entry of a straight line, or the position of that many segments that are to be repeated.
 class TSegmentedPalette {
 public:
     explicit TSegmentedPalette(const TDicomPaletteColor& color)
@@ -46,7 +46,7 @@ private:
     void Expand(size_t place, int64_t segments) {
         const TNestingLevel level(fDepth, MaxDicomNesting, "DICOM");
         for (; segments > 0 && place + 2 < fProgram.size() && fEntries.size() < fCount; --segments) {
-            // Segments that add nothing and call each other could go on for ever.
+            // Segments that add nothing and refer to each other could go on for ever.
             if (++fExpanded > 4 * 65536)
                 throw EImageDataError("DICOM", "the segments of the palette don't end");
             const uint32_t kind = At(place), count = At(place + 1);
@@ -79,9 +79,10 @@ private:
     int fExpanded = 0;
 };
 
-// From 0 to 65535.
+// Returns values from 0 to 65535.
 TEntries EntriesOf(const TDicomPaletteColor& color) {
-    // Entries of 8 bits should lie in bytes, but many files give each a word, and some use its upper half.
+    // Entries of 8 bits should be stored in bytes, but many files use a word for each, and some use its upper
+    // half.
     const bool areBytes = color.Depth <= 8 && color.Entries.size() < 2 * color.EntriesCount;
     TEntries entries =
         color.Segments.isEmpty() ? Numbers(color.Entries, areBytes) : TSegmentedPalette(color).Entries();
@@ -93,7 +94,7 @@ TEntries EntriesOf(const TDicomPaletteColor& color) {
     return entries;
 }
 
-// The colour of every possible sample. Those outside the palette have its first or its last entry.
+// Returns the colour of every possible sample. Samples outside the palette get its first or its last entry.
 std::vector<TRGB48> ColorsOfSamples(const TDicomImage& image, int sampleBits) {
     std::vector<TRGB48> colors(1 << sampleBits);
     const int bits = std::clamp(image.BitsStored, 1, sampleBits);

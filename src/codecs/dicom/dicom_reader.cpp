@@ -80,7 +80,8 @@ void TDicomReadContext::ReadTags(TIOParams& params) {
 
         if (fImage.TransferSyntax == "1.2.840.10008.1.2.1.99")
             throw EImageDataError("DICOM", "files that are deflated as a whole are not supported");
-        // The pixels may have been behind the damage. And any bytes at all can be taken for data elements.
+        // A file without pixels may be damaged before them. But since any bytes can be taken for data
+        // elements, it needs another sign of being a DICOM file.
         const bool isDicom =
             fHasPreamble ||
             std::any_of(tags.begin(), tags.end(), [](const TPXDicomTag& tag) { return tag.Group == 0x0008; });
@@ -107,7 +108,7 @@ void TDicomReadContext::ImageToParams(TIOParams& params) const {
         params.SetFileDpi(dpi.X, dpi.Y);
 }
 
-// Its size or the form of its pixels, which reports and the like say nothing of.
+// Whether the tags describe the size or the form of pixels. Those of reports and the like don't.
 static bool DescribesPicture(const TPXDicomTags& tags) {
     return std::any_of(tags.begin(), tags.end(),
                        [](const TPXDicomTag& tag) { return tag.Group == 0x0028 && tag.Element < 0x0200; });
@@ -153,7 +154,7 @@ void TDicomReadContext::TakeWindowOfLUTSequence(TIOParams& params) {
             *value = DicomParseMultiValue(found.Tags->GetTagString(found.Index), DicomWindowNotSet);
 }
 
-// Leaves the stream at the value of the pixel data.
+// Whether the pixel data is in fragments. Leaves the stream at its value.
 bool TDicomReadContext::IsInFragments() {
     fStream.SetPosition(fPixels ? fImagePos : fThumbPos);
     return PeekStream(fStream, false,
@@ -164,7 +165,7 @@ void TDicomReadContext::ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream*
     const std::optional<TPXDicomCompression> known = FindDicomCompression(fImage.TransferSyntax);
     const bool isCompressed = known ? *known > pxdcUncompressed_BE : IsInFragments();
     const bool hasEndMark = fPixels && fPixels->Length == DicomUndefinedLength && IsInFragments();
-    // Decoders put right what the tags say about their data.
+    // A copy, since decoders correct what the tags say about their data.
     TDicomImage image = fImage;
     bitmap.SetBlackValue(0);
     bitmap.SetWhiteValue(0);
@@ -218,13 +219,13 @@ QByteArray TDicomReadContext::CompressedFrame(int index) {
             fFragments.emplace(fStream, fImage.FrameCount);
         return fFragments->Frame(index);
     }
-    // Early files have their one datastream directly in the element.
+    // Early files have their only datastream directly in the element.
     if (index > 0)
         throw EImageDataError("DICOM", FormatTextDot("the data of frame %d is missing", index));
     return fStream.ReadBytes(BytesLeft(fStream));
 }
 
-// Encoders may code the whole words in which bytes are stored.
+// Some encoders encode the whole words in which bytes are stored.
 static void KeepLowBytes(TPXBitmap& bitmap) {
     TPXBitmap bytes;
     if (!bytes.Allocate(bitmap.Width(), bitmap.Height(), px8g))
@@ -234,7 +235,7 @@ static void KeepLowBytes(TPXBitmap& bitmap) {
     bitmap.TakePixels(bytes);
 }
 
-// A few bytes of JPEG 2000 can stand for any size. Writers' tags may be somewhat off, but not by this much.
+// A few bytes of JPEG 2000 can claim any size. The tags may be somewhat wrong, but not by this much.
 static void CheckJ2kFrameSize(const QByteArray& data, const TDicomImage& image) {
     TMemoryStream stream(data);
     TIOParams frame;
@@ -269,7 +270,7 @@ bool TDicomReadContext::DecodeFrame(const QByteArray& data, TPXDicomCompression 
         if (read(stream, bitmap, frameParams, true, fProgress, colors) < std::max(bitmap.Height(), 1) ||
             (fProgress.Aborting && *fProgress.Aborting))
             return false;
-        // The lossless process leaves colours as they are; the others have given red, green and blue.
+        // The lossless process leaves colours as they are; the others have returned red, green and blue.
         if (frameParams.JPEG_ColorSpace == ioJPEG_YCbCr)
             image.PhotometricInterpretation = "RGB";
         image.BitsStored = std::min(image.BitsStored, frameParams.BitsPerSample);

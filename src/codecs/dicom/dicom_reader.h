@@ -15,21 +15,21 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// ReadHeader, ReadTags, and then GetImage for any frames in any order. Failure is the abort flag.
+// Call ReadHeader, ReadTags, and then GetImage for any frames in any order. A failure sets the abort flag.
 class TDicomReadContext {
 public:
-    // The stream stands at the file's first byte, and must outlive the context.
+    // The stream is at the file's first byte, and must outlive the context.
     TDicomReadContext(TStream& stream, const TProgressRec& progress);
 
     void ReadHeader();
-    // Into the parameters' DICOM_Tags.
+    // Fills DICOM_Tags of the parameters.
     void ReadTags(TIOParams& params);
-    // Frame ImageIndex; without a bitmap only the parameters. `imageStream` gets the frame's bytes as they
-    // are stored. A file that is about no picture, such as a report, leaves the bitmap empty, and is no
+    // Reads the frame ImageIndex; without a bitmap, only the parameters. `imageStream` gets the frame's bytes
+    // as they are stored. A file without a picture, such as a report, leaves the bitmap empty, which is no
     // failure.
     void GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream = nullptr);
 
-    // GetImage leaves the window here that it has used, and begins with it at the next call.
+    // The window that GetImage has used, and with which it begins at the next call.
     double GetWindowCenter() const { return fImage.WindowCenter; }
     double GetWindowWidth() const { return fImage.WindowWidth; }
     void SetWindowCenter(double value) { fImage.WindowCenter = value; }
@@ -37,11 +37,11 @@ public:
 
     // ---- What ReadTags has found ----
     const TDicomImage& Image() const { return fImage; }
-    // The header of the main pixel data.
+    // Returns the header of the main pixel data.
     const std::optional<TDicomElementHeader>& Pixels() const { return fPixels; }
-    // Of the pixel data's value, -1 when there is none.
+    // Returns the position of the pixel data's value, or -1 when there is none.
     int64_t ImagePos() const { return fImagePos; }
-    // In which the positions count.
+    // Returns the stream to which the positions refer.
     TStream& Stream() { return fStream; }
 
 private:
@@ -60,7 +60,8 @@ private:
     TDicomImage fImage;
     std::optional<TDicomElementHeader> fPixels;
     int64_t fImagePos = -1;
-    int64_t fThumbPos = -1; // of a JPEG file in a sequence, which is shown when there is nothing else
+    // The position of a JPEG file in a sequence, which is shown when there is nothing else.
+    int64_t fThumbPos = -1;
     std::optional<TDicomFragments> fFragments;
 };
 

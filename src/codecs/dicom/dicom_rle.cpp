@@ -1,5 +1,5 @@
-// A frame is a header and segments. A segment holds one byte of one component of every pixel, the highest
-// byte of the first component first.
+// A frame consists of a header and segments. A segment contains one byte of one component of every pixel, the
+// highest byte of the first component first.
 #include <cstring>
 
 #include "bitmap/pxxBitmaps.h"
@@ -20,7 +20,7 @@ static_assert(sizeof(TRleHeader) == 64);
 
 constexpr int LongestRun = 128;
 
-// Where a component's byte (0: the lowest) lies in a pixel of the bitmap.
+// Returns the position of a component's byte (0: the lowest) in a pixel of the bitmap.
 int PlaceInPixel(const TPXBitmap& bitmap, int component, int byte) {
     if (bitmap.PixelFormat() == px24RGB)
         return 2 - component;
@@ -78,11 +78,11 @@ bool DicomReadRleFrame(QByteArrayView data, const TDicomImage& image, TPXBitmap&
     AllocateImage(bitmap, "DICOM", image.Width, image.Height, format, {data.size(), 0, ExpansionRunLength},
                   0);
 
-    // Single bits lie packed in their rows.
+    // Single bits are packed in their rows.
     const int rowLength = format == px1g ? (image.Width + 7) / 8 : image.Width;
     const int cell = (image.BitsAllocated + 7) / 8, pixelSize = std::max(bitmap.BitCount() / 8, 1);
     const int sampleSize = pixelSize / image.SamplesPerPixel;
-    // A run may go on in the next row, so a segment is expanded as a whole.
+    // A run may continue in the next row, so a segment is expanded as a whole.
     std::vector<uint8_t> bytes(size_t(rowLength) * image.Height);
     TRowProgress rows(progress, int64_t(image.Height) * pixelSize);
     for (int component = 0; component < image.SamplesPerPixel; ++component)

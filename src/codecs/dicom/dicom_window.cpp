@@ -45,7 +45,7 @@ void ForEachRow(TPXBitmap& bitmap, const TWork& work) {
     });
 }
 
-// Works out what becomes of each possible sample, and then goes over the picture once.
+// Calculates the new value of each possible sample, and then changes the picture in a single pass.
 template <typename TSample>
 class TWindow {
 public:
@@ -143,11 +143,12 @@ private:
         });
     }
 
-    // Samples become unsigned and take the slope, and the window moves with them.
+    // Makes the samples unsigned and applies the slope, and moves the window with them.
     void SetBlackAndWhite() {
         const int offset = fImage.IsSigned ? fHalf : 0;
         const double slope = SlopeOf(fImage);
-        // Bytes fill their eight bits. A slope that would push samples out of their range is left out.
+        // Bytes are scaled up to eight bits. A slope that would push samples out of their range isn't
+        // applied.
         const double widening = SampleBits == 8 ? 1 << (8 - fBits) : 1;
         double factor = std::abs(slope) * widening;
         if (std::abs(slope) > 1 && (MeasureSamples().High + offset) * factor > Largest)
@@ -176,8 +177,8 @@ private:
     TDicomImage& fImage;
     TPXBitmap& fBitmap;
     TIOParams& fParams;
-    int fBits; // that are stored
-    int fHalf; // the sign's bit
+    int fBits; // number of stored bits
+    int fHalf; // the sign bit
 };
 
 }
@@ -192,7 +193,7 @@ void Window16(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {
 
 void WindowFloat(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {
     params.DICOM_RangeAdjusted = true;
-    // Our writer stores floats, with this window. The standard has only integers in this element.
+    // Our writer stores floats, with this window, although the standard only has integers in this element.
     const bool areFloats = image.WindowCenter == 0.5 && image.WindowWidth == 1;
     const int unusedBits = 32 - std::clamp(image.BitsStored, 1, 32);
     const double slope = SlopeOf(image);

@@ -8,13 +8,13 @@ class TIOParams;
 class TPXBitmap;
 struct TDicomImage;
 
-// As DICOM_Range says, the samples are stretched so that the window fills their range, or the bitmap gets the
-// window as its black and white values. `image` gets the window that was used.
+// Depending on DICOM_Range, the samples are stretched so that the window fills their range, or the bitmap
+// gets the window as its black and white values. `image` receives the window that was used.
 void Window8(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params);  // px8g, px24RGB
 void Window16(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params); // px16g, px48RGB
-// px32f whose rows hold the file's 32 bits; they become 0 to 1.
+// For px32f bitmaps whose rows hold the file's 32 bits, which become values from 0 to 1.
 void WindowFloat(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params);
-// px1g
+// For px1g.
 void InvertMonochrome1(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params);
 
 }

@@ -47,7 +47,7 @@ static const char* ColorsOf(TPXDicomCompression compression, const TIOParams& pa
     return compression == pxdcJPEG2000 || compression == pxdcLosslessJPEG2000 ? "YBR_RCT" : "RGB";
 }
 
-// The samples that are written have been through the tables and windows of the file that they came from.
+// Removes the tables and windows of the old file, which have been applied to the samples.
 static void RemoveOldMeaningOfSamples(TPXDicomTags& tags) {
     for (uint16_t element :
          {0x0106, 0x0107, 0x0120, 0x0121, 0x1050, 0x1051, 0x1052, 0x1053, 0x1054, 0x1055, 0x1056, 0x1101,
@@ -63,13 +63,13 @@ static void RemoveOldMeaningOfSamples(TPXDicomTags& tags) {
             }
 }
 
-// Millimetres from one pixel to the next, down and across.
+// Returns the millimetres from one pixel to the next, down and across.
 static QString PixelSpacing(const TIOParams& params) {
     const auto spacing = [](double dpi) { return QString::number(25.4 / dpi, 'g', 9); };
     return spacing(params.ExactDpiY()) + '\\' + spacing(params.ExactDpiX());
 }
 
-// The distance of the pixels stays as it was, to the last digit, unless the picture has been turned, resized
+// The spacing of the pixels stays as it was, to the last digit, unless the picture has been turned, resized
 // or given another resolution.
 static void DescribeResolution(TPXDicomTags& tags, const TIOParams& params) {
     TDicomImage before;
@@ -98,7 +98,7 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
 
     RemoveOldMeaningOfSamples(tags);
     DescribeResolution(tags, params);
-    // What was lost once never comes back, and doctors must know.
+    // What was lost once never comes back, and doctors must know, so the tag stays.
     const bool isLossy = compression == pxdcJPEG || compression == pxdcJPEG2000,
                wasLossy = tags.GetTagString(0x0028, 0x2110).trimmed() == "01";
     tags.SetTagString(0x0028, 0x2110, isLossy || wasLossy ? "01" : "00");
@@ -113,7 +113,8 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
     tags.SetTagNumeric(0x0028, 0x0102, bits - 1);
     tags.SetTagNumeric(0x0028, 0x0103, 0);
     if (bits > 1) {
-        // The window of all integers, which readers show as they are; its width counts both ends.
+        // This window covers the whole range, so that readers show the samples unchanged. Its width counts
+        // both ends.
         tags.SetTagString(0x0028, 0x1050, bits == 8 ? "128" : bits == 16 ? "32768" : "0.5");
         tags.SetTagString(0x0028, 0x1051, bits == 8 ? "256" : bits == 16 ? "65536" : "1");
     }
@@ -130,7 +131,7 @@ static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int 
     tags.SetTagString(0x0002, 0x0010, DicomTransferSyntax(compression));
     tags.DeleteGroup(DicomPixelDataTag >> 16);
     tags.DeleteGroup(DicomItemTag >> 16);
-    tags.DeleteTag(0x0088, 0x0200); // an icon would go on showing what was painted over since
+    tags.DeleteTag(0x0088, 0x0200); // an icon would still show what has been painted over
     if (!tags.GetTag(0x0008, 0x0016))
         tags.SetTagString(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7"); // secondary capture
     tags.Sort();

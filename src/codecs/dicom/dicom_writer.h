@@ -1,4 +1,4 @@
-// A DICOM file while it is written; see BeginDicomWrite.
+// Writes a DICOM file; see BeginDicomWrite.
 #pragma once
 
 #include <optional>
@@ -33,7 +33,7 @@ private:
     int fAddedImages = 0;
     TPXDicomCompression fCompression;
     std::optional<TDicomNativeWriter> fNative;
-    int64_t fFrameIndexPos = 0; // of the first entry in the table of offsets
+    int64_t fFrameIndexPos = 0; // position of the first entry in the table of offsets
     int64_t fFirstImagePos = 0; // behind that table, or behind the header of native pixels
 };
 

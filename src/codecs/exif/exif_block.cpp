@@ -60,12 +60,13 @@ TTIFFEntry* Find(TTIFFDirectory& directory, uint16_t tag) {
     return index < 0 ? nullptr : &directory.Entries[size_t(index)];
 }
 
-// The directory that an entry points to; nullptr when there is none.
+// Returns the directory that an entry points to; nullptr when there is none.
 TTIFFDirectory* Target(TTIFFEntry* entry) {
     return entry && !entry->Chains.empty() && !entry->Chains[0].empty() ? &entry->Chains[0][0] : nullptr;
 }
 
-// Itself, or in the directory that it points to. A version says nothing of the picture.
+// Whether the entry, or the directory that it points to, has any values. A version doesn't count, as it says
+// nothing about the picture.
 bool HasValues(const TTIFFEntry& entry) {
     if (entry.Chains.empty())
         return entry.Count() > 0 && entry.Tag != ExifVersion;
@@ -86,7 +87,7 @@ QByteArray WriteBlock(const TTIFFTree& tree) {
 
 // ---- The fields of the parameters ----
 
-// All of them, little-endian.
+// Returns all fields, little-endian.
 TTIFFDirectory FieldsOf(const TIOParams& params) {
     std::atomic<bool> aborting = false;
     TMemoryStream block;
@@ -103,7 +104,7 @@ TTIFFDirectory FieldsOf(const TIOParams& params) {
     return std::move(tree.Pages[0]);
 }
 
-// What differs between two states of the fields, laid into the directory of a file.
+// Puts the differences between two states of the fields into the directory of a file.
 class TFieldChanges {
 public:
     TFieldChanges(const TIOParams& before, const TIOParams& after, bool littleEndian)
@@ -117,13 +118,13 @@ public:
             old.UnparsedData() != present.UnparsedData() || old.Data().Bytes() != present.Data().Bytes();
     }
 
-    // False when there are none.
+    // Returns false when there are no differences.
     bool LayInto(TTIFFDirectory& page) { return Lay(fBefore, fAfter, page); }
 
 private:
     bool Lay(TTIFFDirectory& before, TTIFFDirectory& after, TTIFFDirectory& target);
     bool IsSame(const TTIFFEntry& before, const TTIFFEntry& after) const {
-        // A note holds offsets, which depend on its place.
+        // A maker note contains offsets, which depend on its place.
         return before.Tag == MakerNote ? !fHasNewNote
                                        : before.Type == after.Type && before.Values == after.Values;
     }
@@ -138,7 +139,8 @@ bool TFieldChanges::Lay(TTIFFDirectory& before, TTIFFDirectory& after, TTIFFDire
         if (!after.Find(old.Tag) && target.Find(old.Tag)) {
             target.Remove(old.Tag);
             isChanged = true;
-            // With the position go the name of the place and how exact it was, for which there are no fields.
+            // The name of the place and the accuracy, for which there are no fields, are removed with the
+            // position.
             if (old.Tag == GPSLatitude) {
                 target.Remove(GPSAreaInformation);
                 target.Remove(GPSPositioningError);
@@ -159,7 +161,7 @@ bool TFieldChanges::Lay(TTIFFDirectory& before, TTIFFDirectory& after, TTIFFDire
         } else if (!old || !IsSame(*old, entry)) {
             target.Put(entry);
             isChanged = true;
-            // The fields are in inches, whatever the file had.
+            // The fields are in inches, whatever unit the file had.
             if (entry.Tag == XResolution || entry.Tag == YResolution)
                 for (uint16_t tag : {XResolution, YResolution, ResolutionUnit})
                     if (const TTIFFEntry* whole = after.Find(tag))
@@ -175,7 +177,7 @@ bool IsSamePicture(const TPXBitmap* one, const TPXBitmap* other) {
     return one && other ? HashOfPixels(*one) == HashOfPixels(*other) : !one && !other;
 }
 
-// `old` has what the thumbnail's directory says besides, empty when there was none.
+// `old` has the other entries of the thumbnail's directory. It is empty if there was none.
 TTIFFDirectory ThumbnailDirectory(const TPXBitmap& upright, int orientation, bool littleEndian,
                                   TTIFFDirectory old) {
     TPXBitmap stored(upright);
@@ -201,7 +203,8 @@ TTIFFDirectory ThumbnailDirectory(const TPXBitmap& upright, int orientation, boo
 
 // ---- Blocks ----
 
-// A quarter turn swaps them, and they keep their unit. Whether it was one.
+// Exchanges the resolutions after a quarter turn, so that they keep their unit. Returns whether there was
+// one.
 bool TurnResolutions(TTIFFDirectory& page, TIOParams& before, const TIOParams& after) {
     TTIFFEntry *const x = Find(page, XResolution), *const y = Find(page, YResolution);
     const double oldX = before.EXIF_XResolution(), oldY = before.EXIF_YResolution();
@@ -213,13 +216,13 @@ bool TurnResolutions(TTIFFDirectory& page, TIOParams& before, const TIOParams& a
     return true;
 }
 
-// The fields always have one, also where nobody has told any.
+// The fields always have a resolution, even if nobody has set one.
 void RemoveResolution(TTIFFDirectory& page) {
     for (const uint16_t tag : {XResolution, YResolution, ResolutionUnit})
         page.Remove(tag);
 }
 
-// The old block with the changes; `isChanged` tells whether there are any.
+// Returns the old block with the changes; `isChanged` tells whether there are any.
 TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool& isChanged) {
     TTIFFTree tree = ReadBlock(oldBlock);
     TIOParams before;
@@ -230,7 +233,8 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         TTIFFDirectory& page = tree.Pages[0];
         if (params.EXIF_ResolutionUnit == ruNone)
             RemoveResolution(page);
-        // A few words about a picture need neither the usual orientation nor an empty directory.
+        // If only a few words about the picture were set, they need neither the usual orientation nor an
+        // empty directory.
         if (!params.EXIF_HasEXIFData) {
             if (OrientationToWrite(params) == 1)
                 page.Remove(Orientation);
@@ -239,7 +243,7 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         }
     } else {
         ParseExifBlock(oldBlock, before, false);
-        // What stands for a resolution that the block doesn't tell would hide the wish for the same.
+        // The value that stands for a missing resolution must not hide that the same resolution has been set.
         if (before.EXIF_ResolutionUnit == ruNone && params.EXIF_ResolutionUnit == ruInch)
             before.SetExactDpi(0, 0);
         const bool isTurned = TurnResolutions(tree.Pages[0], before, params);
@@ -277,13 +281,15 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
     return tree;
 }
 
-// The longest ones of the page and its EXIF directory, as many as take up `excess` bytes together. Each time
-// the block is written anew, so they don't go one by one. False when there is none left.
+// Removes the longest values of the page and its EXIF directory, as many as take up `excess` bytes together.
+// They don't go one by one, as the block is written again after each call. Returns false when there is none
+// left.
 bool RemoveLongestValues(TTIFFDirectory& page, int64_t excess) {
     TTIFFDirectory none;
     TTIFFDirectory* const target = Target(Find(page, ExifPointer));
     TTIFFDirectory& exif = target ? *target : none;
-    // By length, and those that share their bytes side by side: these go with the last of them.
+    // Sorts by length, with values that share their bytes side by side: these bytes are only saved with the
+    // last of them.
     const auto valuesOf = [](const TTIFFEntry& entry) {
         return std::pair(entry.Values.size(), entry.Values.constData());
     };
@@ -293,7 +299,7 @@ bool RemoveLongestValues(TTIFFDirectory& page, int64_t excess) {
     if (page.Entries.empty())
         return false;
     std::ranges::sort(values, std::greater());
-    constexpr int MostBeside = sizeof(TTIFFTAG) + 1; // the entry itself, and a byte that makes the place even
+    constexpr int MostBeside = sizeof(TTIFFTAG) + 1; // the entry itself, and a padding byte
     size_t count = 0;
     for (; count < values.size() && excess > 0; ++count) {
         const bool isShared = count + 1 < values.size() && values[count + 1] == values[count];
@@ -313,14 +319,15 @@ bool RemoveMapPosition(TTIFFDirectory& page) {
     return std::erase_if(page.Entries, [](const TTIFFEntry& entry) { return IsMapPosition(entry.Tag); }) > 0;
 }
 
-// What doesn't hold for the picture that is written. Whether there was anything.
+// Removes what isn't valid for the written picture. Returns whether there was anything.
 bool RemoveOutdated(TTIFFDirectory& page, const TIOParams& params) {
     const bool hadPosition = params.EXIF_IsOffMap && RemoveMapPosition(page);
     const auto isScale = [](const TTIFFEntry& entry) { return IsMicroscopeScale(entry.Tag); };
     return (params.EXIF_IsOffScale && std::erase_if(page.Entries, isScale) > 0) || hadPosition;
 }
 
-// A TIFF page may tell its resolution without a unit, the EXIF data of other files may not. Whether it does.
+// The resolution of a TIFF page may have no unit, but that in the EXIF data of other files needs one. Returns
+// whether it was added.
 bool TellUnit(TTIFFTree& tree, const TIOParams& params) {
     TTIFFDirectory& page = tree.Pages[0];
     const TTIFFEntry* const unit = page.Find(ResolutionUnit);
@@ -331,7 +338,7 @@ bool TellUnit(TTIFFTree& tree, const TIOParams& params) {
     return true;
 }
 
-// Without the header that it may have.
+// Returns the old block without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
 }
@@ -339,10 +346,10 @@ QByteArray OldBlock(const TIOParams& params) {
 }
 
 bool HasExifToWrite(const TIOParams& params) {
-    // Who has switched off what was read, or written before, wants it to go.
+    // If the flag was cleared after data was read or written, the data is to be removed.
     if (params.EXIF_HasEXIFData || !params.EXIF_Block.isEmpty())
         return params.EXIF_HasEXIFData;
-    // Resolution and orientation alone are no EXIF data, nor is a directory without values.
+    // Resolution and orientation alone don't count as EXIF data, nor does a directory without values.
     return std::ranges::any_of(FieldsOf(params).Entries, [](const TTIFFEntry& entry) {
         constexpr uint16_t OfAnyPicture[] = {Orientation, XResolution, YResolution, ResolutionUnit};
         return HasValues(entry) && std::ranges::count(OfAnyPicture, entry.Tag) == 0;
@@ -373,8 +380,8 @@ QByteArray BuildExifMarker(TIOParams& params) {
     };
     TTIFFTree tree = withoutThumbnail(marker.mid(MarkerHeaderSize));
     QByteArray shorter = WithMarkerHeader(WriteBlock(tree));
-    // Other formats have room for longer values than a marker has: maker notes, the points of a map, the
-    // description of a microscope's picture. The picture is worth more than they are.
+    // Other formats have room for longer values than a marker: maker notes, the points of a map, the
+    // description of a microscope's picture. These are dropped rather than not saving the picture.
     const bool isFromMarker =
         old.isEmpty() ? params.FileTypeAsRead() == ioJPEG || params.FileTypeAsRead() == 0
                       : WriteBlock(withoutThumbnail(old)).size() + MarkerHeaderSize <= LongestMarkerData;
@@ -401,14 +408,14 @@ QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail) {
 
 namespace {
 
-// Thousands of entries can share their bytes. Those are looked through once, and stay shared.
+// Thousands of entries can share their bytes. Such bytes are searched only once, and stay shared.
 class TJpegRemover {
 public:
     void RemoveFrom(TTIFFDirectory& directory) {
         for (TTIFFEntry& entry : directory.Entries) {
             auto& [old, rest] = fKnown[{entry.Values.constData(), entry.Values.size()}];
             if (old.isEmpty()) {
-                old = entry.Values; // keeps its address
+                old = entry.Values; // keeps the address valid
                 rest = WithoutJpegs(old);
             }
             entry.Values = rest;
@@ -448,12 +455,12 @@ bool BelongsToPicture(uint16_t tag) {
 }
 
 bool IsMicroscopeScale(uint16_t tag) {
-    // Zeiss and FEI write a text that has all settings, Gatan a number in each.
+    // Zeiss and FEI write a text that has all settings, Gatan a number in each tag.
     return tag == 34118 || tag == 34680 || tag == 34682 || (tag >= 65003 && tag <= 65026);
 }
 
 bool IsMapPosition(uint16_t tag) {
-    // Scale, points, matrix, and three for the kind of map.
+    // Scale, points, matrix, and three tags for the kind of map.
     constexpr uint16_t MapTags[] = {33550, 33922, 34264, 34735, 34736, 34737};
     return std::ranges::count(MapTags, tag) > 0;
 }

@@ -1,5 +1,5 @@
-// EXIF data for a file: the block that the parameters have from another, with what was changed laid into its
-// tree. What they know nothing of stays.
+// Builds EXIF data for a file: the block that the parameters have from another file, with the changes of the
+// fields put into its tree. Entries without a field stay.
 #pragma once
 
 #include "codecs/metadata_blocks.h"
@@ -10,40 +10,42 @@ namespace pixolan {
 class TIOParams;
 class TPXTIFFIFDReader;
 
-// Some programs go by this tag, and by the stars only where there is none. It goes when these change.
+// Some programs read this tag, and the stars only if it is missing. It is removed when the stars change.
 constexpr uint16_t RatingInPercent = 18249;
 
-// The first directory, with all that hangs on it, in the byte order that is wanted.
+// Returns the first directory, with all that belongs to it, in the given byte order.
 TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian);
 
-// Whether a tag of the first directory says how the pixels lie in their file, tells of all planes of a stack,
-// or is a container that the parameters hold apart. Such tags never go from one file to another.
+// Whether a tag of the first directory describes how the pixels are stored, or all planes of a stack, or is a
+// container that the parameters hold separately. Such tags are never copied from one file to another.
 bool BelongsToPicture(uint16_t tag);
 
-// Where the pixels lie on a map, which holds for no other picture, and until this one is turned or changes
-// its size.
+// Whether the tag gives the position of the pixels on a map. It is valid for no other picture, and only until
+// this one is turned or resized.
 bool IsMapPosition(uint16_t tag);
-// How large an electron microscope shows what it sees, which holds until the picture is resized.
+// Whether the tag gives the scale of an electron microscope's picture, which is valid until the picture is
+// resized.
 bool IsMicroscopeScale(uint16_t tag);
-// Whether these tags say the same of the picture with this EXIF marker as of that of the parameters.
+// Whether the tags for which `areThese` returns true are the same in the parameters and in this EXIF marker.
 bool HasSameTags(const TIOParams& params, const QByteArray& marker, bool (*areThese)(uint16_t tag));
 
-// JPEG 2000 files have the position in a TIFF file of one pixel. These put it into a block, and take it out
-// of one; the answer is empty when there is none.
+// JPEG 2000 files store the map position in a TIFF file of one pixel. These functions put it into a block,
+// and take it out of one. TakeOutMapPosition returns nothing when there is none.
 QByteArray WithMapPosition(const QByteArray& block, const QByteArray& file);
 QByteArray TakeOutMapPosition(QByteArray& block);
 
-// The EXIF data of a TIFF page as a block of its own. The readers of directories that it lacks are empty.
+// Returns the EXIF data of a TIFF page as a block of its own. The readers of missing directories are empty.
 QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
                            const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability);
 
-// The same, and the XMP packet, of a file that is such a structure whatever its picture is.
+// Returns the same data, and the XMP packet, of a file that has this structure, whatever the format of its
+// picture.
 TMetadataBlocks MetadataOfFile(const QByteArray& file);
 
-// The block without the previews that cameras put into their notes. The thumbnail stays.
+// Returns the block without the previews that cameras put into their maker notes. The thumbnail stays.
 QByteArray WithoutPreviews(const QByteArray& block);
 
-// What a block says of the picture that it was made for.
+// What a block says about the picture for which it was made.
 struct TExifPictureFacts {
     int Orientation = 1;
     bool HasSize = false;

@@ -1,4 +1,4 @@
-// EXIF data in files whose own structure isn't known: those of cameras, mostly.
+// Finds EXIF data in files whose own structure isn't known, mostly those of cameras.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
@@ -12,8 +12,8 @@ namespace pixolan {
 
 static constexpr int HeaderSize = sizeof(TTIFFHeader);
 
-// The offset of the first directory when the bytes are a TIFF header, or what some cameras make of one; else
-// -1.
+// Returns the offset of the first directory if the bytes are a TIFF header, or what some cameras write
+// instead; else -1.
 static int64_t FirstDirectory(const char* header, int64_t streamSize) {
     if (header[0] != header[1] || (header[0] != 'I' && header[0] != 'M'))
         return -1;
@@ -22,7 +22,8 @@ static int64_t FirstDirectory(const char* header, int64_t streamSize) {
     return (magic == TiffVersion || magic == 0x4F52 || magic == 0x5352) && offset < streamSize ? offset : -1;
 }
 
-// The first header at the position, or a little behind it, that points to something like a directory.
+// Returns the position of the first header that points to something like a directory, at `position` or a
+// little behind it, or -1.
 static int64_t FindHeaderNear(TStream& stream, int64_t position, int64_t streamSize) {
     constexpr int Reach = 128, MostEntries = 8191;
     stream.SetPosition(position);
@@ -75,7 +76,7 @@ int64_t FindExifInStream(TStream& stream) {
 
 bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP) {
     const int64_t start = stream.Position();
-    // False when the page can't be read.
+    // Returns false when the page can't be read.
     auto read = [&](int index, TPXBitmap* bitmap, TIOParams& page) {
         std::atomic<bool> aborting = false;
         TProgressRec progress = InitProgressRecNoEvent(aborting, true);

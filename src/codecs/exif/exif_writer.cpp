@@ -36,7 +36,7 @@ uint16_t OrientationToWrite(const TIOParams& params) {
 
 namespace {
 
-// "2.2" is 2, 2, 0, 0.
+// Turns "2.2" into 2, 2, 0, 0.
 QByteArray GPSVersionFromString(const QByteArray& text) {
     QByteArray version;
     for (const QByteArray& part : text.split('.'))
@@ -44,7 +44,7 @@ QByteArray GPSVersionFromString(const QByteArray& text) {
     return version.leftJustified(4, '\0', true);
 }
 
-// Adds the fields of one directory. Each routine leaves out a field that is absent.
+// Adds the fields of one directory. All functions skip fields that are missing.
 class TFieldWriter {
 public:
     TFieldWriter(TPXTIFFIFDWriter& directory, TStream& stream, const TIOParams& params,
@@ -64,7 +64,7 @@ private:
 
     void Directory(uint16_t tag, void (TFieldWriter::*write)());
     void Text(uint16_t tag, const QByteArray& text) { WriteText(fDirectory, fStream, tag, text); }
-    // Four digits that count as bytes, not as a text.
+    // The four digits count as bytes, not as a text.
     void Version(uint16_t tag, const QByteArray& digits) {
         fDirectory.WriteArrayOfByte(fStream, tag, tdUndefined, digits);
     }
@@ -118,7 +118,7 @@ void TFieldWriter::ListedShort(uint16_t tag, int value) {
         fDirectory.WriteSingleShort(tag, uint16_t(value));
 }
 
-// The standard allows short numbers too, which libtiff drops with a warning.
+// The standard allows short numbers too, but libtiff drops these with a warning.
 void TFieldWriter::ListedSide(uint16_t tag, int pixels) {
     if (IsListed(tag))
         fDirectory.WriteSingleLong(tag, uint32_t(pixels));
@@ -169,7 +169,7 @@ void TFieldWriter::WritePage() {
 
 void TFieldWriter::WriteExif() {
     const TIOParams& p = fParams;
-    Version(36864, p.EXIF_ExifVersion.isEmpty() ? "0232" : p.EXIF_ExifVersion); // which all such data have
+    Version(36864, p.EXIF_ExifVersion.isEmpty() ? "0232" : p.EXIF_ExifVersion); // all EXIF data needs one
     Version(40960, p.EXIF_FlashPixVersion);
     Text(36867, p.EXIF_DateTimeOriginal);
     Text(36868, p.EXIF_DateTimeDigitized);
@@ -243,7 +243,7 @@ void TFieldWriter::WriteScene() {
 }
 
 // Eight bytes tell the character code of the text that follows. Cameras leave an empty comment in ASCII, or
-// in no code at all, which have no umlauts.
+// without a code, neither of which has umlauts.
 void TFieldWriter::WriteUserComment() {
     const QByteArray unicode("UNICODE\0", 8);
     const QString& comment = fParams.EXIF_UserComment;
@@ -279,8 +279,8 @@ void TFieldWriter::WriteInteroperability() {
     Version(2, fParams.EXIF_InteropVersion);
 }
 
-// The parameters hold 0 for what the receiver didn't tell, and letters for a position of 0. Written down,
-// that would be a place in the ocean, at midnight.
+// For values that the receiver didn't tell, the parameters hold 0, and letters for a position of 0. If these
+// were written, they would mean a place in the ocean, at midnight.
 void TFieldWriter::WriteGPS() {
     const TIOParams& p = fParams;
     using TTriple = std::array<double, 3>;

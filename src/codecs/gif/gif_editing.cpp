@@ -1,4 +1,4 @@
-// Frames put into a file and taken out of it, with the others left as they are.
+// Inserts and removes frames of a file, with the others left as they are.
 #include <algorithm>
 #include <functional>
 
@@ -24,7 +24,7 @@ constexpr QByteArrayView GraphicControlStart("\x21\xF9", 2),
               14),
     CommentStart("\x21\xFE"), XmpStart("\x21\xFF\x0BXMP DataXMP");
 
-// Those of the colour table that is for all frames without one.
+// Returns the bits of the global colour table, which is for all frames without a table.
 int ColorBits(const QByteArray& screen) {
     return (screen[10] & 7) + 1;
 }
@@ -32,14 +32,14 @@ int ColorBits(const QByteArray& screen) {
 // A file as the bytes of its blocks.
 class TGifBlocks {
 public:
-    // From the stream's position on. False when it is no GIF.
+    // Reads from the stream's position on. Returns false when it is no GIF.
     bool Read(TStream& stream);
     void Write(TStream& stream) const;
 
     int FrameCount() const { return int(fFrames.size()); }
     int BitsOfFrames() const { return fFrames.empty() ? 0 : ColorBits(fScreen); }
     const TGifFrameBlocks& Frame(int index) const { return fFrames[size_t(index)].Shown; }
-    // Whether writing it would lose something.
+    // Whether writing the file would lose something.
     bool IsDamaged() const { return fIsCutOff || fHasLostTrack; }
     void InsertFrame(int index, const TGifFrameBlocks& frame);
     void ReplaceFrame(int index, const TGifFrameBlocks& frame);
@@ -48,7 +48,7 @@ public:
     TSize LeastScreen() const;
     void EnlargeScreen(int minWidth, int minHeight);
     void SetLoop(int loopCount);
-    // In place of all that begin so.
+    // Replaces all blocks that begin with `start`.
     void SetBlock(QByteArrayView start, const QByteArray& block);
     bool HasLoop() const {
         return std::ranges::any_of(fRest, IsLoop) || std::ranges::any_of(fFrames, [](const TFrame& frame) {
@@ -86,7 +86,7 @@ bool TGifBlocks::Read(TStream& stream) {
         return false;
     fScreen.replace(3, 3, "89a");
 
-    // Where a frame has no control, some programs show it by that of the one before. So each gets its own.
+    // Some programs show a frame without a control by that of the frame before, so each frame gets its own.
     const QByteArray plainControl = GraphicControlStart.toByteArray() + '\4' + QByteArray(5, 0);
     QByteArray control = plainControl;
     const QByteArray rest = stream.ReadBytes(BytesLeft(stream));
@@ -113,7 +113,7 @@ bool TGifBlocks::Read(TStream& stream) {
         else
             fRest.push_back(block);
     }
-    // Some writers leave a few bytes between blocks. More are the pixels behind a wrong length, among which
+    // Some writers leave a few bytes between blocks. More than these are pixels behind a wrong length, where
     // anything may look like a block or the trailer.
     constexpr int FewBytes = 8;
     fHasLostTrack = strayBytes > (at + 1 < rest.size() ? 0 : FewBytes);
@@ -121,7 +121,8 @@ bool TGifBlocks::Read(TStream& stream) {
 }
 
 void TGifBlocks::Write(TStream& stream) const {
-    constexpr qsizetype Piece = 1 << 20; // small blocks go together, and large files have no room twice
+    // Small blocks are joined, but a large file would need its memory twice.
+    constexpr qsizetype Piece = 1 << 20;
     QByteArray piece = fScreen;
     const auto append = [&](const QByteArray& block) {
         piece += block;
@@ -139,7 +140,7 @@ void TGifBlocks::Write(TStream& stream) const {
 
 void TGifBlocks::InsertFrame(int index, const TGifFrameBlocks& frame) {
     const int place = std::clamp(index, 0, FrameCount());
-    // The loop extension has to stay in front.
+    // The loop extension must stay in front.
     TBlocks before = place == 0 ? std::exchange(FirstBlocks(), {}) : TBlocks();
     fFrames.insert(fFrames.begin() + place, {std::move(before), frame});
 }
@@ -198,7 +199,7 @@ void TGifBlocks::RemoveBlocks(QByteArrayView start) {
 
 void TGifBlocks::SetBlock(QByteArrayView start, const QByteArray& block) {
     RemoveBlocks(start);
-    FirstBlocks().push_back(block); // behind the last frame some programs overlook it
+    FirstBlocks().push_back(block); // some programs ignore it behind the last frame
 }
 
 void TGifBlocks::SetLoop(int loopCount) {
@@ -208,7 +209,7 @@ void TGifBlocks::SetLoop(int loopCount) {
     first.insert(first.begin(), LoopStart.toByteArray() + "\3\1" + char(count) + char(count >> 8) + '\0');
 }
 
-// The number of frames afterwards; 0, with the flag set, when it can't be done.
+// Returns the number of frames afterwards; 0, with the abort flag set, when it can't be done.
 int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams& params,
                   TProgressRec& progress) {
     TGifBlocks file;
@@ -229,7 +230,7 @@ int CopyWithFrame(TStream& source, TStream& target, TPXBitmap& bitmap, TIOParams
     return isDone ? file.FrameCount() : 0;
 }
 
-// `rewrite` opens what is to be changed.
+// `rewrite` opens the file or stream that is to be changed.
 int InsertFrame(const std::function<bool(const TRewrite&)>& rewrite, TPXBitmap& bitmap, TIOParams& params,
                 TProgressRec& progress) {
     int frames = 0;
@@ -260,7 +261,7 @@ void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& prog
 }
 
 void TGifAnimation::RepeatLast() {
-    if (fOthers.isEmpty()) { // the first one's colours are the table for all that bring none
+    if (fOthers.isEmpty()) { // the first frame has no table of its own, as its colours are the global one
         TMemoryStream first(fFirst);
         TGifBlocks file;
         file.Read(first);

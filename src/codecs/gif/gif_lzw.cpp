@@ -9,9 +9,10 @@ namespace pixolan {
 
 static constexpr int LongestCode = 12;
 static constexpr int MostCodes = 1 << LongestCode;
-static constexpr int64_t PixelsAtOnce = 1 << 24; // which take a tenth of a second
+static constexpr int64_t PixelsAtOnce = 1 << 24; // take a tenth of a second
 
-// The rows in the order of the file. Interlaced pictures begin with every eighth row and then fill the gaps.
+// Returns the rows in the order of the file. Interlaced pictures begin with every eighth row and then fill
+// the gaps.
 static std::vector<int> RowOrder(const TGifSize& size) {
     struct TPass {
         int First;
@@ -33,12 +34,12 @@ static std::vector<int> RowOrder(const TGifSize& size) {
 
 namespace {
 
-// Takes codes out of the data blocks, the lowest bit first.
+// Takes codes from the data blocks, beginning with the lowest bit.
 class TCodeReader {
 public:
     explicit TCodeReader(TStream& stream) : fStream(stream) {}
 
-    // -1 at the end of the data.
+    // Returns -1 at the end of the data.
     int Read(int width) {
         while (fBitCount < width) {
             if (fAt == fSize && !NextBlock())
@@ -57,7 +58,7 @@ public:
         }
     }
 
-    // The file has ended before the data has.
+    // Whether the file has ended before the data.
     bool IsCutOff() const { return fIsCutOff; }
 
 private:
@@ -83,7 +84,7 @@ private:
     bool fIsCutOff = false;
 };
 
-// What the codes stand for: the pixels of an earlier code and one more.
+// The strings of pixels for which the codes stand: that of an earlier code and one more pixel.
 class TStrings {
 public:
     explicit TStrings(int roots) {
@@ -98,7 +99,7 @@ public:
         fEntries[size_t(code)] = {uint16_t(prefix), uint16_t(start.Length + 1), start.First, last};
     }
 
-    // At most `MostCodes` pixels. Returns how many.
+    // Writes at most `MostCodes` pixels. Returns their number.
     int Write(int code, uint8_t* pixels) const {
         const int length = fEntries[size_t(code)].Length;
         for (int i = length - 1; i >= 0; --i) {
@@ -118,7 +119,7 @@ private:
     std::array<TEntry, MostCodes> fEntries = {};
 };
 
-// Passes on what has become a whole row.
+// Collects pixels and passes on complete rows.
 class TRows {
 public:
     TRows(const TGifSize& size, const std::function<bool(int row, const uint8_t* pixels)>& take)
@@ -126,10 +127,10 @@ public:
 
     bool AreComplete() const { return fDone == fOrder.size(); }
     bool AreEmpty() const { return fDone == 0 && fCount == 0; }
-    // Where the next `MostCodes` pixels have room.
+    // Returns the place for the next pixels, with room for `MostCodes` of them.
     uint8_t* End() { return fPixels.data() + fCount; }
 
-    // False when no more are wanted.
+    // Returns false when no more pixels are wanted.
     bool Add(int count) {
         fCount += count;
         if (fCount < fWidth)
@@ -156,14 +157,14 @@ private:
     const std::vector<int> fOrder;
     const std::function<bool(int row, const uint8_t* pixels)>& fTake;
     std::vector<uint8_t> fPixels;
-    int fCount = 0;   // of the rows that aren't whole
-    size_t fDone = 0; // rows
+    int fCount = 0;   // pixels in incomplete rows
+    size_t fDone = 0; // complete rows
 };
 
 }
 
-// The end of the data ends the pixels, as the end code does. False when a code is impossible, there is none,
-// or the file ends first.
+// The end of the data ends the pixels, as the end code does. Returns false when a code is impossible, when
+// there is none at all, or when the file ends first.
 static bool DecodePixels(TCodeReader& reader, int rootBits, TRows& rows) {
     const int clear = 1 << rootBits, end = clear + 1;
     TStrings strings(clear);
@@ -250,13 +251,13 @@ private:
     int fBitCount = 0;
 };
 
-// Finds the code of a known string that is longer by a pixel.
+// Finds the code of a known string that is extended by one pixel.
 class TCodeTable {
 public:
     TCodeTable() { Clear(); }
     void Clear() { fKeys.fill(Free); }
 
-    // The code; without one, the string gets `newCode` and the result is -1.
+    // Returns the code. If there is none, gives `newCode` to the string and returns -1.
     int FindOrAdd(int prefix, uint8_t pixel, int newCode) {
         const uint32_t key = uint32_t(prefix) << 8 | pixel;
         size_t slot = (key * 2654435761u) >> (32 - SlotBits);

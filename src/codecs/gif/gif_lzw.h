@@ -1,4 +1,4 @@
-// The LZW coding of GIF pixels: one palette index a byte, the rows from top to bottom.
+// The LZW coding of GIF pixels: one palette index per byte, the rows from top to bottom.
 #pragma once
 
 #include <cstdint>
@@ -14,12 +14,12 @@ struct TGifSize {
     bool Interlaced = false;
 };
 
-// Each row goes to `take` as soon as it is there, in the order of the file; false calls the rest off. Pixels
-// that the data leaves out are `missing`. The result is false when it is damaged, cut off before the last
-// pixel, missing or called off.
+// Passes each row to `take` as soon as it is complete, in the order of the file; `take` returns false to
+// stop. Pixels that the data leaves out are `missing`. Returns false when the data is damaged, cut off before
+// the last pixel or missing, or when `take` has stopped the decoding.
 bool DecodeGIFLZW(TStream& stream, const TGifSize& size, uint8_t missing,
                   const std::function<bool(int row, const uint8_t* pixels)>& take);
-// False, and the data without its end, when `goesOn` answers False.
+// Returns false, and leaves the data without its end, when `goesOn` returns false.
 bool EncodeGIFLZW(TStream& stream, const TGifSize& size, int bits, const uint8_t* pixels,
                   const std::function<bool(int percent)>& goesOn = {});
 

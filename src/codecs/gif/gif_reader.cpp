@@ -75,12 +75,12 @@ private:
 
 }
 
-// Two colours that a picture of 1 bit a pixel shows by itself.
+// Whether the table has just the two colours of a px1g bitmap, in their order.
 static bool IsBilevel(const TColorTable& table) {
     return table.Bits == 1 && table.Colors[0] == TRGB{0, 0, 0} && table.Colors[1] == TRGB{255, 255, 255};
 }
 
-// For files that leave the colours to the reader.
+// For files without a colour table, which leave the colours to the reader.
 static TColorTable GrayTable(int bits) {
     TColorTable table;
     table.Bits = bits;
@@ -121,7 +121,7 @@ void TGifReader::ReadScreen() {
         fGlobalTable = GrayTable((flags & 7) + 1);
 }
 
-// Empty behind the last one.
+// Returns an empty array behind the last block.
 QByteArray TGifReader::ReadDataBlock() {
     uint8_t size = 0;
     return fStream.TryReadValue(size) ? fStream.ReadBytes(size) : QByteArray();
@@ -214,7 +214,7 @@ static TPXPixelFormat BitmapFormat(const TColorTable& table, bool isNative) {
 }
 
 void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
-    // The transparency takes a byte each, whatever the bitmap does.
+    // The transparency takes a byte per pixel, whatever the bitmap's format.
     const TImageData data(BytesLeft(fStream), 8, ExpansionLZW);
     CheckImageSize("GIF", frame.Width, frame.Height, px8g, data);
     AllocateImage(*fBitmap, "GIF", frame.Width, frame.Height, BitmapFormat(table, fParams.NativePixelFormat),
@@ -238,7 +238,7 @@ void TGifReader::ReadPixels(const TFrame& frame, const TColorTable& table) {
         const int now = 30 + int(int64_t(++done) * 70 / frame.Height);
         return goesOn = NotifyProgressIfChanged(fProgress, now, percent);
     };
-    // What the data leaves out shows nothing, if that is possible.
+    // Pixels that the data leaves out are transparent, if that is possible.
     const uint8_t missing = fControl.IsTransparent ? fControl.TransparentIndex : 0;
     const bool isWhole =
         DecodeGIFLZW(fStream, {frame.Width, frame.Height, frame.IsInterlaced}, missing, store);

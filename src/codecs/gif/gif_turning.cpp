@@ -1,4 +1,4 @@
-// Turning all frames of a file together. Their colours stay as they are.
+// Turns all frames of a file together, without changing their colours.
 #include <algorithm>
 #include <span>
 
@@ -33,7 +33,7 @@ TPicture Mirrored(TPicture picture) {
     return picture;
 }
 
-// Counter-clockwise.
+// Turns the picture counter-clockwise.
 TPicture TurnedByQuarter(const TPicture& picture) {
     constexpr int Strip = 64; // columns, so that the rows they become stay in the processor's cache
     TPicture turned(picture.Height, picture.Width);
@@ -99,7 +99,7 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
 
 void TurnGIF(TStream& file, TStream& target, const TPXTurns& turn, const std::function<bool()>& goesOn) {
     enum { Image = 0x2C, Extension = 0x21, Trailer = 0x3B };
-    // Many files lack the trailer, or have stray bytes between their blocks.
+    // Copying the file adds a missing trailer, and removes stray bytes between blocks.
     TMemoryStream source;
     if (constexpr int none = -1; !CopyGIFWithoutFrame(file, source, none))
         throw EImageDataError("GIF", "the file is damaged");

@@ -25,7 +25,7 @@ struct TIndexes {
 
 }
 
-// Ends early when the caller wants to stop. For a large photograph it is half of the work.
+// Ends early when the caller wants to stop, as this is half of the work for a large photograph.
 static void StorePixels(TPXBitmap& bitmap, int colors, TIndexes& result, TProgressRec& progress) {
     TIndexedPicture picture(bitmap, colors);
     result.Palette = picture.Palette();
@@ -42,7 +42,7 @@ static void StorePixels(TPXBitmap& bitmap, int colors, TIndexes& result, TProgre
 static TIndexes ToIndexes(TPXBitmap& bitmap, int bits, TProgressRec& progress) {
     TIndexes result;
     result.Bits = std::clamp(bits, 1, 8);
-    // The alpha of such pictures lies in the pixels.
+    // px32RGB pictures have their alpha in the pixels.
     std::unique_ptr<TPXBitmap> copy;
     if (bitmap.PixelFormat() == px32RGB) {
         copy = std::make_unique<TPXBitmap>(bitmap);
@@ -74,16 +74,16 @@ static TIndexes ToIndexes(TPXBitmap& bitmap, int bits, TProgressRec& progress) {
     return result;
 }
 
-// The entry of a colour that the parameters declare transparent. Only the colour itself will do: another one
-// would make holes in the picture.
+// Returns the entry of a colour that the parameters declare transparent. Only the exact colour counts, as a
+// similar one would make holes in the picture.
 static int TransparentIndex(const std::vector<TRGB>& palette, const TIOParams& params) {
     const auto entry = std::find(palette.begin(), palette.end(), params.GIF_TranspColor);
     return params.GIF_FlagTranspColor && entry != palette.end() ? int(entry - palette.begin()) : -1;
 }
 
-// Some programs clear a frame without a transparent colour to the background colour. An entry that no pixel
-// has is enough. Where the others have one bit as well, all stay black and white. Whether a frame is to be
-// cleared may only be known when the next one comes.
+// Adds a transparent colour, as some programs clear a frame without one to the background colour, and whether
+// a frame is to be cleared may only be known when the next one comes. An entry that no pixel uses is enough.
+// Nothing is added if this frame and the others have one bit, so that all stay black and white.
 static void AddTransparentEntry(TIndexes& picture, int bitsOfOthers) {
     std::vector<bool> isUsed(size_t(1) << picture.Bits);
     for (const uint8_t pixel : picture.Pixels)
@@ -94,7 +94,8 @@ static void AddTransparentEntry(TIndexes& picture, int bitsOfOthers) {
     picture.TransparentIndex = int(unused - isUsed.begin());
     picture.Bits += unused == isUsed.end();
     picture.Palette.resize(size_t(1) << picture.Bits);
-    if (picture.Bits == 8) // where all greys stand in their order, some see no palette, and then miss it
+    // Some programs take 256 greys in their order for no palette, and then miss the transparent entry.
+    if (picture.Bits == 8)
         picture.Palette[size_t(picture.TransparentIndex)] = picture.Palette[picture.TransparentIndex == 0];
 }
 
@@ -121,7 +122,7 @@ static void WriteColorTable(TStream& stream, const TIndexes& picture) {
             stream.WriteValue(value);
 }
 
-// It has room for the frame where that stands.
+// The screen has room for the frame at its place.
 static void WriteScreen(TStream& stream, const TPXBitmap& bitmap, const TIndexes& picture,
                         const TIOParams& params) {
     stream.WriteBytes("GIF89a");
@@ -155,8 +156,8 @@ static void WriteImage(TStream& stream, const TPXBitmap& bitmap, const TIndexes&
                  picture.Pixels.data(), goesOn);
 }
 
-// A block holds at most 255 bytes, and an empty one ends the comment. One without text ends the reading of
-// many programs.
+// A block holds at most 255 bytes, and an empty one ends the comment. Many programs stop reading at a comment
+// without text.
 QByteArray EncodeGIFComments(const QStringList& comments) {
     if (comments.join("").isEmpty())
         return {};
@@ -176,7 +177,7 @@ QByteArray EncodeGIFComments(const QStringList& comments) {
 }
 
 QByteArray EncodeGIFXmp(const QByteArray& packet) {
-    if (packet.isEmpty() || packet.contains('\0')) // a zero would end it
+    if (packet.isEmpty() || packet.contains('\0')) // a zero would end the packet
         return {};
     QByteArray block = "\x21\xFF\x0B" + GifXmpName.toByteArray() + packet + '\1';
     for (int length = 255; length >= 0; --length)

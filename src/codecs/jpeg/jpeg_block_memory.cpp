@@ -14,11 +14,11 @@ namespace pixolan {
 
 namespace {
 
-// Both records lie in the library's own pools, which go without destructors.
+// Both records are stored in the library's own pools, which don't call destructors.
 
 struct TBlockArray {
     JDIMENSION Columns, RowCount;
-    JBLOCK* Blocks; // null until the library has asked for all that it needs
+    JBLOCK* Blocks; // null until the library has requested all that it needs
     JBLOCKARRAY Rows;
     TBlockArray* Next;
 
@@ -49,7 +49,7 @@ void RealizeArrays(j_common_ptr info) {
     for (const TBlockArray* array = memory.Arrays; array; array = array->Next)
         if (!array->Blocks)
             bytes += array->Count() * int64_t(sizeof(JBLOCK));
-    // The picture itself needs room, too.
+    // The picture itself needs memory, too.
     if (!IsMemoryAvailable(bytes / 3 * 4))
         ERREXIT1(info, JERR_OUT_OF_MEMORY, 0);
     for (TBlockArray* array = memory.Arrays; array; array = array->Next) {
@@ -65,7 +65,7 @@ void RealizeArrays(j_common_ptr info) {
     }
 }
 
-// The array may be another one's: a compressor writes what a decompressor has read.
+// The array may belong to another object: a compressor writes what a decompressor has read.
 JBLOCKARRAY AccessArray(j_common_ptr info, jvirt_barray_ptr requested, JDIMENSION row, JDIMENSION count,
                         boolean) {
     const auto* array = reinterpret_cast<const TBlockArray*>(requested);

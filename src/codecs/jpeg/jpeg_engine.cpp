@@ -20,14 +20,16 @@ namespace pixolan {
 namespace {
 
 constexpr int BufferSize = 65536;
-// More scans than any encoder writes. Each costs the time of a whole picture, so a large one may have fewer.
+// Returns more scans than any encoder writes. Each takes the time of a whole picture, so a large one may have
+// fewer.
 int MostScans(const jpeg_decompress_struct& info) {
-    constexpr double most = 500, always = 20, mostPixels = 6e9; // of all scans, some three seconds
+    // `mostPixels` counts those of all scans together, which take some three seconds.
+    constexpr double most = 500, always = 20, mostPixels = 6e9;
     const double pixels = double(info.image_width) * info.image_height;
     return int(std::clamp(mostPixels / std::max(pixels, 1.0), always, most));
 }
 
-// What the library's routines get back as the first member of these records.
+// The library passes the first member of these records to its callbacks.
 
 struct TErrors {
     jpeg_error_mgr Base;
@@ -42,7 +44,7 @@ struct TSource {
     std::atomic<bool>* Aborting;
     bool AtStart;
     bool HasEnded;                    // only end markers come from now on
-    jpeg_saved_marker_ptr LastMarker; // that was kept
+    jpeg_saved_marker_ptr LastMarker; // the last one that was kept
     std::exception_ptr ReadError;
     JOCTET Buffer[BufferSize];
 };
@@ -67,8 +69,8 @@ void JpegErrorExit(j_common_ptr info) {
     longjmp(errors->Jump, 1);
 }
 
-// Whether these bytes, which were passed over before a marker, were data of the picture. Cameras pad it, but
-// what was overwritten and decodes to more blocks than before leaves a rest of real data.
+// Whether the bytes that were skipped before a marker were data of the picture. Cameras pad it with equal
+// bytes. But if a damaged part decodes to more blocks than before, some real data is left over.
 bool IsRestOfScan(const jpeg_decompress_struct& input, int count) {
     const JOCTET *buffer = reinterpret_cast<const TSource*>(input.src)->Buffer,
                  *end = input.src->next_input_byte, *begin = end - std::min<ptrdiff_t>(count, end - buffer);
@@ -150,7 +152,7 @@ int NextByte(j_decompress_ptr info) {
     return *info->src->next_input_byte++;
 }
 
-// What the library learns from these two kinds.
+// Stores the contents of these two kinds of marker, as the library's own routine would.
 void TakeFacts(j_decompress_ptr info, const jpeg_marker_struct& marker) {
     const JOCTET* data = marker.data;
     if (marker.marker == JPEG_APP0 && marker.data_length >= 14 && std::memcmp(data, "JFIF", 5) == 0) {
@@ -169,8 +171,8 @@ void TakeFacts(j_decompress_ptr info, const jpeg_marker_struct& marker) {
     }
 }
 
-// The library's own routine walks through all that it has kept, for each one: minutes for a quarter of a
-// million empty comments.
+// Replaces the library's own routine, which goes through all markers that it has kept for each new one: that
+// takes minutes for a quarter of a million empty comments.
 boolean KeepMarker(j_decompress_ptr info) {
     constexpr int LengthBytes = 2;
     int length = NextByte(info) << 8;
@@ -188,7 +190,8 @@ boolean KeepMarker(j_decompress_ptr info) {
     return TRUE;
 }
 
-// Called again and again while the scans are read.
+// Called again and again while the scans are read. Ends the data when there are too many scans, or when the
+// caller wants to stop.
 void JpegWatchScans(j_common_ptr info) {
     if (!info->is_decompressor)
         return;
@@ -319,8 +322,8 @@ private:
     TSize TargetSampling(int component) const;
     std::vector<TJpegBlock*> BlockRows(jvirt_barray_ptr blocks, int rows, bool forWriting);
 
-    // The library leaves its functions by a jump when something is wrong. Nothing that stands between a call
-    // and the jump may have a destructor: `calls` works on plain values.
+    // On an error, the library leaves its functions by a jump, which skips destructors. So `calls` works on
+    // plain values.
     template <typename F>
     void Guarded(F&& calls) {
         if (setjmp(fErrors.Jump))
@@ -354,7 +357,7 @@ TPXNativeJPEG::TPXNativeJPEG() {
     fWatch.progress_monitor = JpegWatchScans;
 }
 
-// Destroying what was never created, or is destroyed already, does nothing.
+// Destroying what was never created, or was destroyed already, does nothing.
 TPXNativeJPEG::~TPXNativeJPEG() {
     jpeg_destroy_decompress(&fInput);
     jpeg_destroy_compress(&fOutput);
@@ -415,7 +418,7 @@ uint32_t TPXNativeJPEG::Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLi
     return fRowsDone;
 }
 
-// Rows that nobody wants aren't decoded.
+// Rows that haven't been read aren't decoded.
 void TPXNativeJPEG::Decomp_FinishDecompress() {
     Guarded([this] {
         if (fInput.output_scanline < fInput.output_height)
@@ -489,7 +492,7 @@ void TPXNativeJPEG::Comp_SimpleProgression() {
 }
 
 void TPXNativeJPEG::Comp_StartCompress(bool writeAllTables) {
-    // Tables of a damaged file may hold zeros, by which the library would divide.
+    // The tables of a damaged file may contain zeros, by which the library would divide.
     for (JQUANT_TBL* table : fOutput.quant_tbl_ptrs)
         if (table)
             std::ranges::replace(table->quantval, 0, 1);
@@ -511,7 +514,7 @@ void TPXNativeJPEG::Comp_FinishCompress() {
 
 // ---- Coefficients ----
 
-// A component that is alone has one block in a unit, whatever the file says.
+// A single component has one block per unit, whatever the file says.
 TSize TPXNativeJPEG::TargetSampling(int component) const {
     const jpeg_component_info& source = fInput.comp_info[component];
     if (fTargetComponents == 1)
@@ -578,7 +581,7 @@ void TPXNativeJPEG::WriteCoefficients() {
     Guarded([this] { jpeg_write_coefficients(&fOutput, fTargetBlocks); });
 }
 
-// The library keeps all rows in memory, so their addresses hold.
+// The library keeps all rows in memory, so their addresses stay valid.
 std::vector<TJpegBlock*> TPXNativeJPEG::BlockRows(jvirt_barray_ptr blocks, int rows, bool forWriting) {
     static_assert(sizeof(TJpegBlock) == sizeof(JBLOCK));
     std::vector<TJpegBlock*> addresses(static_cast<size_t>(rows));

@@ -1,6 +1,6 @@
-// The JPEG engine as the reader, the writer and the lossless transforms use it. Its operations follow those
-// of the JPEG library one for one; errors come as EPXJpegException. Rows in PXJCS_RGB are blue, green, red,
-// as in bitmaps.
+// The JPEG engine for the reader, the writer and the lossless transforms. Its operations correspond to those
+// of the JPEG library; errors are raised as EPXJpegException. Rows in PXJCS_RGB are blue, green, red, as in
+// bitmaps.
 #pragma once
 
 #include <atomic>
@@ -34,22 +34,22 @@ public:
 
     // ---- Errors ----
     virtual void CreateErrorManager(std::atomic<bool>* aborting) = 0;
-    virtual void DisableAbortings() = 0; // later errors leave the caller's flag alone
+    virtual void DisableAbortings() = 0; // later errors don't set the caller's flag
     virtual int GetNumWarnings() = 0;
     virtual int GetErrMsgCode() = 0;
-    virtual bool HasLostData() = 0; // so far, something of the picture was missing or damaged
+    virtual bool HasLostData() = 0; // whether any of the picture was missing or damaged so far
 
     // ---- Decompressor ----
     virtual void Decomp_CreateDecompress() = 0;
     virtual void Decomp_DestroyDecompress() = 0;
     virtual void Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* aborting) = 0;
     virtual void Decomp_CleanupReadStream() = 0;
-    virtual void Decomp_SaveMarkers(int markerCode) = 0; // whole
+    virtual void Decomp_SaveMarkers(int markerCode) = 0; // keeps them whole
     virtual void Decomp_ReadHeader(bool requireImage) = 0;
     virtual void Decomp_StartDecompress() = 0;
     virtual uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) = 0;
     virtual void Decomp_FinishDecompress() = 0;
-    virtual void Decomp_AbortDecompress() = 0; // ready for the next picture, with the tables kept
+    virtual void Decomp_AbortDecompress() = 0; // ready for the next picture; keeps the tables
     virtual int Decomp_GetOutputWidth() = 0;
     virtual int Decomp_GetOutputHeight() = 0;
     virtual int Decomp_GetOutputComponents() = 0;
@@ -68,8 +68,8 @@ public:
     virtual bool Decomp_GetArithmeticCode() = 0;
 
     // ---- Saved markers, one after the other ----
-    virtual void Decomp_GetMarkerList() = 0; // goes to the first
-    virtual bool HasMarkers() = 0;           // false behind the last
+    virtual void Decomp_GetMarkerList() = 0; // goes to the first marker
+    virtual bool HasMarkers() = 0;           // false behind the last marker
     virtual void GetMarkerNext() = 0;
     virtual uint8_t GetMarkerID() = 0;
     virtual const uint8_t* GetMarkerData() = 0;
@@ -106,7 +106,7 @@ public:
 
     // ---- From the decompressor's coefficients to the compressor, in this order, after the header ----
     virtual void JTransformRequestWorkspace(const TJpegTransformOptions& options) = 0;
-    // Then the picture is decoded instead, and the adjusted parameters are for the turned one.
+    // If true, the picture is decoded instead, and the adjusted parameters are for the turned one.
     virtual bool JTransformNeedsPixels() = 0;
     virtual bool ReadCoefficients() = 0; // false when some are missing or damaged
     virtual void CopyCritialParameters() = 0;
@@ -117,7 +117,7 @@ public:
 
 std::unique_ptr<TPXGenericJPEG> CreateNativeJPEG();
 
-// False for a picture that is cut off or damaged, of which a reader shows what there is.
+// Returns false for a picture that is cut off or damaged, even if a reader shows what is left of it.
 bool IsWholeJPEG(TStream& stream);
 
 }

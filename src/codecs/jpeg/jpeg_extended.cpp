@@ -63,9 +63,10 @@ public:
         }
     }
 
-    // False when the caller wants to stop.
+    // Returns false when the caller wants to stop.
     bool DecodeScan(const TJpegScan& scan) {
-        // A scan of one component goes block by block; else a unit has some blocks of each.
+        // A scan of one component consists of single blocks. Otherwise each unit has some blocks of every
+        // component.
         const bool isAlone = scan.Components.size() == 1;
         const TPlane& first = fPlanes[scan.Components[0].Index];
         const int columns = isAlone ? DivideUp(first.Width, 8) : UnitsAcross();
@@ -119,8 +120,8 @@ private:
     int UnitsAcross() const { return DivideUp(fFrame.Width, fAcross * 8); }
     int UnitsDown() const { return DivideUp(fFrame.Height, fDown * 8); }
 
-    // Few coefficients differ from 0: each is transformed across as it comes, and only the rows that got one
-    // are transformed down.
+    // Few coefficients differ from 0, so each is transformed horizontally as it is read, and only the rows
+    // that have one are transformed vertically.
     void DecodeBlock(const TJpegScan::TComponent& component, int left, int top) {
         const auto& steps = fScans.Quantization(fFrame.Components[component.Index].Quantization);
         int16_t& dc = fLastDC[component.Index];
@@ -155,7 +156,7 @@ private:
     void EnlargeRow(int component, int y, std::vector<float>& row) const {
         struct TBetween {
             int First, Second;
-            float Share; // of the second
+            float Share; // of the second sample
         };
         const auto place = [](int pixel, float scale, int count) {
             const float at = std::clamp((pixel + 0.5f) * scale - 0.5f, 0.0f, float(count - 1));

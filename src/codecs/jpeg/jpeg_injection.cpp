@@ -1,4 +1,4 @@
-// New metadata in a JPEG whose other bytes stay as they are.
+// Replaces the metadata in a JPEG file whose other bytes stay as they are.
 #include <algorithm>
 #include <numeric>
 #include <optional>
@@ -21,7 +21,7 @@ namespace pixolan {
 
 namespace {
 
-// A segment with its marker and length, or with the marker 0 what stands between segments.
+// A segment with its marker and length, or the bytes between segments with the marker 0.
 struct TPiece {
     uint8_t Marker;
     QByteArray Bytes;
@@ -38,8 +38,8 @@ TPiece Segment(uint8_t marker, const QByteArray& payload) {
     return {marker, QByteArray(head, 4) + payload};
 }
 
-// The pieces lie in `file`. What follows the end marker is one of them, and what stands before the start
-// marker belongs to the first.
+// Returns pieces that refer to the memory of `file`. The first piece includes what precedes the start marker,
+// and the last one all that follows the end marker.
 TPieces SplitIntoPieces(const QByteArray& file) {
     TMemoryStream stream(file);
     const int64_t first = FindJpegStart(stream);
@@ -58,11 +58,11 @@ TPieces SplitIntoPieces(const QByteArray& file) {
             take(0, file.size());
             return pieces;
         }
-        if (marker == 0xFF) { // any number of them may fill the room before a marker
+        if (marker == 0xFF) { // any number of these bytes may precede a marker
             ++at;
             continue;
         }
-        // A stuffed byte, the restart markers and the start have no length.
+        // Stuffed bytes, the restart markers and the start marker have no length.
         if (marker <= 0x01 || (marker >= 0xD0 && marker < jmEOI)) {
             at += 2;
             continue;
@@ -78,8 +78,7 @@ TPieces SplitIntoPieces(const QByteArray& file) {
     throw EImageDataError("JPEG", "the file is cut off or damaged");
 }
 
-// The index of the further pictures that follow the end marker: previews, depth maps, the other half of a
-// pair.
+// The index of the further pictures behind the end marker: previews, depth maps, the other half of a pair.
 constexpr QByteArrayView PictureIndexHeader("MPF\0", 4);
 
 TPieces::iterator FindPictureIndex(TPieces& pieces) {
@@ -94,13 +93,13 @@ qsizetype SizeOf(TPieces::iterator first, TPieces::iterator last) {
 }
 
 struct TListedPicture {
-    qsizetype EntryAt; // in the segment's payload
+    qsizetype EntryAt; // position in the segment's payload
     uint32_t Kind;
     uint32_t Size;
-    uint32_t Offset; // from the index; 0 for the first
+    uint32_t Offset; // from the index; 0 for the first picture
 };
 
-// 16 bytes for each picture. Nothing when the index is damaged.
+// The index has 16 bytes for each picture. Returns nothing when it is damaged.
 std::vector<TListedPicture> ReadPictureIndex(const TPiece& index, bool& littleEndian) {
     constexpr uint16_t PictureList = 0xB002;
     const std::optional<TTIFFTree> tree =
@@ -135,7 +134,7 @@ void CorrectPictureIndex(TPiece& index, qsizetype growth, qsizetype growthBehind
     index = Segment(jmAPP2, payload);
 }
 
-// `change` gets the input's pieces. The output is touched only when the result is whole.
+// `change` gets the pieces of the input. The output doesn't change before the result is complete.
 bool Rewrite(TStream& input, TStream& output, TProgressRec& progress,
              const std::function<void(TPieces&)>& change) {
     bool written = false;
@@ -164,7 +163,7 @@ bool Rewrite(TStream& input, TStream& output, TProgressRec& progress,
     return written;
 }
 
-// The new segments go before `place`, and the old ones out, wherever they are.
+// Inserts the new segments before `place`, and removes the old ones wherever they are.
 void Replace(TPieces& pieces, TPieces::iterator place, const TPieces& segments,
              bool (*isOld)(const TPiece&)) {
     if (place == pieces.end())
@@ -208,7 +207,7 @@ void ReplaceXmp(TPieces& pieces, const TIOParams& params) {
     ReadXmpMarkers(old, present);
     TIOParams wanted;
     wanted.SetXMP_Info(WithAnnouncementsOf(present.XMP_Info(), params.XMP_Info()));
-    wanted.JPEG_MarkerList().Assign(params.JPEG_MarkerList()); // with the rest of it
+    wanted.JPEG_MarkerList().Assign(params.JPEG_MarkerList()); // with the rest of the packet
     wanted.SetEXIF_Orientation(params.EXIF_Orientation());
     if (present.XMP_Info() == wanted.XMP_Info())
         return;
@@ -219,7 +218,8 @@ void ReplaceXmp(TPieces& pieces, const TIOParams& params) {
     Replace(pieces, place == pieces.end() ? pieces.begin() + 1 : place, segments, isAPP1);
 }
 
-// Behind the first run of lower application segments, at the latest before the quantisation tables.
+// Returns the first of these places: that of an old segment, that behind the first run of lower application
+// segments, and that before the quantisation tables.
 TPieces::iterator PlaceOfIPTC(TPieces& pieces) {
     bool isBehindRun = false;
     return std::ranges::find_if(pieces, [&](const TPiece& piece) {
@@ -228,7 +228,7 @@ TPieces::iterator PlaceOfIPTC(TPieces& pieces) {
     });
 }
 
-// `change` gets the payloads of the segments with an editor's resources.
+// `change` gets the payloads of the segments with the resources of image editors.
 void ReplaceResources(TPieces& pieces,
                       const std::function<QList<QByteArray>(const QList<QByteArray>&)>& change) {
     QList<QByteArray> old;
@@ -332,7 +332,8 @@ QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& cha
         const qsizetype at = indexAt + picture.Offset - length;
         if (picture.Offset == 0 || at < 0 || at + picture.Size > rest.size())
             continue;
-        // Films and others behind it are found from the end of the file, or by the size that it had.
+        // The size must not change, since films and others behind the picture are found from the end of the
+        // file, or by the old size.
         const QByteArray fresh = change(rest.mid(at, picture.Size));
         if (fresh.size() > picture.Size)
             throw EImageDataError("JPEG", "a further picture in the file has no room for its change");
@@ -358,7 +359,7 @@ bool HasFurtherJpegViews(const QByteArray& jpeg) try {
            std::ranges::any_of(ReadPictureIndex(*index, littleEndian), [](const TListedPicture& picture) {
                return picture.Offset != 0 && (picture.Kind & 0xFF0000) == KindOfViews;
            });
-} catch (const EImageDataError&) { // what is cut off has none behind it
+} catch (const EImageDataError&) { // a file that is cut off has no further pictures
     return false;
 }
 

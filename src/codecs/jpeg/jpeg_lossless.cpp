@@ -52,7 +52,7 @@ public:
 
     void DecodeRow() {
         fRow.swap(fAbove);
-        bool hasRowAbove = true; // within the restart interval
+        bool hasRowAbove = true; // in the restart interval
         for (int x = 0; x < fWidth;) {
             if (fPixelsLeft == 0) {
                 fBits = fScans.NextInterval();
@@ -74,7 +74,8 @@ public:
         }
     }
 
-    // Bytes of colour lie as blue, green, red; words the other way round.
+    // Bitmaps store colours of 8 bits in the order blue, green, red, but those of 16 bits as red, green,
+    // blue.
     template <typename TSample>
     void StoreRow(TSample* target, int channels) const {
         const int shift = fScan.PointTransform, mask = fMask;
@@ -122,7 +123,7 @@ int DicomDecodeLosslessJpeg(TJpegScans& scans, TPXBitmap& bitmap, TProgressRec& 
 
     const bool hasBytes = frame.Precision <= 8;
     const TPXPixelFormat format = channels == 1 ? (hasBytes ? px8g : px16g) : (hasBytes ? px24RGB : px48RGB);
-    constexpr int64_t Expansion = 16; // a bit for a sample of two bytes
+    constexpr int64_t Expansion = 16; // one bit for a sample of two bytes
     AllocateImage(bitmap, "JPEG", frame.Width, frame.Height, format, {scans.DataSize(), 0, Expansion}, 0);
 
     TRowProgress rows(progress, int64_t(frame.Height) * channels);

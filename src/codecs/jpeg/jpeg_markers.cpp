@@ -26,7 +26,7 @@ class TSegmentReader {
 public:
     explicit TSegmentReader(TStream& stream) : fStream(stream, 65536, false) {}
 
-    // The next marker's code, 0 at the end of the stream.
+    // Returns the next marker's code, 0 at the end of the stream.
     uint8_t NextMarker();
     void SkipSegment();
     int64_t Position() const { return fStream.Position(); }
@@ -49,11 +49,11 @@ uint8_t TSegmentReader::NextMarker() {
         while (byte == 0xFF)
             if (!fStream.TryReadValue(byte))
                 return 0;
-    } while (byte == 0); // an ordinary byte of 0xFF in the picture's data
+    } while (byte == 0); // 0 follows an ordinary byte of 0xFF in the picture's data
     return byte;
 }
 
-// What follows the two bytes that it stands in.
+// Returns the length of the data behind the two bytes that store it.
 int64_t TSegmentReader::ReadLength() {
     return std::max<int64_t>(StreamReadWordSwap(fStream, true) - 2, 0);
 }
@@ -85,7 +85,7 @@ qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker) {
             return at;
         if (found == jmSOS || found == jmEOI)
             break;
-        if (found == 0xFF) { // fills the room before a marker
+        if (found == 0xFF) { // padding before a marker
             ++at;
             continue;
         }
@@ -94,18 +94,19 @@ qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker) {
     return -1;
 }
 
-// The place behind a picture whose first segment stands at `at`; -1 when there is none. Where the end marker
-// is missing, nobody knows how far the scan goes, so the headers alone count: no program shows it without.
+// Returns the position behind a picture whose first segment is at `at`, or -1 when there is none. Without an
+// end marker, the end of the scan is unknown, so only the headers count: no program can show the picture
+// without them.
 static qsizetype EndOfPicture(const QByteArray& data, qsizetype at) {
     constexpr int MostSegments = 1000;
     const auto byteAt = [&](qsizetype place) { return place < data.size() ? uint8_t(data[place]) : 0; };
     qsizetype end = -1;
-    bool hasFrame = false; // with the size of the picture
+    bool hasFrame = false; // which has the size of the picture
     for (int segment = 0; segment < MostSegments && byteAt(at) == 0xFF; ++segment) {
         const uint8_t marker = byteAt(at + 1);
         if (marker == jmEOI)
             return end < 0 ? -1 : at + 2;
-        if (marker == 0xFF) { // fills the room before a marker
+        if (marker == 0xFF) { // padding before a marker
             ++at;
             continue;
         }
@@ -131,7 +132,7 @@ bool IsThumbnailExtension(const QByteArray& data) {
 }
 
 QByteArray WithoutJpegs(QByteArray data) {
-    // Some cameras change the first byte of the start marker in their notes.
+    // Some cameras change the first byte of the start marker in their maker notes.
     constexpr QByteArrayView start("\xD8\xFF");
     for (qsizetype at = 0; (at = data.indexOf(start, at)) >= 0; ++at)
         if (const qsizetype end = EndOfPicture(data, at + 1); end > at)
@@ -142,7 +143,8 @@ QByteArray WithoutJpegs(QByteArray data) {
 // ---- Colour profiles ----
 
 static constexpr QByteArrayView ICCIdentifier("ICC_PROFILE\0", 12);
-static constexpr qsizetype ICCHeaderSize = 14; // then the part's number, from 1 on, and how many there are
+// The identifier, the part's number from 1 on, and the number of parts.
+static constexpr qsizetype ICCHeaderSize = 14;
 
 void TICCSegments::Add(const QByteArray& segment) {
     if (segment.size() <= ICCHeaderSize || !segment.startsWith(ICCIdentifier) || segment[12] == 0)

@@ -1,4 +1,4 @@
-// The segments of a JPEG datastream, without its library.
+// The segments of a JPEG datastream, read without the JPEG library.
 #pragma once
 
 #include <map>
@@ -23,16 +23,16 @@ enum TJpegMarker : uint8_t {
 // A segment's length has 16 bits and counts itself.
 inline constexpr qsizetype LongestMarkerData = 65533;
 
-// The offset of the first segment of a kind, -1 when the headers have none. Scan data follows the last
-// header.
+// Returns the offset of the first segment of a kind, or -1 when the headers have none. Scan data follows the
+// last header.
 qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker);
 
 // Whether an APP0 marker holds only a thumbnail, maybe an uncompressed one.
 bool IsThumbnailExtension(const QByteArray& data);
-// Zeros in place of every JPEG picture that lies anywhere in the data. All else keeps its place.
+// Replaces every JPEG picture anywhere in the data by zeros, so that all else keeps its place.
 QByteArray WithoutJpegs(QByteArray data);
 
-// A colour profile in the APP2 segments of a file, which say themselves in which order they belong.
+// A colour profile in the APP2 segments of a file, which are numbered.
 class TICCSegments {
 public:
     // Segments that hold something else are ignored.

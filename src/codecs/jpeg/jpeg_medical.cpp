@@ -32,7 +32,7 @@ static void MakeTrueColor(TPXBitmap& bitmap, int precision) {
     bitmap.SetPixelFormat(px24RGB);
 }
 
-// Scanners don't always keep to the depth that their files announce, so the frame's header decides.
+// Scanners don't always use the bit depth that their files announce, so the frame's header decides.
 static int ReadFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, bool nativePixelFormat,
                      TProgressRec& progress, TJpegColors colors) {
     int rows = 0;

@@ -8,11 +8,11 @@ class TJpegScans;
 class TPXBitmap;
 struct TProgressRec;
 
-// The result of both is the number of rows, 0 when the caller has stopped the work.
+// Both functions return the number of rows, 0 when the caller has stopped the work.
 
-// Three components stay what they are, the first in the place of red.
+// Three components aren't converted; the first one gets the place of red.
 int DicomDecodeLosslessJpeg(TJpegScans& scans, TPXBitmap& bitmap, TProgressRec& progress);
-// Sequential, with 12 bits. `isYCbCr`: the components are converted to red, green and blue.
+// Decodes sequential data with 12 bits. With `isYCbCr`, the components are converted to red, green and blue.
 int DecodeExtendedJpeg(TJpegScans& scans, bool isYCbCr, TPXBitmap& bitmap, TProgressRec& progress);
 
 }

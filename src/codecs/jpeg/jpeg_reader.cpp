@@ -31,7 +31,7 @@ public:
         : fStream(stream), fBitmap(bitmap), fParams(params), fProgress(progress), fOptions(options) {}
 
     void Read();
-    // After a failure too.
+    // Must also be called after a failure.
     void Finish(bool isComplete);
     int RowsDone() const { return fRowsDone; }
     bool TurnsUpright() const { return fTurnsUpright; }
@@ -45,7 +45,7 @@ private:
     void ReadExif(TDPoint headerDpi, int headerUnit);
     static constexpr int PerCentimetre = 2; // unit of the density
     static constexpr double CentimetresPerInch = 2.54;
-    // A density of 1 x 1 is the shape of the pixels, no resolution. Some programs write 0 x 0.
+    // A density of 1 x 1 describes the shape of the pixels, not a resolution. Some programs write 0 x 0.
     bool SaysOnlySquare() const {
         return std::max(fEngine->Decomp_GetXDensity(), fEngine->Decomp_GetYDensity()) <= 1;
     }
@@ -66,7 +66,7 @@ private:
     std::unique_ptr<TPXGenericJPEG> fEngine;
     PXJ_COLOR_SPACE fFileColors = PXJCS_UNKNOWN;
     PXJ_COLOR_SPACE fRowColors = PXJCS_UNKNOWN;
-    bool fConvertsColors = false; // by the file's profile
+    bool fConvertsColors = false; // with the file's profile
     bool fTurnsUpright = false;
     std::vector<uint8_t> fRow;
     int fRowsDone = 0;
@@ -115,7 +115,8 @@ void TJpegReader::Read() {
     ReadRows();
 }
 
-// Pictures in several scans take the memory of their whole size as soon as decoding starts, at any scale.
+// The full size counts at any scale, as pictures in several scans take the memory for it as soon as decoding
+// starts.
 void TJpegReader::CheckSize(const TImageData& data) const {
     const int width = fParams.OriginalWidth, height = fParams.OriginalHeight;
     if (fOptions.LongestSide > 0 && std::max(width, height) > fOptions.LongestSide)
@@ -139,7 +140,7 @@ void TJpegReader::ReadResolution() {
     constexpr int None = 0, LeastDpi = 72;
     const int unit = fEngine->Decomp_GetDensityUnit();
     const double x = fEngine->Decomp_GetXDensity(), y = fEngine->Decomp_GetYDensity(), most = std::max(x, y);
-    // Of a frame from a film they only tell how wide a pixel is against its height: 4 to 3, say.
+    // In a frame from a film, the numbers only give the ratio of a pixel's sides, such as 4 to 3.
     const bool isAspect = unit == None && x != y && std::min(x, y) > 0 && most < LeastDpi;
     const double scale = isAspect                ? PXGlobalSettings().DefaultDpiX() / most
                          : unit == PerCentimetre ? CentimetresPerInch
@@ -147,7 +148,7 @@ void TJpegReader::ReadResolution() {
     fParams.UpdateDpi(std::trunc(x * scale), std::trunc(y * scale));
     if (isAspect)
         fParams.EXIF_ResolutionUnit = ruNone;
-    if (unit == PerCentimetre && most > 1) { // with decimals
+    if (unit == PerCentimetre && most > 1) { // keeps the decimals
         fParams.SetEXIF_XResolution(x * scale);
         fParams.SetEXIF_YResolution(y * scale);
     }
@@ -171,7 +172,7 @@ void TJpegReader::ReadMarkers() {
         fParams.InputICCProfile().LoadFromBuffer(profile.Profile());
 }
 
-// The first marker of the type that `read` accepts.
+// Finds the first marker of this type that `read` accepts.
 template <typename F>
 static bool ReadFirst(const TPXMarkerList& markers, uint8_t type, F&& read) {
     for (int i = 0; i < markers.Count(); ++i)
@@ -201,8 +202,8 @@ void TJpegReader::ReadMetadata() {
 
 void TJpegReader::ReadExif(TDPoint headerDpi, int headerUnit) {
     const int unit = fParams.EXIF_ResolutionUnit;
-    // In whole dots a centimetre, the header has 299 dpi for 300. Without a unit it is believed only where
-    // there is nothing better.
+    // The header is vague if it counts dots per centimetre, where 300 dpi become 299, or if it has no unit.
+    // The EXIF data is then preferred, provided that it has a unit.
     const int headerIn = fEngine->Decomp_GetDensityUnit();
     const bool isVague =
         unit != ruNone &&
@@ -217,7 +218,7 @@ void TJpegReader::ReadExif(TDPoint headerDpi, int headerUnit) {
     fTurnsUpright = fParams.JPEG_EnableAdjustOrientation;
 }
 
-// Cameras say so instead of storing the profile.
+// Cameras refer to this profile by a code instead of storing it.
 void TJpegReader::AssumeColorProfile() {
     const auto usage = PXGlobalSettings().EXIFInteroperabilityIndexUsage();
     if (fParams.EXIF_InteropIndex == "R03" && usage != pxiiNone && !fParams.InputICCProfile_Assigned())
@@ -357,8 +358,8 @@ static int ReadPicture(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TP
     return reader.RowsDone();
 }
 
-// The thumbnail that the file carries, or a small picture that is quickly decoded. False when there is none
-// and none is to be made, or the parameters ask for a scale of their own.
+// Reads the thumbnail in the file, or quickly decodes a small picture. Returns false when there is no
+// thumbnail and none is to be made, or when the parameters ask for a scale of their own.
 static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                           TJpegReadOptions options) {
     const int64_t start = stream.Position();
@@ -372,7 +373,7 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
     const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {
-        // It lies as the whole picture would.
+        // The thumbnail gets the orientation that the whole picture would have.
         bitmap.AssignEx(*params.EXIF_Bitmap());
         if (params.JPEG_EnableAdjustOrientation) {
             params.SetEXIF_Orientation(1);

@@ -12,7 +12,7 @@ namespace pixolan {
 static constexpr QByteArrayView SegmentHeader("Photoshop 3.0\0", 14);
 static constexpr QByteArrayView IPTCResourceStart = "8BIM\x04\x04";
 
-// Resources too long for one segment go on in the next.
+// Resources that are too long for one segment continue in the next.
 static QByteArray JoinedResources(const QList<QByteArray>& segments) {
     QByteArray resources;
     for (const QByteArray& segment : segments)
@@ -21,8 +21,8 @@ static QByteArray JoinedResources(const QList<QByteArray>& segments) {
     return resources;
 }
 
-// A resource is a signature, a number, a name behind its length, and data behind its size; name and data are
-// padded to even lengths. One that is damaged takes all that is left.
+// A resource consists of a signature, a number, a name behind its length, and data behind its size; name and
+// data are padded to even lengths. A damaged resource takes all that is left.
 static QList<QByteArray> SplitResources(QByteArrayView rest) {
     QList<QByteArray> resources;
     while (!rest.isEmpty()) {
@@ -52,7 +52,7 @@ static QList<QByteArray> SplitIntoSegments(const QByteArray& resources) {
 QByteArray WithoutThumbnailResource(const QByteArray& resources) {
     QList<QByteArray> kept = SplitResources(resources);
     kept.removeIf([](const QByteArray& resource) {
-        // In the older one red and blue are exchanged.
+        // An older kind of thumbnail has red and blue exchanged.
         return resource.startsWith("8BIM\x04\x0C") || resource.startsWith("8BIM\x04\x09");
     });
     return kept.join();
@@ -106,7 +106,7 @@ bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc) 
     for (const QByteArray& resource : SplitResources(JoinedResources(segments)))
         if (IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource))
             return true;
-    // Early programs wrote the datasets with other wrappings, or with none.
+    // Early programs wrote the datasets in other containers, or without any.
     return std::ranges::any_of(
         segments, [&](const QByteArray& segment) { return iptc.LoadFromStandardBuffer(segment); });
 }
@@ -118,7 +118,7 @@ std::optional<QList<QByteArray>> ReplaceIPTCResource(const QList<QByteArray>& se
         return std::nullopt;
     QList<QByteArray> others = SplitResources(JoinedResources(segments));
     others.removeIf(IsIPTCResource);
-    // In front it lies in one segment, and nothing damaged hides it.
+    // At the front, the datasets are in a single segment, and no damaged resource hides them.
     QList<QByteArray> result = SplitIntoSegments(alone.mid(SegmentHeader.size()) + others.join() + more);
     for (const QByteArray& segment : segments)
         if (!segment.startsWith(SegmentHeader) && !TPXIPTCInfoList().LoadFromStandardBuffer(segment))

@@ -69,7 +69,7 @@ TJpegScans::TJpegScans(QByteArrayView data) : fData(data) {
 void TJpegScans::ReadToScan() {
     constexpr int DHT = 0xC4, DAC = 0xCC, DQT = 0xDB, DRI = 0xDD;
     for (;;) {
-        // Between the segments may stand filling bytes, and the rest of the scan before.
+        // Padding and the rest of the last scan may precede a segment.
         Require(fPosition + 4 <= fData.size(), "the data ends before the picture does");
         const int marker = ByteAt(fData, fPosition + 1);
         if (ByteAt(fData, fPosition) != 0xFF || marker <= 1 || marker == 0xFF || IsRestart(marker)) {
@@ -119,7 +119,7 @@ void TJpegScans::ReadFrame(uint8_t marker, QByteArrayView segment) {
     for (int at = 6; at < 6 + 3 * count; at += 3) {
         const int across = ByteAt(segment, at + 1) >> 4, down = ByteAt(segment, at + 1) & 15;
         Require(across >= 1 && across <= 4 && down >= 1 && down <= 4, "a sampling factor is impossible");
-        // They mean nothing for a component that is alone.
+        // Sampling factors mean nothing for a single component.
         fFrame.Components.push_back({uint8_t(segment[at]), count > 1 ? across : 1, count > 1 ? down : 1,
                                      ByteAt(segment, at + 2) & 3});
     }
@@ -152,7 +152,7 @@ void TJpegScans::ReadQuantization(QByteArrayView segment) {
     }
 }
 
-// Some encoders define one table, and name another for each component.
+// Some encoders define only one table, but refer to another one for each component.
 const TJpegHuffmanTable* TJpegScans::Table(int tableClass, int number) const {
     for (int candidate : {number & 3, 0, 1, 2, 3})
         if (const auto& table = fTables[tableClass * 4 + candidate])
@@ -171,7 +171,7 @@ std::optional<TJpegScan> TJpegScans::NextScan() {
     const int count = ByteAt(fScanHeader, 0);
     Require(count >= 1 && count <= components, "a scan has components that the frame lacks");
     for (int i = 0; i < count; ++i) {
-        // A scan of all components has the frame's order, however carelessly they are numbered.
+        // A scan of all components has the frame's order, even if their numbers are wrong.
         int index = count == components ? i : 0;
         while (count < components && index < components &&
                fFrame.Components[index].Id != ByteAt(fScanHeader, 1 + 2 * i))
@@ -188,7 +188,7 @@ std::optional<TJpegScan> TJpegScans::NextScan() {
     return scan;
 }
 
-// A byte FF of the data has a 00 behind it; with anything else it is a marker.
+// In the data, a byte of 0xFF is followed by 0. With any other byte behind it, it is a marker.
 TJpegBits TJpegScans::NextInterval() {
     fInterval.clear();
     fInterval.reserve(fData.size() - fPosition + 8);

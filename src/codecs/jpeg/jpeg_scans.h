@@ -1,5 +1,5 @@
 // Headers and Huffman-coded scans of a JPEG datastream (ITU-T T.81), for the two processes that medical
-// images use and the JPEG library lacks: the lossless one, and the sequential one with 12 bits. Whatever
+// images use and the JPEG library lacks: the lossless one, and the sequential one with 12 bits. Data that
 // can't be decoded raises EImageDataError.
 #pragma once
 
@@ -13,19 +13,19 @@
 
 namespace pixolan {
 
-// The bits between two markers, highest first. Behind their end come zeros.
+// The bits between two markers, highest first, followed by zeros.
 class TJpegBits {
 public:
     // Eight bytes must be readable behind the data.
     TJpegBits(const uint8_t* data, int64_t size) : fData(data), fSize(size) {}
 
-    // The next 32 bits, which hold any code together with the number that follows it.
+    // Returns the next 32 bits, which hold any code together with the number that follows it.
     uint32_t Peek() const {
         const auto window = qFromBigEndian<uint64_t>(fData + std::min(fPosition >> 3, fSize));
         return uint32_t(window << (fPosition & 7) >> 32);
     }
     void Skip(int count) { fPosition += count; }
-    // Some encoders drop their last bits, so a little is forgiven.
+    // Some encoders drop their last bits, so up to two missing bytes are accepted.
     bool HasEndedEarly() const { return fPosition > (fSize + 2) * 8; }
 
 private:
@@ -36,20 +36,20 @@ private:
 
 class TJpegHuffmanTable {
 public:
-    // `counts`: how many codes have 1 to 16 bits.
+    // `counts` tells how many codes have 1 to 16 bits.
     TJpegHuffmanTable(QByteArrayView counts, QByteArrayView symbols);
 
     struct TCode {
         uint8_t Symbol = 0;
         uint8_t Length = 0;
     };
-    // The code at the top of the bits. One that the table lacks counts as its last.
+    // Returns the code at the top of the bits. A code that the table lacks counts as its last one.
     TCode Decode(uint32_t bits) const {
         const TCode code = fShortCodes[bits >> (32 - ShortBits)];
         return code.Length ? code : DecodeLong(bits);
     }
 
-    // A code that gives a number of bits, and the signed number in these.
+    // Reads a code that gives a number of bits, and the signed number in these bits.
     int ReadDifference(TJpegBits& bits) const {
         const uint32_t next = bits.Peek();
         const TCode code = Decode(next);
@@ -61,7 +61,7 @@ public:
         return SignedNumber(next << code.Length, code.Symbol);
     }
 
-    // The top `count` bits (0 to 15); a number whose first bit is 0 is negative.
+    // Returns the number in the top `count` bits (0 to 15). It is negative if its first bit is 0.
     static int SignedNumber(uint32_t bits, int count) {
         return int(uint64_t(bits) << count >> 32) - (((1 << count) - 1) & ~(int32_t(bits) >> 31));
     }
@@ -85,16 +85,16 @@ struct TJpegFrame {
     };
 
     TProcess Process = Other;
-    int Precision = 0; // bits of a sample
+    int Precision = 0; // bits per sample
     int Width = 0;
     int Height = 0;
     std::vector<TComponent> Components;
     bool HasJFIF = false;
-    double DpiX = 0, DpiY = 0; // 0: not given
+    double DpiX = 0, DpiY = 0; // 0 if not given
     std::optional<int> AdobeTransform;
 
-    // Are there three components of brightness and colour differences? `usually` counts when nothing in the
-    // datastream tells.
+    // Whether there are three components of brightness and colour differences. `usually` is the answer when
+    // nothing in the datastream tells.
     bool IsYCbCr(bool usually) const;
 };
 
@@ -113,17 +113,17 @@ struct TJpegScan {
 
 class TJpegScans {
 public:
-    // Reads the headers as far as the first scan. The data must outlive this.
+    // Reads the headers up to the first scan. The data must outlive this object.
     explicit TJpegScans(QByteArrayView data);
 
     const TJpegFrame& Frame() const { return fFrame; }
     int64_t DataSize() const { return fData.size(); }
-    // In the zigzag order of the coefficients.
+    // Returns the table in the zigzag order of the coefficients.
     const std::array<uint16_t, 64>& Quantization(int table) const { return fQuantization[table]; }
 
-    // Nothing when every component has had its scan. The tables stay valid until the next call.
+    // Returns nothing when every component has had its scan. The tables stay valid until the next call.
     std::optional<TJpegScan> NextScan();
-    // The scan's bits up to the next restart marker; valid until the next call.
+    // Returns the scan's bits up to the next restart marker. They stay valid until the next call.
     TJpegBits NextInterval();
 
 private:

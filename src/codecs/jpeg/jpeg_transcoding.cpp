@@ -1,4 +1,4 @@
-// A JPEG made of another's coefficients, or where these can't be moved, of its samples.
+// Makes a JPEG file from the coefficients of another one or, if these can't be moved, from its samples.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
@@ -29,7 +29,7 @@ static void JCopyMarkersExecute(TPXGenericJPEG& engine) {
     }
 }
 
-// Ready to read the coefficients.
+// Returns an engine that is ready to read the coefficients.
 static std::unique_ptr<TPXGenericJPEG> OpenJPEG(TStream& input, const TJpegTransformOptions& options,
                                                 std::atomic<bool>* aborting) {
     const int64_t start = FindJpegStart(input);
@@ -58,12 +58,12 @@ bool IsWholeJPEG(TStream& stream) {
 }
 
 static void CheckIsWhole(TPXGenericJPEG& engine) {
-    // The result would look whole, and the damage could never be told from the picture again.
+    // The result would look intact, and nobody could find the damage any more.
     if (engine.HasLostData())
         throw EImageDataError("JPEG", "the picture is cut off or damaged");
 }
 
-// With the tables and the sampling of the old one.
+// Begins a file with the tables and the sampling of the old one.
 static void BeginResult(TPXGenericJPEG& engine, TStream& output, TJpegPacking packing,
                         std::atomic<bool>* aborting) {
     engine.Comp_CreateCompress();
@@ -85,7 +85,7 @@ static void TransformBlocks(TPXGenericJPEG& engine, TStream& output, TJpegPackin
     engine.JTransformExecuteTransformation();
 }
 
-// As the file has them: their colours aren't converted.
+// Reads the samples as the file stores them, without a conversion of colours.
 static void ReadSamples(TPXGenericJPEG& engine, TPXBitmap& samples) {
     engine.Decomp_SetOutColorSpace(engine.Decomp_GetJpegColorSpace());
     engine.Decomp_StartDecompress();

@@ -1,4 +1,4 @@
-// Turning, mirroring and cropping a JPEG picture by moving its blocks of coefficients.
+// Turns, mirrors and crops a JPEG picture by moving its blocks of coefficients.
 #pragma once
 
 #include <array>
@@ -21,14 +21,15 @@ enum TJpegTransform : uint8_t {
     jtRotate270
 };
 enum TJpegCopyMarkers : uint8_t { jcNone, jcComments, jcAll };
-enum class TJpegPacking : uint8_t { Usual, Optimal, Progressive }; // each takes less room, and more time
+enum class TJpegPacking : uint8_t { Usual, Optimal, Progressive }; // each takes less room, but more time
 
 struct TJpegTransformOptions {
     TJpegTransform Transform = jtNone;
-    bool GrayScale = false; // only the luminance stays
+    bool GrayScale = false; // keeps only the luminance
     TJpegCopyMarkers CopyMarkers = jcAll;
     TRect CutRect = {}; // for jtCrop; right and bottom included
-    // Where blocks can't be moved without a loss, the pixels are, and coded as finely as they were.
+    // If blocks can't be moved without a loss, the pixels are turned instead, and encoded as finely as they
+    // were.
     bool KeepsWholePicture = false;
     TJpegPacking Packing = TJpegPacking::Usual;
 };
@@ -37,34 +38,35 @@ struct TJpegTransformOptions {
 using TJpegBlock = std::array<int16_t, 64>;
 using TJpegBlockRows = std::span<TJpegBlock* const>;
 
-// The transform as the EXIF orientation that asks for it, 1 for none.
+// Returns the EXIF orientation that asks for this transform, 1 for none.
 int OrientationOf(TJpegTransform transform);
 
-// Blocks move in whole units: the pixels in which every component has a whole number of them, 16 x 16 where
-// colour has half the resolution. A mirror therefore loses the part unit at its far edge, and a crop grows to
-// the units that it touches.
+// Blocks move in whole units. A unit is the area in which every component has a whole number of blocks: 16 x
+// 16 pixels when colour has half the resolution. A mirror therefore loses the partial unit at its far edge,
+// and a crop grows to the units that it touches.
 class TJpegBlockMover {
 public:
-    // Sizes are the source's, in pixels. Raises EImageDataError for a crop that begins outside the picture,
-    // and for a mirror that would leave nothing of it.
+    // The sizes are those of the source, in pixels. Raises EImageDataError for a crop that begins outside the
+    // picture, and for a mirror that would leave nothing of it.
     TJpegBlockMover(const TJpegTransformOptions& options, TSize picture, TSize unit);
 
-    // Then this tells only sizes, and there is nothing to Move.
+    // If true, this object only calculates sizes, and Move can't be used.
     bool NeedsPixels() const { return fNeedsPixels; }
     bool Transposes() const { return fTransposes; }
-    // Of the result, in pixels and in units, part ones included.
+    // Return the size of the result in pixels, and in units, including partial ones.
     TSize Size() const { return fSize; }
     TSize Units() const;
-    // Else the result needs blocks of its own.
+    // Otherwise the result needs blocks of its own.
     bool WorksInPlace() const { return fInPlace; }
 
-    // One component, of which a unit of the result has `sampling` blocks. Both have whole units.
+    // Moves one component, which has `sampling` blocks in a unit of the result. Source and target have whole
+    // units.
     void Move(TJpegBlockRows source, TJpegBlockRows target, TSize sampling) const;
 
 private:
     void Crop(const TRect& rect);
 
-    bool fTransposes, fMirrorsX, fMirrorsY; // in this order
+    bool fTransposes, fMirrorsX, fMirrorsY; // applied in this order
     bool fInPlace;
     bool fNeedsPixels = false;
     TSize fSize;

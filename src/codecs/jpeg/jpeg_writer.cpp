@@ -38,7 +38,7 @@ static bool Fits(int dpi) {
     return dpi <= std::numeric_limits<uint16_t>::max();
 }
 
-// A header has whole numbers: near enough for 299.72, too far from 72.5.
+// The header has whole numbers, which are close enough to 299.72, but too far from 72.5.
 static bool IsNearlyWhole(double dpi) {
     return std::abs(dpi - std::round(dpi)) < dpi / 500;
 }
@@ -70,7 +70,7 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
     engine.Comp_SetSmoothingFactor(params.JPEG_Smooth);
     engine.Comp_SetQuality(params.JPEG_Quality, true);
     if (params.JPEG_ColorSpace == ioJPEG_YCbCr) {
-        // How many brightness samples share a colour sample.
+        // The factors tell how many brightness samples share a colour sample.
         engine.Comp_SetSampleFactor(0, params.JPEG_CromaSubsampling == ioJPEG_NONE ? 1 : 2,
                                     params.JPEG_CromaSubsampling == ioJPEG_HIGH ? 2 : 1);
         engine.Comp_SetSampleFactor(1, 1, 1);
@@ -82,7 +82,7 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SimpleProgression();
 }
 
-// Inks that became colours of the screen through their profile go back through it.
+// Inks that were converted to colours of the screen by their profile are converted back by it.
 static const TPXICC* ProfileOfInks(TIOParams& params) {
     if (!HasInks(params.JPEG_ColorSpace) || !params.InputICCProfile_Assigned())
         return nullptr;
@@ -105,7 +105,7 @@ static void WriteMarkers(TPXGenericJPEG& engine, TIOParams& params) {
              inks ? inks->Raw() : ProfileToWrite(params, ProfileColorsOf(params.JPEG_ColorSpace))))
         markers.AddMarker(jmAPP2, segment);
     markers.Sort();
-    // The engine writes APP14, which tells the colour space, itself.
+    // The engine itself writes APP14, which tells the colour space.
     for (int i = 0; i < markers.Count(); ++i)
         if (const QByteArray& data = markers.GetMarkerData(i); markers.GetMarkerType(i) != jmAPP14)
             engine.Comp_WriteMarker(markers.GetMarkerType(i),
@@ -138,7 +138,7 @@ static void WriteRows(TPXGenericJPEG& engine, TPXBitmap& bitmap, TIOParams& para
     engine.Comp_FinishCompress();
 }
 
-// JPEG has no transparency: the picture is laid over white. Inks stay what they are where the file has inks.
+// JPEG has no transparency, so the picture is laid over white. Inks aren't converted if the file has inks.
 static TPXBitmap& FlattenedPicture(TPXBitmap& bitmap, TIOJPEGColorspace colorSpace,
                                    std::unique_ptr<TPXBitmap>& copy) {
     const TPXPixelFormat format = HasInks(colorSpace) && bitmap.PixelFormat() == pxCMYK ? pxCMYK : px24RGB;

@@ -17,8 +17,8 @@ bool J2kIsCodestream(TStream& stream);
 
 // Samples are scaled to 1, 8 or 16 bits.
 void J2kReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
-// For measured values: the samples as they are, negative ones in two's complement, without alpha or a
-// conversion of colours. BitsPerSample tells their precision. False when it fails.
+// Reads measured values: the samples as they are, negative ones in two's complement, without alpha or a
+// conversion of colours. BitsPerSample tells their precision. Returns false when reading fails.
 bool J2kReadSamples(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 
 enum TJ2kAlpha : uint8_t { jaWithAlpha, jaWithoutAlpha };

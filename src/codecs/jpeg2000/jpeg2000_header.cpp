@@ -55,7 +55,8 @@ struct TBoxes {
     std::vector<TJ2kSampleFormat> PaletteColumns;
 };
 
-// A box is its length, its name, and its content. Leaves the stream at the code stream.
+// Reads the boxes up to the code stream, where it leaves the stream. A box consists of its length, its name
+// and its content.
 TBoxes ReadBoxes(TStream& stream) {
     TBoxes boxes;
     for (;;) {
@@ -66,7 +67,7 @@ TBoxes ReadBoxes(TStream& stream) {
             length = Read<quint64>(stream);
         if (name == "jp2c")
             return boxes;
-        if (name == "jp2h") // its content is boxes
+        if (name == "jp2h") // contains boxes itself
             continue;
         Require(length >= 8 && length <= uint64_t(stream.Size() - start), "a box reaches beyond the file");
 
@@ -113,15 +114,15 @@ void ReadSizes(TStream& stream, TJ2kHeader& header) {
         component.StepY = Read<uint8_t>(stream);
         Require(component.StepX > 0 && component.StepY > 0, "a component has no samples");
     }
-    // The engine takes a kilobyte for each of these before it looks at any data. In a file a tile has a
-    // header of 14 bytes and a byte for each component at least.
+    // The engine takes a kilobyte for each component of each tile before it looks at any data. In a file, a
+    // tile has a header of 14 bytes and at least one byte for each component.
     const double tiles =
         double((right - tileLeft - 1) / tileWidth + 1) * ((bottom - tileTop - 1) / tileHeight + 1);
     Require(!header.Components.empty() && tiles * (header.Components.size() + 14) <= stream.Size() + 50000,
             "the header has more tiles and components than the file can hold");
 }
 
-// The segments before the first tile.
+// Reads the segments before the first tile.
 void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
     constexpr uint16_t SIZ = 0xFF51, COD = 0xFF52, COC = 0xFF53;
     Require(J2kIsCodestream(stream), "the data doesn't begin with its signature");
@@ -144,7 +145,7 @@ void ReadMainHeader(TStream& stream, TJ2kHeader& header) {
 
 }
 
-// By these a box of the type "uuid" tells what it holds.
+// A box of the type "uuid" begins with one of these, which tells what it holds.
 static constexpr QByteArrayView ExifId = "JpgTiffExif->JP2",
                                 XmpId = "\xBE\x7A\xCF\xCB\x97\xA9\x42\xE8\x9C\x71\x99\x94\x91\xE3\xAF\xAC",
                                 MapId = "\xB1\x4B\xF8\xBD\x08\x3D\x4B\x43\xA5\xAE\x8C\xD7\xD5\xA6\xCE\x03",
@@ -196,7 +197,7 @@ static QByteArray Box(const char* name, const QByteArray& data) {
     return TiffBytes(uint32_t(8 + data.size()), false) + name + data;
 }
 
-// In place of the name of a usual colour space, which the library writes.
+// Replaces the name of a usual colour space, which the library writes, by the profile.
 static QByteArray PutProfile(QByteArray file, const QByteArray& profile) {
     constexpr QByteArrayView UsualColors("\0\0\0\x0F"
                                          "colr\1",
@@ -242,7 +243,7 @@ TJ2kHeader ReadJ2kHeader(TStream& stream) {
     const int count = int(components.size());
     if (count >= 4 && boxes.ColorSpace == CMYK)
         header.Colors = TJ2kHeader::CMYK;
-    // Nobody subsamples green and blue.
+    // Green and blue are never subsampled, so these are colour differences.
     else if (count >= 3 && (boxes.ColorSpace == sYCC || components[1].StepX * components[1].StepY >
                                                             components[0].StepX * components[0].StepY))
         header.Colors = TJ2kHeader::YCbCr;
@@ -261,7 +262,7 @@ QByteArray CompleteCutJ2kFile(TStream& stream, int64_t start, const TJ2kHeader& 
         const bool isPart = Read<uint16_t>(stream) == SOT;
         Read<uint32_t>(stream);
         const auto length = Read<uint32_t>(stream);
-        if (!isPart || length == 0) // 0: as far as the data goes
+        if (!isPart || length == 0) // 0: up to the end of the file
             return {};
         end += length;
     }

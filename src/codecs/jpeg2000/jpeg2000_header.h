@@ -1,5 +1,5 @@
-// What a JPEG 2000 file says about its picture. Read here, so that no engine is needed for the parameters,
-// and none gets a header whose claims haven't been checked.
+// The header of a JPEG 2000 file. It is read here, so that the parameters need no engine, and no engine gets
+// a header whose claims haven't been checked.
 #pragma once
 
 #include <vector>
@@ -19,7 +19,7 @@ struct TJ2kHeader {
     int64_t Top = 0;
     int64_t Width = 0;
     int64_t Height = 0;
-    int TileWidth = 0; // of a whole one, but no larger than the picture
+    int TileWidth = 0; // of a whole tile, but no larger than the picture
     int TileHeight = 0;
     std::vector<TJ2kSampleFormat> Components; // after the palette, if there is one
     TColors Colors = Grey;
@@ -30,16 +30,16 @@ struct TJ2kHeader {
     int ColorCount() const { return Colors == Grey ? 1 : Colors == CMYK ? 4 : 3; }
 };
 
-// What a file carries beside its picture, from and into the boxes around it. Damaged ones are passed over.
-// `colors` is what profiles call those of the file.
+// Read and write the metadata in the boxes around the picture. Damaged boxes are skipped. `colors` names the
+// colours of the file as profiles do, such as "RGB ".
 void ReadJ2kMetadata(TStream& stream, TIOParams& params);
 QByteArray AddJ2kMetadata(const QByteArray& file, TIOParams& params, const char* colors);
 
-// Raises EImageDataError. The stream stands anywhere afterwards.
+// Raises EImageDataError when the header is damaged. The stream's position is undefined afterwards.
 TJ2kHeader ReadJ2kHeader(TStream& stream);
 
-// For a file that ends inside a tile, the bytes from `start` on with zeros for the rest of that tile, which
-// decode as packets with nothing in them, and an end mark. Empty for a file that is whole.
+// For a file that ends inside a tile, returns the bytes from `start` on, followed by zeros for the rest of
+// that tile, which decode as empty packets, and an end mark. Returns nothing for a complete file.
 QByteArray CompleteCutJ2kFile(TStream& stream, int64_t start, const TJ2kHeader& header);
 
 }

@@ -17,14 +17,14 @@ namespace {
 int AutomaticReduction(const TJ2kHeader& header, const TIOParams& params) {
     if (params.LoadToWidth < 1 || params.LoadToHeight < 1)
         return 0;
-    // A portrait is measured against the box turned upright.
+    // For a portrait, the box is turned upright as well.
     const bool turn = header.Width < header.Height && params.LoadToHeight < params.LoadToWidth;
     const double ratio = std::min(double(turn ? header.Height : header.Width) / params.LoadToWidth,
                                   double(turn ? header.Width : header.Height) / params.LoadToHeight);
     return std::clamp(int(std::log2(ratio)), 0, 5);
 }
 
-// The result is the number of halvings.
+// Returns how often the picture is halved.
 int HeaderToParams(const TJ2kHeader& header, TIOParams& params) {
     params.SetImageCount(1);
     params.BitsPerSample = header.Components[0].Precision;
@@ -63,12 +63,12 @@ public:
         const int64_t dataSize = fStream.Size() - fStart;
         if (fKeepsValues && fHeader.Components[0].Precision > 16)
             throw EImageDataError("JPEG 2000", "measured values of more than 16 bits are not supported");
-        // The engine works on all components, and on single bits as on bytes.
+        // The engine decodes all components, and needs as much memory for single bits as for bytes.
         const int64_t components = int64_t(fHeader.Components.size());
         CheckImageSize("JPEG 2000", fHeader.Width, fHeader.Height * ((components + 2) / 3), px24RGB,
                        {dataSize, 0, ExpansionUnlimited});
         IJpeg2000Engine& engine = Engine<IJpeg2000Engine>();
-        // Of a file that is cut off as much is shown as it has.
+        // Shows a file that is cut off as far as its data goes.
         if (const QByteArray completed = CompleteCutJ2kFile(fStream, fStart, fHeader); !completed.isEmpty())
             fCompleted.emplace(completed);
 
@@ -110,11 +110,11 @@ private:
     }
 
     TJ2kDecoding SliceDecoding(int first, int end) const {
-        // The threads share one tile after the other, and wait for each other at its end.
+        // All threads work on the same tile, and wait for each other at its end.
         const int threads = GetImageProcThreadCount(fHeader.TileWidth, fHeader.TileHeight);
         TJ2kDecoding decoding{fHeader.Container, fReduction, 0, 0, threads};
         if (end - first < fHeight) {
-            // More rows above, for components whose samples are shared by several rows.
+            // Some more rows above are needed for components whose samples are shared by several rows.
             int margin = 0;
             for (const TJ2kSampleFormat& component : fHeader.Components)
                 margin = std::max(margin, component.StepY - 1);
@@ -156,7 +156,7 @@ private:
         return isWanted;
     }
 
-    // A sample for each pixel, from 0 to the largest number of `depth` bits.
+    // Fills `row` with a sample for each pixel, from 0 to the largest number of `depth` bits.
     void FetchRow(const TJ2kPlane& plane, int y, int depth, std::vector<int32_t>& row) const {
         const int64_t left = Reduced(fHeader.Left), top = Reduced(fHeader.Top);
         const int32_t* samples =
@@ -223,7 +223,7 @@ private:
     int64_t fStart;
     TJ2kHeader fHeader;
     int fReduction;
-    int fWidth, fHeight; // reduced
+    int fWidth, fHeight; // after the reduction
     bool fKeepsValues;
     std::optional<TMemoryStream> fCompleted;
 };

@@ -25,7 +25,8 @@ static TPXPixelFormat WrittenFormat(TPXPixelFormat format, const TIOParams& para
     return params.BitsPerSample <= 8 ? px24RGB : px48RGB;
 }
 
-// Even, and without a sliver at the picture's edge, which would limit the number of resolutions.
+// Returns an even side that leaves no sliver at the picture's edge, which would limit the number of
+// resolutions.
 static int TileSide(int pictureSide, int parts) {
     int side = std::max((pictureSide / parts + 1) & ~1, 2);
     while (side < pictureSide && pictureSide % side > 0 && pictureSide % side < std::min(32, side / 2))
@@ -33,7 +34,7 @@ static int TileSide(int pictureSide, int parts) {
     return side;
 }
 
-// The engine holds a tile with four bytes for each sample.
+// Limits the memory that the engine needs: it holds a whole tile, with four bytes for each sample.
 static void ChooseTiles(TJ2kEncoding& encoding) {
     const int64_t most = PXGlobalSettings().JPEG2000SliceMemoryThreshold();
     const auto bytesOf = [&](int parts) {
@@ -52,7 +53,7 @@ static void ChooseTiles(TJ2kEncoding& encoding) {
     encoding.TileHeight = TileSide(encoding.Height, parts);
 }
 
-// Also in pixels of eight bits.
+// Whether the picture is black and white, even if its pixels have eight bits.
 static bool IsBlackAndWhite(const TPXBitmap& bitmap) {
     if (bitmap.PixelFormat() != px8g)
         return bitmap.PixelFormat() == px1g;
@@ -63,7 +64,8 @@ static bool IsBlackAndWhite(const TPXBitmap& bitmap) {
     return true;
 }
 
-// The engine counts the headers, too, and the boxes of a file. Of a small picture they would leave nothing.
+// The engine's ratio includes the headers, and the boxes of a file, which would leave nothing for a small
+// picture.
 static double RatioWithHeaders(double ratio, const TJ2kEncoding& encoding) {
     const double headers = encoding.Container == jkFile ? 250 : 150;
     double bytes = 0;
@@ -79,8 +81,8 @@ static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const
     const int precision = bitmap.BitCount() / bitmap.ChannelCount();
     encoding.Components.assign(bitmap.ChannelCount(), {.Precision = precision});
     encoding.Colors = bitmap.ChannelCount() == 1 ? TJ2kEncoding::Grey : TJ2kEncoding::RGB;
-    // Only colour differences can be subsampled, so that asks for them too. Readers of a bare code stream
-    // recognise them only when they are its second and its last component.
+    // Only colour differences can be subsampled, so subsampling implies YCbCr. In a bare code stream, readers
+    // recognise them only as its second and its last component, thus not beside alpha.
     const bool maySubsample = container == jkFile || !hasAlpha;
     const int stepX = maySubsample && params.J2000_SubSamplingH == 2 ? 2 : 1;
     const int stepY = maySubsample && params.J2000_SubSamplingV == 2 ? 2 : 1;
@@ -92,7 +94,8 @@ static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const
         encoding.Components.push_back({.Precision = std::max(precision, 8)});
     ChooseTiles(encoding);
 
-    // Of black and white, what is lost would be whole pixels: thin lines of a scan.
+    // Black and white pictures are always lossless, as a loss would change whole pixels, such as thin lines
+    // of a scan.
     encoding.IsLossy = (params.J2000_Rate < 1 || params.J2000_Quality < 100) && !IsBlackAndWhite(bitmap);
     if (encoding.IsLossy) {
         encoding.Ratio = RatioWithHeaders(std::clamp(100 - params.J2000_Rate * 100, 0.0, 100.0), encoding);
@@ -103,7 +106,7 @@ static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const
     return encoding;
 }
 
-// The mean of the pixels that share the sample.
+// Returns the mean of the pixels that share the sample.
 static uint16_t YCbCrSample(const TPXBitmap& bitmap, int component, const TJ2kSampleFormat& format,
                             int column, int row) {
     static constexpr float Weights[3][4] = {{0.299f, 0.587f, 0.114f, 0},
@@ -146,7 +149,7 @@ void J2kWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         if (PXGlobalSettings().ActiveJPEG2000Engine(false) == pxenNone)
             throw EImageDataError("JPEG 2000", "its engine is switched off");
-        // A bare code stream has no place to say so.
+        // A bare code stream can't tell that its colours are YCbCr.
         if (container == jkCodestream && params.J2000_ColorSpace == ioJ2000_YCbCr)
             params.J2000_ColorSpace = ioJ2000_RGB;
         std::optional<TPXBitmap> converted;
@@ -156,7 +159,7 @@ void J2kWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         const TPXBitmap& picture = converted ? *converted : bitmap;
         const TPXBitmap* alpha = alphaUse == jaWithAlpha ? picture.AlphaChannelOpt() : nullptr;
         if (alpha && alpha->Full())
-            alpha = nullptr; // some readers refuse it beside pixels of one bit
+            alpha = nullptr; // some readers refuse alpha beside pixels of one bit
 
         const TJ2kEncoding encoding = ChooseEncoding(picture, alpha, params, container);
         TRowProgress pixels(progress,

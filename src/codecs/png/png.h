@@ -10,7 +10,7 @@ struct TProgressRec;
 
 bool IsPNGStream(TStream& stream);
 void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
-// Also when the settings have switched PNG off. Raises EImageDataError.
+// Reads the picture even if the settings have switched PNG off. Raises EImageDataError.
 void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 

@@ -14,8 +14,8 @@
 
 namespace pixolan {
 
-// The library leaves its functions by a jump when something is wrong. Nothing that stands between a call and
-// the jump may have a destructor: all calls run inside `Guarded`, on plain values.
+// On an error, the library leaves its functions by a jump, which skips destructors. So all its calls run
+// inside `Guarded`, on plain values.
 struct TPngState {
     enum TDirection : bool { Reading, Writing };
 
@@ -63,8 +63,8 @@ void KeepMessage(png_structp png, png_const_charp message) {
 
 void DropWarning(png_structp, png_const_charp) {}
 
-// Pixels that are cut off get a chunk as short as what is left of them: the library takes chunks in pieces of
-// 4 KB, and drops one that isn't whole.
+// A chunk of pixels that is cut off is declared as short as what is left of it, as the library reads chunks
+// in pieces of 4 KB and drops an incomplete one.
 void ReadBytes(png_structp png, png_bytep bytes, size_t count) {
     constexpr size_t HeaderSize = 8; // length and type
     auto* state = static_cast<TPngState*>(png_get_io_ptr(png));
@@ -207,7 +207,8 @@ void TPngDecoder::Finish() {
 
 // ---- Writing ----
 
-// A keyword as the format allows it: 1 to 79 printable Latin-1 characters, single blanks between them.
+// Returns a keyword as the format allows it: 1 to 79 printable Latin-1 characters, single blanks between
+// them.
 static QByteArray Keyword(const QString& text) {
     QByteArray keyword = text.toLatin1();
     for (char& character : keyword)
@@ -230,7 +231,7 @@ static std::vector<TEncodedText> EncodeTexts(const std::vector<TPngText>& texts)
     std::vector<TEncodedText> encoded;
     for (const TPngText& text : texts) {
         const QByteArray key = Keyword(text.Key), latin = text.Value.toLatin1();
-        // Readers look for this one among the Unicode texts only.
+        // Readers look for this key among the Unicode texts only.
         const bool isUnicode = key == "XML:com.adobe.xmp" || QString::fromLatin1(latin) != text.Value;
         if (!key.isEmpty())
             encoded.push_back({key, isUnicode ? text.Value.toUtf8() : latin, isUnicode});
@@ -264,7 +265,7 @@ QByteArray ProfileForPNG(QByteArray profile, bool isGrey) {
     constexpr qsizetype HeaderSize = 128;
     if (profile.size() <= HeaderSize)
         return {};
-    // Some cameras leave bytes behind it, and some programs don't fill up its last four.
+    // Some cameras leave bytes behind the profile, and some programs don't pad it to a multiple of four.
     profile.truncate(std::max<int64_t>(qFromBigEndian<uint32_t>(profile.constData()), HeaderSize));
     profile.append((4 - profile.size() % 4) % 4, '\0');
     qToBigEndian(uint32_t(profile.size()), profile.data());
@@ -306,7 +307,7 @@ TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPn
         item.itxt_length = size_t(text.IsUnicode ? text.Value.size() : 0);
     }
 
-    // Plain values only from here on.
+    // From here on there are only plain values, as `Guarded` needs them.
     const TPngHeader* head = &header;
     const TPngEncoding* how = &encoding;
     const png_color* colors = palette.data();

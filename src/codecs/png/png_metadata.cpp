@@ -20,7 +20,7 @@ namespace pixolan {
 static constexpr QByteArrayView Signature("\x89PNG\r\n\x1A\n", 8);
 
 static constexpr const char* XmpKey = "XML:com.adobe.xmp";
-// Some programs write binary blocks as text: behind this stands the kind.
+// Some programs write binary blocks as text, with the kind of the block behind this.
 static constexpr const char* RawProfileKey = "Raw profile type ";
 
 namespace {
@@ -40,7 +40,7 @@ public:
         : fParams(params), fRoom(std::min<int64_t>((8 << 20) + 40 * fileSize, MaxInflatedMetadata)) {}
 
     void ReadChunk(const QByteArray& type, const QByteArray& data);
-    // Once all are read: what the colours are, where the file has no profile that says it.
+    // Called after all chunks: makes a profile of what they say about the colours, if the file has none.
     void TakeColors();
 
 private:
@@ -51,8 +51,8 @@ private:
     void TakeRawProfile(const QByteArray& kind, const QByteArray& block);
 
     TIOParams& fParams;
-    // All pieces share one limit, or a small file could hold any number of large ones. Texts shrink to a
-    // tenth, and regular ones to a thirtieth.
+    // All pieces share one limit, as a small file could otherwise hold any number of large ones. Texts shrink
+    // to a tenth, and regular ones to a thirtieth.
     int64_t fRoom;
     bool fIsGray = false;
     bool fIsSRGB = false;
@@ -62,7 +62,8 @@ private:
 
 }
 
-// The part up to the next zero byte, which goes too; all that is left when there is none.
+// Removes the part up to the next zero byte, with that byte, and returns it. Without a zero byte, takes all
+// that is left.
 static QByteArray TakeField(QByteArray& data) {
     const qsizetype length = data.indexOf('\0');
     if (length < 0)
@@ -97,7 +98,8 @@ TText TMetadataReader::ReadText(const QByteArray& type, const QByteArray& data) 
     return text;
 }
 
-// An empty line, one with any name for the block, one with its length, then hexadecimal digits.
+// The text consists of an empty line, a line with any name for the block, a line with its length, and
+// hexadecimal digits.
 static QByteArray DecodeRawProfile(QByteArrayView text) {
     const auto takeLine = [&text] {
         const auto end = std::ranges::find_if(text, [](char c) { return c == '\n' || c == '\r'; });
@@ -123,7 +125,7 @@ static QString EncodeRawProfile(const QByteArray& block, const char* kind) {
     return QString::fromLatin1(text + '\n');
 }
 
-// A packet may be in UTF-16, and begins with "<".
+// The packet may be in UTF-16, which the zero bytes beside its first character, "<", reveal.
 static QString XmpText(const QByteArray& packet) {
     const auto encoding = packet.startsWith('\0')             ? QStringConverter::Utf16BE
                           : packet.mid(1, 1).startsWith('\0') ? QStringConverter::Utf16LE
@@ -134,7 +136,7 @@ static QString XmpText(const QByteArray& packet) {
 std::vector<TPngText> PngTexts(const TIOParams& params) {
     std::vector<TPngText> texts;
     for (qsizetype i = 0; i < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++i) {
-        // As they were read; the parameters may say something else by now.
+        // Metadata isn't written as it was read, since the parameters may have changed.
         const QString& key = params.PNG_TextKeys[i];
         if (key != XmpKey && !key.startsWith(RawProfileKey))
             texts.push_back({key, params.PNG_TextValues[i]});
@@ -143,7 +145,7 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
         texts.push_back({XmpKey, XmpText(WholeXmpPacket(params))});
     QByteArray resources = RightsToWrite(params);
     if (params.IPTC_Info().Count() > 0) {
-        // As in a JPEG file, without the name of the program that began it.
+        // The records are written as in a JPEG file, but without the name of the program at the beginning.
         constexpr int NameSize = 14;
         resources.prepend(params.IPTC_Info().SaveToStandardBuffer(true).mid(NameSize));
     }
@@ -155,7 +157,7 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
 void TMetadataReader::TakeRawProfile(const QByteArray& kind, const QByteArray& block) {
     if (block.isEmpty())
         return;
-    // A JPEG file has EXIF data in such a marker, or an XMP packet.
+    // An APP1 marker of a JPEG file contains EXIF data or an XMP packet.
     if (kind == "exif" || (kind == "APP1" && IsExifMarker(block))) {
         ParseExifBlock(block, fParams, IsExifMarker(block));
     } else if (kind == "APP1") {
@@ -163,7 +165,8 @@ void TMetadataReader::TakeRawProfile(const QByteArray& kind, const QByteArray& b
     } else if (kind == "xmp") {
         fParams.SetXMP_Info(block);
     } else if (kind == "iptc" || kind == "8bim") {
-        // Some programs write both: the records alone, and what an image editor keeps beside them.
+        // Some programs write two such texts: one with the records alone, and one with the other data of an
+        // image editor.
         if (TPXIPTCInfoList records; records.LoadFromStandardBuffer(block))
             fParams.IPTC_Info().Assign(records);
         if (const QByteArray rights = RightsResources(block); !rights.isEmpty())
@@ -187,7 +190,7 @@ void TMetadataReader::TakeText(const TText& text) {
     }
 }
 
-// One that is damaged, or made for other colours than the file's, is no profile of it.
+// Ignores a profile that is damaged, or made for other colours than those of the file.
 void TMetadataReader::ReadProfile(QByteArray data) {
     TakeField(data); // name
     TPXICC profile;
@@ -220,7 +223,7 @@ void TMetadataReader::ReadChunk(const QByteArray& type, const QByteArray& data) 
 }
 
 void TMetadataReader::TakeColors() {
-    constexpr double Tolerance = 0.01; // of numbers that programs round in their own ways
+    constexpr double Tolerance = 0.01; // programs round the numbers differently
     const bool isUsual = std::abs(fGamma - SRGBGamma) < Tolerance &&
                          (fIsGray || std::ranges::equal(fPlaces, SRGBPlaces, [](double a, double b) {
                               return std::abs(a - b) < Tolerance;
@@ -260,7 +263,7 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
                 } catch (const EFileError&) {
                     throw;
                 } catch (const std::exception&) {
-                    // One unusable piece doesn't spoil the others.
+                    // One unusable chunk doesn't affect the others.
                 }
             }
             stream.SetPosition(next);

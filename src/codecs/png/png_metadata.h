@@ -1,4 +1,4 @@
-// What a PNG file carries besides its pixels.
+// Metadata of PNG files.
 #pragma once
 
 #include "codecs/png/png_engine.h"
@@ -9,9 +9,9 @@ class TIOParams;
 class TStream;
 
 // Fills texts, EXIF, XMP and the colour profile from the file that begins at the stream's position, which
-// stays. Damaged pieces are passed over.
+// doesn't change. Damaged pieces are skipped.
 void ReadPngMetadata(TStream& stream, TIOParams& params);
-// The texts to write, with the XMP packet and the IPTC records as such.
+// Returns the texts to write, including the XMP packet and the IPTC records.
 std::vector<TPngText> PngTexts(const TIOParams& params);
 
 }

@@ -19,7 +19,7 @@ bool IsPNGStream(TStream& stream) {
     return PeekStream(stream, false, [&] { return stream.ReadBytes(4) == "\x89PNG"; });
 }
 
-// Grey and palette pictures, whose samples can be kept as they are.
+// Whether the samples can be kept as they are, as in grey and palette pictures.
 static bool KeepsSamples(const TPngHeader& header, const TIOParams& params) {
     return params.NativePixelFormat && header.BitDepth >= 8 &&
            (header.ColorType == pngGray || header.ColorType == pngPalette);
@@ -55,7 +55,7 @@ static TPXPixelFormat BitmapFormat(const TPngHeader& header, const TIOParams& pa
     return header.ColorType == pngPalette ? px8p : px8g;
 }
 
-// Transparent as far as nothing is read, as when the file ends too early.
+// Returns an alpha channel that is transparent where nothing is read, as when the file ends too early.
 static TPXBitmap& AlphaOf(TPXBitmap& bitmap) {
     TPXBitmap* alpha = bitmap.AlphaChannel();
     if (!alpha)
@@ -65,7 +65,7 @@ static TPXBitmap& AlphaOf(TPXBitmap& bitmap) {
     return *alpha;
 }
 
-// Of bytes that are kept as they are.
+// Returns the alpha of a byte that is kept as it is.
 static uint8_t AlphaOfSample(const TPngHeader& header, uint8_t sample) {
     if (header.ColorType != pngPalette)
         return sample == header.TransparentGray ? 0 : 255;
@@ -90,7 +90,7 @@ static bool ReadRows(TPngDecoder& png, TPXBitmap& bitmap, TPngRows rows, TProgre
     return true;
 }
 
-// The alpha, of which 8 bits are kept, stands behind the samples of each pixel.
+// The alpha follows the samples of each pixel. Only 8 bits of it are kept.
 template <typename Sample, int Samples>
 static bool ReadRowsWithAlpha(TPngDecoder& png, TPXBitmap& bitmap, TProgressRec& progress) {
     constexpr int Scale = Sample(~0) / 255;
@@ -129,7 +129,8 @@ static bool ReadRowsWithAlpha(TPngDecoder& png, TPXBitmap& bitmap, TProgressRec&
                              : ReadRowsWithAlpha<uint8_t, 3>(png, bitmap, progress);
 }
 
-// The quick way, for the kinds that photographs and screenshots are. False when the file is of another.
+// The fast way, for the kinds of pictures that photographs and screenshots usually are. Returns false for
+// other kinds.
 static bool ReadWhole(TStream& stream, const TPngHeader& header, TPXBitmap& bitmap, TProgressRec& progress) {
     const bool isPlain = header.ColorType == pngRGBA || (!header.HasAlpha && header.ColorType != pngPalette);
     TPngWholeRows rows;

@@ -73,7 +73,7 @@ void ApplyFilter(const uint8_t* row, const uint8_t* above, int64_t count, int pi
                                                                  Load(above + i - pixelBytes)));
 }
 
-// Small differences compress best.
+// Estimates the compressed size: small differences compress best.
 int64_t Cost(const uint8_t* filtered, int64_t count) {
     int64_t sum = 0, i = 0;
     while (i + Lanes <= count) {
@@ -95,7 +95,7 @@ public:
         : fEncoding(encoding), fSource(source), fRowBytes(header.RowBytes()),
           fPixelBytes(PixelBytes(header)) {}
 
-    // Raw Deflate data that ends at a whole byte, and the checksum of what it holds.
+    // Returns raw Deflate data that ends at a whole byte, and the checksum of the uncompressed data.
     QByteArray Encode(int firstRow, int endRow, bool isLast, uint32_t& checksum);
 
 private:
@@ -143,7 +143,7 @@ void TBandEncoder::FilterRows(int firstRow, int endRow) {
     }
 }
 
-// A band may repeat what stands in the rows before it, as if one compressor had done them all.
+// The compressor also sees the rows before the band, and may repeat them as if it had compressed all rows.
 QByteArray TBandEncoder::Encode(int firstRow, int endRow, bool isLast, uint32_t& checksum) {
     constexpr int Window = 1 << 15;
     const int rowsBefore = int(std::min<int64_t>(firstRow, Window / (fRowBytes + 1) + 1));
@@ -157,7 +157,8 @@ QByteArray TBandEncoder::Encode(int firstRow, int endRow, bool isLast, uint32_t&
 
 // ---- Reading ----
 
-// A pixel at a time, since each needs the one on its left. `Lanes` bytes can be read behind the rows.
+// Works on one pixel at a time, since each needs the one on its left. Reads up to `Lanes` bytes behind the
+// row.
 template <TFilter Filter, int PixelBytes>
 void AddGuesses(uint8_t* row, const uint8_t* above, int64_t count) {
     TSamples left = {}, aboveLeft = {}, stored = Load(row);
@@ -165,7 +166,7 @@ void AddGuesses(uint8_t* row, const uint8_t* above, int64_t count) {
         const TSamples up = Load(above + i);
         left = (stored + Guess<Filter>(left, up, aboveLeft)) & 0xFF;
         aboveLeft = up;
-        // Read before the write that it overlaps, for which it would have to wait.
+        // Read before the write that overlaps it, to avoid waiting for that write.
         stored = Load(row + i + PixelBytes);
         Store<PixelBytes>(row + i, left);
     }
@@ -188,7 +189,7 @@ void UndoFilter(uint8_t filter, uint8_t* row, const uint8_t* above, int64_t coun
     }
 }
 
-// The data of the IDAT chunks, which follow one another. Empty when one is damaged.
+// Returns the data of consecutive IDAT chunks. Empty when one is damaged.
 QByteArray ReadImageChunks(TStream& stream) {
     constexpr int HeadSize = 8, ChecksumSize = 4;
     stream.Seek(-HeadSize, soCurrent);

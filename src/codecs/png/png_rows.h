@@ -1,5 +1,5 @@
-// The pixel data of PNG files that aren't interlaced, coded without the PNG library, which does one row after
-// the other on one thread.
+// Codes the pixel data of PNG files that aren't interlaced without the PNG library, which processes one row
+// after the other on one thread.
 #pragma once
 
 #include <functional>
@@ -9,25 +9,25 @@
 
 namespace pixolan {
 
-// Filters and compresses bands of rows on threads. `take` gets the pieces of one zlib stream in order, on the
-// calling thread, with the number of rows in each; it returns false to stop.
+// Filters and compresses bands of rows on several threads. `take` gets the pieces of one zlib stream in
+// order, on the calling thread, with the number of rows in each; it returns false to stop.
 void CompressPngRows(const TPngHeader& header, const TPngEncoding& encoding, int threads,
                      const TPngRowSource& source,
                      const std::function<bool(const QByteArray& piece, int rows)>& take);
 
-// All rows, inflated at once.
+// Inflates all rows at once.
 class TPngWholeRows {
 public:
-    // The stream stands at the data of the first IDAT chunk, and behind the file afterwards. False, with the
-    // position kept, for anything but a flawless file of modest size: the library then has the word.
+    // The stream is at the data of the first IDAT chunk, and behind the file afterwards. Returns false, and
+    // keeps the position, for anything but a flawless file of modest size: the library must read the others.
     bool Read(TStream& stream, const TPngHeader& header);
-    // From the top down, with the samples as they stand in the file.
+    // Returns one row after the other from the top down, with the samples as the file stores them.
     const uint8_t* NextRow();
 
 private:
     bool Inflate(TStream& stream, int64_t size);
 
-    TMemory fRows; // each behind its filter's number; first one of zeros
+    TMemory fRows; // each row follows its filter's number; the first one is all zeros
     uint8_t* fNext = nullptr;
     int64_t fRowBytes = 0;
     int fPixelBytes = 1;

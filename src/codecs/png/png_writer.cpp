@@ -21,7 +21,7 @@ namespace pixolan {
 
 namespace {
 
-// The picture in the form in which the file will have it.
+// The picture in the form in which the file stores it.
 class TPngPicture {
 public:
     TPngPicture(TPXBitmap& bitmap, const TIOParams& params);
@@ -44,7 +44,7 @@ private:
     TPngHeader fHeader;
     TPXBitmap* fImage;
     std::unique_ptr<TPXBitmap> fCopy;
-    TPXBitmap* fAlpha = nullptr; // nothing when the picture is opaque
+    TPXBitmap* fAlpha = nullptr; // null when the picture is opaque
     std::unique_ptr<TIndexedPicture> fIndexed;
     bool fReservesClear = false; // entry 0 stands for the transparent pixels
 };
@@ -53,7 +53,7 @@ private:
 
 TPngPicture::TPngPicture(TPXBitmap& bitmap, const TIOParams& params) : fImage(&bitmap) {
     if (bitmap.PixelFormat() == px32RGB) {
-        // Brings the alpha of the fourth bytes into a channel.
+        // Moves the alpha from the fourth bytes into a channel.
         fCopy = std::make_unique<TPXBitmap>(bitmap);
         fCopy->SetPixelFormat(px24RGB);
         fImage = fCopy.get();
@@ -112,7 +112,7 @@ void TPngPicture::UseColors(bool isDeep) {
 
 void TPngPicture::UsePalette() {
     if (fAlpha) {
-        // Each entry has its own alpha, if 256 will do.
+        // Each entry has its own alpha, if 256 entries are enough.
         if (TExactColors few = IndexExactly(*fImage, 256); few.Bitmap) {
             for (const TRGBA& color : few.Colors) {
                 fHeader.Palette.push_back({color.b, color.g, color.r});
@@ -138,7 +138,7 @@ void TPngPicture::UsePalette() {
     }
 }
 
-// A computed image has one row at a time.
+// A computed image only holds one row at a time.
 int TPngPicture::ThreadCount() const {
     return fImage->IsVirtual() || (fAlpha && fAlpha->IsVirtual())
                ? 1
@@ -178,7 +178,7 @@ void TPngPicture::FillColorRow(int y, uint8_t* row) const {
     }
 }
 
-// The samples in their order, then those of the alpha.
+// Writes the samples in their order, then the alpha.
 void TPngPicture::FillDeepRow(int y, uint8_t* row) const {
     const uint16_t* sample = fImage->Row<uint16_t>(y);
     const int samples = fImage->ChannelCount();
@@ -214,8 +214,7 @@ static TPngEncoding EncodingFor(const TPngHeader& header, TIOParams& params) {
     static constexpr std::array<int, 6> filters = {0x08, 0x10, 0x80, 0x20, 0x40, 0xF8}; // by TIOPNGFilter
     TPngEncoding encoding;
     encoding.Filters = filters[std::min<size_t>(params.PNG_Filter, filters.size() - 1)];
-    // Differences of colour indexes, or of bytes that hold several pixels, are harder to pack than
-    // themselves.
+    // Colour indexes, and bytes that hold several pixels, compress better than their differences.
     if (params.PNG_Filter == ioPNG_FILTER_ALL && (header.ColorType == pngPalette || header.BitDepth < 8))
         encoding.Filters = filters[ioPNG_FILTER_NONE];
     encoding.CompressionLevel = std::clamp(params.PNG_Compression, 0, 9);

@@ -20,24 +20,25 @@ class TPXLayer;
 class TStream;
 struct TProgressRec;
 
-// Image layers without an owner, the lowest first. A mask stands behind the layer that it shapes.
+// Image layers without an owner, the lowest first. A mask follows the layer to which it belongs.
 using TPsdLayers = std::vector<std::unique_ptr<TPXLayer>>;
 
 bool IsPSDStream(TStream& stream);
-// As we have written it, and in colors of the screen: with its layers, all that it holds is read.
+// Whether the document is as this program wrote it, and in colours of the screen. Reading such a document
+// with its layers loses nothing.
 bool IsOwnPSD(const QString& fileName);
 
-// With a list, the layers are appended to it: with `loadLayers`, when the document has no merged picture, and
-// when PSD_SelectLayer names one. The bitmap is left alone when layers were read in place of the merged
-// picture. That of a single layer gets the layer's transparency otherwise.
+// With a list, the layers are appended to it if `loadLayers` is set, if the document has no merged picture,
+// or if PSD_SelectLayer names one. The bitmap doesn't change when layers were read. Otherwise it gets the
+// merged picture; in a document with a single layer, with the transparency of that layer.
 void PsdReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                    TPsdLayers* layers, bool loadLayers);
 
-// An empty bitmap becomes the picture that the layers make together.
+// If the bitmap is empty, fills it with the merged layers.
 void CompletePsdPicture(TPXBitmap& bitmap, TSize documentSize, const TPsdLayers& layers);
 
-// `bitmap` is the merged picture, and decides the colour mode. The layers stay as they are. Without any, a
-// bitmap that has an alpha channel is written as a layer too, since that is where transparency is kept.
+// `bitmap` is the merged picture, and decides the colour mode. The layers don't change. Without layers, a
+// bitmap that has an alpha channel is written as a layer too, since documents keep transparency in layers.
 // `corner` is the point of the layers that lies at the corner of the merged picture.
 void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                     const std::vector<TPXLayer*>& layers, TPoint corner = {});

@@ -56,8 +56,9 @@ bool TPsdChannelReader::UnpackRow() {
     return true;
 }
 
-// Each sample is stored as the difference to the one before it. Rows of floats have the first bytes of all
-// samples first, then the second ones and so on, and the differences are those of bytes.
+// Undoes the prediction: each sample is stored as the difference to the one before it. Rows of floats have
+// the first bytes of all samples first, then the second ones and so on, and the differences are those of
+// bytes.
 void TPsdChannelReader::UndoPrediction() {
     if (fHeader.Depth == 16) {
         uint16_t sum = 0;
@@ -74,7 +75,7 @@ void TPsdChannelReader::UndoPrediction() {
     }
 }
 
-// False when the data ends.
+// Returns false when the data ends.
 bool TPsdChannelReader::ReadRow() {
     if (fCompression == psdPackBits)
         return UnpackRow();
@@ -87,7 +88,7 @@ bool TPsdChannelReader::ReadRow() {
     return true;
 }
 
-// Floats are linear light: 0 to 1 with a gamma of 2.2.
+// Converts linear light, which floats contain, to 0 to 1 with a gamma of 2.2.
 static double Brightness(const uint8_t* sample) {
     const float light = std::bit_cast<float>(qFromBigEndian<uint32_t>(sample));
     return light >= 1 ? 1 : light > 0 ? std::pow(double(light), 1 / 2.2) : 0;

@@ -26,7 +26,7 @@ static void GetChannelRow(const TPsdChannel& channel, int y, int depth, std::spa
     }
 }
 
-// PackBits. Runs of fewer than four bytes stay among the literal ones.
+// Packs a row with PackBits. Runs of fewer than four bytes stay among the literal ones.
 static void PackRow(std::span<const uint8_t> row, std::vector<uint8_t>& packed) {
     constexpr ptrdiff_t LongestPacket = 128, ShortestRun = 4;
     packed.clear();

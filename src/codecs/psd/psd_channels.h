@@ -1,4 +1,4 @@
-// A document keeps each channel of a picture as rows of its own.
+// Channels of a picture. A document stores the rows of each channel separately.
 #pragma once
 
 #include <memory>
@@ -11,20 +11,21 @@
 
 namespace pixolan {
 
-// The rows of one channel of a layer, or those of all channels of the merged picture, one after the other.
+// Reads the rows of one channel of a layer, or those of all channels of the merged picture, one after the
+// other.
 class TPsdChannelReader {
 public:
-    // The stream stands at the number of the compression; `length` bytes from there on belong to the rows.
+    // The stream is at the number of the compression; `length` bytes from there on belong to the rows.
     TPsdChannelReader(TStream& stream, const TPSDHeader& header, int64_t length, int width, int64_t rowCount);
     ~TPsdChannelReader();
 
-    // For the size check.
+    // Describes the data for the check of the picture's size.
     TImageData Data(int channels) const;
-    // Whether the data could hold all the rows, were they as empty as rows can be.
+    // Whether the data is long enough for all rows at the best possible compression.
     bool IsLongEnough() const;
 
-    // Reads as many rows as the bitmap has into one of its colour channels. Raises when the data ends; false
-    // when the caller wants to stop.
+    // Reads as many rows as the bitmap has into one of its colour channels. Raises EImageDataError when the
+    // data ends. Returns false when the caller wants to stop.
     bool ReadChannel(TPXBitmap& bitmap, int channel, TRowProgress& progress);
 
 private:
@@ -40,7 +41,7 @@ private:
     int64_t fRowSize;
     int fCompression;
     int64_t fDataSize; // without the table of row lengths
-    int64_t fLeft;     // of that
+    int64_t fLeft;     // not read yet
     TMemoryStream fRowLengths;
     QByteArray fPacked;
     std::unique_ptr<TInflater> fInflater;
@@ -49,11 +50,11 @@ private:
 
 struct TPsdChannel {
     const TPXBitmap* Bitmap;
-    int Index; // of its colour channels
+    int Index; // of the colour channel in the bitmap
 };
 
 // Writes the number of the compression, the lengths of all rows, and the packed rows of one channel after the
-// other. 8-bit samples are widened for a 16-bit document. False when the caller wants to stop.
+// other. 8-bit samples are widened for a 16-bit document. Returns false when the caller wants to stop.
 bool WritePsdChannels(TStream& stream, const TPSDHeader& header, std::span<const TPsdChannel> channels,
                       TRowProgress& progress);
 

@@ -60,7 +60,7 @@ bool IsPSDStream(TStream& stream) {
 
 // ---- Blending ----
 
-// The first key of an operation is written.
+// When an operation has several keys, the first one is written.
 static constexpr struct {
     const char* Key;
     TPXRenderOperation Operation;
@@ -83,7 +83,7 @@ static constexpr struct {
     {"sat ", pxlSaturation},
     {"colr", pxlColor},
     {"lum ", pxlLuminosity},
-    // Those that we don't have, as the nearest ones:
+    // Modes that we don't have are read as the nearest ones:
     {"vLit", pxlStamp},
     {"pLit", pxlHardLight},
     {"hMix", pxlStamp},
@@ -110,7 +110,7 @@ QByteArray OperationToPsdBlendKey(TPXRenderOperation operation) {
 // ---- Lengths ----
 
 int64_t ReadPsdLength(TStream& stream, int size) {
-    constexpr uint64_t BeyondAnyFile = uint64_t(1) << 56; // and small enough to be added up
+    constexpr uint64_t BeyondAnyFile = uint64_t(1) << 56; // and still small enough for sums
     if (size == 8)
         return int64_t(std::min(ReadBigEndian<uint64_t>(stream), BeyondAnyFile));
     return size == 4 ? ReadBigEndian<uint32_t>(stream) : ReadBigEndian<uint16_t>(stream);

@@ -1,4 +1,4 @@
-// What reader and writer know of the format. All its numbers are big-endian.
+// Definitions for the reader and the writer. All numbers of the format are big-endian.
 #pragma once
 
 #include <cstdint>
@@ -23,33 +23,33 @@ enum TPsdMode : uint16_t {
 
 enum TPsdCompression : uint16_t { psdRaw, psdPackBits, psdZip, psdZipPredicted };
 
-// Of a layer's channels; those of colours count from 0.
+// Numbers of a layer's special channels; those of colours count from 0.
 constexpr int PsdAlphaChannel = -1, PsdMaskChannel = -2;
 constexpr uint8_t PsdHiddenFlag = 2;
-// Ends the resources of our documents, with the length of all that follows. Other programs keep even the
-// writer's name when they change a document, but hardly that.
+// Begins the last resource of our documents, which holds the length of all that follows. When other programs
+// change a document, they may keep even the writer's name, but this length is hardly right any more.
 constexpr QByteArrayView PsdOwnMark = "PixolanRest:";
 
 struct TPSDHeader {
-    int Version = 0; // 2 is the large format
+    int Version = 0; // 2 for the large format
     int Channels = 0;
     int64_t Rows = 0;
     int64_t Columns = 0;
-    int Depth = 0; // bits of a sample
+    int Depth = 0; // bits per sample
     int Mode = 0;
 
-    // Version 0 when the stream holds something else.
+    // Returns version 0 when the stream holds something else.
     static TPSDHeader Read(TStream& stream);
     void Write(TStream& stream) const;
 
-    // Bytes in which the length of a section or channel, and that of a packed row, are stored.
+    // The number of bytes that store the length of a section or channel, and that of a packed row.
     int LengthSize() const { return Version == 2 ? 8 : 4; }
     int RowLengthSize() const { return Version == 2 ? 4 : 2; }
-    // What holds the colour channels; pxNull for a mode and depth that nothing does.
+    // Returns the format for the colour channels; pxNull for a mode and depth that no format can hold.
     TPXPixelFormat PixelFormat() const;
 };
 
-// Which of a pixel's samples a colour channel is.
+// Returns the index of a colour channel among the samples of a pixel.
 inline int PsdSampleIndex(TPXPixelFormat format, int channel) {
     return (format == px24RGB || format == px32RGB) && channel < 3 ? 2 - channel : channel;
 }
@@ -67,16 +67,16 @@ void WriteBigEndian(TStream& stream, std::type_identity_t<T> value) {
     stream.WriteValue(qToBigEndian(value));
 }
 
-// Lengths of 2, 4 or 8 bytes. Writing raises when the field is too small.
+// Read and write lengths of 2, 4 or 8 bytes. Writing raises EImageDataError when the field is too small.
 int64_t ReadPsdLength(TStream& stream, int size);
 void WritePsdLength(TStream& stream, int size, int64_t length);
 
-// A length in the file that is known only when what it counts has been written.
+// A length field that is filled in after the data that it counts was written.
 class TPsdLengthField {
 public:
     TPsdLengthField(TStream& stream, int size);
 
-    // The bytes written behind the field until now.
+    // Returns the number of bytes written behind the field so far.
     int64_t Counted() const { return fStream.Position() - fPosition - fSize; }
     void Fill() { Fill(Counted()); }
     void Fill(int64_t length);

@@ -17,7 +17,7 @@ namespace pixolan {
 
 // ---- From layers to a picture ----
 
-// A plane of the size with `source` at a place in it, and 0 elsewhere.
+// Returns a plane of the size of `size`, with `source` at `place` and 0 elsewhere.
 static std::unique_ptr<TPXBitmap> PlacePlane(const TPXBitmap& source, TPoint place, const TPXBitmap& size) {
     std::unique_ptr<TPXBitmap> plane = TPXBitmap::CreateAsAlphaChannel(size.Width(), size.Height());
     plane->Fill(0);
@@ -30,7 +30,7 @@ static int Product(int alpha, int mask) {
     return (alpha * mask + 127) / 255;
 }
 
-// What `mask`, which lies at a place in the plane, lets through of it.
+// Multiplies the plane by `mask`, which lies at `place` and counts as 0 around it.
 static void ApplyMask(TPXBitmap& plane, const TPXBitmap& mask, TPoint place) {
     const std::unique_ptr<TPXBitmap> weights = PlacePlane(mask, place, plane);
     plane.SetFull(false);
@@ -58,7 +58,8 @@ static void MergeLayers(TPXBitmap& bitmap, TSize size, const TPsdLayers& layers)
     bitmap.HasAlphaChannel(true);
 }
 
-// Wherever `alpha` lets anything be seen, or everywhere. What others have mixed may differ by two.
+// Whether both look the same where `alpha` is above 0, or everywhere without it. Values may differ by two, as
+// other programs round differently.
 static bool LooksLike(const TPXBitmap& one, const TPXBitmap& other, const TPXBitmap* alpha) {
     const auto isSame = [](uint8_t a, uint8_t b) { return std::abs(a - b) <= 2; };
     TColorRows ones(one), others(other);
@@ -72,8 +73,8 @@ static bool LooksLike(const TPXBitmap& one, const TPXBitmap& other, const TPXBit
     return true;
 }
 
-// Does nothing when a colour is too dark to have lain on white, which nothing covers where all is
-// transparent.
+// Removes the white on which transparent colours lie. Does nothing when a colour is too dark to have lain on
+// white; where all is transparent, only white is possible.
 template <typename TSample>
 static void TakeOffWhite(TPXBitmap& picture, const TPXBitmap& alpha) {
     constexpr int64_t White = std::numeric_limits<TSample>::max(), Opaque = 255, Rounding = White / Opaque;
@@ -100,7 +101,7 @@ static void TakeOffWhite(TPXBitmap& picture, const TPXBitmap& alpha) {
         });
 }
 
-// On a white canvas of the document's size, and cut off there.
+// Places the layer on a white canvas of the document's size, and cuts it off there.
 static std::unique_ptr<TPXBitmap> PlaceLayer(TPXLayer& layer, const TPXBitmap& canvas) {
     auto placed = std::make_unique<TPXBitmap>();
     AllocateBitmap(*placed, canvas.Width(), canvas.Height(), px24RGB, clWhite);
@@ -122,7 +123,7 @@ void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer) {
         LayOverWhite(onWhite);
         if (LooksLike(merged, onWhite, own.get()))
             return layer->SwitchTo(merged);
-        // Some programs store translucent colours as they are.
+        // Some programs don't mix translucent colours with white.
         if (LooksLike(merged, *layer, own.get()))
             return own ? void() : layer->SwitchTo(merged);
     }
@@ -158,7 +159,7 @@ std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLaye
     return seen;
 }
 
-// More than what smooth edges make of an opaque figure.
+// Whether more pixels are partly transparent than the smooth edges of an opaque figure.
 static bool IsSeenThrough(const TPXBitmap& plane) {
     int64_t covered = 0, partly = 0;
     for (int y = 0; y < plane.Height(); ++y)
@@ -198,7 +199,7 @@ bool IsMaskedApart(const TPXLayer& layer) {
     return !HasEffects(layer) && (layer.Kind() != pxlkImage || layer.ScaledBorderWidth(1) == 0);
 }
 
-// Keeps the depth and the colour mode that its bitmap has.
+// Renders the layer in the depth and the colour mode of its bitmap.
 static TPsdPicture RenderPicture(TPXImageLayer& layer) {
     TPsdPicture picture{std::make_unique<TPXBitmap>(*layer.Bitmap()), {layer.PosX(), layer.PosY()}};
     TPXBitmap& bitmap = *picture.Bitmap;
@@ -217,7 +218,7 @@ static TPsdPicture RenderPicture(TPXImageLayer& layer) {
     return picture;
 }
 
-// Documents have no name for some of our blend modes.
+// Whether the layer has a blend mode for which documents have no name.
 static bool BlendsUnnamed(const TPXLayer& layer) {
     return layer.Owner() && layer.LayerIndex() > 0 && layer.Operation() != pxlNormal &&
            OperationToPsdBlendKey(layer.Operation()) == OperationToPsdBlendKey(pxlNormal);
@@ -232,8 +233,8 @@ static TPsdPicture RenderLook(TPXLayer& layer, TPXLayer* mask) {
     return {look.Release(), corner};
 }
 
-// A look has eight bits. What it leaves of the picture itself keeps the sixteen that it has; scaled ones
-// differ by two.
+// Rendering reduces colours to eight bits. Where they still match the picture itself, this restores its
+// sixteen bits. Scaled pixels may differ by two.
 static void RestoreDepth(TPsdPicture& look, const TPsdPicture& plain) {
     const int channels = look.Bitmap->ChannelCount();
     const TRect both = Intersection(look.Bounds(), plain.Bounds());
@@ -271,7 +272,7 @@ TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& mer
     return picture;
 }
 
-// `fit` gets the alpha and the mask of each pixel that both have.
+// Replaces each mask value that lies over the layer by `fit(alpha, value)`.
 template <typename TFit>
 static void FitMask(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha, TFit fit) {
     const TRect both = Intersection(Bounds(0, 0, mask.Width(), mask.Height()),
@@ -284,7 +285,7 @@ static void FitMask(TPXBitmap& mask, TPoint place, const TPXBitmap& alpha, TFit 
     }
 }
 
-// What looks the same either way stays as it is, so a mask doesn't change with every save.
+// Values that look the same either way stay as they are, so that a mask doesn't change with every save.
 TPsdPicture RenderPsdMask(TPXLayer& mask, const TPXLayer& layer, const TPsdPicture& picture) {
     const TRect area = CoveredRect(mask);
     TPsdPicture values{MaskOver(area, mask), {area.Left, area.Top}};

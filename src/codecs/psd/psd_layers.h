@@ -1,4 +1,4 @@
-// Layers as a document can hold them.
+// Conversion of layers to what a document can hold, and back.
 #pragma once
 
 #include <memory>
@@ -10,37 +10,39 @@ namespace pixolan {
 class TPXBitmap;
 class TPXLayer;
 
-// What can be seen of `layer` through `mask` and where `base` shows, each with its own mask or none: a plane
-// of the layer's size. Null when the base hides nothing of it.
+// Returns a mask of the layer's size: what can be seen of `layer` through `mask` and where `base` shows, each
+// with its own mask or none. Null when the base hides nothing of it.
 std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLayer& base, TPXLayer* baseMask);
 
-// The base is seen through, or blends, and what is clipped to it does so with it. Smooth edges don't count.
+// Whether the base is partly transparent or has a blend mode, which also affect the layers clipped to it.
+// Smooth edges don't count.
 bool FadesWithBase(TPXLayer& base, TPXLayer* baseMask);
-// The colours of `layer`, with `mask` or none, over those of the base, which keeps its transparency.
+// Merges the colours of `layer`, with `mask` or none, into the base, which keeps its transparency.
 void MergeIntoBase(TPXLayer& layer, TPXLayer* mask, TPXLayer& base);
 
-// Upright pixels at their place in the document.
+// Pixels that aren't rotated any more, and their place in the document.
 struct TPsdPicture {
     std::unique_ptr<TPXBitmap> Bitmap; // nullptr when the layer shows nothing
     TPoint Position;
 
-    // Without right and bottom.
+    // Right and bottom are exclusive.
     TRect Bounds() const;
 };
 
-// What a layer of any kind shows, in the colour mode of `merged` and with an alpha channel, but without its
-// opacity and its blend mode. With `mask`, seen through that.
+// Renders what a layer of any kind shows, in the colour mode of `merged` and with an alpha channel, but
+// without its opacity and its blend mode. With `mask`, only what can be seen through it.
 TPsdPicture RenderPsdLayer(TPXLayer& layer, TPXLayer* mask, const TPXBitmap& merged);
-// The colours of a merged picture lie on white where it is transparent, and come off it. When it shows just
-// the only layer of its document, which may be null, it gets exact colours from there, and its transparency
-// where it has none of its own.
+// Removes the white on which the colours of a merged picture lie where it is transparent. `onlyLayer` is the
+// only layer of the document, or null. If the picture shows just that layer, it gets the exact colours from
+// there, and the transparency if it has none of its own.
 void RestoreTransparency(TPXBitmap& merged, TPXLayer* onlyLayer);
-// Documents multiply a soft mask with the soft pixels of its layer, and views take the lower of both. So
-// masks get other values on their way, with the same look. `picture` is what has become of `layer`. In px8g.
+// Documents multiply a soft mask with the soft pixels of its layer, while views take the lower value of both.
+// These functions change the values of a mask so that it looks the same. `picture` is what RenderPsdLayer
+// made of `layer`. The result is px8g.
 TPsdPicture RenderPsdMask(TPXLayer& mask, const TPXLayer& layer, const TPsdPicture& picture);
 void FitMaskToView(TPXLayer& mask, TPXLayer& layer);
-// A document cuts off by a mask also what lies around the layer: shadows, glows and borders need theirs
-// before.
+// Whether the mask of this layer can be stored separately. A document also cuts off by a mask what lies
+// around the layer, so shadows, glows and borders must be rendered with the mask.
 bool IsMaskedApart(const TPXLayer& layer);
 
 }

@@ -34,7 +34,7 @@ struct TLayerRecord {
     uint8_t Clipping = 0;
     uint8_t Flags = 0;
     TRect MaskBounds;
-    uint8_t MaskOutside = 0; // what the mask is beyond its rectangle
+    uint8_t MaskOutside = 0; // value of the mask outside its rectangle
     QByteArray ShortName;
     QString Name;
 };
@@ -71,7 +71,7 @@ private:
     TPXPixelFormat PixelFormat() const;
     int ColorChannels() const { return PixelFormatChannelCount(PixelFormat()); }
     bool IsAlpha(int channel) const;
-    // The end of a block whose length stands at the position.
+    // Reads the length of a block at the position, and returns where the block ends.
     int64_t ReadBlockEnd(int lengthSize);
 
     TStream& fStream;
@@ -81,7 +81,7 @@ private:
     std::array<TRGB, 256> fPalette = {};
     TPsdResources fResources;
     bool fUsesProfile = false;
-    bool fIsOpaque = false;              // as its layers tell, if there are any
+    bool fIsOpaque = false;              // the number of layers tells that there is no alpha
     std::optional<size_t> fClippingBase; // the last unclipped layer, if it has pixels
 };
 
@@ -94,7 +94,7 @@ TPXPixelFormat TPSDReaderContext::PixelFormat() const {
     return fHeader.PixelFormat();
 }
 
-// The first channel behind those of the colours is taken for transparency, whatever the document calls it.
+// The first channel behind those of the colours counts as transparency, whatever the document calls it.
 bool TPSDReaderContext::IsAlpha(int channel) const {
     if (fHeader.Mode == psdBitmap)
         return false;
@@ -132,7 +132,7 @@ void TPSDReaderContext::ReadPalette() {
     fStream.SetPosition(end);
 }
 
-// Palette, transparent colour and pixel format, when all channels have been read.
+// Sets the palette, the transparent colour and the pixel format when all channels have been read.
 void TPSDReaderContext::FinishPicture(TPXBitmap& bitmap) {
     if (bitmap.PixelFormat() == px8p) {
         bitmap.SetPaletteEntries(fPalette);
@@ -168,14 +168,14 @@ static TPXBitmap& AlphaToFill(TPXBitmap& bitmap) {
 
 // ---- Layers ----
 
-// The length of these named blocks grows with the document.
+// Whether the length field of this named block is larger in large documents.
 static bool IsLongPsdBlock(const QByteArray& name) {
     static constexpr const char* Names[] = {"LMsk", "Lr16", "Lr32", "Layr", "Mt16", "Mt32", "Mtrn",
                                             "Alph", "FMsk", "lnk2", "FEid", "FXid", "PxSD"};
     return std::ranges::any_of(Names, [&](const char* each) { return name.endsWith(each); });
 }
 
-// Empty when it lies where no picture can.
+// Returns an empty rectangle when it lies too far away for a picture.
 static TRect ReadRectangle(TStream& stream) {
     constexpr int Farthest = 1 << 29;
     int sides[4];
@@ -185,7 +185,7 @@ static TRect ReadRectangle(TStream& stream) {
     return right > left && bottom > top ? TRect{left, top, right, bottom} : TRect{};
 }
 
-// One of the named blocks that end the record of a layer.
+// Searches the named blocks at the end of a layer's record for its full name.
 std::optional<QString> TPSDReaderContext::ReadUnicodeName(int64_t end) {
     constexpr int SmallestBlock = 12;
     while (end - fStream.Position() >= SmallestBlock) {
@@ -256,7 +256,8 @@ bool TPSDReaderContext::ReadLayerChannel(const TLayerRecord& record, const TChan
     if (bounds.Width() == 0 || channel.Length <= 2 || !(isMask || isColor || IsAlpha(channel.Id)))
         return true;
 
-    // Thousands of layers may each claim a picture: none gets memory that its own data doesn't account for.
+    // Thousands of layers may each claim a picture, so none gets more memory than its own data can account
+    // for.
     TPsdChannelReader reader(fStream, fHeader, channel.Length, bounds.Width(), bounds.Height());
     if (!reader.IsLongEnough())
         throw EImageDataError("PSD", FormatTextDot("%d bytes can't hold a layer of %d x %d pixels",
@@ -284,7 +285,7 @@ static std::unique_ptr<TPXLayer> AsMask(std::unique_ptr<TPXLayer> layer) {
     return layer;
 }
 
-// Our masks hide what lies beyond them. One that doesn't in the file is widened to the size of its layer.
+// Our masks hide what lies outside them. A mask that doesn't in the file is widened to the size of its layer.
 static std::unique_ptr<TPXLayer> MakeMaskLayer(std::unique_ptr<TPXBitmap> mask, const TLayerRecord& record) {
     const TRect &own = record.MaskBounds, &layer = record.Bounds;
     const bool widens = record.MaskOutside != 0 && (own.Left > layer.Left || own.Top > layer.Top ||
@@ -302,8 +303,8 @@ static TPXLayer* MaskOf(const TPsdLayers& layers, size_t index) {
 }
 
 // A document shows a clipped layer only on the next unclipped one below it, with which it fades and
-// disappears. We crop layers to the background. Where that isn't the same, they get a mask; and where the
-// lower one would shine through them, both become one layer.
+// disappears. We crop layers to the background. Where that looks different, the clipped layer gets a mask;
+// and if the lower layer would shine through, both are merged into one.
 void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) const {
     TPXLayer& layer = *layers[index];
     if (!fClippingBase)
@@ -330,8 +331,8 @@ void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) const {
     layers.push_back(AsMask(MakeLayer(std::move(seen), layer.LayerRect())));
 }
 
-// A layer without pixels (a group, an adjustment) is left out, and its mask with it. One that is read for its
-// alpha keeps the document's colour mode.
+// Layers without pixels (groups, adjustments) are left out, with their masks. A layer that is read only for
+// its alpha keeps the document's colour mode.
 bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers, bool isForAlpha,
                                   TRowProgress& progress) {
     const bool isClipped = record.Clipping != 0;
@@ -363,8 +364,8 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     return true;
 }
 
-// Documents of 16 and 32 bits may leave the usual place of their layers empty, and have them in one of the
-// named blocks that end the section. False when there are no layers.
+// Moves the stream to the number of layers. Documents of 16 and 32 bits may leave the usual place empty, and
+// have their layers in one of the named blocks that end the section. Returns false when there are no layers.
 bool TPSDReaderContext::FindLayerCount(int64_t end) {
     constexpr int SmallestBlock = 12;
     if (end <= fStream.Position())
@@ -386,8 +387,8 @@ bool TPSDReaderContext::FindLayerCount(int64_t end) {
     return false;
 }
 
-// Thousands of layers may each claim a modest picture. Together they are held to what one picture is: what
-// their data can stand for, and what the machine has.
+// Thousands of layers may each claim a modest picture. Their total size is limited like that of a single
+// picture: by what their data can stand for, and by the available memory.
 void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) const {
     constexpr int64_t Ordinary = 1 << 30;
     int64_t data = 0;
@@ -413,7 +414,7 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
     }
 }
 
-// False when the caller wants to stop.
+// Returns false when the caller wants to stop.
 bool TPSDReaderContext::ReadLayers(int count, TPsdLayers& layers, bool isForAlpha) {
     std::vector<TLayerRecord> records;
     int64_t rowCount = 0;
@@ -423,14 +424,14 @@ bool TPSDReaderContext::ReadLayers(int count, TPsdLayers& layers, bool isForAlph
             rowCount += IsSelected(record) ? BoundsOf(record, channel).Height() : 0;
     }
     CheckLayers(records);
-    // A layer that is read only for its transparency comes before the merged picture, which reports.
+    // Reading a layer only for its transparency reports no progress: the merged picture, which follows, does.
     TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
     TRowProgress progress(isForAlpha ? silent : fProgress, rowCount);
     return std::ranges::all_of(
         records, [&](const TLayerRecord& record) { return ReadLayer(record, layers, isForAlpha, progress); });
 }
 
-// False when the caller wants to stop.
+// Returns false when the caller wants to stop.
 bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
     const int64_t end = ReadBlockEnd(fHeader.LengthSize());
     const int count = FindLayerCount(end) ? ReadBigEndian<int16_t>(fStream) : 0;
@@ -446,7 +447,7 @@ bool TPSDReaderContext::ReadLayerSection(TPsdLayers* layers, bool loadLayers) {
         } catch (const EPlatformError&) {
             if (!fParams.PSD_HasMergedImage || !fParams.PSD_SelectLayer.isEmpty())
                 throw;
-            // The merged picture may be whole.
+            // The merged picture may still be intact.
             layers->resize(countBefore);
             fParams.JPEG_WarningTot = 1;
         }
@@ -464,7 +465,7 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
     const int channels = ColorChannels() + (fHeader.Channels > ColorChannels() && IsAlpha(ColorChannels()));
     TPsdChannelReader reader(fStream, fHeader, BytesLeft(fStream), int(fHeader.Columns),
                              fHeader.Rows * fHeader.Channels);
-    // The format of the file may be one that the caller's bitmap can't hold.
+    // The caller's bitmap may not support the format of the file.
     TPXBitmap picture;
     AllocateImage(picture, "PSD", fHeader.Columns, fHeader.Rows, PixelFormat(), reader.Data(channels), 0);
     RunCodec(fProgress, [&] {
@@ -486,11 +487,11 @@ void TPSDReaderContext::ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer) 
         picture.SwitchTo(bitmap);
 }
 
-// A stack that reached beyond its background was moved for the canvas, and comes back to its place.
+// Moves the layers back to their place if the writer had to move them, as they reached beyond the background.
 void TPSDReaderContext::PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers) {
     const TPoint ground{layers.front()->PosX(), layers.front()->PosY()};
     if (fResources.Ground != ground)
-        return; // somebody else has changed the document
+        return; // another program has changed the document
     for (const auto& layer : layers) {
         layer->SetPosX(layer->PosX() - ground.X);
         layer->SetPosY(layer->PosY() - ground.Y);
@@ -509,7 +510,7 @@ void TPSDReaderContext::Read(TPXBitmap* merged, TPsdLayers* layers, bool loadLay
         merged->AssignEx(*fParams.EXIF_Bitmap(), false);
         return;
     }
-    // Asked once: the first picture that is converted marks the profile as applied.
+    // Decided only once, as the first picture that is converted marks the profile as applied.
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const bool isInk = fResources.HasProfile && fParams.InputICCProfile().InputColorSpace() == "CMYK";
     fUsesProfile = fResources.HasProfile && (settings.EnableCMS() || (isInk && settings.UseCMYKProfile())) &&

@@ -50,7 +50,7 @@ static void WriteResource(TStream& stream, TResourceId id, const QByteArray& dat
 
 // ---- Reading ----
 
-// A damaged one is no fault of the picture.
+// Returns false for a damaged thumbnail, which is no reason to refuse the picture.
 static bool ReadThumbnail(const QByteArray& jpeg, TIOParams& params) {
     constexpr int LongestSide = 4096;
     TIOParams jpegParams;
@@ -77,8 +77,8 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
         thumbnail = std::make_unique<TPXBitmap>(*params.EXIF_Bitmap());
     if (ParseExifBlock(data, params, IsExifMarker(data)))
         params.SetFileDpi(found.HasResolution ? dpiX : 0, found.HasResolution ? dpiY : 0);
-    // A document is shown as it lies, whatever this says of it: who sees it upright must not find it turned
-    // when it is saved as a photograph.
+    // Documents are shown without regard to this orientation. If it stayed, a photograph that is saved from
+    // the picture would be turned.
     if (params.EnableAdjustOrientation())
         params.SetEXIF_Orientation(1);
     if (thumbnail)
@@ -88,7 +88,7 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
 static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsdResources& found) {
     auto wordAt = [&](int offset) { return qFromBigEndian<uint16_t>(data.constData() + offset); };
     switch (id) {
-    case ridResolution: // 16 bits before and 16 behind the point
+    case ridResolution: // each number has 16 bits before and 16 behind the point
         found.HasResolution = data.size() >= 16;
         if (found.HasResolution)
             params.SetFileDpi(wordAt(0) + wordAt(2) / 65536.0, wordAt(8) + wordAt(10) / 65536.0);
@@ -144,7 +144,7 @@ TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
                                ridTransparentIndex, ridVersion,     ridEXIF,      ridXMP,
                                ridGround,           ridIsProtected, ridWebAddress};
     params.TIFF_PhotoshopImageResources.clear();
-    // Other programs mark theirs with letters of their own, and count them by themselves.
+    // Other programs mark their resources with other letters, and have numbers of their own.
     const QByteArrayList known = {"8BIM", "PHUT", "AgHg", "DCSR", "MeSa"};
     TPsdResources found;
     while (std::min(end - stream.Position(), BytesLeft(stream)) >= SmallestBlock) {
@@ -152,7 +152,8 @@ TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
         if (owner < 0)
             break;
         const int id = ReadBigEndian<uint16_t>(stream);
-        stream.ReadBytes(stream.ReadValue<uint8_t>() | 1); // the name, even with the byte of its length
+        // The name is padded to an even size with its length byte.
+        stream.ReadBytes(stream.ReadValue<uint8_t>() | 1);
         const int64_t size = ReadPsdLength(stream, 4), next = stream.Position() + size + size % 2;
         if (size > BytesLeft(stream))
             break;
@@ -166,8 +167,8 @@ TPsdResources ReadPsdResources(TStream& stream, TIOParams& params) {
 
 // ---- Writing ----
 
-// Empty where nobody has told any, and where it has no room for them, as for those of a microscope. The EXIF
-// data tells them then.
+// Empty when no resolution was set, and when it is too high for the block, as with microscopes. The EXIF data
+// contains it then.
 static QByteArray ResolutionBlock(const TIOParams& params) {
     constexpr double Most = 32767;
     if (!HasDpiToWrite(params) || std::max(params.ExactDpiX(), params.ExactDpiY()) > Most)
@@ -175,13 +176,13 @@ static QByteArray ResolutionBlock(const TIOParams& params) {
     TMemoryStream block;
     for (const double dpi : {params.ExactDpiX(), params.ExactDpiY()}) {
         WriteBigEndian<uint32_t>(block, uint32_t(dpi * 65536));
-        for (int word : {1, 1}) // shown in inches
+        for (int word : {1, 1}) // to be displayed in inches
             WriteBigEndian<uint16_t>(block, uint16_t(word));
     }
     return block.Bytes();
 }
 
-// The last entry of the palette is declared transparent, unless that would make holes in the picture.
+// Declares the last entry of the palette transparent, unless the picture uses it.
 static QByteArray TransparentIndexBlock(const TPXBitmap& merged) {
     constexpr uint8_t Index = 255;
     if (merged.PixelFormat() != px8p)
@@ -200,7 +201,7 @@ static QByteArray ThumbnailBlock(const TPXBitmap* thumbnail) {
     TMemoryStream block;
     for (int64_t number : {int64_t(1), width, height, width * 3, width * height * 3, int64_t(jpeg.size())})
         WriteBigEndian<uint32_t>(block, uint32_t(number));
-    WriteBigEndian<uint16_t>(block, 24); // bits a pixel
+    WriteBigEndian<uint16_t>(block, 24); // bits per pixel
     WriteBigEndian<uint16_t>(block, 1);  // planes
     return block.Bytes() + jpeg;
 }

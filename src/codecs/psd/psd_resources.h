@@ -9,16 +9,16 @@ class TIOParams;
 class TPXBitmap;
 class TStream;
 
-// What they tell besides the parameters.
+// Facts from the resources that the parameters don't hold.
 struct TPsdResources {
     int TransparentIndex = -1; // of the palette, -1 none
     bool HasResolution = false;
     bool HasProfile = false;
-    bool HasThumbnail = false; // it is the parameters' EXIF_Bitmap
-    TPoint Ground;             // where the background was put on the canvas, when that is larger
+    bool HasThumbnail = false; // stored as the parameters' EXIF_Bitmap
+    TPoint Ground;             // place of the background on a canvas that is larger
 };
 
-// Both begin with the length of the section and end behind it.
+// Both functions begin at the length of the section and end behind the section.
 TPsdResources ReadPsdResources(TStream& stream, TIOParams& params);
 void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged, TPoint ground);
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int LongestShortName = 255;
 
-// What its record tells.
+// The contents of a layer's record.
 struct TWrittenLayer {
     struct TChannel {
         int Number;
@@ -33,7 +33,7 @@ struct TWrittenLayer {
 
 class TPsdWriter {
 public:
-    // `alpha` is that of the merged picture, which lies on white where it is transparent.
+    // `alpha` belongs to the merged picture, which lies on white where it is transparent.
     TPsdWriter(TStream& stream, TPXBitmap& merged, const TPXBitmap* alpha, TIOParams& params);
     void Write(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress);
 
@@ -55,8 +55,8 @@ private:
     TIOParams& fParams;
     TPSDHeader fHeader;
     std::vector<TWrittenLayer> fLayers;
-    std::unique_ptr<TStream> fPixels; // packed, of all layers
-    bool fShowsWholeBox = false;      // the background
+    std::unique_ptr<TStream> fPixels; // packed pixels of all layers
+    bool fShowsWholeBox = false;      // whether the background is opaque in its whole box
 };
 
 }
@@ -94,12 +94,12 @@ TPsdWriter::TPsdWriter(TStream& stream, TPXBitmap& merged, const TPXBitmap* alph
 
 // ---- Layers ----
 
-// The merged picture comes last, and takes as long as one of them.
+// Returns the progress after `count` layers. The merged picture comes last, and counts as another layer.
 static int PercentPacked(const std::vector<TPXLayer*>& layers, size_t count) {
     return int(count * 100 / (layers.size() + 1));
 }
 
-// In memory, or in a file where that can't be had.
+// Returns a stream in memory, or a temporary file when there is too little memory.
 static std::unique_ptr<TStream> PlaceForPixels(const std::vector<TPXLayer*>& layers, int bytesPerPixel) {
     double bytes = 0;
     for (const TPXLayer* layer : layers)
@@ -109,8 +109,8 @@ static std::unique_ptr<TStream> PlaceForPixels(const std::vector<TPXLayer*>& lay
     return std::make_unique<TTemporaryFile>(TemporaryFolder());
 }
 
-// One after the other: all their pixels would take many times the room of what they are packed to. False when
-// the caller wants to stop.
+// Renders and packs one layer after the other, as the pixels of all layers need many times the memory of the
+// packed ones. Returns false when the caller wants to stop.
 bool TPsdWriter::PackLayers(const std::vector<TPXLayer*>& layers, TPoint corner, TProgressRec& progress) {
     const TRect canvas = Bounds(corner.X, corner.Y, fMerged.Width(), fMerged.Height());
     const TRect ground = layers.empty() ? canvas : layers.front()->LayerRect();
@@ -127,8 +127,8 @@ bool TPsdWriter::PackLayers(const std::vector<TPXLayer*>& layers, TPoint corner,
         if (!image.Bitmap)
             continue;
         if (!fLayers.empty() && ground != canvas) {
-            // Its box as well: a stack that is larger than its canvas is laid out otherwise when it is read.
-            // So it would be by a shadow.
+            // Cuts off what doesn't show, as layers that reach beyond the canvas, even by a shadow, would be
+            // laid out differently when the document is read.
             const TPoint place = image.Position;
             const TRect room = IsCropped(layer) ? ground : BoxAround(canvas, CoveredRect(layer));
             const TRect shown = Intersection(image.Bounds(), room);
@@ -174,7 +174,8 @@ bool TPsdWriter::PackLayer(const TPXLayer& layer, const TPsdPicture& image, cons
     return goesOn && (!mask.Bitmap || pack(PsdMaskChannel, *mask.Bitmap));
 }
 
-// A background that leaves room on a canvas of just the size of all layers stays the background by this.
+// If the canvas just holds all layers and the background doesn't fill it, this place lets the reader find the
+// background again.
 TPoint TPsdWriter::PlaceOfGround() const {
     TRect all;
     for (const TWrittenLayer& layer : fLayers)
@@ -188,7 +189,7 @@ void TPsdWriter::WriteRectangle(const TRect& bounds) {
         WriteBigEndian<int32_t>(fStream, side);
 }
 
-// In full, where the short one can't be read everywhere.
+// Returns the block with the full name, or nothing if the short name can be read everywhere.
 static QByteArray UnicodeName(const QString& name) {
     if (std::ranges::all_of(name, [](QChar c) { return c.unicode() < 128; }) &&
         name.size() <= LongestShortName)
@@ -204,14 +205,14 @@ static QByteArray UnicodeName(const QString& name) {
     return block.Bytes() + bytes;
 }
 
-// One byte of length, then the text.
+// Returns the length in one byte, then the text.
 static QByteArray ShortName(const QString& name) {
     const QByteArray text = TextToAnsiField(name, LongestShortName).left(TextToAnsi(name).size());
     return char(text.size()) + text;
 }
 
-// A document clips a layer to what the next unclipped one below it shows, and we crop it to the background's
-// box, whatever that shows and however it is turned.
+// Whether the layer is clipped in the document. A document clips it to what the next unclipped layer below it
+// shows, while we crop it to the background's box, whatever that shows and however it is turned.
 bool TPsdWriter::IsClipped(const TWrittenLayer& layer) const {
     const TWrittenLayer &background = fLayers.front(), *base = &layer;
     while (base != &background && IsCropped(*base->Source) && IsCroppedInFiles(*base->Source))
@@ -246,7 +247,7 @@ void TPsdWriter::WriteLayerRecord(const TWrittenLayer& layer) {
     extraLength.Fill();
 }
 
-// False when the caller wants to stop.
+// Returns false when the caller wants to stop.
 bool TPsdWriter::WriteLayerSection(TRowProgress& progress) {
     TPsdLengthField sectionLength(fStream, fHeader.LengthSize());
     if (fLayers.empty())
@@ -281,7 +282,7 @@ void TPsdWriter::WritePalette() {
     length.Fill();
 }
 
-// The section must be there even when the document is to have no merged picture: then it is white.
+// The section is required even when the document is to have no merged picture: then it is white.
 void TPsdWriter::WriteMergedImage(TRowProgress& progress) {
     TPXBitmap white;
     if (!fParams.PSD_HasMergedImage) {
@@ -319,9 +320,10 @@ void PsdWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         CheckWrittenSize("PSD", bitmap, params.PSD_LargeDocumentFormat ? 300'000 : 30'000);
         if (layers.empty() && !bitmap.HasAlphaChannel())
             return TPsdWriter(stream, bitmap, nullptr, params).Write({}, {}, progress);
-        // Only colours and greys can have layers.
+        // Only colours and greys can have layers, so LayOverWhite converts palettes.
         TPXBitmap merged(bitmap);
-        // No reader takes the white off inks again, which would be pale on a white ground of their own.
+        // Inks are written without alpha: no reader would remove the white from them again, so they would
+        // look pale.
         const bool isOfLight = merged.PixelFormat() != pxCMYK && merged.PixelFormat() != pxCIELab;
         const auto alpha = isOfLight && merged.HasAlphaChannel(true) ? bitmap.FittedAlphaChannel() : nullptr;
         LayOverWhite(merged);

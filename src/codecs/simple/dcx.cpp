@@ -1,4 +1,4 @@
-// A DCX file is a signature, a table of offsets that a zero ends, and complete PCX pictures.
+// A DCX file consists of a signature, a table of offsets that ends with a zero, and complete PCX pictures.
 #include "codecs/guard.h"
 #include "codecs/simple/pcx.h"
 #include "params/io_params.h"
@@ -9,7 +9,7 @@ namespace pixolan {
 static constexpr uint32_t DcxSignature = 0x3ADE68B1;
 static constexpr size_t MostPages = 1024;
 
-// The stream stands behind the signature.
+// The stream is behind the signature.
 static std::vector<uint32_t> DcxReadPageTable(TStream& stream) {
     std::vector<uint32_t> offsets;
     for (uint32_t offset; offsets.size() < MostPages && stream.TryReadValue(offset) && offset != 0;)
@@ -17,7 +17,7 @@ static std::vector<uint32_t> DcxReadPageTable(TStream& stream) {
     return offsets;
 }
 
-// Lengths aren't stored: a page reaches up to the one that lies next in the file.
+// Lengths aren't stored: a page ends where the next one in the file begins.
 static std::vector<int64_t> DcxPageSizes(std::span<const uint32_t> offsets, int64_t fileSize) {
     std::vector<int64_t> sizes;
     for (uint32_t offset : offsets) {

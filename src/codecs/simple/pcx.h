@@ -20,12 +20,12 @@ void PcxWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
 
 bool DcxIsValid(TStream& stream);
 int DcxPageCount(TStream& stream);
-// Page ImageIndex.
+// Reads the page ImageIndex.
 void DcxReadPage(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 // Inserts the bitmap before page ImageIndex, or behind the last one, and writes the whole container anew. An
 // empty stream becomes a container of one page.
 void DcxWritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
-// A new container of complete PCX pictures.
+// Writes a new container of complete PCX pictures.
 void DcxWritePages(TStream& stream, std::span<const QByteArray> pages, TProgressRec& progress);
 
 }

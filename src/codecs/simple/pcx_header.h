@@ -31,7 +31,7 @@ struct TPcxHeader {
 };
 static_assert(sizeof(TPcxHeader) == 128);
 
-// A picture of 256 colours ends with the byte 12 and these.
+// A picture of 256 colours ends with the byte 12 and this palette.
 using TPcxTrailer = std::array<TPcxColor, 256>;
 constexpr uint8_t PcxTrailerMark = 12;
 

@@ -32,7 +32,7 @@ private:
     const TPcxHeader& fHeader;
     const TPalette& fPalette;
     std::vector<uint8_t> fPlanes; // of one line
-    int fRunLeft = 0;             // runs go on into the next plane and the next line
+    int fRunLeft = 0;             // runs may continue in the next plane and the next line
     uint8_t fRunValue = 0;
 };
 
@@ -60,7 +60,7 @@ static void CheckLayout(const TPcxHeader& header) {
 TPcxDecoder::TPcxDecoder(TByteInput& input, const TPcxHeader& header, const TPalette& palette)
     : fInput(input), fHeader(header), fPalette(palette), fPlanes(header.BytesPerLine * header.Planes) {}
 
-// One line of one plane. False when the data ends.
+// Decodes one line of one plane. Returns false when the data ends.
 bool TPcxDecoder::PcxDecodeRow(uint8_t* row) {
     if (fHeader.Encoding == 0)
         return fInput.Read(row, fHeader.BytesPerLine);
@@ -85,7 +85,7 @@ bool TPcxDecoder::PcxDecodeRow(uint8_t* row) {
     return true;
 }
 
-// Of pictures with up to 16 colours. Plane k gives bit k.
+// Returns the colour of a pixel in pictures with up to 16 colours. Plane k contains bit k.
 int TPcxDecoder::IndexAt(int x) const {
     const int bits = fHeader.BitsPerPixel, bit = x * bits;
     int index = 0;
@@ -127,8 +127,8 @@ void TPcxDecoder::Decode(TPXBitmap& bitmap, TProgressRec& progress) {
     }
 }
 
-// The stream stands behind the header, before and after. The mark before the trailer isn't looked at: not
-// every writer sets it.
+// The stream is behind the header, before and after the call. The mark before the trailer isn't checked, as
+// not every writer sets it.
 static TPalette ReadPalette(TStream& stream, const TPcxHeader& header, int64_t dataLength) {
     TPalette palette = {};
     auto take = [&](const auto& colors) {
@@ -150,7 +150,7 @@ static TPalette ReadPalette(TStream& stream, const TPcxHeader& header, int64_t d
     return palette;
 }
 
-// Old programs store the size of the screen, or of the picture, in place of a resolution.
+// Old programs store the size of the screen, or of the picture, instead of a resolution.
 static bool TellsResolution(const TPcxHeader& header) {
     constexpr TSize Screens[]{{320, 200}, {640, 200}, {640, 350}, {640, 400},  {640, 480},
                               {720, 348}, {720, 350}, {800, 600}, {1024, 768}, {1280, 1024}};

@@ -145,7 +145,7 @@ void PcxWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
                           : params.SamplesPerPixel != 1 ? 24
                           : params.BitsPerSample <= 4   ? 4
                                                         : 8;
-        CheckWrittenSize("PCX", bitmap, 0xFFFE); // the even length of a line has to fit 16 bits
+        CheckWrittenSize("PCX", bitmap, 0xFFFE); // the even length of a line must fit into 16 bits
         TPcxWriter(stream, bitmap, params, depth).Write(progress);
     });
 }

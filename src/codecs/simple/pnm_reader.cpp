@@ -15,20 +15,20 @@ namespace pixolan {
 
 namespace {
 
-// Words of letters and digits; anything else stands between them, and so do comments.
+// Reads words of letters and digits. Anything else separates them, and so do comments.
 class TPnmScanner {
 public:
     static constexpr int NoNumber = -1, End = -2;
 
-    // Comments are added to the list while there is one.
+    // Comments are appended to `Comments` unless it is null.
     explicit TPnmScanner(TByteInput& input) : fInput(input) {}
     QStringList* Comments = nullptr;
 
-    // 1 to 6 for "P1" to "P6", else 0.
+    // Returns 1 to 6 for "P1" to "P6", else 0.
     int ReadKind();
-    // Takes the one character behind it too.
+    // Also reads the character behind the number.
     int ReadNumber();
-    // The next "0" or "1"; those of a bitmap need nothing between them.
+    // Returns the next "0" or "1"; the digits of a bitmap need no separators.
     int ReadBit();
 
 private:
@@ -57,7 +57,7 @@ public:
     void Decode(TProgressRec& progress);
 
 private:
-    // False when the data ends.
+    // These functions return false when the data ends.
     bool ReadBits(uint8_t* bits);
     bool ReadText(TRGB* pixels);
     bool ReadBinary(uint8_t* row);
@@ -68,7 +68,7 @@ private:
     TPnmScanner fScanner;
     const TPnmHeader& fHeader;
     TPXBitmap& fBitmap;
-    std::vector<uint16_t> fLevels; // what each binary sample is in the bitmap
+    std::vector<uint16_t> fLevels; // the bitmap's value for each binary sample
     std::vector<uint8_t> fRow;
 };
 
@@ -84,7 +84,7 @@ static bool IsOfWord(int character) {
     return IsDigit(character) || ((character | 0x20) >= 'a' && (character | 0x20) <= 'z');
 }
 
-// A comment counts as the line end that closes it.
+// Returns the line end that closes a comment in place of the comment.
 int TPnmScanner::NextCharacter() {
     int character = fInput.Next();
     if (character != '#')
@@ -142,7 +142,7 @@ int TPnmScanner::ReadBit() {
 
 // ---- The header ----
 
-// Kind 0 when it is none.
+// Kind is 0 when there is no valid header.
 static TPnmHeader ReadHeader(TByteInput& input, QStringList* comments) {
     TPnmScanner scanner(input);
     scanner.Comments = comments;
@@ -175,7 +175,7 @@ bool HasFurtherPXM(TStream& stream) {
                {
                    TByteInput input(stream);
                    header = ReadHeader(input, nullptr);
-                   while (header.IsText()) // numbers alone, as far as the next picture
+                   while (header.IsText()) // skips the numbers up to the next picture
                        if (input.Peek() == TByteInput::End)
                            return false;
                        else if (TPnmScanner(input).ReadKind() != 0)
@@ -204,7 +204,7 @@ TPnmDecoder::TPnmDecoder(TByteInput& input, const TPnmHeader& header, TPXBitmap&
         fLevels[i] = uint16_t(takesHighByte ? i >> 8 : std::min(i, maximum) * white / maximum);
 }
 
-// In the file a set bit is black.
+// Reads a row, in which the file stores black as a set bit.
 bool TPnmDecoder::ReadBits(uint8_t* bits) {
     if (fHeader.IsText()) {
         for (int x = 0; x < fHeader.Width; ++x) {
@@ -307,7 +307,7 @@ void PxmReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         params.SamplesPerPixel = header.Channels();
         if (!bitmap)
             return;
-        // The last of written numbers needs no space behind it.
+        // In a text, the last number needs no space behind it.
         const TImageData data(input.BytesLeft() + header.IsText(),
                               params.BitsPerSample * params.SamplesPerPixel, ExpansionNone);
         AllocateImage(*bitmap, "PXM", header.Width, header.Height,

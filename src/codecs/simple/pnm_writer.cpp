@@ -40,7 +40,7 @@ static const TPnmLayout& ChooseLayout(TPXPixelFormat format, const TIOParams& pa
     return asks(16, 3) || format == px48RGB ? WidePixmap : Pixmap;
 }
 
-// What follows a line end would be read as the size of the picture: each line is a comment of its own.
+// Each line becomes a comment of its own, as text behind a line end would be read as the size of the picture.
 static QByteArray CommentBlock(const QStringList& comments) {
     QByteArray block;
     for (const QString& comment : comments)
@@ -49,7 +49,7 @@ static QByteArray CommentBlock(const QStringList& comments) {
     return block;
 }
 
-// nullptr when the bitmap will do as it is.
+// Returns nullptr when the bitmap can be written as it is.
 static std::unique_ptr<TPXBitmap> CopyFor(const TPnmLayout& layout, const TPXBitmap& bitmap) {
     const TPXPixelFormat format = bitmap.PixelFormat();
     if (&layout == &Bitmap)

@@ -54,7 +54,7 @@ static TPSImage EncodeBilevelRuns(const TPXBitmap& bitmap, TProgressRec& progres
     return {{"currentfile /ASCII85Decode filter /RunLengthDecode filter"}, "image", RunLengthBlock(bits)};
 }
 
-// White pixels are set bits: they are coded as black runs, and come back as set bits with BlackIs1.
+// White pixels are set bits: they are encoded as black runs, and BlackIs1 turns them into set bits again.
 static TPSImage EncodeFax(const TPXBitmap& bitmap, bool isGroup4, TProgressRec& progress) {
     TMemoryStream coded;
     std::atomic<bool> failed = false;
@@ -99,7 +99,7 @@ static TPSImage EncodeColorRuns(const TPXBitmap& bitmap, TProgressRec& progress)
 }
 
 static TPSImage EncodeJpeg(TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress) {
-    // The page asks for three channels, and level 2 knows no progressive data.
+    // The page expects three channels, and PostScript level 2 doesn't support progressive data.
     TIOParams jpegParams;
     jpegParams.Assign(params);
     jpegParams.JPEG_MarkerList().Clear();
@@ -112,7 +112,7 @@ static TPSImage EncodeJpeg(TPXBitmap& bitmap, const TIOParams& params, TProgress
             Ascii85Encode(AsBytes(coded.Bytes()))};
 }
 
-// A coding that doesn't suit the picture gives way to run lengths.
+// Uses run lengths instead of a compression that doesn't suit the picture.
 static TPSImage Encode(TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress) {
     const TIOPSCompression coding = params.PS_Compression;
     if (bitmap.PixelFormat() == px1g)
@@ -126,13 +126,13 @@ static TPSImage Encode(TPXBitmap& bitmap, const TIOParams& params, TProgressRec&
 
 // ---- The document ----
 
-// Always of one length, so that it can be written again in its place.
+// The line always has the same length, so that it can be overwritten.
 static void WritePageCount(TStream& stream, int count) {
     WriteLine(stream, "%%%%Pages: %-6d", count);
 }
 
 std::unique_ptr<TPSDocument> BeginPSFile(TStream& stream, TIOParams& params) {
-    // What follows a line end would be run as a program.
+    // Text behind a line end would be run as a program.
     QByteArray title = params.PS_Title;
     std::replace_if(
         title.begin(), title.end(), [](uint8_t character) { return character < ' ' || character == 127; },
@@ -152,12 +152,12 @@ std::unique_ptr<TPSDocument> BeginPSFile(TStream& stream, TIOParams& params) {
     return document;
 }
 
-// Without line ends and the "~>" of each block.
+// Line ends and the "~>" of each block don't count.
 static int64_t CountDataCharacters(const QByteArray& data) {
     return data.size() - 2 * (data.count('\n') + data.count('~'));
 }
 
-// All that stands between the number of a page and its data.
+// Returns all that stands between the number of a page and its data.
 static QByteArray HeadOfPage(TSize size, const TPSImage& image, const TIOParams& params) {
     const TSize placed =
         CalcProportionalFit(params.ShapeOf(size), {params.PS_PaperWidth, params.PS_PaperHeight});

@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-// Where the samples of a row of the file lie in a row of the bitmap. Interleaved data has one plane.
+// Tells where the samples in a row of the file lie in a row of the bitmap. Interleaved data has one plane.
 class TRawLayout {
 public:
     TRawLayout(const TPXBitmap& bitmap, const TIOParams& params);
@@ -29,12 +29,13 @@ public:
     void Gather(const uint8_t* bitmapRow, int plane, uint8_t* fileRow) const;
     void Scatter(const uint8_t* fileRow, int plane, uint8_t* bitmapRow) const;
 
-    // Of a row of the file. Whole numbers keep as many low bits as a sample has; a bit is set by any but 0.
+    // Get and set a sample in a row of the file. Integers are reduced to the low bits for which a sample has
+    // room; a single bit is set by any value but 0.
     uint32_t Sample(const uint8_t* fileRow, int64_t index) const;
     void SetSample(uint8_t* fileRow, int64_t index, uint32_t value) const;
 
 private:
-    // Calls `move` with the offset in the file's row, that in the bitmap's, and a count of bytes.
+    // Calls `move` with the offset in the file's row, the offset in the bitmap's row, and a number of bytes.
     template <typename F>
     void ForEachPiece(int plane, F move) const;
 
@@ -110,7 +111,8 @@ void TRawLayout::SetSample(uint8_t* fileRow, int64_t index, uint32_t value) cons
 
 // ---- Samples as text ----
 
-// The next run of `characters` that begins with one of the first `starters` of them; empty at the end.
+// Returns the next run of `characters` that begins with one of the first `starters` of them; empty at the
+// end.
 static std::string ReadWord(TByteInput& input, std::string_view characters, size_t starters) {
     constexpr size_t LongestWord = 34;
     auto place = [&] {
@@ -124,7 +126,7 @@ static std::string ReadWord(TByteInput& input, std::string_view characters, size
     return word;
 }
 
-// The bits of the next sample; 0 for what is no number, nothing at the end.
+// Returns the bits of the next sample: 0 for an invalid number, nothing at the end.
 static std::optional<uint32_t> ReadTextSample(TByteInput& input, bool isFloat, bool isHex) {
     const std::string word = isFloat ? ReadWord(input, "0123456789-.+eE", 11)
                              : isHex ? ReadWord(input, "0123456789ABCDEF", 16)
@@ -145,7 +147,7 @@ static QByteArray SampleText(uint32_t bits, bool isFloat, bool isHex) {
         return isHex ? QByteArray::number(bits, 16).toUpper().rightJustified(4, '0')
                      : QByteArray::number(bits);
     const float value = std::bit_cast<float>(bits);
-    char text[32]; // the shortest that reads back as the same number
+    char text[32]; // the shortest text that reads back as the same number
     const char* end = std::to_chars(text, std::end(text), std::isfinite(value) ? value : 0).ptr;
     return QByteArray(text, end - text).toUpper();
 }
@@ -162,7 +164,7 @@ void BmpRawReadStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
                            std::clamp<int64_t>(params.BMPRAW_HeaderSize, 0, BytesLeft(stream)));
         TByteInput input(stream);
         std::vector<uint8_t> row(size_t(layout.RowSize()));
-        // False when the data ends. The last row may lack its padding.
+        // Returns false when the data ends. The last row may lack its padding.
         auto readRow = [&] {
             if (params.BMPRAW_DataFormat == dfBinary) {
                 const bool isWhole = input.Read(row.data(), layout.RowSize());

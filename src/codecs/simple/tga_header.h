@@ -12,10 +12,10 @@ enum TTgaKind : uint8_t { tkColorMapped = 1, tkTrueColor = 2, tkGray = 3 };
 
 struct TTgaHeader {
     static constexpr uint8_t RunLengths = 8;                     // added to the kind
-    static constexpr uint8_t RightToLeft = 0x10, TopDown = 0x20; // of the descriptor
+    static constexpr uint8_t RightToLeft = 0x10, TopDown = 0x20; // bits of the descriptor
 
     uint8_t IdLength;
-    uint8_t ColorMapType; // 1: there is one
+    uint8_t ColorMapType; // 1 if there is one
     uint8_t ImageType;
     uint16_t MapFirst;
     uint16_t MapLength;
@@ -23,7 +23,7 @@ struct TTgaHeader {
     uint16_t XOrigin, YOrigin;
     uint16_t Width, Height;
     uint8_t Depth;
-    uint8_t Descriptor; // the low four bits count the bits of alpha
+    uint8_t Descriptor; // its low four bits are the number of alpha bits
 
     int Kind() const { return ImageType & ~RunLengths; }
     bool IsCompressed() const { return ImageType & RunLengths; }
@@ -54,7 +54,7 @@ static_assert(sizeof(TTgaExtension) == 495);
 struct TTgaFooter {
     static constexpr std::array<char, 18> Expected = {"TRUEVISION-XFILE."};
 
-    uint32_t ExtensionOffset; // from the header's first byte, 0 none
+    uint32_t ExtensionOffset; // from the header's first byte; 0 if there is none
     uint32_t DeveloperOffset;
     std::array<char, 18> Signature;
 };
@@ -62,7 +62,7 @@ static_assert(sizeof(TTgaFooter) == 26);
 
 #pragma pack(pop)
 
-// The first byte of a packet: this bit marks a run, the others count its values less one.
+// In the first byte of a packet, this bit marks a run, and the others are the number of values minus one.
 constexpr int TgaRunMark = 0x80;
 constexpr int TgaLongestPacket = 128;
 

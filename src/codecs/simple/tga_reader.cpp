@@ -32,7 +32,7 @@ bool IsTGAStream(TStream& stream) {
 
 // ---- The extension area ----
 
-// All zeros when the file has none.
+// Returns zeros when the file has no extension area.
 static TTgaExtension FindExtension(TStream& stream) {
     return PeekStream(stream, TTgaExtension{}, [&, start = stream.Position()] {
         stream.SetPosition(std::max(start, stream.Size() - int64_t(sizeof(TTgaFooter))));
@@ -63,7 +63,7 @@ static void ExtensionToParams(const TTgaExtension& area, TIOParams& params) {
 
 // ---- Colours ----
 
-// Of 1 (grey), 2 (five bits a channel), 3 or 4 bytes.
+// Returns the colour in 1 byte (grey), 2 (five bits per channel), 3 or 4 bytes.
 static TRGBA ColorAt(const uint8_t* bytes, int size) {
     if (size == 1)
         return {bytes[0], bytes[0], bytes[0], 255};
@@ -86,12 +86,12 @@ static bool UsesColorMap(const TTgaHeader& header) {
     return HasColorMap(header) && (header.Depth == 4 || header.Depth == 8 || HasWideIndexes(header));
 }
 
-// A byte of each.
+// Whether each pixel has a byte of grey and a byte of alpha.
 static bool IsGrayWithAlpha(const TTgaHeader& header) {
     return header.Depth == 16 && header.Kind() == tkGray;
 }
 
-// An entry for every index that the pixels can hold. Leaves the stream at the pixels.
+// Returns an entry for every index that the pixels can have. Leaves the stream at the pixels.
 static std::vector<TRGBA> ReadPalette(TStream& stream, const TTgaHeader& header) {
     std::vector<TRGBA> palette(HasWideIndexes(header) ? 65536 : 256, TRGBA{0, 0, 0, 255});
     if (!HasColorMap(header)) {
@@ -102,7 +102,7 @@ static std::vector<TRGBA> ReadPalette(TStream& stream, const TTgaHeader& header)
         }
         return palette;
     }
-    // Entries that the map leaves out are those of a cube with 3, 3 and 2 bits.
+    // Entries that are missing in the map get the colours of a cube with 3, 3 and 2 bits.
     for (size_t i = 0; i < 256; ++i)
         palette[i] = {uint8_t(i % 4 * 64 + 60), uint8_t(i / 4 % 8 * 32 + 28), uint8_t(i / 32 * 32 + 28), 255};
 
@@ -155,9 +155,9 @@ private:
     TByteInput fInput;
     const TTgaHeader& fHeader;
     std::span<const TRGBA> fPalette;
-    int fValueSize; // what packets count: a pixel, or a byte of several
+    int fValueSize; // size of what packets count: a pixel, or a byte of several
     std::vector<uint8_t> fRow;
-    int fPacketLeft = 0; // packets go on into the next row
+    int fPacketLeft = 0; // packets may continue in the next row
     bool fIsRun = false;
     uint8_t fRunValue[4] = {};
 };
@@ -168,7 +168,7 @@ TTgaDecoder::TTgaDecoder(TStream& stream, const TTgaHeader& header, std::span<co
     : fInput(stream), fHeader(header), fPalette(palette), fValueSize((header.Depth + 7) / 8),
       fRow(size_t(CalcRowLength(header.Width, header.Depth, 8)) + sizeof fRunValue) {}
 
-// False when the data ends.
+// Returns false when the data ends.
 bool TTgaDecoder::ReadRow() {
     uint8_t *next = fRow.data(), *end = next + fRow.size() - sizeof fRunValue;
     if (!fHeader.IsCompressed())
@@ -183,7 +183,7 @@ bool TTgaDecoder::ReadRow() {
         }
         const int count = std::min(fPacketLeft, valuesLeft);
         if (fIsRun) {
-            // Four bytes at a time whatever the depth: the row has room for those too many.
+            // Copies four bytes at a time for any depth, as the row has room for the excess.
             for (int i = 0; i < count; ++i)
                 std::memcpy(next + i * fValueSize, fRunValue, sizeof fRunValue);
         } else if (!fInput.Read(next, count * fValueSize)) {
@@ -290,7 +290,7 @@ void TgaReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         }
         TTgaDecoder(stream, header, palette).Decode(*bitmap, alpha, progress);
     });
-    // Many programs leave the fourth byte at 0 and mean an opaque picture.
+    // Many programs leave the fourth byte at 0, although the picture is opaque.
     if (alphaMask && *alphaMask) {
         (*alphaMask)->SyncRect();
         if ((*alphaMask)->IsEmpty())

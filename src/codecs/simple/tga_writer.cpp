@@ -37,7 +37,7 @@ private:
     TPXBitmap* fImage;
     TIOParams& fParams;
     const TPXMask* fAlpha;
-    int fDepth;      // of a pixel in the file
+    int fDepth;      // bits per pixel in the file
     int fColors = 0; // of the palette
     bool fIsGray = false;
     std::unique_ptr<TPXBitmap> fCopy;
@@ -55,7 +55,7 @@ TTgaWriter::TTgaWriter(TStream& stream, TPXBitmap& bitmap, TIOParams& params, co
     if (params.SamplesPerPixel != 1 || (alphaMask && params.BitsPerSample > 1)) {
         fDepth = alphaMask ? 32 : 24;
     } else {
-        // Few colours take a byte each too: hardly anybody reads fewer bits a pixel.
+        // Even few colours take a byte per pixel, as hardly any program reads smaller ones.
         fDepth = 8;
         fColors = params.BitsPerSample == 1 ? 2 : params.BitsPerSample == 4 ? 16 : 256;
         fIsGray = fColors == 256 && params.TGA_GrayLevel;
@@ -128,7 +128,7 @@ void TTgaWriter::FillRow(int y) {
     }
 }
 
-// No packet goes on into the next row.
+// Packets end with the row.
 void TTgaWriter::WritePackets() {
     const int size = fDepth / 8, width = fImage->Width();
     auto pixel = [&](int x) { return fRow.data() + x * size; };
@@ -154,7 +154,7 @@ void TTgaWriter::WritePackets() {
     fStream.WriteBytes(packets);
 }
 
-// In ten-thousandths, or as much coarser as 16 bits ask.
+// Returns the value in ten-thousandths, or in a coarser unit if it would exceed 16 bits.
 static TTgaRatio ToRatio(double value) {
     int denominator = 10000;
     while (denominator > 1 && value * denominator >= 65536)
@@ -180,7 +180,7 @@ void TTgaWriter::WriteTrailer(int64_t start) {
     area.KeyBlue = fParams.TGA_Background.b;
     area.AspectRatio = ToRatio(fParams.TGA_AspectRatio);
     area.Gamma = ToRatio(fParams.TGA_Gamma);
-    // Readers that know this area drop the fourth byte unless it is declared here.
+    // Readers that know this area ignore the fourth byte unless it is declared here.
     area.AttributesType = fDepth == 32 ? TTgaExtension::UsefulAlpha : 0;
 
     const int64_t offset = fStream.Position() - start;

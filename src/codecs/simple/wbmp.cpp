@@ -21,7 +21,7 @@ static int ReadNumber(TStream& stream) {
     return number;
 }
 
-// Below 16,384.
+// The number must be below 16,384.
 static void WriteNumber(TStream& stream, int number) {
     if (number >= MoreFollows)
         stream.WriteValue(uint8_t(MoreFollows + (number >> 7)));
@@ -57,7 +57,7 @@ void WbmpReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     });
 }
 
-// Black and white, and no larger than such a file may be.
+// Returns a black and white copy, scaled down if it is too large for the format.
 static std::unique_ptr<TPXBitmap> CopyForFile(const TPXBitmap& bitmap) {
     const int64_t longest = FormatRow(ioWBMP).LongestSide;
     auto copy = std::make_unique<TPXBitmap>(bitmap);

@@ -16,20 +16,20 @@ using TFourCC = std::array<char, 4>;
 using TMasks = std::array<uint32_t, 4>; // red, green, blue, alpha
 
 enum : uint32_t {
-    // Of the header
+    // Flags of the header
     HasCapsSizeAndFormat = 0x1007,
     HasPitch = 0x8,
-    // Of the pixel format
+    // Flags of the pixel format
     HasAlphaPixels = 0x1,
     IsAlphaOnly = 0x2,
     HasFourCC = 0x4,
     IsRGB = 0x40,
     IsLuminance = 0x20000,
-    // Of the capabilities
+    // Flags of the capabilities
     IsTexture = 0x1000,
     CubeFaces = 0xFC00,
     IsVolume = 0x200000,
-    // Of the extension
+    // Flags of the extension
     IsCube = 0x4,
     PremultipliedAlpha = 2,
 };
@@ -115,7 +115,7 @@ TDDSPixels PixelsOf(const TDDSHeader& header) {
     TMasks masks = header.Masks;
     if (!(header.FormatFlags & (HasAlphaPixels | IsAlphaOnly)))
         masks[3] = 0;
-    // Some programs write the masks of 32-bit pixels for grey ones.
+    // Some programs write the masks of 32-bit pixels even for grey ones.
     if (header.FormatFlags & IsLuminance) {
         if (masks[3] >> (header.BitCount - 1) > 1)
             masks[3] = 0xFF00;
@@ -170,7 +170,7 @@ TDDSDecoder::TDDSDecoder(const QByteArray& file) : fFile(file) {
         Refuse("the file is cut off");
 }
 
-// Those that the file really holds.
+// Lists only the frames that the file really holds.
 void TDDSDecoder::ListFrames(const TDDSHeader& header, int64_t layers, int64_t offset) {
     constexpr size_t MostFrames = 65536;
     const uint32_t levels = std::clamp(header.MipMapCount, 1u, 32u),

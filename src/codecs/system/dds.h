@@ -8,7 +8,7 @@ namespace pixolan {
 
 // Every face, layer, slice and reduced copy is a frame, in the file's order. Raises EImageDataError.
 std::unique_ptr<IFrameDecoder> OpenDDS(const QByteArray& file);
-// Without compression.
+// Encodes the pixels without compression.
 QByteArray EncodeDDS(const QImage& pixels);
 
 }

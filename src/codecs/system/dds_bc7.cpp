@@ -11,10 +11,10 @@ namespace pixolan {
 
 namespace {
 
-// All but the first in bits.
+// All members but the first are numbers of bits.
 struct TMode {
     int Regions, Shape, Rotation, IndexChoice, Color, Alpha;
-    int LowBitOfEnd, LowBitOfPair; // one more bit under all channels
+    int LowBitOfEnd, LowBitOfPair; // one more bit below all channels
     int Index, SecondIndex;
 };
 
@@ -23,7 +23,7 @@ constexpr TMode Modes[] = {{3, 4, 0, 0, 4, 0, 1, 0, 3, 0}, {2, 6, 0, 0, 6, 0, 0,
                            {1, 0, 2, 1, 5, 6, 0, 0, 2, 3}, {1, 0, 2, 0, 7, 8, 0, 0, 2, 2},
                            {1, 0, 0, 0, 7, 7, 1, 0, 4, 0}, {2, 6, 0, 0, 5, 5, 1, 0, 2, 0}};
 
-// The region of each pixel, from the lowest bits on.
+// The region of each pixel, beginning with the lowest bits.
 constexpr uint16_t ShapesOfTwo[64] = {
     0xCCCC, 0x8888, 0xEEEE, 0xECC8, 0xC880, 0xFEEC, 0xFEC8, 0xEC80, 0xC800, 0xFFEC, 0xFE80, 0xE800, 0xFFE8,
     0xFF00, 0xFFF0, 0xF000, 0xF710, 0x008E, 0x7100, 0x08CE, 0x008C, 0x7310, 0x3100, 0x8CCE, 0x088C, 0x3110,
@@ -40,8 +40,8 @@ constexpr uint32_t ShapesOfThree[64] = {
     0xAA444444, 0x54A854A8, 0x95809580, 0x96969600, 0xA85454A8, 0x80959580, 0xAA141414, 0x96960000,
     0xAAAA1414, 0xA05050A0, 0xA0A5A5A0, 0x96000000, 0x40804080, 0xA9A8A9A8, 0xAAAAAA44, 0x2A4A5254};
 
-// One pixel of each region has an index without its highest bit: pixel 0, and these (a hexadecimal digit for
-// each shape).
+// In each region, the index of one pixel lacks its highest bit: that of pixel 0, and of these (a hexadecimal
+// digit for each shape).
 constexpr char SecondOfTwo[] = "FFFFFFFFFFFFFFFFF282288F28228822FF6828FF28222FF66268FF22FFFFF22F";
 constexpr char SecondOfThree[] = "33FF83FF88666533338F336A588685FF8F356A8FF3F5FFFF3F55585A5A8DFC33";
 constexpr char ThirdOfThree[] = "F883FF38FFFFFFF8F8F3F8F83F6AFFA8F3FAA89A6F8F3668F3FFFFFFFFFF3FF8";
@@ -86,7 +86,7 @@ std::array<TChannels, 6> ReadEnds(TBits& bits, const TMode& mode) {
     return ends;
 }
 
-// In 64ths of the way. `anchors` has a bit for each pixel.
+// Returns weights in 64ths. `anchors` has a bit for each pixel.
 std::array<int, 16> ReadWeights(TBits& bits, int depth, unsigned anchors) {
     std::array<int, 16> weights;
     const int most = (1 << depth) - 1;

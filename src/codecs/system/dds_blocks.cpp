@@ -19,7 +19,8 @@ static QRgb Mix(QRgb a, int partsA, QRgb b, int partsB) {
     return qRgb(mix(qRed), mix(qGreen), mix(qBlue));
 }
 
-// Two colours and two bits a pixel. In BC1 their order says whether one of the four values is transparent.
+// A block has two colours and two bits per pixel. In BC1, the order of the colours tells whether one of the
+// four values is transparent.
 static TBlockPixels DecodeColors(const uint8_t* block, bool mayBeTransparent) {
     const auto first = qFromLittleEndian<uint16_t>(block), second = qFromLittleEndian<uint16_t>(block + 2);
     const QRgb a = From565(first), b = From565(second);
@@ -32,7 +33,8 @@ static TBlockPixels DecodeColors(const uint8_t* block, bool mayBeTransparent) {
     return pixels;
 }
 
-// Two values and three bits a pixel: six more between them, or four and both extremes.
+// A block has two values and three bits per pixel, which select one of these, of six more between them, or of
+// four more and both extremes.
 static TBlockChannel DecodeChannel(const uint8_t* block, bool isSigned) {
     const int a = block[0] ^ (isSigned ? 0x80 : 0), b = block[1] ^ (isSigned ? 0x80 : 0);
     int values[8] = {a, b, 0, 0, 0, 0, 0, 255};

@@ -14,7 +14,8 @@ constexpr int DDSBlockSize(TDDSCompression compression) {
     return compression == dcBC1 || compression == dcBC4 || compression == dcBC4Signed ? 8 : 16;
 }
 
-// Row by row. One channel comes as grey, two as red and green; signed values have 0 at 128.
+// Both functions return the pixels row by row. A single channel becomes grey, two become red and green;
+// signed values have 0 at 128.
 std::array<QRgb, 16> DecodeDDSBlock(TDDSCompression compression, const uint8_t* block);
 std::array<QRgb, 16> DecodeBC7Block(const uint8_t* block);
 

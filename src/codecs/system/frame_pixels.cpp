@@ -27,7 +27,7 @@ TPXPixelFormat PixelFormatOfFrame(QImage::Format format, bool isCMYK, bool nativ
     return layout.alphaUsage() == QPixelFormat::UsesAlpha ? px32RGB : px24RGB;
 }
 
-// The format whose rows are those of the bitmap, but for the fourth sample of RGBA64.
+// Returns the format whose rows are like those of the bitmap, except for the fourth sample of RGBA64.
 static QImage::Format FormatLike(TPXPixelFormat format) {
     switch (format) {
     case px1g:
@@ -47,7 +47,7 @@ static QImage::Format FormatLike(TPXPixelFormat format) {
     }
 }
 
-// The bitmap keeps ink inverted.
+// Bitmaps store ink inverted.
 static void CopyRow(const uint8_t* from, uint8_t* to, int width, TPXPixelFormat format, bool toBitmap) {
     if (format == px48RGB)
         for (size_t x = 0; x < size_t(width); ++x)
@@ -87,11 +87,11 @@ void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap&
     bitmap.RemoveAlphaChannel();
     AllocateImage(bitmap, "Frame", frame.width(), frame.height(), format,
                   {frame.sizeInBytes(), 0, ExpansionUnlimited});
-    // Premultiplied colours must be divided before their alpha is dropped.
+    // Premultiplied colours must be divided by their alpha before it is dropped.
     const bool hasAlpha = frame.hasAlphaChannel();
     const QImage straight =
         hasAlpha && format != px48RGB ? Checked(frame.convertToFormat(QImage::Format_ARGB32)) : frame;
-    // Photographs are spared a second copy.
+    // Saves a second copy of photographs.
     const bool swapsOnly = format == px24RGB && frame.format() == QImage::Format_RGB888;
     QImage pixels = swapsOnly ? frame : Checked(straight.convertToFormat(FormatLike(format)));
     if (format == px1g && pixels.colorTable() != BlackAndWhite)

@@ -1,4 +1,4 @@
-// Between the frames of the system's codecs and bitmaps.
+// Conversions between the frames of the system's codecs and bitmaps.
 #pragma once
 
 #include <QImage>
@@ -9,14 +9,15 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// The pixel format of the bitmap for a frame. Without `native`: px1g or px24RGB.
+// Returns the pixel format of the bitmap for a frame. Without `native`, that is px1g or px24RGB.
 TPXPixelFormat PixelFormatOfFrame(QImage::Format format, bool isCMYK, bool native);
-// Alpha stays in the fourth byte of px32RGB; for all others it goes to the alpha channel.
+// Alpha stays in the fourth byte of px32RGB; with all other formats it goes to the alpha channel.
 void CopyFrameToBitmap(const QImage& frame, bool isCMYK, bool native, TPXBitmap& bitmap);
-// A px24RGB picture of these two colours becomes px8p, with them as its first entries.
+// Converts a px24RGB picture of these two colours to px8p, with them as its first entries.
 void IndexTwoColors(TPXBitmap& bitmap, TRGB first, TRGB second);
 
-// One of the formats that frame engines take; pxCMYK gives ink in the bytes of RGBX8888.
+// Returns a frame in one of the formats that frame engines take. For pxCMYK, the bytes of RGBX8888 contain
+// ink.
 QImage FrameOfBitmap(const TPXBitmap& bitmap);
 
 }

@@ -55,7 +55,7 @@ struct TBox {
     friend bool operator==(const TBox&, const TBox&) = default;
 };
 
-// Those within another, all of which have a size.
+// Returns the boxes inside another one. Unlike those of the file, all of them have a size.
 std::vector<TBox> BoxesIn(QByteArrayView content) {
     std::vector<TBox> boxes;
     for (TNumbers rest(content); !rest.AtEnd();) {
@@ -80,10 +80,10 @@ QByteArray& ContentOf(std::vector<TBox>& boxes, const QByteArray& type) {
     return found->Content;
 }
 
-// Version and flags stand before the boxes within these.
+// The bytes of version and flags, with which some boxes begin.
 constexpr int FullBoxHeader = 4;
 
-// The table's place in the file.
+// A range of bytes in the file.
 struct TPlace {
     qsizetype Start = 0, End = 0;
 
@@ -104,7 +104,7 @@ std::vector<TFileBox> BoxesOfFile(const QByteArray& file) {
         if (size == 1)
             size = header.Take(8);
         const qsizetype left = file.size() - start;
-        if (size == 0 || size > uint64_t(left)) // to the end, or as far as it has come
+        if (size == 0 || size > uint64_t(left)) // up to the end of the file, which may be cut off
             size = uint64_t(left);
         boxes.push_back({type, {start, start + qsizetype(size)}});
         start += std::max(qsizetype(size), qsizetype(8));
@@ -115,7 +115,7 @@ std::vector<TFileBox> BoxesOfFile(const QByteArray& file) {
 TPlace PlaceOfTable(const QByteArray& file) {
     TPlace table;
     for (const TFileBox& box : BoxesOfFile(file)) {
-        if (box.Type == "moov") // which counts from the start of the file, too
+        if (box.Type == "moov") // it has positions in the file, too
             throw EImageDataError("HEIF", "the file is a film");
         if (box.Type == "meta")
             table = box.Place;
@@ -138,7 +138,7 @@ uint64_t PrimaryItem(std::vector<TBox>& table) {
 
 struct TItem {
     uint64_t Id = 0;
-    QByteArray Type; // with what follows it: a name and, for metadata, what kind that is
+    QByteArray Type; // with what follows it: a name and, for metadata, its kind
 };
 
 TItem ItemOf(const TBox& box) {
@@ -150,7 +150,7 @@ TItem ItemOf(const TBox& box) {
     return {id, version < 2 ? QByteArray() : numbers.Rest().toByteArray()};
 }
 
-// How many there are stands before them.
+// The list of items, which begins with their number.
 struct TItems {
     explicit TItems(const QByteArray& content) {
         TNumbers numbers(content);
@@ -170,7 +170,7 @@ struct TReference {
     std::vector<uint64_t> To;
 };
 
-// What items say of each other; the type of a box is what it says.
+// References between items. The type of a box tells what a reference means.
 struct TReferences {
     explicit TReferences(const QByteArray& content) {
         TNumbers numbers(content);
@@ -198,8 +198,9 @@ struct TReferences {
     std::vector<TBox> Boxes;
 };
 
-// The items that others are put together from, such as the tiles of a larger picture. Only that one is
-// turned. A picture and the gain map that brightens it are seen for themselves, too.
+// Returns the items of which others are composed, such as the tiles of a larger picture; with `whole`, only
+// those of that item. Only the composed picture is turned. A picture and the gain map that brightens it
+// aren't returned, as each is also shown by itself.
 std::vector<uint64_t> PartsOf(std::vector<TBox>& table, std::optional<uint64_t> whole) {
     std::set<uint64_t> brightened;
     for (const TBox& box : TItems(ContentOf(table, "iinf")).Boxes)
@@ -218,7 +219,7 @@ std::vector<uint64_t> PartsOf(std::vector<TBox>& table, std::optional<uint64_t> 
     return parts;
 }
 
-// A property's place in the list, from 1. The highest bit says that nobody may pass it over.
+// A property's position in the list, from 1. The highest bit marks a property that readers must not ignore.
 using TLink = uint16_t;
 constexpr TLink Essential = 0x8000;
 
@@ -227,7 +228,8 @@ TBox PropertyOf(const std::vector<TBox>& properties, TLink link) {
     return place > 0 && place <= properties.size() ? properties[place - 1] : TBox();
 }
 
-// The properties that thousands of items may get, each looked for once: by type and content.
+// Links to the properties that thousands of items may get, by type and content, so that each is searched only
+// once.
 using TTurnLinks = std::map<QByteArray, TLink>;
 
 TLink LinkTo(const TBox& property, std::vector<TBox>& properties, TTurnLinks& known) {
@@ -247,7 +249,7 @@ void TurnItem(std::vector<TLink>& links, std::vector<TBox>& properties, TTurnLin
               const TPXTurns& turn) {
     const auto typeOf = [&](TLink link) { return PropertyOf(properties, link).Type; };
     if (std::ranges::find(links, QByteArray("ispe"), typeOf) == links.end())
-        return; // no picture
+        return; // not a picture
     TPXTurns place;
     std::erase_if(links, [&](TLink link) {
         const TBox property = PropertyOf(properties, link);
@@ -263,14 +265,14 @@ void TurnItem(std::vector<TLink>& links, std::vector<TBox>& properties, TTurnLin
     if (turn.IsMirrored)
         place.Mirror(fdHorizontal);
     place.Turn(turn.Quarters);
-    // Readers turn first, and mirror then.
+    // Readers turn the picture first, and mirror it afterwards.
     if (const int quarters = (place.IsMirrored ? -place.Quarters : place.Quarters) & 3)
         links.push_back(LinkTo({"irot", Number(uint64_t(quarters), 1)}, properties, known));
     if (place.IsMirrored)
         links.push_back(LinkTo({"imir", Number(1, 1)}, properties, known));
 }
 
-// `content` tells which properties each item has; `change` may give it others.
+// `content` tells which properties each item has; `change` may change these.
 void VisitLinks(QByteArray& content,
                 const std::function<void(uint64_t item, std::vector<TLink>& links)>& change) {
     constexpr int longLinks = 1;
@@ -294,7 +296,7 @@ void VisitLinks(QByteArray& content,
     content = to;
 }
 
-// Programs that list all properties would tell of a turn that no picture has any more.
+// Programs that list all properties would show a turn that no picture has any more.
 void RemoveUnusedTurns(std::vector<TBox>& descriptions, std::vector<TBox>& properties) {
     const auto visit = [&](const auto& work) {
         for (TBox& box : descriptions)
@@ -307,7 +309,7 @@ void RemoveUnusedTurns(std::vector<TBox>& descriptions, std::vector<TBox>& prope
     std::set<size_t> used;
     visit([&](TLink link) { used.insert(link & ~Essential); });
     std::vector<TBox> kept;
-    std::vector<TLink> places = {0}; // the new ones
+    std::vector<TLink> places = {0}; // the new positions
     for (const TBox& property : properties) {
         const bool isTurn = property.Type == "irot" || property.Type == "imir";
         if (!isTurn || used.contains(places.size()))
@@ -329,18 +331,18 @@ struct TItemPlace {
     uint64_t Id = 0, Method = 0, OtherFile = 0, Base = 0;
     std::vector<TExtent> Extents;
 
-    // Whatever other file it names: a 1 may well stand for this one, and readers look nowhere else.
+    // Ignores the number of another file: 1 may mean this file, and readers don't open any other.
     bool IsInFile() const { return (Method & 15) == 0 && !Extents.empty(); }
 };
 
-// Where in the file each item lies.
+// The positions of all items in the file.
 struct TItemPlaces {
     explicit TItemPlaces(const QByteArray& content) {
         TNumbers from(content);
         Version = from.Take(1);
         from.Bytes(3);
         Sizes = from.Take(2);
-        if (OffsetBytes() + LengthBytes() == 0) // any number of them would take no room
+        if (OffsetBytes() + LengthBytes() == 0) // any number of extents would take no room
             throw EImageDataError("HEIF", "the table of contents is damaged");
         for (uint64_t count = from.Take(IdBytes()); count > 0; --count) {
             TItemPlace& item = Items.emplace_back();
@@ -352,7 +354,7 @@ struct TItemPlaces {
             for (TExtent& extent : item.Extents)
                 extent = {from.Take(IndexBytes()), from.Take(OffsetBytes()), from.Take(LengthBytes())};
         }
-        if (OffsetBytes() == 0) // the bases say it all, but what is added has none
+        if (OffsetBytes() == 0) // all offsets are in the bases, but items that are added have none
             Sizes |= 4 << 12;
     }
     QByteArray Content() const {
@@ -367,7 +369,7 @@ struct TItemPlaces {
         }
         return to;
     }
-    // All that begins there or behind.
+    // Moves all data that begins at `start` or behind it.
     void Move(qsizetype start, int64_t distance) {
         for (TItemPlace& item : Items) {
             const auto isMoved = [&](const TExtent& extent) {
@@ -375,7 +377,7 @@ struct TItemPlaces {
             };
             if (!item.IsInFile())
                 continue;
-            // Programs that write metadata later count on a base that is 0 to stay so.
+            // A base of 0 doesn't change, as programs that write metadata later rely on that.
             if (item.Base > 0 && int64_t(item.Base) + distance >= 0 &&
                 std::ranges::all_of(item.Extents, isMoved))
                 item.Base += uint64_t(distance);
@@ -403,10 +405,10 @@ struct TItemPlaces {
     std::vector<TItemPlace> Items;
 };
 
-// `file` with another table. What stands behind that moves.
+// Returns `file` with another table, and moves the data behind it.
 QByteArray WithTable(const QByteArray& file, const TPlace& old, std::vector<TBox> table, TItemPlaces places) {
     QByteArray& listed = ContentOf(table, "iloc");
-    listed = places.Content(); // as long as it will be
+    listed = places.Content(); // already has its final length
     const qsizetype size = 8 + FullBoxHeader + Joined(table).size();
     places.Move(old.End, size - old.Size());
     listed = places.Content();
@@ -414,8 +416,8 @@ QByteArray WithTable(const QByteArray& file, const TPlace& old, std::vector<TBox
            Joined(table) + file.mid(old.End);
 }
 
-// Nobody is to find there what an item has said. A box of its own goes with it. But a damaged table may say
-// that it lies where others do.
+// Overwrites the old data of an item, so that nobody finds it there, and removes its box if that holds
+// nothing else. A damaged table may claim that other items are stored at the same place, which then stays.
 void Erase(const TItemPlace& item, qsizetype endOfTable, QByteArray& file, TItemPlaces& others) {
     constexpr size_t MostPieces = 100;
     if (!item.IsInFile() || item.Extents.size() > MostPieces)
@@ -439,7 +441,7 @@ void Erase(const TItemPlace& item, qsizetype endOfTable, QByteArray& file, TItem
     }
 }
 
-// A block of metadata. `kind` is what the table says of it, from its type on.
+// Replaces a block of metadata. `kind` is its description in the table, from its type on.
 QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& data) {
     constexpr int typeSize = 4;
     const TPlace place = PlaceOfTable(file);
@@ -461,7 +463,7 @@ QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& d
     for (const TBox& box : items.Boxes) {
         const TItem item = ItemOf(box);
         last = std::max(last, item.Id);
-        // Its name may stand before the rest, and nothing behind.
+        // A name may precede the rest of the description, and the fields behind that may be missing.
         if (described.From == 0 && ofPicture.contains(item.Id) &&
             item.Type.startsWith(kind.first(typeSize)) && item.Type.contains(kind.constData() + typeSize + 1))
             described = ofPicture[item.Id];
@@ -492,7 +494,7 @@ QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& d
     return WithTable(file, place, table, places);
 }
 
-// `content` is what a decoder of HEVC is told before it begins.
+// `content` has the parameters for an HEVC decoder.
 void ReadParameters(const QByteArray& content, THeifCoding& coding) {
     enum { Sequence = 33, Picture = 34 };
     TNumbers numbers(content);
@@ -514,7 +516,7 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
     std::vector<TBox> table = TableAt(place, file);
     const std::vector<uint64_t> listed = PartsOf(table, {});
     std::set<uint64_t> parts(listed.begin(), listed.end());
-    parts.erase(PrimaryItem(table)); // others may be made of it
+    parts.erase(PrimaryItem(table)); // other pictures may be composed of it
 
     QByteArray& described = ContentOf(table, "iprp");
     std::vector<TBox> descriptions = BoxesIn(described);
@@ -534,7 +536,7 @@ QByteArray TurnHeif(const QByteArray& file, const TPXTurns& turn) {
 
 QByteArray WithHeifMetadata(const QByteArray& file, const QByteArray& exif, const QByteArray& xmp) {
     using namespace Qt::StringLiterals;
-    // Before EXIF data stands how far away its header is.
+    // EXIF data begins with the distance to its header.
     return WithItem(WithItem(file, "Exif\0"_ba, exif.isEmpty() ? exif : Number(0, 4) + exif),
                     "mime\0application/rdf+xml\0\0"_ba, xmp);
 }

@@ -19,7 +19,7 @@ public:
     }
     QImageReader* operator->() { return &fReader; }
 
-    // Some plug-ins can only go from one frame to the next.
+    // Some plug-ins can only read one frame after the other.
     QImage Read(int index) {
         if (index > 0 && !fReader.jumpToImage(index))
             for (int skipped = 0; skipped < index; ++skipped)
@@ -41,7 +41,7 @@ public:
 
     int FrameCount() override { return std::max(TReader(fFile, fFormat)->imageCount(), 1); }
 
-    // Few plug-ins know a frame without reading it, and Qt limits the memory for that.
+    // Few plug-ins can describe a frame without reading it. Qt limits the memory for that.
     TFrameFacts Facts(int index) override {
         const QImage image = Decode(index, 1);
         return {.Size = image.size(), .Format = image.format()};
@@ -63,8 +63,8 @@ private:
 }
 
 QByteArray QtFormatOf(const QByteArray& head) {
-    // Documents may start programs or fetch files. The others are the library's own, and it has the last word
-    // on what is one of them.
+    // Documents may start programs or fetch files. The other formats belong to the library, whose own codecs
+    // decide what is a valid file.
     static const QByteArrayList Unwanted = {"svg", "svgz", "pdf",  "eps",  "bmp", "cur", "gif",
                                             "ico", "jpeg", "jpg",  "pbm",  "pgm", "png", "ppm",
                                             "tga", "tif",  "tiff", "wbmp", "webp"};

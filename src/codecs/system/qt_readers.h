@@ -1,13 +1,14 @@
-// Whatever the image plug-ins that are installed with Qt read.
+// Reads further formats with the image plug-ins that are installed with Qt.
 #pragma once
 
 #include "platform/engines/frame_engines.h"
 
 namespace pixolan {
 
-// The plug-in's name for the format of a file that begins so; empty when none knows it.
+// Returns the plug-in's name for the format of a file that begins with `head`; empty when no plug-in knows
+// it.
 QByteArray QtFormatOf(const QByteArray& head);
-// Raises EImageDataError.
+// Raises EImageDataError when no plug-in knows the data.
 std::unique_ptr<IFrameDecoder> OpenWithQt(const QByteArray& file);
 
 }

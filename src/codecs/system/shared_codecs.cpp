@@ -158,7 +158,7 @@ void WriteShared(TStream& stream, TIOFileType fileType, const TPXBitmap& source,
     params.Assign(sourceParams);
     params.BitsPerSample = 8;
     params.SamplesPerPixel = 3;
-    params.TakeFormAsRead(); // the bitmap alone decides
+    params.TakeFormAsRead(); // only the bitmap determines the form
     if (!FormatRow(fileType).Is(ftColorProfile))
         params.ResetInfo({pxrICC}); // the picture comes in sRGB
     params.BMP_HandleTransparency = source.PixelFormat() == px32RGB;

@@ -26,7 +26,7 @@ namespace pixolan {
 
 // ---- Codecs ----
 
-// The first box lists the brands that the file follows: one of them says "still pictures".
+// The first box lists the brands that the file follows, one of which means "still pictures".
 static bool IsHEIF(const QByteArray& head) {
     static const QByteArrayList Brands = {"mif1", "msf1", "heic", "heix", "heim",
                                           "heis", "hevc", "avif", "avis"};
@@ -39,7 +39,7 @@ static bool IsHEIF(const QByteArray& head) {
     return false;
 }
 
-// Of the formats that are read only here; 0 for all others.
+// Returns the type of the formats that are read only here; 0 for all others.
 static TIOFileType OwnTypeOf(TStream& stream) {
     const QByteArray head = PeekStream(stream, QByteArray(), [&] { return stream.ReadBytes(256); });
     if (head.startsWith(QByteArrayView("DDS \x7C\0\0\0", 8)))
@@ -47,7 +47,7 @@ static TIOFileType OwnTypeOf(TStream& stream) {
     return IsHEIF(head) ? ioHEIF : IsHDPhotoStream(stream) ? ioHDP : 0;
 }
 
-// Without loading any library; ioOtherWIC for all that is left to Qt.
+// Works without loading any library. Returns ioOtherWIC for all that is left to Qt.
 static TIOFileType TypeBySignature(TStream& stream) {
     const TIOFileType own = OwnTypeOf(stream);
     return own != 0 ? own : SharedTypeOf(stream);
@@ -216,7 +216,7 @@ static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap
 bool WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                    TProgressRec& progress) {
     const bool isRead = RunCodec(progress, [&] {
-        // The shared codecs know their data better than its first bytes tell.
+        // The shared codecs know their data better than its first bytes can tell.
         const TIOFileType found = IsSharedCodec(fileType) ? fileType : TypeBySignature(stream);
         const bool needsSignature = fileType == ioHDP || fileType == ioDDS || fileType == ioHEIF;
         if (needsSignature && found != fileType)

@@ -1,5 +1,5 @@
-// Formats that the codecs of the system serve: HEIF and AVIF, HD Photo, DirectDraw surfaces, those of
-// shared_codecs.h, and as ioOtherWIC whatever else Qt's image plug-ins read.
+// Formats that are handled by the codecs of the system: HEIF and AVIF, HD Photo, DirectDraw surfaces, those
+// of shared_codecs.h, and, as ioOtherWIC, all others that Qt's image plug-ins read.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,8 @@ class TIOParams;
 class TPXBitmap;
 class TStream;
 
-// A codec's library is loaded when a file needs it; one that is missing fails that file.
+// Always true, as a codec's library is loaded when a file needs it. If the library is missing, only that file
+// fails.
 constexpr bool IsWICAvailable() {
     return true;
 }
@@ -22,29 +23,29 @@ struct TWicCodec : TPXWicCodecInfo {
     TIOFileType FileType;
     QString Extensions; // with their dots, separated by commas
 };
-// Nothing for a type without a codec, or whose library is missing.
+// Returns nothing for a type without a codec, and when the codec's library is missing.
 std::optional<TWicCodec> FindWicCodec(TIOFileType fileType);
 TPXWicCodecInfo WicCodecInfo(TIOFileType fileType);
 QString WicExtensions(TIOFileType fileType);
-IFrameEngine& WicEngine(TIOFileType fileType); // of ioHEIF or ioHDP
+IFrameEngine& WicEngine(TIOFileType fileType); // for ioHEIF or ioHDP
 
-// These four leave the stream's position as it is.
+// These four functions don't change the stream's position.
 TIOFileType WicTypeOf(TStream& stream); // 0 when no codec knows the data
-// The TIFF structure that describes a frame; empty when there is none.
+// Returns the TIFF structure that describes a frame; empty when there is none.
 QByteArray WicExifBlock(TStream& stream, int index);
-// Everything that one of them reads counts as ioOtherWIC too.
+// All data that one of the codecs reads counts as ioOtherWIC too.
 bool IsWICFormatStream(TStream& stream, TIOFileType fileType);
 int GetWICFrameCount(TStream& stream); // 0 when no codec knows the data
 
-// Reads frame ImageIndex. The content chooses the codec, which `FileType` and `WIC_CodecInfo` name
+// Reads frame ImageIndex. The content determines the codec, which `FileType` and `WIC_CodecInfo` name
 // afterwards; a `fileType` other than 0 and ioOtherWIC must be the right one.
 bool WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                    TProgressRec& progress);
 
 enum THEIFCoding : uint8_t { hcHEVC, hcAV1 };
 THEIFCoding HEIFCodingOfName(const QString& fileName);
-// One frame with a TPXWICWriter. All but JPEG and BMP keep transparency, and BMP that of px32RGB. For JPEG
-// the bitmap itself becomes px24RGB.
+// Writes one frame with a TPXWICWriter. All formats but JPEG and BMP keep transparency, and BMP keeps that of
+// px32RGB. For JPEG, the bitmap itself is converted to px24RGB.
 void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, THEIFCoding coding = hcHEVC);
 

@@ -30,7 +30,7 @@ std::optional<TWicCodec> TPXWICReader::DecoderInfo(const QString& fileName) {
 bool TPXWICReader::Open(TStream& stream, TIOFileType fileType) {
     Close();
     TMemoryStream data(stream.ReadBytes(BytesLeft(stream)));
-    // Only the library for cameras can tell all of their files.
+    // Only the library for camera files recognises all of them.
     const TIOFileType found = fileType == ioRAW ? ioRAW : WicTypeOf(data);
     if (fileType != found && !WicExtensions(fileType).isEmpty())
         return false;

@@ -91,7 +91,7 @@ void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
         params.JPEG_Quality = int(std::lround(std::clamp(ImageQuality, 0.01, 1.0) * 100));
     if (CompressionQuality >= 0)
         params.TIFF_ZIPCompression = int(std::lround(std::min(CompressionQuality, 1.0) * 2));
-    // The fax codings are for black and white only.
+    // The fax codings only support black and white.
     const bool isBilevel = format == px1g;
     switch (TIFFCompressionMethod) {
     case pxWICTiffCompressionNone:
@@ -114,7 +114,8 @@ void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
     }
 }
 
-// Its library writes neither EXIF data nor an XMP packet, but the file is a TIFF structure.
+// The library for HD Photo writes neither EXIF data nor an XMP packet. They can be added, as the file is a
+// TIFF structure.
 static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params) {
     constexpr uint16_t XmpTag = 700;
     const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(file));
@@ -123,7 +124,7 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     std::vector<TTIFFEntry> entries;
     if (HasExifToWrite(params))
         entries = ExifDirectory(params, tree->LittleEndian).Entries;
-    // Some cameras leave out the zero behind a text, without which the library refuses the file.
+    // Some cameras omit the zero behind a text, without which the library refuses the file.
     for (TTIFFEntry& entry : entries)
         if (entry.Type == tdAscii && !entry.Values.endsWith('\0'))
             entry.Values += '\0';
@@ -149,10 +150,10 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     const QByteArray whole = fileWith(entries);
     if (isReadable(whole))
         return whole;
-    constexpr size_t MostTried = 200; // each try has a process of its own, and no camera writes so many
+    constexpr size_t MostTried = 200; // each try needs a process of its own, and no camera writes so many
     if (entries.size() > MostTried)
         return file;
-    // Nor does it take a tag whose type isn't the usual one, such as the ratings of some programs.
+    // The library also refuses tags with an unusual type, such as the ratings of some programs.
     std::erase_if(entries, [&](const TTIFFEntry& entry) { return !isReadable(fileWith({&entry, 1})); });
     const QByteArray rest = fileWith(entries);
     return isReadable(rest) ? rest : file;
@@ -160,7 +161,7 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
 
 QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params,
                                 const std::function<bool()>& goesOn) const {
-    // Decoders keep a side in 16 bits, in whole blocks of 8 pixels. The encoder would write more.
+    // Decoders store a side in 16 bits, in whole blocks of 8 pixels, but the encoder would write more.
     if (fFileType == ioHEIF && HEIFCoding == hcHEVC)
         CheckWrittenSize("HEIF", bitmap, 65528);
     std::optional<TPXBitmap> withoutInk;
@@ -250,7 +251,7 @@ void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TI
                     TProgressRec& progress, THEIFCoding coding) {
     RunCodec(progress, [&] {
         if (fileType == ioHEIF || fileType == ioHDP)
-            WicEngine(fileType); // a missing one says which package it needs
+            WicEngine(fileType); // raises an error that names the missing package
         TPXWICWriter writer;
         writer.HEIFCoding = coding;
         if (!writer.Open(stream, fileType))

@@ -21,36 +21,37 @@ enum TPXWICTIFFCompressionMethod : uint8_t {
     pxWICTiffCompressionZIP
 };
 
-// A codec ignores the options that it doesn't know. Parameters given with a frame replace the resolution, the
+// Codecs ignore the options that they don't know. Parameters given with a frame replace the resolution, the
 // quality, `Lossless` and the compression method.
 class TPXWICWriter {
 public:
     TPXWICWriter();
-    ~TPXWICWriter(); // closes
+    ~TPXWICWriter(); // calls Close
 
     static bool IsAvailable() { return IsWICAvailable(); }
     static std::optional<TWicCodec> EncoderInfo(TIOFileType fileFormat);
 
-    // False when no codec writes the type. The stream outlives `Close`.
+    // Returns false when no codec writes the type. The stream must exist until `Close`.
     bool Open(TStream& stream, TIOFileType fileType);
-    // With type 0 the extension says it. The file is replaced at `Close`. Raises EFileError.
+    // With type 0, the extension determines the type. The file is replaced by `Close`. Raises EFileError.
     bool Open(const QString& fileName, TIOFileType fileType = 0);
-    // Only TIFF takes more than one. Raises EPXException, and the frames before it stay.
+    // Adds a frame; only TIFF takes more than one. Raises EPXException when it fails, and keeps the frames
+    // before it.
     void PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams = nullptr,
                   const TPXProgressEvent& onProgressFunc = {});
-    // The same for callers that may stop it; that raises nothing.
+    // Does the same for callers that may stop it, which raises no exception.
     void PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams, TProgressRec& progress);
     // Writes the file, unless it has no frame.
     void Close();
 
     double DpiX, DpiY;
-    double ImageQuality = -1;       // 0 to 1; -1: the codec's own
+    double ImageQuality = -1;       // 0 to 1; -1: the codec's default
     double CompressionQuality = -1; // the effort of a lossless coding, 0 to 1
     bool Lossless = false;
     THEIFCoding HEIFCoding = hcHEVC;
     TPXWICTIFFCompressionMethod TIFFCompressionMethod = pxWICTiffCompressionNone;
 
-    // HD Photo. The next three take the place of `ImageQuality` and `Lossless` with `UseCodecOptions`.
+    // For HD Photo. With `UseCodecOptions`, the next three replace `ImageQuality` and `Lossless`.
     bool UseCodecOptions = false;
     int Quality = 1;     // the quantiser's step: 1 loses nothing, 255 most
     int Overlap = 1;     // levels of the filter against block edges, 0 to 2

@@ -1,6 +1,6 @@
 // The codings of fax machines for bilevel rows, ITU-T T.4 and T.6: modified Huffman, Group 3 and Group 4.
 //
-// ccitt_decode.cpp, ccitt_encode.cpp; the code tables stand in ccitt_tables.h.
+// See ccitt_decode.cpp and ccitt_encode.cpp; the code tables are in ccitt_tables.h.
 #pragma once
 
 #include <algorithm>
@@ -16,7 +16,7 @@ class TStream;
 
 // ---- Decoding ----
 
-// The data of a strip, most significant bit first, and how far it has been read.
+// The data of a strip, highest bit first, and the reading position.
 class TCCITTInput {
 public:
     TCCITTInput(const uint8_t* data, int64_t size) : fData(data), fSize(size) {}
@@ -33,8 +33,8 @@ private:
     int64_t fBitPos = 0;
 };
 
-// A row as the positions at which its colour changes, beginning with white. Each row of two-dimensional
-// coding needs the one above it.
+// A row, stored as the positions at which its colour changes, beginning with white. Two-dimensional coding
+// also needs the row above.
 class TCCITTRow {
 public:
     explicit TCCITTRow(int width) : fWidth(width) {}
@@ -42,11 +42,11 @@ public:
     int Width() const { return fWidth; }
     void Clear() { fChanges.clear(); }
     bool IsBlack() const { return fChanges.size() % 2 == 1; } // behind the last change
-    // Runs without pixels count too: there are encoders that write some and refer to them in the next row.
+    // Runs without pixels count too, as some encoders write them and refer to them in the next row.
     void AddChange(int position) { fChanges.push_back(std::min(position, fWidth)); }
-    // The position of change `index`; the width behind the last one.
+    // Returns the position of change `index`; the width behind the last one.
     int Change(int index) const { return index < int(fChanges.size()) ? fChanges[size_t(index)] : fWidth; }
-    // White pixels as set bits.
+    // Writes white pixels as set bits.
     void Paint(uint8_t* bits) const;
 
 private:
@@ -54,14 +54,14 @@ private:
     std::vector<int> fChanges;
 };
 
-// Each reads one row. A row whose data is damaged or missing ends white, or black where a black run was cut
-// off.
+// Each of these functions reads one row. A row whose data is damaged or missing ends white, or black if it
+// was cut off in a black run.
 void DecodeCCITTRow1D(TCCITTInput& input, TCCITTRow& row);
 void DecodeCCITTRowMH(TCCITTInput& input, TCCITTRow& row); // ends at a whole byte
-// `above` is the last row, all white before the first. Group 3 tells with each row whether it is coded that
-// way; Group 4 has no end-of-line codes, except for two that end the strip.
+// `above` is the previous row, or a white one before the first. In Group 3, each row tells whether it is
+// coded in two dimensions; Group 4 has no end-of-line codes, except for two that end the strip.
 enum TCCITTGroup : uint8_t { cgGroup3, cgGroup4 };
-// False when the strip ended before the row.
+// Returns false when the strip ended before the row.
 bool DecodeCCITTRow2D(TCCITTInput& input, TCCITTGroup group, const TCCITTRow& above, TCCITTRow& row);
 
 // ---- Encoding ----
@@ -71,11 +71,11 @@ class TCCITTEncoder {
 public:
     enum TCoding : uint8_t { MH, Group3_1D, Group3_2D, Group4 };
 
-    // `fillOrder` 2 writes the least significant bit first. A write that falls short sets the flag.
+    // `fillOrder` 2 writes the lowest bit first. A write that falls short sets `aborting`.
     TCCITTEncoder(TCoding coding, int width, TStream& stream, int fillOrder, std::atomic<bool>& aborting);
 
     void WriteRow(const uint8_t* bits);
-    void Finish(); // the codes that end the strip, and its last byte
+    void Finish(); // writes the codes that end the strip, and its last byte
 
 private:
     void PutBits(uint32_t code, int length);

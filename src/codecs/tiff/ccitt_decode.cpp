@@ -50,7 +50,7 @@ struct TEntry {
 };
 using TTable = std::array<TEntry, 1 << LongestCode>;
 
-// The entry for every 13 bits that begin with a code.
+// Returns an entry for every 13 bits that begin with a code.
 TTable MakeTable(const TCCITTCode (&codes)[CCITTCodeCount]) {
     TTable table;
     for (int i = 0; i < CCITTCodeCount; ++i) {
@@ -72,7 +72,7 @@ bool IsEndOfLine(const TCCITTInput& input) {
     return input.Peek(EndOfLineZeros) == 0;
 }
 
-// Behind the next set bit: fill bits may stand before the end-of-line code.
+// Skips all up to the next set bit, as fill bits may precede the end-of-line code.
 void SkipEndOfLine(TCCITTInput& input) {
     while (!input.AtEnd() && input.Peek(24) == 0)
         input.Skip(24);
@@ -82,7 +82,7 @@ void SkipEndOfLine(TCCITTInput& input) {
 
 constexpr int RunEndedByLine = -1;
 
-// A whole run, made of any number of codes. Damaged codes are skipped bit by bit.
+// Reads a whole run, which consists of any number of codes. Damaged codes are skipped bit by bit.
 int ReadRun(TCCITTInput& input, bool black, int mostPixels) {
     const TTable& table = CodeTable(black);
     int run = 0;
@@ -126,8 +126,8 @@ std::array<TModeEntry, 128> MakeModes() {
     return modes;
 }
 
-// Pixels as they are: up to five white ones and a black one a code, until an exit code, which also tells the
-// colour that goes on. Returns the position behind them.
+// Reads uncompressed pixels: each code stands for up to five white ones and a black one, until an exit code,
+// which also tells the next colour. Returns the position behind the pixels.
 int ReadUncompressed(TCCITTInput& input, TCCITTRow& row, int position) {
     input.Skip(3); // the kind of extension; only this one was ever defined
     while (!input.AtEnd() && position < row.Width()) {

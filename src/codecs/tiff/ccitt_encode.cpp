@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// The next pixel from `position` on whose colour isn't `black`, at most `width`.
+// Returns the position of the next pixel, from `position` on, whose colour isn't `black`; at most `width`.
 static int NextChange(const uint8_t* bits, int position, int width, bool black) {
     const uint8_t same = black ? 0xFF : 0;
     while (position < width) {

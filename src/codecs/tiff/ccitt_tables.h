@@ -44,7 +44,7 @@ constexpr TCCITTCode CCITTBlackCodes[CCITTCodeCount] = {
 };
 // clang-format on
 
-// The run that a code stands for.
+// Returns the run that a code stands for.
 constexpr int CCITTCodeRun(int index) {
     return index < 64 ? index : (index - 63) * 64;
 }

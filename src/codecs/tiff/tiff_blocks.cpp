@@ -20,14 +20,14 @@ namespace {
 
 // A strip or tile, or some rows of a strip that isn't compressed.
 struct TBlock {
-    size_t Index; // in the tables, of the first plane
+    size_t Index; // in the tables, for the first plane
     int Column;
     int Row;
     int Rows;        // those inside the image
     int SkippedRows; // of the strip, before these
 };
 
-// What each thread has for itself.
+// The objects that each thread has for itself.
 struct TWorkplace {
     TWorkplace(const TTIFFReaderContext& page, TPXBitmap& bitmap) : Pixels(page, bitmap) {}
 
@@ -39,7 +39,7 @@ struct TWorkplace {
     bool IsCaller = false;
 };
 
-// Strips and tiles are the same but for their width.
+// Reads strips and tiles, which only differ in their width.
 class TBlockReader {
 public:
     TBlockReader(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
@@ -68,10 +68,10 @@ private:
     const int64_t fAcross; // blocks
     const int64_t fDown;
     const int64_t fStreamSize;
-    std::vector<int> fPlanes; // those that are needed; one where a pixel's samples stand side by side
+    std::vector<int> fPlanes; // those that are needed; only one if the samples of a pixel are side by side
     size_t fPerPlane;         // blocks
     TTIFFRowForm fRowForm;
-    int fPieceRows; // of a job
+    int fPieceRows; // rows of a job
     int64_t fPiecesPerBlock = 1;
 
     std::mutex fStreamLock;
@@ -99,14 +99,14 @@ TBlockReader::TBlockReader(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgres
         throw EImageDataError("TIFF", FormatTextDot("separate planes of %d bits", page.BitsPerSample));
     ChooseRowForm();
 
-    // Samples beyond the picture's own, and tiles beyond its edges, cost as much as pixels do.
+    // Samples beyond those of the picture, and tiles beyond its edges, cost as much as pixels do.
     const double bytes = double(fAcross * fDown) * double(fPlanes.size()) * double(fRowForm.BlockBytes());
     const double most = std::max(1.1e9, TIFFImageData(page).MostSampleBytes());
     if (bytes > most)
         throw EImageDataError("TIFF",
                               FormatTextDot("%.0f bytes of samples, at most %.0f can be real", bytes, most));
 
-    // Rows that aren't compressed can be found without those before them.
+    // Uncompressed rows can be found without reading those before them.
     constexpr int64_t PieceBytes = 256 << 10;
     if (page.Compression == tcNone && !page.IsSubsampled() && !page.IsTiled()) {
         fPieceRows = int(std::clamp<int64_t>(PieceBytes / fRowForm.Bytes, 1, fBlockRows));
@@ -122,7 +122,7 @@ void TBlockReader::ChooseRowForm() {
         const auto [h, v] = fPage.YCbCrSubSampling;
         if (h < 1 || h > 4 || v < 1 || v > 4)
             throw EImageDataError("TIFF", FormatTextDot("colours for %d x %d pixels each", h, v));
-        // A predictor takes each row's share of the bytes for pixels of three samples.
+        // A predictor works on each row's share of the bytes as if they were pixels of three samples.
         const int64_t bytes = DivideUp(fBlockWidth, h) * (h * v + 2);
         const int shares = bytes % v == 0 ? v : 1;
         fRowForm.Bytes = bytes / shares;
@@ -180,14 +180,15 @@ int64_t TBlockReader::ReadAll() {
         Clear(0, fPage.ImageWidth, below, fPage.ImageHeight);
         fRowsMissing += total - fRowsDone;
     }
-    // A damaged file shows what it has. It only counts as unreadable when most of the picture is gone.
+    // A damaged file is shown as far as it goes. It only counts as unreadable when most of the picture is
+    // missing.
     if (fRowsMissing * 2 > total)
         throw EImageDataError("TIFF", FormatTextDot("%d of %d rows are missing", fRowsMissing.load(), total));
     NotifyProgressIfChanged(fProgress, 100, fPercent);
     return fRowsMissing;
 }
 
-// The bytes of one block, as far as the file has them.
+// Reads the bytes of one block, as far as the file has them.
 void TBlockReader::ReadData(size_t index, const TBlock& block, QByteArray& data) {
     data.resize(0);
     if (index >= fOffsets.size() || fOffsets[index] < 0 || fOffsets[index] >= fStreamSize)
@@ -201,8 +202,9 @@ void TBlockReader::ReadData(size_t index, const TBlock& block, QByteArray& data)
     size = std::min(size, left);
 
     std::unique_lock lock(fStreamLock);
-    // No coding makes a block much longer than this, but fill bytes may. Blocks that don't overlap can't have
-    // more of those than the file has bytes; others would have the whole file read again and again.
+    // No compression makes a block much longer than this, but fill bytes may. Blocks that don't overlap can't
+    // have more fill bytes than the file has bytes; overlapping ones would have the whole file read again and
+    // again.
     const int64_t usual = 8 * fRowForm.BlockBytes() + 2048;
     size = std::min(size, usual + fSpareBytes);
     fSpareBytes -= std::max<int64_t>(size - usual, 0);
@@ -215,7 +217,7 @@ void TBlockReader::ReadData(size_t index, const TBlock& block, QByteArray& data)
 }
 
 void TBlockReader::ReadBlock(const TBlock& block, TWorkplace& place) {
-    // Writers of maps leave out the blocks in which there is nothing.
+    // Writers of maps omit empty blocks.
     if (block.Index < std::min(fOffsets.size(), fByteCounts.size()) && fOffsets[block.Index] == 0 &&
         fByteCounts[block.Index] == 0) {
         Clear(block.Column, fBlockWidth, block.Row, block.Row + block.Rows);
@@ -241,7 +243,7 @@ void TBlockReader::ReadBlock(const TBlock& block, TWorkplace& place) {
     }
 }
 
-// The next row of each plane, with the samples of a pixel put side by side.
+// Reads the next row of each plane, and puts the samples of a pixel side by side.
 bool TBlockReader::JoinPlanes(TWorkplace& place) const {
     const size_t planes = fPlanes.size(), bytes = size_t(fPage.BitsPerSample / 8);
     place.Stored.resize(size_t(fRowForm.Bytes));
@@ -258,7 +260,7 @@ bool TBlockReader::JoinPlanes(TWorkplace& place) const {
     return isComplete;
 }
 
-// Some pixels of brightness, then the two colour differences that they share.
+// A unit consists of some pixels of brightness, then the two colour differences that they share.
 void TBlockReader::ReadSubsampled(const TBlock& block, TWorkplace& place) {
     const auto [h, v] = fPage.YCbCrSubSampling;
     const size_t unitBytes = size_t(h * v + 2), units = size_t(DivideUp(fBlockWidth, h));
@@ -293,7 +295,7 @@ bool TBlockReader::FinishRow(const TWorkplace& place) {
     return NotifyProgressIfChanged(fProgress, int(done * 100 / (fAcross * fPage.ImageHeight)), fPercent);
 }
 
-// Where there is no data, paper stays white and everything else black.
+// Fills an area without data: paper becomes white, and everything else black.
 void TBlockReader::Clear(int column, int width, int row, int endRow) {
     const int64_t bits = fBitmap.BitCount(), count = std::min(width, fBitmap.Width() - column);
     for (int y = row; y < endRow; ++y)
@@ -301,14 +303,14 @@ void TBlockReader::Clear(int column, int width, int row, int endRow) {
                     size_t((count * bits + 7) / 8));
 }
 
-// The data has ended inside row `from` of the block.
+// Clears the rest of a block whose data has ended inside row `from`.
 void TBlockReader::LoseRows(const TBlock& block, int from) {
     Clear(block.Column, fBlockWidth, block.Row + from + 1, block.Row + block.Rows);
     fRowsDone += block.Rows - from;
     fRowsMissing += block.Rows - from;
 }
 
-// Whether blocks are left out, or several are one and the same: that is how large empty areas are stored.
+// Whether blocks are left out, or several are the same one, as large empty areas are stored in these ways.
 bool SparesBlocks(const TTIFFReaderContext& page) {
     std::vector<int64_t> offsets = page.BlockOffsets();
     if (int64_t(offsets.size()) <
@@ -326,7 +328,7 @@ int64_t ExpansionOf(const TTIFFReaderContext& page) {
     case tcHuffman:
     case tcGroup3:
     case tcGroup4:
-        return std::min(page.BlockWidth(), WidestFax) + 8; // a bit for a row that is like the one above it
+        return std::min(page.BlockWidth(), WidestFax) + 8; // one bit for a row that is like the one above it
     case tcOldJPEG:
     case tcJPEG:
         return ExpansionJPEG;

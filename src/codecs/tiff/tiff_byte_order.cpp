@@ -1,4 +1,4 @@
-// Directories and pages that change from one byte order to the other.
+// Converts directories and pages from one byte order to the other.
 #include <algorithm>
 #include <atomic>
 #include <mutex>
@@ -25,7 +25,7 @@ void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned) {
         return after;
     };
     for (TTIFFEntry& entry : directory.Entries) {
-        // By custom those bytes are declared as numbers.
+        // These bytes are usually declared as numbers.
         if (entry.Tag != IptcRecords)
             entry.Values = turn(entry.Type, entry.Values);
         if (entry.Tag == UserComment && entry.Values.startsWith("UNICODE"))
@@ -38,14 +38,14 @@ void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned) {
 
 namespace {
 
-// The strips or tiles of one page.
+// Swaps the samples in the strips or tiles of one page.
 class TSampleSwapper {
 public:
-    // The type is any that has the size of a sample.
+    // `sampleType` is any type that has the size of a sample.
     TSampleSwapper(int64_t compression, uint16_t sampleType)
         : fCompression(compression), fSampleType(sampleType) {}
 
-    // False when they hold more than a real page does.
+    // Returns false when the blocks hold more than a real page does.
     bool Swap(std::vector<TTIFFPiece>& pieces, int threads);
 
 private:
@@ -89,7 +89,7 @@ QByteArray TSampleSwapper::ReadAll(TDecoder decoder) {
     return bytes;
 }
 
-// Nobody tells how much will come: when there is room left, it was all.
+// The size of the result isn't known: if there is room left, everything has been unpacked.
 QByteArray UnpackRuns(std::span<const uint8_t> packed) {
     for (size_t room = 2 * packed.size() + 1;; room *= 2) {
         QByteArray samples(qsizetype(room), Qt::Uninitialized);
@@ -131,21 +131,21 @@ QByteArray TSampleSwapper::Pack(const QByteArray& samples) const {
 
 constexpr uint16_t Compression = 259;
 
-// Of a big-endian directory, for tags that are 1 when they are missing.
+// Returns a value of a big-endian directory, for tags that are 1 when they are missing.
 int64_t ValueOf(const TTIFFDirectory& directory, uint16_t tag) {
     const TTIFFEntry* entry = directory.Find(tag);
     return entry ? entry->Integer(0, false) : 1;
 }
 
-// The number type that has the size of a big-endian page's samples; 0 where they are the same in any file.
-// Nothing when they are of an unusual size or coding.
+// Returns the number type that has the size of a big-endian page's samples; 0 if the samples are the same in
+// any file, and nothing if their size or compression is unusual.
 std::optional<uint16_t> SampleTypeToSwap(const TTIFFDirectory& page) {
     constexpr uint16_t BitsPerSample = 258, FillOrder = 266, Predictor = 317;
     constexpr int64_t FloatPredictor = 3;
     const int64_t bits = ValueOf(page, BitsPerSample), compression = ValueOf(page, Compression);
     const bool isPredictable =
         compression == tcLZW || compression == tcDeflate || compression == tcAdobeDeflate;
-    // JPEG has an order of its own, and that predictor puts the highest bytes first in any file.
+    // JPEG has an order of its own, and this predictor puts the highest bytes first in any file.
     if (bits <= 8 || compression == tcJPEG || compression == tcOldJPEG ||
         (isPredictable && ValueOf(page, Predictor) == FloatPredictor))
         return 0;
@@ -155,7 +155,7 @@ std::optional<uint16_t> SampleTypeToSwap(const TTIFFDirectory& page) {
                                                                                     : std::nullopt;
 }
 
-// Differences between samples, as a predictor leaves them, are swapped as the samples would be.
+// The differences that a predictor leaves are swapped in the same way as samples.
 bool SwapSamples(TTIFFDirectory& page) {
     constexpr uint16_t Width = 256, Height = 257;
     constexpr std::pair<uint16_t, uint16_t> Tables[] = {{273, 279}, {324, 325}};
@@ -182,7 +182,7 @@ bool SwapSamples(TTIFFDirectory& page) {
     return true;
 }
 
-// With all that hangs on it.
+// Swaps the samples of a page and of all directories that belong to it.
 bool SwapAllSamples(TTIFFDirectory& directory) {
     for (TTIFFEntry& entry : directory.Entries)
         for (TTIFFChain& chain : entry.Chains)
@@ -193,7 +193,7 @@ bool SwapAllSamples(TTIFFDirectory& directory) {
 
 }
 
-// Nobody knows which bytes of a maker note are numbers.
+// Refuses maker notes, as nobody knows which of their bytes are numbers.
 bool CanBeLittleEndian(const TTIFFDirectory& page) {
     constexpr uint16_t MakerNote = 37500;
     return !page.Find(MakerNote) && SampleTypeToSwap(page) &&

@@ -54,12 +54,12 @@ struct TTIFFReaderContext {
     int ImageWidth = 0; // of the page, or of the one tile that is wanted
     int ImageHeight = 0;
     int SamplesPerPixel = 1;
-    int BitsPerSample = 1;      // 0 when they differ or can't be
-    int BitsPerSampleCount = 0; // values in the tag: old files of the library have one for many samples
+    int BitsPerSample = 1;      // 0 when they differ or are impossible
+    int BitsPerSampleCount = 0; // values in the tag: old files of the library have one value for many samples
     int SampleFormat = tsUnsigned;
-    bool IsShownFrom0To1 = false; // greys with a fraction, as the file says itself
+    bool IsShownFrom0To1 = false; // for greys with a fraction: whether the file says so
     int RowsPerStrip = 0;
-    int TileWidth = -1; // -1 in strips
+    int TileWidth = -1; // -1 for strips
     int TileLength = -1;
     int PhotometricInterpretation = tpRGB;
     int PlanarConfiguration = 1;
@@ -93,11 +93,11 @@ struct TTIFFReaderContext {
     TPXTIFFIFDReader InteropIFD;
 
     TIOParams* Params = nullptr;
-    TPXMask* AlphaChannel = nullptr; // nullptr: alpha isn't wanted, or there is none
+    TPXMask* AlphaChannel = nullptr; // nullptr when alpha isn't wanted, or there is none
 
     bool IsTiled() const { return TileWidth > 0 && TileLength > 0; }
-    bool IsOneTile() const; // one tile alone is wanted
-    // A block is a strip or a tile. Some tiled files have the tables of strips.
+    bool IsOneTile() const; // whether only one tile is wanted
+    // A block is a strip or a tile. Some tiled files use the tables of strips.
     int BlockWidth() const { return IsTiled() ? TileWidth : ImageWidth; }
     int BlockRows() const { return IsTiled() ? TileLength : RowsPerStrip; }
     const std::vector<int64_t>& BlockOffsets() const {
@@ -107,9 +107,10 @@ struct TTIFFReaderContext {
         return IsTiled() && !TileOffsets.empty() ? TileByteCounts : StripByteCounts;
     }
     bool HasPlanes() const { return PlanarConfiguration == 2 && SamplesPerPixel > 1; }
-    // Those of the colours, then that of the alpha when it is wanted; plane 0 without separate planes.
+    // Returns the planes of the colours, then that of the alpha if it is wanted; plane 0 if there are no
+    // separate planes.
     std::vector<int> NeededPlanes() const;
-    // Several pixels share their colour differences, and no JPEG decoder takes care of it.
+    // Whether several pixels share their colour differences, and no JPEG decoder handles that.
     bool IsSubsampled() const;
     bool IsBilevel() const {
         return SamplesPerPixel == 1 && BitsPerSample == 1 && PhotometricInterpretation != tpPalette;
@@ -117,7 +118,7 @@ struct TTIFFReaderContext {
     bool IsFloat() const { return SampleFormat == tsFloat; }
     bool IsGrey() const { return PhotometricInterpretation <= tpBlackIsZero; }
     int ColorSamples() const; // samples that make the colour; the rest is extra
-    // The sample that holds the alpha, -1 when none does.
+    // Returns the sample that holds the alpha, or -1.
     int AlphaSample() const;
 };
 
@@ -128,7 +129,7 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount);
 // tiff_blocks.cpp
 TImageData TIFFImageData(const TTIFFReaderContext& page);
 // Fills the allocated bitmap, and returns how many rows the file lacks. Raises EImageDataError, also when
-// those are the most.
+// most of the rows are missing.
 int64_t ReadTIFFBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress);
 
 }

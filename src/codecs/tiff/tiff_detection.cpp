@@ -1,4 +1,4 @@
-// Telling TIFF files from the others that have their structure.
+// Distinguishes TIFF files from others that have the same structure.
 #include <algorithm>
 #include <cstdlib>
 
@@ -11,8 +11,8 @@ namespace pixolan {
 
 static constexpr int BufferSize = 1024;
 
-// Loads the first directory of the file that begins at `start`. The others are only looked for where that is
-// empty: there may be thousands.
+// Loads the first directory of the file that begins at `start`. Only looks for the others if it is empty, as
+// there may be thousands.
 static bool ReadFirstIFD(TStream& stream, const TTIFFLayout& layout, int64_t start,
                          TPXTIFFIFDReader& reader) {
     reader.SetLayout(layout);
@@ -52,7 +52,7 @@ bool IsHDPhotoStream(TStream& stream) {
     });
 }
 
-// Cameras mark their files, or put a small preview where other programs look for the picture.
+// Cameras mark their files, or store a small preview where other programs look for the picture.
 bool IsTIFFCameraRaw(TStream& stream) {
     return PeekStream(stream, false, [&] {
         const int64_t start = stream.Position();
@@ -81,7 +81,7 @@ bool IsTIFFPreview(TStream& stream) {
     });
 }
 
-// Of long values, which stand outside their directory.
+// Returns the beginning of long values, which are stored outside their directory.
 static QByteArray BeginningOfValues(const TPXTIFFIFDReader& page, uint16_t tag, int64_t reach) {
     const int index = page.FindTAG(tag);
     const int64_t place = index < 0 ? 0 : page.GetDataPos(index);
@@ -94,21 +94,21 @@ static QByteArray BeginningOfValues(const TPXTIFFIFDReader& page, uint16_t tag, 
 bool HasTIFFLayers(TStream& stream) {
     return PeekStream(stream, false, [&] {
         constexpr uint16_t EditorsData = 37724;
-        constexpr int64_t Reach = 4096; // the layers come first in it
+        constexpr int64_t Reach = 4096; // the layers come first in the data
         const int64_t start = stream.Position();
         const auto layout = ReadTIFFHeader(stream);
         TPXTIFFIFDReader reader;
         if (!layout || !ReadFirstIFD(stream, *layout, start, reader))
             return false;
         const QByteArray data = BeginningOfValues(reader, EditorsData, Reach);
-        // For 8, 16 and 32 bits, each with its letters in either byte order.
+        // The names for 8, 16 and 32 bits, each with its letters in either byte order.
         constexpr const char* Names[] = {"Layr", "ryaL", "Lr16", "61rL", "Lr32", "23rL"};
         return std::ranges::any_of(Names, [&](const char* name) { return data.contains(name); });
     });
 }
 
-// ImageJ writes one directory for all planes of a large stack, and says in the description how many follow
-// each other. A page that was taken out of a stack has that description, too, but no other planes.
+// ImageJ writes one directory for all planes of a large stack, and gives their number in the description. A
+// page that was taken out of a stack has the same description, but no other planes.
 static bool HasImageJPlanes(const TPXTIFFIFDReader& page, int64_t firstIFD) {
     constexpr QByteArrayView Count("\nimages=");
     const QByteArray text = BeginningOfValues(page, 270, 256);
@@ -136,12 +136,12 @@ bool HasMoreThanTIFFPages(TStream& stream) {
             return false;
         const QByteArray behindHeader = stream.ReadBytes(4);
         if (behindHeader == TiffBytes(MicroManagerIndex, layout->LittleEndian) ||
-            behindHeader.startsWith("CR")) // by which a camera's file is known
+            behindHeader.startsWith("CR")) // the mark of a camera's file
             return true;
         TPXTIFFIFDReader reader;
         if (!ReadFirstIFD(stream, *layout, start, reader))
             return false;
-        const int planes = reader.FindTAG(MetaMorphPlanes); // has a value for each
+        const int planes = reader.FindTAG(MetaMorphPlanes); // has a value for each plane
         return reader.HasTag(LSMRecords) || (planes >= 0 && reader.GetDataNum(planes) > 1) ||
                HasImageJPlanes(reader, layout->FirstIFD);
     });

@@ -1,4 +1,4 @@
-// Changes of a file that leave its other pages as they are.
+// Changes a file and leaves its other pages as they are.
 #include <algorithm>
 
 #include "bitmap/metadata/meta_lists.h"
@@ -15,8 +15,8 @@
 
 namespace pixolan {
 
-// The stream must live, unchanged, as long as the tree does. None of a file that would lose more than the
-// tree has.
+// The stream must exist, unchanged, as long as the tree does. Returns nothing for a file that has more than
+// the tree can hold.
 static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
     if (HasMoreThanTIFFPages(stream))
         return {};
@@ -55,7 +55,8 @@ struct TPageForm {
     int64_t Width, Height;
     bool IsReduced, IsMask;
 
-    // A slide scanner has the slide's label there, too, in other proportions. Sides were rounded.
+    // Slide scanners also store the slide's label as a reduced page, but it has other proportions. Sides may
+    // have been rounded.
     bool IsCopyOf(const TPageForm& page) const {
         return IsReduced && !page.IsReduced && Width < page.Width && Height <= page.Height &&
                std::abs(Width * page.Height - Height * page.Width) <= page.Width + page.Height;
@@ -83,7 +84,7 @@ std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index) {
         for (int next = index + 1; index >= 0 && next < int(pages.size()); ++next)
             if (pages[size_t(next)].IsCopyOf(pages[size_t(index)]))
                 copies.push_back(next);
-            else if (!pages[size_t(next)].IsMask) // what is transparent may stand in between
+            else if (!pages[size_t(next)].IsMask) // a transparency mask may stand in between
                 break;
         return copies;
     });
@@ -112,8 +113,8 @@ int DeleteTIFFPage(TStream& stream, int index) {
 
 // ---- Metadata ----
 
-// Parameters that were read with a file have all its fields, and what they lack was emptied. Those that a
-// program has made are only to be added.
+// Parameters that were read with a file have all its fields, so those that they lack were emptied. Parameters
+// that a program has made are only added.
 static void RemoveEmptiedFields(TTIFFDirectory& page, const TIOParams& params) {
     constexpr uint16_t TextsAndRating[] = {270,   271,   272,   305,   306,   315,  18246,
                                            33432, 40091, 40092, 40093, 40094, 40095};
@@ -162,7 +163,8 @@ void PutMetadataIntoPage(TTIFFDirectory& page, TIOParams& params, const TBesideE
         put(EditorsResources, tdByte, WithoutIPTCResource(resources->Values));
 }
 
-// Of a damaged one without, readers may still find a JPEG among what would be left out.
+// A damaged page without a size must not be written, as readers may still find a JPEG picture in the parts
+// that would be left out.
 static bool HasSize(const TTIFFDirectory& page) {
     constexpr uint16_t Width = 256, Height = 257, HDPhotoHeight = 48257;
     return (page.Find(Width) && page.Find(Height)) || page.Find(HDPhotoHeight);
@@ -176,7 +178,7 @@ static bool CopyWithMetadata(TStream& source, TStream& target, TIOParams& params
         ReportFailureReason("TIFF: the file is damaged, has no such page, or holds more than its pages");
         return false;
     }
-    params.EXIF_IsOffMap = params.EXIF_IsOffScale = true; // where this picture lies, its own tags tell
+    params.EXIF_IsOffMap = params.EXIF_IsOffScale = true; // the page's own tags tell its position
     PutMetadataIntoPage(tree->Pages[size_t(pageIndex)], params, beside, tree->LittleEndian);
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;

@@ -36,7 +36,8 @@ void TTIFFJPEGDecoder::Start(const QByteArray& data, int samples) {
     fEngine->Decomp_SetupReadStream(*fInput, nullptr);
     fEngine->Decomp_ReadHeader(true);
 
-    // Some writers round up to whole units of the coding. A single strip may be higher than the picture.
+    // Some writers round the size up to whole units of the coding. A single strip may be higher than the
+    // picture.
     constexpr int64_t LargestUnit = 32;
     const int64_t width = fEngine->Decomp_GetImageWidth(), height = fEngine->Decomp_GetImageHeight();
     if (fPage.BlockOffsets().size() > 1 &&
@@ -58,7 +59,7 @@ PXJ_COLOR_SPACE TTIFFJPEGDecoder::RowColors(int samples) const {
         return PXJCS_GRAYSCALE;
     if (samples == 4 && fPage.PhotometricInterpretation == tpCMYK)
         return PXJCS_CMYK;
-    // A datastream with its own tables is a whole JPEG file, and knows its colours best.
+    // A datastream with its own tables is a whole JPEG file, whose own information on colours is the best.
     const bool isPicture = fPage.PhotometricInterpretation == tpRGB && fPage.JPEGTables.isEmpty();
     return samples == 3 && (isPicture || fPage.PhotometricInterpretation == tpYCbCr) ? PXJCS_RGB : guessed;
 }
@@ -104,7 +105,7 @@ size_t ComponentCount(const TTIFFReaderContext& page) {
                              page.JPEGACTables.size(), 4});
 }
 
-// The headers, put together from the tables that the tags point to.
+// Returns the headers, made from the tables that the tags point to.
 QByteArray HeadersFromTags(const TTIFFReaderContext& page) {
     const size_t components = ComponentCount(page);
     QByteArray jpeg;
@@ -150,8 +151,8 @@ void AppendScanHeader(QByteArray& jpeg, size_t components) {
     AppendSegment(jpeg, SOS, scan);
 }
 
-// Strips are coded independently, which in one datastream is what restart markers stand for: this is the
-// number of blocks between them.
+// Returns the number of blocks in a strip. Strips are coded independently, so restart markers must separate
+// them in a single datastream.
 int BlocksOfStrip(const TTIFFReaderContext& page, const QByteArray& headers) {
     const qsizetype frame = FindJpegSegment(headers, SOF0);
     if (frame < 0 || frame + 12 > headers.size())
@@ -166,7 +167,7 @@ bool StartsWithMarker(const QByteArray& data, uint8_t marker) {
     return data.size() > 2 && uint8_t(data[0]) == 0xFF && uint8_t(data[1]) == marker;
 }
 
-// The data of all strips, with restart markers between them.
+// Returns the data of all strips, with restart markers between them.
 QByteArray JoinedStrips(const TTIFFReaderContext& page) {
     const std::vector<int64_t>& offsets = page.StripOffsets.empty() ? page.TileOffsets : page.StripOffsets;
     const std::vector<int64_t>& counts =
@@ -183,7 +184,7 @@ QByteArray JoinedStrips(const TTIFFReaderContext& page) {
     return joined;
 }
 
-// The pieces of the file as one datastream.
+// Returns the pieces of the file as one datastream.
 QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
     const QByteArray strips = JoinedStrips(page);
     if (StartsWithMarker(strips, SOI))
@@ -197,7 +198,7 @@ QByteArray JoinedDatastream(const TTIFFReaderContext& page) {
         jpeg = HeadersFromTags(page);
     if (jpeg.endsWith("\xFF\xD9"))
         jpeg.chop(2);
-    // Either the whole picture is there, or the headers end with that of the scan.
+    // Either this is the whole picture, or headers that end with that of the scan.
     QByteArray scanHeader;
     if (const qsizetype scan = FindJpegSegment(jpeg, SOS); scan >= 0) {
         scanHeader = jpeg.sliced(scan);

@@ -1,5 +1,5 @@
-// JPEG data inside TIFF files: one datastream for each strip or tile, and the older way, in which the file
-// only points to the pieces of one.
+// JPEG data inside TIFF files: one datastream for each strip or tile, or the old style, in which the file
+// only points to the pieces of a datastream.
 #pragma once
 
 #include <memory>
@@ -9,13 +9,14 @@
 
 namespace pixolan {
 
-// Decodes one strip or tile after the other into rows of samples, with one decompressor and the page's tables
-// read once. What the samples mean is the page's business, except that YCbCr comes out as red, green, blue.
+// Decodes one strip or tile after the other into rows of samples, with a single decompressor, which reads the
+// page's tables once. The caller interprets the samples, except that YCbCr becomes red, green, blue.
 class TTIFFJPEGDecoder {
 public:
     explicit TTIFFJPEGDecoder(const TTIFFReaderContext& page) : fPage(page) {}
 
-    // The data must live until the next call. Raises when it is no JPEG that could belong to the block.
+    // The data must live until the next call. Raises EImageDataError when it is no JPEG that could belong to
+    // the block.
     void Start(const QByteArray& data, int samples);
     // Writes as many of `count` bytes as the next row has, and returns their number.
     int64_t ReadRow(uint8_t* row, int64_t count);
@@ -29,7 +30,7 @@ private:
     std::vector<uint8_t> fRow;
 };
 
-// Old-style pages are mostly one datastream, of which the strips are pieces. In some each strip is a whole
+// Whether each strip of an old-style page is a whole datastream. Mostly, the strips are pieces of a single
 // one.
 bool HasJPEGInEachStrip(const TTIFFReaderContext& page);
 void ReadTIFFOldJPEG(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgressRec& progress, int longestSide);

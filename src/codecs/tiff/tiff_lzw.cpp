@@ -10,7 +10,7 @@ namespace pixolan {
 TTIFFLZWDecoder::TTIFFLZWDecoder(const uint8_t* data, int64_t size)
     : fData(data), fSize(size), fLowestBitFirst(size >= 2 && data[0] == 0 && data[1] & 1) {}
 
-// The code at a bit position, End where the data doesn't reach that far.
+// Returns the code at a bit position, or End if the data doesn't reach that far.
 int TTIFFLZWDecoder::CodeAt(int64_t bitPos, int width) const {
     const int64_t at = bitPos / 8;
     const int shift = int(bitPos % 8);
@@ -27,7 +27,7 @@ int TTIFFLZWDecoder::CodeAt(int64_t bitPos, int width) const {
 }
 
 void TTIFFLZWDecoder::DecodeMore() {
-    // Strings are copied eight bytes at a time. None is longer than the table.
+    // Strings are copied eight bytes at a time. None of them is longer than the table.
     constexpr size_t CopyStep = 8, Portion = 16384;
     if (fOutput.size() < fOutputEnd + Portion + TableSize + CopyStep)
         fOutput.resize(std::max(fOutput.size() * 2, fOutputEnd + 4 * Portion));
@@ -45,7 +45,7 @@ void TTIFFLZWDecoder::DecodeMore() {
         const int code = CodeAt(bitPos, width);
         bitPos += width;
         if (code == Clear) {
-            // The strings are forgotten, and with them all that was handed out.
+            // The strings are dropped, and with them all output that was delivered.
             std::memmove(output, output + fDelivered, end - fDelivered);
             end -= fDelivered;
             fDelivered = fKept = 0;
@@ -54,7 +54,7 @@ void TTIFFLZWDecoder::DecodeMore() {
             previous.Length = 0;
             break;
         }
-        // Behind Clear comes a plain byte; later, a code may be known or the very next one.
+        // A plain byte follows Clear. Later codes are either known or the very next one.
         if (code == End || (previous.Length ? code > nextFree || code >= TableSize : code > 255)) {
             fEnded = true;
             break;
@@ -80,7 +80,7 @@ void TTIFFLZWDecoder::DecodeMore() {
             std::memcpy(&piece, source + i, CopyStep);
             std::memcpy(target + i, &piece, CopyStep);
         }
-        // A string that is used at once ends with its own first byte.
+        // A string that is used as soon as it is new ends with its own first byte.
         if (source + string.Length > target)
             target[string.Length - 1] = *source;
         previous.Length = string.Length;
@@ -103,7 +103,7 @@ int64_t TTIFFLZWDecoder::Read(uint8_t* output, int64_t count) {
         done += piece;
         if (done == count || fEnded)
             return done;
-        // With a full table nothing new is learnt: what was handed out since then can go.
+        // A full table learns nothing new, so the output that was delivered since then can be dropped.
         if (fNextFree == TableSize) {
             if (fKept == 0)
                 fKept = fOutputEnd;

@@ -14,20 +14,20 @@ namespace pixolan {
 
 class TStream;
 
-// Hands out the bytes of one strip or tile, as many at a time as the caller wants.
+// Decodes one strip or tile, as many bytes at a time as the caller wants.
 class TTIFFLZWDecoder {
 public:
     // The data must outlive the decoder. Strips of old encoders, which put the lowest bit first and grow
     // their codes late, are recognised by their first code.
     TTIFFLZWDecoder(const uint8_t* data, int64_t size);
 
-    // Returns the bytes that came, fewer than asked where the data ends or is damaged.
+    // Returns the number of bytes read, which is smaller than `count` where the data ends or is damaged.
     int64_t Read(uint8_t* output, int64_t count);
 
 private:
     static constexpr int TableSize = 4096, Clear = 256, End = 257, FirstFree = 258;
 
-    // Every string of the table once stood in the output, so that is where it is kept.
+    // Every string of the table has occurred in the output, where it is kept.
     struct TString {
         uint32_t Position;
         uint32_t Length;
@@ -43,18 +43,18 @@ private:
     int fWidth = 9;
     int fNextFree = FirstFree;
     bool fEnded = false;
-    TString fPrevious = {}; // without length behind a Clear code
+    TString fPrevious = {}; // without length after a Clear code
     std::array<TString, TableSize> fTable;
 
-    // The output since the last Clear code. It can't grow above 8 MB: the table is full then, and what comes
-    // later needs no keeping.
+    // The output since the last Clear code. It can't grow above 8 MB: the table is full by then, and later
+    // output needn't be kept.
     std::vector<uint8_t> fOutput;
     size_t fDelivered = 0;
     size_t fOutputEnd = 0;
-    size_t fKept = 0; // where the strings of a full table end
+    size_t fKept = 0; // end of the strings in a full table
 };
 
-// Compresses one strip into a stream. A write that falls short sets the flag.
+// Compresses one strip into a stream. A write that falls short sets `aborting`.
 class TTIFFLZWEncoder {
 public:
     TTIFFLZWEncoder(TStream& stream, std::atomic<bool>& aborting);
@@ -66,13 +66,14 @@ private:
     static constexpr int Clear = 256, End = 257, FirstFree = 258, LastCode = 4093, HashSize = 16384;
 
     void PutCode(int code);
-    void PutString(); // the one that was found last
+    void PutString(); // writes the one that was found last
     void Restart();
     void Flush();
 
     TStream& fStream;
     std::atomic<bool>& fAborting;
-    // Open addressing: prefix and byte of a string, and its code. 0 is an empty place.
+    // A hash table with open addressing: prefix and byte of a string, and its code. Key 0 marks an empty
+    // place.
     struct TPlace {
         uint32_t Key;
         uint16_t Code;

@@ -16,7 +16,7 @@ namespace pixolan {
 TTIFFWriterContext::TTIFFWriterContext(TPXBitmap& bitmap, TIOParams& params) : fImage(&bitmap) {
     const TPXPixelFormat format = bitmap.PixelFormat();
     const bool staysLab = params.TIFF_PhotometInterpret == ioTIFF_CIELAB && params.SamplesPerPixel == 3;
-    // A computed image has one row at a time, and several threads want theirs.
+    // A computed image only holds one row at a time, while several threads need theirs.
     if (format == px32RGB || (format == pxCIELab && !staysLab))
         ConvertImage(px24RGB);
     else if (bitmap.IsVirtual())
@@ -41,7 +41,7 @@ void TTIFFWriterContext::ConvertImage(TPXPixelFormat format) {
 
 // ---- What is possible ----
 
-// The order matters: each rule sees what those before it have left.
+// The order matters, as each rule works on what those before it have left.
 void TTIFFWriterContext::Normalize(TIOParams& params) {
     int& bits = params.BitsPerSample;
     int& samples = params.SamplesPerPixel;
@@ -65,7 +65,7 @@ void TTIFFWriterContext::Normalize(TIOParams& params) {
     if (Quantize(params))
         return;
 
-    // Every other pixel format is written as it is, whatever the parameters were left with.
+    // Every other pixel format is written as it is, whatever the parameters say.
     switch (fImage->PixelFormat()) {
     case px1g:
         break;
@@ -110,7 +110,7 @@ void TTIFFWriterContext::ChooseBilevel(TIOParams& params) {
     }
 }
 
-// True when the page gets indexes: into a palette, or into the greys from black to white.
+// Returns true when the page gets indexes: into a palette, or into the greys from black to white.
 bool TTIFFWriterContext::Quantize(TIOParams& params) {
     const TPXPixelFormat format = fImage->PixelFormat();
     int& bits = params.BitsPerSample;
@@ -123,7 +123,7 @@ bool TTIFFWriterContext::Quantize(TIOParams& params) {
         return false;
     if (format == px8g)
         ConvertImage(px24RGB);
-    if (bits < 8) // readers know 1, 2, 4 and 8
+    if (bits < 8) // readers support 1, 2, 4 and 8
         bits = int(std::bit_ceil(unsigned(bits)));
 
     fIndexed = std::make_unique<TIndexedPicture>(*fImage, 1 << std::min(bits, 8));
@@ -142,7 +142,7 @@ bool TTIFFWriterContext::Quantize(TIOParams& params) {
 }
 
 void TTIFFWriterContext::ChooseCompression(const TIOParams& params) {
-    // By TIOTIFFCompression.
+    // The index is a TIOTIFFCompression.
     constexpr int codes[] = {tcNone,    tcHuffman, tcGroup3,   tcGroup3,  tcGroup4, tcLZW,
                              tcOldJPEG, tcJPEG,    tcPackBits, tcDeflate, tcDeflate};
     Compression = params.TIFF_Compression < std::size(codes) ? codes[params.TIFF_Compression] : tcNone;
@@ -151,13 +151,13 @@ void TTIFFWriterContext::ChooseCompression(const TIOParams& params) {
     T4Options = params.TIFF_Compression == ioTIFF_G3FAX2D;
     FillOrder = IsFax() && params.TIFF_FillOrder == 2 ? 2 : 1;
     JPEGColorSpace = params.TIFF_JPEGColorSpace < ioJPEG_YCbCrK ? params.TIFF_JPEGColorSpace : ioJPEG_RGB;
-    // Of the old style, other programs know greys and YCbCr only.
+    // For the old style, other programs only support greys and YCbCr.
     if (Compression == tcOldJPEG && JPEGColorSpace != ioJPEG_GRAYLEV)
         JPEGColorSpace = ioJPEG_YCbCr;
 }
 
 void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {
-    // By TIOJPEGColorspace and TIOTIFFPhotometInterpret.
+    // The indexes are TIOJPEGColorspace and TIOTIFFPhotometInterpret.
     constexpr int ofJPEG[] = {tpRGB, tpBlackIsZero, tpYCbCr, tpCMYK};
     constexpr int ofPixels[] = {tpBlackIsZero, tpBlackIsZero, tpRGB, tpPalette,
                                 tpRGB,         tpCMYK,        tpRGB, tpCIELab};
@@ -213,7 +213,7 @@ void TTIFFWriterContext::GetRow(int y, uint8_t* row, std::vector<uint8_t>& scrat
     }
 }
 
-// The samples without alpha.
+// Writes the samples without alpha.
 void TTIFFWriterContext::GetColors(int y, uint8_t* row) const {
     const int width = fImage->Width();
     const uint8_t* pixels = fImage->Scanline(y);
@@ -225,7 +225,7 @@ void TTIFFWriterContext::GetColors(int y, uint8_t* row) const {
         ConvertColorRow(pixels, pxcmsBGR, row, Photometric == tpCMYK ? pxcmsCMYK : pxcmsCIELab, width,
                         nullptr);
 
-    // In memory, ink is held inverted and set bits are white.
+    // In memory, ink is inverted, and set bits are white.
     const int64_t inverted = Photometric == tpCMYK          ? int64_t(width) * 4
                              : Photometric == tpWhiteIsZero ? RowBytes()
                                                             : 0;

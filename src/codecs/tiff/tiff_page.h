@@ -1,4 +1,4 @@
-// A bitmap as the page that the writer makes of it: which samples, which coding, and the rows themselves.
+// The page that the writer makes of a bitmap: its samples, its compression, and the rows themselves.
 #pragma once
 
 #include <memory>
@@ -13,7 +13,7 @@ namespace pixolan {
 class TTIFFWriterContext {
 public:
     // Changes depth, colours and compression in the parameters to a combination that is possible. The bitmap
-    // outlives the context.
+    // must outlive the context.
     TTIFFWriterContext(TPXBitmap& bitmap, TIOParams& params);
     ~TTIFFWriterContext();
 
@@ -23,11 +23,11 @@ public:
     int Predictor = 1;
     int Photometric = tpRGB;
     int BitsPerSample = 8;
-    int SamplesPerPixel = 3; // the alpha included
+    int SamplesPerPixel = 3; // including the alpha
     TIOJPEGColorspace JPEGColorSpace = ioJPEG_YCbCr;
     std::vector<TRGB> Palette;
 
-    // Compresses, without loss, what would need more bytes.
+    // Compresses the page without loss if it would need more bytes.
     void FitInto(int64_t bytes, TIOParams& params);
 
     TPXBitmap& Image() const { return *fImage; }
@@ -57,7 +57,7 @@ private:
     std::unique_ptr<TIndexedPicture> fIndexed;
 };
 
-// tiff_strips.cpp: writes the pixels at the stream's position, and adds the tags that say where they are.
+// Writes the pixels at the stream's position, and adds the tags that tell where they are (tiff_strips.cpp).
 void WriteTIFFPixels(const TTIFFWriterContext& page, const TIOParams& params, TPXTIFFIFDWriter& directory,
                      TStream& stream, TProgressRec& progress);
 

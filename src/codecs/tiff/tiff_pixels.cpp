@@ -52,7 +52,8 @@ TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bi
         (page.SamplesPerPixel < colors && !isPackedRGB))
         throw EImageDataError("TIFF", FormatTextDot("%d samples of photometric interpretation %d",
                                                     page.SamplesPerPixel, page.PhotometricInterpretation));
-    // Earlier versions of the library wrote straight colours, told by a single value for all depths.
+    // Earlier versions of the library wrote colours that aren't multiplied by the alpha. Their files have a
+    // single value for all depths.
     const int extra = fAlphaSample - colors;
     fIsPremultiplied = extra >= 0 && extra < int(page.ExtraSamples.size()) &&
                        page.ExtraSamples[size_t(extra)] == teAssociatedAlpha &&
@@ -69,7 +70,7 @@ TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bi
     fGreyShift = page.Software.startsWith("Look@Molli v1.1") ? 4 : 8;
 }
 
-// One sample after the other out of a row of tightly packed ones.
+// Passes the samples of a row, which are tightly packed, to `take` one after the other.
 template <typename F>
 static void ForEachPacked(const uint8_t* samples, int64_t count, int bits, F&& take) {
     uint64_t window = 0;
@@ -155,7 +156,7 @@ void TTIFFPixelWriter::ToFloats(const uint8_t* samples, int64_t count) {
     }
 }
 
-// Puts the alpha into the mask, and makes the colours straight where they were multiplied by it.
+// Puts the alpha into the mask, and divides the colours by it if they were multiplied.
 template <typename T>
 void TTIFFPixelWriter::TakeAlpha(T* samples, int width, int column, int row) {
     if (fAlphaSample < 0)
@@ -286,7 +287,7 @@ void TTIFFPixelWriter::WriteGreyWords(int width, uint8_t* target) {
     Convert(fColors.data(), pxcmsGray8, target, width);
 }
 
-// Five bits a colour in one number.
+// Each number contains three colours of five bits.
 void TTIFFPixelWriter::WritePackedColors(int width, uint8_t* target) {
     for (int x = 0; x < width; ++x) {
         const auto channel = [value = fWords[size_t(x)]](int shift) {
@@ -330,7 +331,7 @@ void TTIFFPixelWriter::WriteFloats(int width, uint8_t* target) {
 void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
     const size_t samples = size_t(fSamples), colors = size_t(fPage.ColorSamples());
     if (fromWords && fPage.PhotometricInterpretation == tpRGB) {
-        // 16 bits stay 16 bits up to the conversion.
+        // The samples keep their 16 bits up to the conversion.
         if (samples > colors)
             for (size_t x = 1; x < size_t(width); ++x)
                 std::copy_n(fWords.data() + x * samples, colors, fWords.data() + x * colors);
@@ -341,7 +342,7 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
         return;
     }
 
-    // CMYK is held inverted in memory; colour differences of ICC Lab have their zero in the middle.
+    // CMYK is inverted in memory; the colour differences of ICC Lab have their zero in the middle.
     const uint8_t invert = fPage.PhotometricInterpretation == tpCMYK ? 0xFF : 0;
     const uint8_t center = fPage.PhotometricInterpretation == tpICCLab ? 0x80 : 0;
     fColors.resize(size_t(width) * colors);

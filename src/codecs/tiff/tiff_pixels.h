@@ -1,4 +1,4 @@
-// Rows of samples, whatever their depth and colours, to the pixels of a bitmap and its alpha mask.
+// Converts rows of samples of any depth and colours to the pixels of a bitmap and its alpha mask.
 #pragma once
 
 #include <cstdint>
@@ -8,16 +8,16 @@
 
 namespace pixolan {
 
-// The format in which the page is decoded; px32f for grey numbers with a fraction.
+// Returns the format in which the page is decoded; px32f for grey numbers with a fraction.
 TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page);
 
-// Writers on several threads may fill different pixels of one bitmap.
+// Several writers may fill different pixels of one bitmap on different threads.
 class TTIFFPixelWriter {
 public:
     TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bitmap);
 
-    // `samples` is a row as TTIFFRowReader gives it, all samples of a pixel side by side; of separate planes
-    // only the needed ones. Columns outside the bitmap are left out.
+    // `samples` is a row from TTIFFRowReader, with all samples of a pixel side by side, but only the needed
+    // ones of separate planes. Columns outside the bitmap are ignored.
     void WriteRow(const uint8_t* samples, int width, int column, int row);
 
 private:
@@ -39,7 +39,7 @@ private:
 
     const TTIFFReaderContext& fPage;
     TPXBitmap& fBitmap;
-    int fSamples; // of a pixel in the rows
+    int fSamples; // per pixel in the rows
     int fAlphaSample;
     bool fIsPremultiplied;
     bool fIsPlainRGB; // needs no unpacking

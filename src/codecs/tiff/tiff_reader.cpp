@@ -36,7 +36,7 @@ static void ReadSubdirectory(const TPXTIFFIFDReader& parent, uint16_t tag, int64
     child.LoadIFD(offset);
 }
 
-// False when the page doesn't exist.
+// Returns false when the page doesn't exist.
 static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadOptions& options,
                      int& pageCount) {
     TPXTIFFIFDReader& ifd = page.MainIFD;
@@ -58,7 +58,7 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     ReadSubdirectory(ifd, 34665, ifd.StreamBase, page.ExifIFD);
     ReadSubdirectory(ifd, 34853, ifd.StreamBase, page.GpsIFD);
     bool hasMetadata = page.ExifIFD.NumTags() > 0 || page.GpsIFD.NumTags() > 0;
-    // What the parameters have no field for: two texts, and what scanners, maps and microscopes add.
+    // These tags have no field in the parameters: two texts, and what scanners, maps and microscopes add.
     constexpr uint16_t HostComputer = 316, TargetPrinter = 337, FirstPrivate = 32768,
                        Known[] = {33432, 34665, 34853};
     for (int i = 0; i < ifd.NumTags(); ++i) {
@@ -78,7 +78,7 @@ static void PrepareAlpha(TTIFFReaderContext& page, std::unique_ptr<TPXMask>* alp
     if (!alphaMask)
         return;
     if (!*alphaMask) {
-        // The fourth sample of colours may be nothing; then the picture is opaque, but ready for alpha.
+        // The fourth sample of colours may have no meaning. The picture is opaque then, but gets a mask.
         if (page.AlphaSample() < 0 && !(page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 4))
             return;
         *alphaMask = std::make_unique<TPXMask>();
@@ -94,7 +94,7 @@ static bool IsOldJPEG(const TTIFFReaderContext& page) {
     return (page.Compression == tcOldJPEG || hasPointer) && page.JPEGProc < 2;
 }
 
-// Before a picture is made for it, which would be black.
+// Checked before a picture is made for the page, as it would be black.
 static void CheckCompression(const TTIFFReaderContext& page) {
     if (page.Params->TIFF_Compression == ioTIFF_UNKNOWN)
         throw EImageDataError("TIFF", FormatTextDot("compression %d is not known", page.Compression));
@@ -118,7 +118,7 @@ static void ReadBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
             target.SetPalette(i, params.ColorMap()[i]);
         target.SetPaletteUsed(1 << page.BitsPerSample);
     }
-    // Whoever saves the page back is asked first, as with a damaged JPEG.
+    // The user is asked before such a page is saved back, as with a damaged JPEG.
     if (ReadTIFFBlocks(page, target, progress) > 0 && !options.IsExifThumb)
         params.JPEG_WarningTot = 1;
     if (format == px32f && params.TIFF_Normalize32fImages && !page.IsShownFrom0To1)
@@ -135,7 +135,7 @@ static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
         throw EImageDataError("TIFF", FormatTextDot("a thumbnail of %d x %d pixels, at most %d are possible",
                                                     page.ImageWidth, page.ImageHeight, LargestThumbnail));
     if (PXGlobalSettings().EnableCMS() || page.Params->InputICCProfile_Assigned())
-        page.Params->OutputICCProfile(); // created on first use, by one thread
+        page.Params->OutputICCProfile(); // created on first use, which must be on one thread
     if (page.PhotometricInterpretation == tpPalette && !page.ColorMap.empty() &&
         !page.Params->NativePixelFormat)
         ConvertColorRow(page.ColorMap.data(), pxcmsBGR, page.ColorMap.data(), pxcmsBGR,
@@ -144,7 +144,7 @@ static void ReadPixels(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
         return ReadTIFFOldJPEG(page, bitmap, progress, options.IsExifThumb ? LargestThumbnail : 0);
     CheckCompression(page);
     if (page.Compression == tcOldJPEG)
-        page.Compression = tcJPEG; // which means just that
+        page.Compression = tcJPEG; // some files use its number for the new style
     ReadBlocks(page, bitmap, alphaMask, progress, options);
 }
 
@@ -155,7 +155,7 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         TTIFFReaderContext page;
         page.Params = &params;
         if (!OpenPage(page, stream, options, pageCount)) {
-            // Editors leave EXIF blocks without a single tag behind: nothing to complain of.
+            // Editors leave EXIF blocks without a single tag, which is no error.
             if (options.IsEXIFData && progress.Aborting)
                 return void(*progress.Aborting = true);
             throw EImageDataError("TIFF", FormatTextDot("there is no page %d, the file has %d",
@@ -172,12 +172,12 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if (!bitmap)
             return;
 
-        // What is left of a damaged page is shown upright and in its colours, too.
+        // What is left of a damaged page is also turned upright and gets its colours.
         RunCodec(progress, [&] { ReadPixels(page, *bitmap, alphaMask, progress, options); });
         if (bitmap->IsEmpty())
             return;
         if (params.TIFF_EnableAdjustOrientation && page.Orientation > 1) {
-            // The alpha has to turn with the picture.
+            // The alpha must be turned with the picture.
             if (page.AlphaChannel) {
                 bitmap->AlphaChannel()->CopyFromTPXMask(page.AlphaChannel);
                 alphaMask->reset();
@@ -215,7 +215,7 @@ bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIF
     return reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount);
 }
 
-// They may be listed, or linked like pages, or both.
+// The pictures may be listed, or linked like pages, or both.
 TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index) {
     return PeekStream(stream, TPicturesBelow{.HasOthers = true}, [&] {
         constexpr int Reduced = 1, HeaderSize = 8;

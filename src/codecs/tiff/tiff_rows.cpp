@@ -38,7 +38,7 @@ void TTIFFRowReader::Start(const QByteArray& data, int visibleWidth) {
             fJPEG = std::make_unique<TTIFFJPEGDecoder>(fPage);
         if (fSize > 0)
             fJPEG->Start(data, fForm.Samples);
-        // Some writers end the tiles at the edge where the picture ends.
+        // Some writers cut off the last tiles at the edge of the picture.
         fNeededBytes = int64_t(visibleWidth) * fForm.Samples;
         break;
     case tcPackBits:
@@ -48,8 +48,8 @@ void TTIFFRowReader::Start(const QByteArray& data, int visibleWidth) {
     }
 }
 
-// At once, and the block is then read like one that was never compressed. Row by row where that would take
-// too much memory or meets damage.
+// Inflates the block at once, and then reads it as if it had never been compressed. Works row by row if that
+// would take too much memory, or if the data is damaged.
 void TTIFFRowReader::StartInflating() {
     constexpr int64_t MostAtOnce = 128 << 20;
     fInflater.reset();
@@ -108,7 +108,7 @@ int64_t TTIFFRowReader::Decompress(uint8_t* row) {
     return count;
 }
 
-// Rows that share their colours are packed together, and runs cross from one into the next.
+// Rows that share their colours are packed together, and runs may continue in the next row.
 void TTIFFRowReader::UnpackBlock() {
     std::span<const uint8_t> packed(fData, size_t(fSize));
     fUnpacked.resize(std::min(fForm.BlockBytes(), fSize * ExpansionRunLength));
@@ -117,7 +117,7 @@ void TTIFFRowReader::UnpackBlock() {
     fData = output;
 }
 
-// Other rows are packed each by itself.
+// All other rows are packed separately.
 int64_t TTIFFRowReader::UnpackRow(uint8_t* row) {
     std::span<const uint8_t> packed(fData + fPosition, size_t(fSize - fPosition));
     const int64_t done = DecodePackBits(packed, {row, size_t(fForm.Bytes)});
@@ -134,14 +134,14 @@ bool TTIFFRowReader::DecodeFax(uint8_t* row) {
     else
         hasRow = DecodeCCITTRow2D(fFax->Input, fPage.Compression == tcGroup3 ? cgGroup3 : cgGroup4,
                                   fFax->Above, fFax->Row);
-    // White runs are bits of 0 in the file's own terms.
+    // In the file, white runs are bits of 0.
     fFax->Row.Paint(row);
     std::transform(row, row + fForm.Bytes, row, [](uint8_t bits) { return uint8_t(~bits); });
     std::swap(fFax->Above, fFax->Row);
     return hasRow;
 }
 
-// Each sample is the difference to the one of the pixel on its left.
+// Each sample is stored as the difference to that of the pixel on its left.
 template <typename T>
 static void SumUp(uint8_t* row, int64_t count, int samples) {
     T value, left;
@@ -153,7 +153,7 @@ static void SumUp(uint8_t* row, int64_t count, int samples) {
     }
 }
 
-// The same for bytes, with the sums in registers.
+// Does the same for bytes, with the sums in registers.
 template <int Samples>
 static void SumUpBytes(uint8_t* row, int64_t count) {
     uint8_t sums[Samples] = {};
@@ -183,7 +183,7 @@ void TTIFFRowReader::UndoPredictor(uint8_t* row) {
     }
 }
 
-// The row holds the highest bytes of all samples, then the next ones, and so on, as differences.
+// The row contains the highest bytes of all samples, then the next ones, and so on, as differences.
 void TTIFFRowReader::UndoFloatPredictor(uint8_t* row) {
     const int bytes = fPage.BitsPerSample / 8;
     const int64_t count = fForm.Bytes * 8 / fPage.BitsPerSample;

@@ -1,4 +1,4 @@
-// The rows of one strip or tile, decompressed one after the other.
+// Decompresses the rows of one strip or tile, one after the other.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ namespace pixolan {
 // The rows of a whole strip or tile, or of one of its planes.
 struct TTIFFRowForm {
     int Width = 0;
-    int Samples = 1; // of a pixel
+    int Samples = 1; // per pixel
     int64_t Bytes = 0;
     int64_t Count = 0;
 
@@ -26,12 +26,12 @@ class TTIFFRowReader {
 public:
     TTIFFRowReader(const TTIFFReaderContext& page, const TTIFFRowForm& form);
 
-    // Goes to the first row of a block, of which `visibleWidth` pixels lie inside the image. The data must
-    // live until its last row is read.
+    // Begins a block, of which `visibleWidth` pixels lie inside the image. The data must live until its last
+    // row is read.
     void Start(const QByteArray& data, int visibleWidth);
-    // Writes the bytes of a row: samples of 16 and more bits in the order of this machine, the predictor
-    // undone, 1-bit rows of fax codings as their photometric interpretation says. False when the data ended
-    // before the row did; missing bytes are 0.
+    // Writes the bytes of a row: samples of 16 and more bits in the machine's byte order, without the
+    // predictor, and 1-bit rows of fax codings as their photometric interpretation says. Returns false when
+    // the data ended before the row did; missing bytes are 0.
     bool NextRow(uint8_t* row);
 
 private:
@@ -48,11 +48,11 @@ private:
     const uint8_t* fData = nullptr;
     int64_t fSize = 0;
     int64_t fPosition = 0;
-    int64_t fNeededBytes = 0; // of a row
+    int64_t fNeededBytes = 0; // per row
 
     std::unique_ptr<TTIFFLZWDecoder> fLZW;
     std::unique_ptr<TInflater> fInflater;
-    QByteArray fUnpacked; // the whole block, where that works
+    QByteArray fUnpacked; // the whole block, if it could be unpacked at once
     std::unique_ptr<TTIFFJPEGDecoder> fJPEG;
     struct TFax {
         TFax(const uint8_t* data, int64_t size, int width) : Input(data, size), Above(width), Row(width) {}

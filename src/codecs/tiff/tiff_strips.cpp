@@ -1,4 +1,4 @@
-// The pixels of a page that is written.
+// Writes the pixels of a page.
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// Runs of four and more equal bytes are packed, everything else goes in blocks of up to 128.
+// Packs runs of four and more equal bytes. Everything else goes into blocks of up to 128 bytes.
 void AppendPackBits(QByteArray& packed, const uint8_t* row, int64_t count) {
     constexpr int64_t Longest = 128, ShortestRun = 4;
     auto appendPlain = [&](int64_t from, int64_t to) {
@@ -45,7 +45,7 @@ void AppendPackBits(QByteArray& packed, const uint8_t* row, int64_t count) {
 // Makes one strip after the other, on one thread.
 class TStripEncoder {
 public:
-    // `rowDone` says whether to go on.
+    // `rowDone` returns false to stop.
     TStripEncoder(const TTIFFWriterContext& page, const TIOParams& params, std::function<bool()> rowDone)
         : fPage(page), fParams(params), fRowDone(std::move(rowDone)), fRow(size_t(page.RowBytes())) {}
 
@@ -127,7 +127,7 @@ QByteArray TStripEncoder::EncodeCodes(int firstRow, int rows) {
 }
 
 struct TStrips {
-    int Rows = 0; // of each
+    int Rows = 0; // of each strip
     std::vector<uint32_t> Offsets;
     std::vector<uint32_t> ByteCounts;
 
@@ -174,13 +174,14 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
     return strips;
 }
 
-// One datastream for the whole page. Readers of the old style are pointed to all of it and to its scan.
+// Writes one datastream for the whole page. Readers of the old style are pointed to all of it and to its
+// scan.
 TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTIFFIFDWriter& directory,
                   TStream& stream, TProgressRec& progress) {
     TIOParams jpegParams;
     jpegParams.JPEG_Quality = params.TIFF_JPEGQuality;
     jpegParams.JPEG_ColorSpace = page.JPEGColorSpace;
-    if (page.Compression == tcJPEG) // readers of the old style may only know the usual one
+    if (page.Compression == tcJPEG) // readers of the old style may only support the usual one
         jpegParams.JPEG_CromaSubsampling = params.JPEG_CromaSubsampling;
     TMemoryStream jpeg;
     JpegWriteStreamEx(jpeg, page.Image(), jpegParams, progress,

@@ -1,4 +1,4 @@
-// Tags of a page, and of the EXIF, GPS and interoperability directories that hang on it.
+// Reads the tags of a page, and of the EXIF, GPS and interoperability directories that belong to it.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -39,7 +39,7 @@ int TTIFFReaderContext::AlphaSample() const {
     for (size_t i = 0; i < ExtraSamples.size() && colors + int(i) < SamplesPerPixel; ++i)
         if (ExtraSamples[i] == teAssociatedAlpha || ExtraSamples[i] == teUnassociatedAlpha)
             return colors + int(i);
-    // Where a second sample beside grey or an index isn't explained at all, it is alpha.
+    // If a second sample beside grey or an index isn't explained at all, it is alpha.
     return colors == 1 && SamplesPerPixel == 2 && BitsPerSample == 8 && ExtraSamples.empty() ? 1 : -1;
 }
 
@@ -68,7 +68,7 @@ static int ReadInt(const TPXTIFFIFDReader& directory, uint16_t tag, int otherwis
     return ClampedInt(directory.ReadInteger(tag, item, otherwise));
 }
 
-// Its type is that of the samples.
+// Reads a value that has the type of the samples.
 static double ReadSample(const TPXTIFFIFDReader& directory, uint16_t tag, double otherwise) {
     const int index = directory.FindTAG(tag);
     if (index < 0)
@@ -81,7 +81,7 @@ static double ReadSample(const TPXTIFFIFDReader& directory, uint16_t tag, double
 
 static std::vector<TRGB> ReadColorMap(const TPXTIFFIFDReader& directory, int bitsPerSample) {
     const std::vector<int64_t> values = directory.ReadArrayIntegers(320);
-    // All reds, then all greens, then all blues, of 16 bits each. Some writers use 8 bits.
+    // The map has all reds, then all greens, then all blues, of 16 bits each. Some writers use 8 bits.
     const size_t count = bitsPerSample >= 1 && bitsPerSample <= 16
                              ? std::min(size_t(1) << bitsPerSample, values.size() / 3)
                              : 0;
@@ -93,7 +93,7 @@ static std::vector<TRGB> ReadColorMap(const TPXTIFFIFDReader& directory, int bit
     return map;
 }
 
-// Video counts from 16 to 235, and has other weights.
+// Video uses levels from 16 to 235, and other weights.
 static TTIFFYCbCrCoding ReadYCbCrCoding(const TPXTIFFIFDReader& directory, int bitsPerSample) {
     TTIFFYCbCrCoding coding;
     for (size_t i = 0; i < coding.Luma.size(); ++i)
@@ -155,7 +155,7 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
     page.JPEGDCTables = ifd.ReadArrayIntegers(520);
     page.JPEGACTables = ifd.ReadArrayIntegers(521);
 
-    // Bilevel pages that don't say what their bits mean: faxes have black text on white paper.
+    // Some bilevel pages don't say what their bits mean. Faxes have black text on white paper.
     if (page.SamplesPerPixel == 1 && page.BitsPerSample == 1 &&
         (page.PhotometricInterpretation == tpRGB || !ifd.HasTag(262)))
         page.PhotometricInterpretation = page.Compression <= tcGroup4 ? tpWhiteIsZero : tpBlackIsZero;
@@ -216,7 +216,8 @@ static void ReadRationals(const TPXTIFFIFDReader& directory, uint16_t tag, TArra
         values[i] = directory.ReadURational(tag, int64_t(i), -1);
 }
 
-// In the byte order of the file, except for writers that always use their own: then most letters are Chinese.
+// The text is in the byte order of the file, except from writers that always use their own: most letters
+// would be Chinese then.
 static QString Utf16Text(const QByteArray& bytes, bool littleEndian) {
     QString text;
     int swapped = 0;
@@ -348,7 +349,7 @@ static void ExifTagsToParams(const TPXTIFFIFDReader& exif, TIOParams& params) {
     ReadMakerNote(exif, params.EXIF_MakerNote());
 }
 
-// Each byte as a number, "2.3".
+// Writes each byte as a number, as in "2.3".
 static QByteArray GPSVersionToString(const QByteArray& version) {
     if (version.isEmpty())
         return "2.2.0.0";
@@ -408,11 +409,11 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const int unit = ReadInt(ifd, 296, ruInch);
     const double perInch = unit == ruCentimetre ? 2.54 : 1;
-    // Where only one is given, it counts for both.
+    // If only one of them is given, it counts for both.
     double x = ifd.ReadURational(282, 0, ifd.ReadURational(283, 0, settings.DefaultDpiX()));
     double y = ifd.ReadURational(283, 0, ifd.ReadURational(282, 0, settings.DefaultDpiY()));
-    // Without a unit they tell the shape of the pixels alone; a microscope's may be those of a micron. What
-    // is usual on paper is believed all the same, as many a scanner forgets the unit.
+    // Without a unit, the numbers only tell the shape of the pixels; those of a microscope may count per
+    // micrometre. But values that are usual on paper are accepted, as many scanners forget the unit.
     constexpr double LeastOnPaper = 50;
     const bool tellsShape = (unit == ruNone && std::min(x, y) < LeastOnPaper) || std::max(x, y) * perInch < 2;
     if (tellsShape) {
@@ -422,11 +423,11 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
         y = shape.Y * scale;
     }
     if (tellsShape || unit == ruNone)
-        params.EXIF_HasEXIFData = true; // which keeps the tags as they are, until another resolution is set
+        params.EXIF_HasEXIFData = true; // keeps the tags as they are, until another resolution is set
     params.SetEXIF_XResolution(x * perInch);
     params.SetEXIF_YResolution(y * perInch);
     params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
-    // The values are in inches now; whoever reads the parameters must not convert them again.
+    // The values are in inches now, and must not be converted again.
     const bool isTold = !tellsShape && (ifd.HasTag(282) || ifd.HasTag(283));
     params.EXIF_ResolutionUnit = isTold ? ruInch : ruNone;
     params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
@@ -437,7 +438,7 @@ static void ContainersToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     if (params.GetMetaData) {
         const int iptc = ifd.FindTAG(33723);
         const QByteArray editors = ifd.ReadRawData(34377);
-        // Image editors keep them a second time among their resources, early ones there alone.
+        // Image editors store the records a second time among their resources, and early ones only there.
         if (!params.IPTC_Info().LoadFromStandardBuffer(iptc >= 0 ? ifd.GetRawValues(iptc) : QByteArray()) &&
             editors.startsWith("8BIM"))
             params.IPTC_Info().LoadFromStandardBuffer(editors);

@@ -1,4 +1,4 @@
-// The tags of one page of a TIFF file, or of a directory that hangs on it, without its pixels.
+// The tags of one page of a TIFF file, or of a directory that belongs to it, without the pixels.
 #pragma once
 
 #include <memory>
@@ -7,14 +7,15 @@
 
 namespace pixolan {
 
-// Where there is no such file structure, page or directory, all tags are absent.
+// If there is no such file structure, page or directory, all tags are absent.
 class TPXTIFTagsReader : public TPXTagGetters {
 public:
     // The file stays open as long as the reader, or one made from it, lives. Raises EFileError.
     static TPXTIFTagsReader CreateFromFile(const QString& fileName, int imageIndex);
-    // The header stands at the stream's position; offsets count from its beginning. It outlives the reader.
+    // The header is at the stream's position; offsets count from the stream's beginning. The stream must
+    // outlive the reader.
     static TPXTIFTagsReader CreateFromStream(TStream& stream, int imageIndex);
-    // The directory that a tag points to: 34665 EXIF, 34853 GPS, 40965 interoperability.
+    // Returns the directory that a tag points to: 34665 EXIF, 34853 GPS, 40965 interoperability.
     static TPXTIFTagsReader CreateFromIFD(const TPXTIFTagsReader& tagReader, uint16_t ifdTag);
 
     int ImageCount() const { return fImageCount; }

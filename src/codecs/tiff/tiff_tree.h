@@ -16,7 +16,7 @@
 
 namespace pixolan {
 
-// A strip, a tile or a table, where it lies in the file that it came from.
+// A strip, a tile or a table, and its place in the file from which it comes.
 struct TTIFFPiece {
     std::shared_ptr<TStream> Source;
     int64_t Offset = 0;
@@ -32,80 +32,84 @@ struct TTIFFEntry {
     uint16_t Tag = 0;
     uint16_t Type = 0;
     QByteArray Values = {};  // in the byte order of the file
-    int64_t OldPosition = 0; // of long values in that file
-    // Where the values are offsets, one of these two has what each of them points to.
+    int64_t OldPosition = 0; // of long values in the original file
+    // If the values are offsets, one of these two contains what each of them points to.
     std::vector<TTIFFPiece> Pieces = {};
     std::vector<TTIFFChain> Chains = {};
 
     int64_t Count() const { return Values.size() / std::max(GetTiffDataTypeSize(Type), 1); }
     bool IsPointer() const { return !Pieces.empty() || !Chains.empty(); }
-    // Of whole-number types; 0 for others and behind the last value.
+    // Returns a value of an integer type; 0 for other types, and behind the last value.
     int64_t Integer(int64_t index, bool littleEndian) const;
     bool operator==(const TTIFFEntry&) const = default;
 };
 
 struct TTIFFDirectory {
     std::vector<TTIFFEntry> Entries;
-    bool IsDamaged = false; // something of it, or of a directory that hangs on it, couldn't be read
+    bool IsDamaged = false; // a part of it, or of a directory below it, couldn't be read
 
     int IndexOf(uint16_t tag) const; // -1 when there is none
     const TTIFFEntry* Find(uint16_t tag) const;
     void Remove(uint16_t tag);
-    // In place of the one with the same tag, at the end.
+    // Replaces the entry with the same tag. The new one goes to the end.
     void Put(TTIFFEntry entry);
     bool operator==(const TTIFFDirectory&) const = default;
 };
 
-// Values that have the other byte order by now, beside the old ones: by address, size and type of these. What
-// pages share they go on sharing.
+// Values whose byte order has been changed, with the old ones, by address, size and type of the old ones.
+// Values that pages share stay shared.
 using TTIFFTurnedValues =
     std::map<std::tuple<const char*, qsizetype, uint16_t>, std::pair<QByteArray, QByteArray>>;
-// Gives all values the other byte order. Bytes that nobody knows, as those of a maker note, can't be turned.
+// Changes the byte order of all values. Unknown bytes, such as those of a maker note, can't be changed.
 void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned);
 inline void SwapByteOrder(TTIFFDirectory& directory) {
     TTIFFTurnedValues turned;
     SwapByteOrder(directory, turned);
 }
-// Not so of a page in a big-endian file that has maker notes, or samples of an unusual size or coding.
+// Returns false for a page of a big-endian file that has maker notes, or samples of an unusual size or
+// compression.
 bool CanBeLittleEndian(const TTIFFDirectory& page);
-// Turns such a page, with its samples: they are compressed as they were, without loss. False, and the page is
-// of no use, where that can't be done.
+// Converts such a page with its samples, which are compressed again without loss. Returns false when that
+// can't be done; the page is unusable then.
 bool MakeLittleEndian(TTIFFDirectory& page, TTIFFTurnedValues& turned);
 
 struct TTIFFTree {
     bool LittleEndian = true;
     uint16_t Version = TiffVersion;
     TTIFFChain Pages;
-    bool IsCutOff = false; // more pages were promised
-    // The first page's maker note is written at the offset that it had: many hold others that nobody knows.
+    bool IsCutOff = false; // the chain of pages breaks off
+    // The first page's maker note is written at its old offset, as many notes contain offsets that nobody
+    // knows.
     bool NotesStay = false;
 
     bool IsWhole() const;
 };
 
-// Offsets count from the header, which is the first byte of `source`. Pieces are read from there when they
-// are written. Nothing when the byte order mark is missing; no pages when the version is that of BigTIFF.
-// `onPage` learns the offset of each.
+// Offsets count from the header, which is the first byte of `source`. Pieces are read from `source` only when
+// they are written. Returns nothing when the byte order mark is missing, and no pages for a BigTIFF file.
+// `onPage` receives the offset of each page.
 std::optional<TTIFFTree> ReadTIFFTree(const std::shared_ptr<TStream>& source,
                                       const std::function<void(int64_t offset)>& onPage = {});
 
-// Writes a file with these of the tree's pages at the stream's position, with offsets from there. `onPage`
-// learns the index of each that is done. Raises when the stream fails or 4 GB aren't enough.
+// Writes a file with these of the tree's pages at the stream's position, from which its offsets count.
+// `onPage` receives the index of each finished page. Raises an exception when the stream fails or 4 GB aren't
+// enough.
 void WriteTIFFTree(TStream& stream, const TTIFFTree& tree, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int index)>& onPage = {});
-// The same for one directory without a header.
+// Writes one directory in the same way, but without a header.
 void WriteBareTIFFDirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian);
 
-// Where the parts of pages stand that a file has got already. What several of them share is written once.
+// The positions of the parts that a file has got already. Parts that several pages share are written once.
 struct TTIFFWrittenParts {
-    // By their stream, which may be gone by now, offset and size.
+    // By their source stream, which may no longer exist, offset and size.
     std::map<std::weak_ptr<TStream>, std::map<std::pair<int64_t, int64_t>, uint32_t>, std::owner_less<>>
         Pieces;
-    // By their address. The bytes stay here, so that no others take it.
+    // By their address. The bytes are kept here, so that no others get the same address.
     std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, uint32_t>> Values;
 
-    // By tag: the last long values. Each page has its own, also where they are equal: programs expect that
-    // which change one page alone. But thousands of small pages don't make gigabytes of what they shared.
+    // The last long values of each tag. Every page gets its own copy, even of equal values, as programs that
+    // change a single page expect that. But thousands of small pages mustn't make gigabytes of what they
+    // shared.
     struct TLast {
         QByteArray Values;
         int64_t OldPosition = 0;
@@ -114,13 +118,13 @@ struct TTIFFWrittenParts {
     std::map<uint16_t, TLast> Last;
     int64_t Repeated = 0; // bytes
 
-    int PagesInAll = 1; // that the file is to get
+    int PagesInAll = 1; // the number that the file is to get
 };
-// For a file that is being written: offsets count from the beginning of the stream. Returns that of the
-// directory.
+// For a file that is being written, whose offsets count from the beginning of the stream. Returns the offset
+// of the directory.
 uint32_t WriteTIFFSubdirectory(TStream& stream, const TTIFFDirectory& directory, bool littleEndian,
                                TTIFFWrittenParts& written);
-// The same for values that don't fit into their entry.
+// Does the same for values that don't fit into their entry.
 uint32_t WriteTIFFValues(TStream& stream, const TTIFFEntry& entry, TTIFFWrittenParts& written);
 
 }

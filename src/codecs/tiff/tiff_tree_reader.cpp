@@ -69,7 +69,8 @@ public:
         : fSource(source), fSize(source->Size()), fLittleEndian(tree.LittleEndian), fVersion(tree.Version),
           fSpare(4 * fSize + (1 << 20)) {}
 
-    // Stops before the directories in `known`, and adds its own. False when the chain breaks off.
+    // Stops at the directories in `known`, and adds its own to these. Returns false when the chain breaks
+    // off.
     bool ReadChain(int64_t offset, std::set<int64_t>& known, TTIFFChain& chain,
                    const std::function<void(int64_t)>& onPage = {});
 
@@ -92,12 +93,13 @@ private:
     const uint16_t fVersion;
     int64_t fSpare;             // see Afford
     std::vector<int64_t> fOpen; // the directories that lead to the present one
-    // What is named twice is held once, by offset and size.
+    // Data that is referred to twice is stored once, by offset and size.
     std::map<std::pair<int64_t, int64_t>, QByteArray> fValues;
     std::set<std::pair<int64_t, int64_t>> fPieces;
 };
 
-// The parts of a file hardly overlap. Where they add up to a multiple of it, the rest counts as damaged.
+// Counts the bytes of all parts. In a real file the parts hardly overlap, so if they add up to a multiple of
+// it, this returns false, and the rest counts as damaged.
 bool TTreeReader::Afford(int64_t bytes) {
     fSpare -= bytes;
     return fSpare >= 0;
@@ -121,7 +123,7 @@ bool TTreeReader::ReadChain(int64_t offset, std::set<int64_t>& known, TTIFFChain
     return true;
 }
 
-// Returns the offset of the next one, -1 when the file ends before that.
+// Returns the offset of the next directory, or -1 when the file ends before that.
 int64_t TTreeReader::ReadDirectory(int64_t offset, TTIFFDirectory& directory) {
     const QByteArray head = ReadAt(offset, 2);
     const int64_t size =
@@ -216,7 +218,7 @@ bool TTreeReader::ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uin
             size = fSpare < 0 ? -1 : ImpliedSize(directory, offsetsTag, i, offset);
             wasCounted = false;
         } else if (offsetsTag == 273 || offsetsTag == 324) {
-            // Readers take whole rows of plain pixels, whatever the count says.
+            // Readers take whole rows of uncompressed pixels, whatever the count says.
             const int64_t read =
                 fSpare < 0 ? 0 : std::min(ImpliedSize(directory, offsetsTag, i, offset), fSize - offset);
             wasCounted &= read <= size;
@@ -237,7 +239,7 @@ bool TTreeReader::ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uin
     return isWhole;
 }
 
-// The bytes of a piece for which the file has no count; -1 when they can't be known.
+// Returns the size of a piece for which the file has no count, or -1 when it can't be known.
 int64_t TTreeReader::ImpliedSize(const TTIFFDirectory& directory, uint16_t tag, int64_t index,
                                  int64_t offset) {
     constexpr int QuantizationTable = 64, CodeLengths = 16;

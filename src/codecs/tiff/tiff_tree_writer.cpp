@@ -11,19 +11,19 @@ namespace {
 
 constexpr uint16_t JPEGStreamTag = 513, ExifTag = 34665, MakerNoteTag = 37500;
 
-// Each directory is followed by what it points to.
+// Writes directories, each followed by what it points to.
 class TTreeWriter {
 public:
     // Offsets count from `base`.
     TTreeWriter(TStream& stream, int64_t base, bool littleEndian, TTIFFWrittenParts& written)
         : fStream(stream, base), fLittleEndian(littleEndian), fWritten(written) {}
 
-    // The values of this entry go where they were, and everything else around them.
+    // Keeps the values of this entry at their old place, and writes everything else around them.
     void KeepPlaceOf(const TTIFFEntry& entry) {
         fKeptStart = entry.OldPosition;
         fKeptEnd = entry.OldPosition + entry.Values.size();
     }
-    // The header names the first page, which begins behind an entry that has kept its place there.
+    // The header points to the first page, which may begin behind an entry that has kept its place.
     void WriteFile(uint16_t version, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
@@ -33,7 +33,7 @@ public:
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, first));
         fStream.SetPosition(end);
     }
-    // The offset of its first directory, 0 without one.
+    // Returns the offset of the first directory, or 0 without one.
     uint32_t WriteChain(std::span<const TTIFFDirectory> chain, const std::function<void(int)>& onPage = {});
     uint32_t WriteValues(const TTIFFEntry& entry, const QByteArray& values);
 
@@ -96,7 +96,7 @@ uint32_t TTreeWriter::WriteChain(std::span<const TTIFFDirectory> chain,
     return first;
 }
 
-// Writes what doesn't fit into the entries, and returns them.
+// Writes the values that don't fit into the entries, and returns the entries.
 QByteArray TTreeWriter::WriteEntries(const TTIFFDirectory& directory) {
     std::vector<const TTIFFEntry*> sorted;
     for (const TTIFFEntry& entry : directory.Entries)
@@ -113,7 +113,8 @@ QByteArray TTreeWriter::WriteEntries(const TTIFFDirectory& directory) {
     return table;
 }
 
-// Returns their new offsets. Strips and tables of old JPEG pages may lie inside the page's whole datastream.
+// Writes the data that an entry points to, and returns the new offsets. Strips and tables of old JPEG pages
+// may lie inside the page's whole datastream.
 QByteArray TTreeWriter::WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory) {
     const TTIFFEntry* jpeg = entry.Pieces.empty() ? nullptr : directory.Find(JPEGStreamTag);
     const TTIFFPiece whole = jpeg && !jpeg->Pieces.empty() ? jpeg->Pieces[0] : TTIFFPiece();
@@ -157,7 +158,7 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
         fStream.SetPosition(end);
         return position = uint32_t(fKeptStart);
     }
-    // As much as the rest of the file takes, and this.
+    // Repeated values may take as much as the rest of the file, plus this.
     constexpr int64_t AlwaysRepeated = 16 << 20;
     TTIFFWrittenParts::TLast& last = fWritten.Last[entry.Tag];
     if (last.Values == values && last.OldPosition == entry.OldPosition) {
@@ -182,7 +183,8 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
 
 }
 
-// In the EXIF directory of a page; nullptr when it has none, or one that fits into its entry.
+// Returns the maker note in the EXIF directory of a page; nullptr when there is none, or when it fits into
+// its entry.
 static const TTIFFEntry* FindMakerNote(const TTIFFDirectory& page) {
     const TTIFFEntry* exif = page.Find(ExifTag);
     const bool hasDirectory = exif && !exif->Chains.empty() && !exif->Chains[0].empty();

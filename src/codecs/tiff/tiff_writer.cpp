@@ -1,4 +1,4 @@
-// The tags of a page that is written, and its place in the file.
+// Writes the tags of a page, and puts the page into the file.
 #include <functional>
 #include <span>
 #include <unordered_set>
@@ -40,7 +40,7 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
     directory.WriteSingleShort(296, isOnlyShape ? ruNone : ruInch);
 }
 
-// What pages may have in common.
+// Writes values that pages may have in common.
 void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts& written,
                  const TTIFFEntry& entry) {
     constexpr int MostInEntry = 4;
@@ -67,7 +67,7 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, 
             WriteShared(directory, stream, written, entry);
 }
 
-// Resolution and description, with the EXIF data where there is some.
+// Writes resolution and description, with the EXIF data if there is any.
 void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params,
                       TTIFFWrittenParts& written) {
     if (HasExifToWrite(params))
@@ -90,11 +90,12 @@ std::vector<uint16_t> ColorMapValues(const std::vector<TRGB>& palette) {
     return values;
 }
 
-// Where greys with a fraction show black and white. Without it, readers go by the darkest and the lightest
-// one of them.
+// Writes which values of greys with a fraction are black and white. Without that, readers use the darkest and
+// the lightest grey.
 void WriteGreyRange(TPXTIFFIFDWriter& directory, TStream& stream, const TPXBitmap& greys,
                     const TIOParams& params) {
-    // Those of a file were brought there, and some may have left since, when the picture was resized.
+    // The greys of a file were brought into this range when it was read. Some may have left it since, when
+    // the picture was resized.
     const bool wereThere = params.FileTypeAsRead() == ioTIFF && params.TIFF_Normalize32fImages;
     for (int y = 0; y < greys.Height() && !wereThere; ++y)
         for (const float grey : std::span(greys.Row<float>(y), size_t(greys.Width())))
@@ -181,7 +182,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     TTIFFWriterContext page(bitmap, params);
     page.FitInto(std::min(Most - stream.Position(), Most / written.PagesInAll), params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
-    written.Values.clear(); // those of the page before may be gone
+    written.Values.clear(); // the values of the page before may no longer exist
     WriteLeadingTags(directory, stream, params, written);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
@@ -226,7 +227,7 @@ void WriteFile(TStream& stream, const TPageWriter& writePage) {
     WriteLink(stream, start + FirstLink, writePage(stream));
 }
 
-// Where the directory at `offset` names the next one.
+// Returns where the directory at `offset` refers to the next one.
 int64_t LinkOf(TStream& stream, int64_t offset) {
     stream.SetPosition(offset);
     return offset + 2 + stream.ReadValue<uint16_t>() * int64_t(sizeof(TTIFFTAG));
@@ -237,8 +238,7 @@ uint32_t ReadLink(TStream& stream, int64_t link) {
     return stream.ReadValue<uint32_t>();
 }
 
-// Whether the table is that of this file. Whoever appends page after page is spared the walk along all of
-// them.
+// Whether the table belongs to this file. That saves going through all pages for each one that is appended.
 bool EndsAsKnown(TStream& stream, const TTIFFPageTable& pages, int64_t firstLink) {
     const std::vector<int64_t>& known = pages.Offsets;
     return PeekStream(stream, false, [&] {
@@ -249,8 +249,8 @@ bool EndsAsKnown(TStream& stream, const TTIFFPageTable& pages, int64_t firstLink
     });
 }
 
-// Raises for a chain that leaves the file or bites its tail: with a page more it would be read as something
-// else.
+// Raises EImageDataError for a chain that leaves the file or forms a loop: with one more page, it would be
+// read differently.
 std::vector<int64_t> FindPages(TStream& stream, int64_t firstLink) {
     const int64_t size = stream.Size();
     std::vector<int64_t> pages;
@@ -264,8 +264,7 @@ std::vector<int64_t> FindPages(TStream& stream, int64_t firstLink) {
     return pages;
 }
 
-// The page goes behind everything else, and becomes part of the file with the last four bytes that are
-// written.
+// The page is written behind everything else, and becomes part of the file only with the last four bytes.
 int InsertPage(TStream& stream, TIOParams& params, TProgressRec& progress, const TPageWriter& writePage) {
     const int64_t firstLink = stream.Position() + FirstLink, size = stream.Size();
     if (stream.ReadBytes(FirstLink) != TiffHeaderBytes(true, TiffVersion, 0).left(FirstLink))

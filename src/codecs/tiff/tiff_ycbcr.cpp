@@ -16,7 +16,7 @@ TTIFFYCbCrToRGB::TTIFFYCbCrToRGB(const TTIFFYCbCrCoding& coding) {
         const bool isReal = coding.Reference[2 * sample] != coding.Reference[2 * sample + 1];
         const double* reference = (isReal ? coding : usual).Reference.data() + 2 * sample;
         for (int i = 0; i < 256; ++i) {
-            // Sums of three stay within 32 bits.
+            // Limits the values, so that sums of three fit into 32 bits.
             const double level = (i - reference[0]) * full / (reference[1] - reference[0]) * factor;
             table[size_t(i)] = int32_t(std::lround(std::clamp(level, -8191.0, 8191.0) * (1 << LevelBits)));
         }

@@ -118,7 +118,8 @@ void TPXColorButton::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift)
     key = 0; // or the form's default button takes it
 }
 
-// The Return that confirms the picker is released over this button; its press was not.
+// Only a key that was also pressed here counts. The Return that confirms the picker is released over this
+// button.
 void TPXColorButton::KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift) {
     TPXColorControl::KeyUp(key, keyData, shift);
     if (key != 0 && key == fPressedKey) {

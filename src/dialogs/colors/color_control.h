@@ -18,13 +18,14 @@ protected:
         resize(usualSize);
     }
 
-    // Widths that the owner sets count at 96 dots per inch; the control draws in the screen's own pixels.
+    // Converts widths set by the owner, which are at 96 dots per inch, to pixels of the screen, in which the
+    // control draws.
     int Scaled(int pixels) const { return RoundCoordinate(pixels * devicePixelRatioF()); }
     TColor Themed(TColor color, int role = tcrSystemColor) const {
         return GetThemedColor(palette(), role, color);
     }
 
-    // A frame that inverts what lies below it.
+    // Draws a frame that inverts what lies below it.
     void DrawMarker(const TRect& rect) {
         TCanvas& canvas = Canvas();
         canvas.Pen() = {};
@@ -34,7 +35,7 @@ protected:
         canvas.Pen().SetMode(pmCopy);
     }
 
-    // Size, theme or the enabled state have changed.
+    // Called when the size, the theme or the enabled state has changed.
     virtual void LookChanged() { Invalidate(); }
     void Resized() override { LookChanged(); }
     void changeEvent(QEvent* event) override {

@@ -66,7 +66,7 @@ void TPXColorCurve::ReportError(const QString& text) {
 
 void TPXColorCurve::ReadCurveFromStr(const QString& text) {
     fSelectedPoint = -1;
-    // The curves before a faulty one have been read.
+    // If a curve is faulty, those before it have already been read.
     const TControlScope show = AtEnd([this] { RebuildCurve(); });
     fCurves.ReadString(text);
 }
@@ -127,7 +127,7 @@ void TPXColorCurve::SetPreviewFullSize(bool fullSize) {
 }
 
 bool TPXColorCurve::eventFilter(QObject* watched, QEvent* event) {
-    // Later: the view has yet to learn of its new size, and a window that is dragged sends many.
+    // Delayed, as the view doesn't know its new size yet, and resizing a window sends many events.
     if (watched == fPreviewView && event->type() == QEvent::Resize && !fPreviewFullSize) {
         fPreviewValid = false;
         QTimer::singleShot(0, this, [this] {
@@ -221,7 +221,7 @@ void TPXColorCurve::MouseMove(TShiftState shift, int x, int y) {
     fMousePos = {x, y};
     const bool vertical = EditingOptions.Has(cePointAdjustment),
                sideways = EditingOptions.Has(cePointMovement);
-    // A handler of `OnChange` may have taken the point away.
+    // A handler of `OnChange` may have removed the point.
     const bool holdsPoint = fSelectedPoint >= 0 && fSelectedPoint < GetCurvePointCount(fChannel);
     if (!shift.Has(ssLeft) || !holdsPoint || !(vertical || sideways) || PlotFrame().IsEmpty()) {
         if (fDisplayOptions.Has(coCursorSight))

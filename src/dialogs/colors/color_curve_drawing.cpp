@@ -22,7 +22,8 @@ void Fill(TCanvas& canvas, const TRect& rect, TColor color) {
     canvas.FillRect(rect);
 }
 
-// Whole levels make stairs of a slope. A point that only goes on in the last direction replaces the last.
+// Integer levels turn a slope into steps. To smooth it, a point that continues in the last direction replaces
+// the previous one.
 void AppendSmoothed(std::vector<TPoint>& line, TPoint point) {
     if (line.size() >= 2) {
         const TPoint last = line.back(), before = line[line.size() - 2];
@@ -109,7 +110,7 @@ void TPXColorCurve::DrawHistogram(TCanvas& canvas, TColor background) const {
     const auto top = [&](int level) {
         return LevelsToPixel({0, int(std::lround(counts[level] * fullHeight / highest))}).Y;
     };
-    // The highest of all levels that a column covers.
+    // Returns the level with the highest count in a column.
     const auto levelAt = [&](int x) {
         const int last = PixelToLevels({x, 0}).X, first = std::min(PixelToLevels({x - 1, 0}).X + 1, last);
         const auto begin = counts.begin();
@@ -174,7 +175,7 @@ void TPXColorCurve::Paint() {
         if (!fCurveValid)
             RebuildCurve();
     } catch (const std::exception&) {
-        // A preview that can't be made would say so at every paint.
+        // A faulty preview would otherwise be reported at every paint.
     }
     CopyFrom(fPicture, ClientRect());
     const TRect frame = PlotFrame();

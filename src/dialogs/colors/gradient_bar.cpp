@@ -52,7 +52,7 @@ void TPXGradientBar::Paint() {
     if (fMouseInteract.Has(migDragGrip) && ClampByte(fColorIndex) == fColorIndex) {
         const int grip = fColorIndex * span / 255;
         const TRect frame = Stripe(grip - Scaled(3), grip + Scaled(3));
-        // Inverted, a middle grey stays what it is.
+        // Inverting a medium grey hardly changes it.
         if (const TRGB below = RGB(); std::abs(below.r + below.g + below.b - 3 * 128) < 3 * 48) {
             Canvas().Pen() = {};
             Canvas().Brush().SetStyle(bsClear);

@@ -47,7 +47,7 @@ void THistogramBox::Update() {
         Clear();
         return;
     }
-    // The component's own count would convert the picture, and cost a deep one its depth.
+    // The component's own count would convert the picture, and reduce its bit depth.
     const TPixolanProc::TSelection selection = proc->GetReSel();
     Show(CountInAnyFormat(*proc->AttachedPXBitmap(), selection.Rect, fLook.Kind,
                           selection.Active ? selection.Mask.get() : nullptr));

@@ -18,7 +18,7 @@ int64_t CountOf(const THistogramItem& item, THistogramKindItem component) {
     return counts[component];
 }
 
-// The entries of a 16-bit histogram are counted together, or most pictures would have a few pixels in each.
+// Combines the entries of a 16-bit histogram, most of which would otherwise hold only a few pixels.
 TPXHistogram InLevels(const TPXHistogram& histogram) {
     constexpr size_t Deep = 65536, Levels = 256;
     if (histogram.size() != Deep)
@@ -94,7 +94,7 @@ private:
         const QString last = QString::number(fEntries - 1);
         const int lastLeft = fBitmap.Width() - fCanvas.TextWidth(last);
         fCanvas.TextOut(lastLeft, y, last);
-        // Long numbers leave no room for some of them.
+        // Leaves out labels for which long numbers leave no room.
         for (int quarter = 0, free = fLeft; quarter < 4; ++quarter) {
             const int64_t level = quarter * (fEntries / 4);
             const QString label = QString::number(level);
@@ -141,7 +141,7 @@ private:
                                   : colors[component];
     }
 
-    // The highest of all levels that the column covers, so that none is left out.
+    // Returns the highest count in a column, so that no peak is lost.
     int64_t CountAt(int column, THistogramKindItem component) const {
         const int64_t first = LevelAt(column), end = std::max(LevelAt(column + 1), first + 1);
         int64_t highest = 0;
@@ -153,7 +153,7 @@ private:
     int HeightOf(int64_t count) const {
         const double share = fLook.Scale == pxhsLogarithmic ? std::log(count + 1.0) / std::log(fLimit + 1.0)
                                                             : double(count) / fLimit;
-        // What is clipped ends above the picture.
+        // Clipped columns end above the picture.
         return RoundCoordinate(std::min(share, 2.0) * fHeight);
     }
 
@@ -180,7 +180,7 @@ private:
 
     TBitmap& fBitmap;
     TCanvas& fCanvas;
-    const int64_t fEntries; // as the histogram has them, and the labels name them
+    const int64_t fEntries; // of the original histogram, for the labels
     const TPXHistogram fLevels;
     const THistogramLook& fLook;
     int64_t fLimit;
@@ -209,7 +209,7 @@ int64_t HistogramLimit(const TPXHistogram& histogram, THistogramKind kind, THist
     std::ranges::partial_sort(peaks, peaks.begin() + 4, std::greater());
     if (scale != pxhsLinearClipped || total == 0)
         return peaks[0];
-    // The smallest multiple of the mean, from three on, that holds the fourth highest entry.
+    // The smallest multiple of the mean, but at least three times, that includes the fourth highest entry.
     const int64_t multiple = std::max<int64_t>(3, (peaks[3] * used + total - 1) / total);
     const int64_t limit = std::min(peaks[0], multiple * total / used);
     return double(peaks[0] - limit) / total < 0.05 ? peaks[0] : limit;

@@ -24,10 +24,11 @@ struct THistogramLook {
     TFont Font;
 };
 
-// The count that reaches the top of the plot. The clipped scale lets up to three entries pass it.
+// Returns the count that reaches the top of the plot. With the clipped scale, up to three entries may exceed
+// it.
 int64_t HistogramLimit(const TPXHistogram& histogram, THistogramKind kind, THistogramScale scale);
 
-// Fills the 24-bit bitmap. The answer is the first column of the plot, which runs to the right edge.
+// Fills the 24-bit bitmap. Returns the first column of the plot, which extends to the right edge.
 int DrawHistogram(TBitmap& bitmap, const TPXHistogram& histogram, const THistogramLook& look);
 
 }

@@ -63,7 +63,7 @@ void TPixolanPaletteDialog::mouseMoveEvent(QMouseEvent* event) {
     update();
 }
 
-// Between the cells the last one that was under the mouse counts.
+// A click between the cells chooses the one that was last under the mouse.
 void TPixolanPaletteDialog::mouseReleaseEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || fMouseCol < 0)
         return;

@@ -14,12 +14,13 @@ class TPixolanPaletteDialog : public QDialog {
 public:
     explicit TPixolanPaletteDialog(QWidget* owner = nullptr);
 
-    // Borrowed until `Execute` has returned.
+    // The palette is not copied, and must remain valid until `Execute` has returned.
     void SetPalette(std::span<const TRGB> palette) { fPalette = palette; }
     int NumCol() const { return int(fPalette.size()); }
-    // On the screen. The dialog stays in the middle when it would pass the screen's right or bottom.
+    // Sets a position on the screen. The dialog stays centred if it would extend beyond the right or bottom
+    // edge.
     void SetCustomPos(TPoint position);
-    // False when the user cancels. Without a palette it raises EPXException.
+    // Returns False if the user cancels. Raises EPXException if there is no palette.
     bool Execute();
     // clNone until a colour is chosen.
     TColor SelCol() const { return fSelCol; }
@@ -32,7 +33,7 @@ protected:
 private:
     std::span<const TRGB> fPalette;
     TColor fSelCol = clNone;
-    int fMouseCol = -1; // the entry that was under the mouse last
+    int fMouseCol = -1; // the entry that was last under the mouse
 };
 
 // `color` changes only when the user chooses one.

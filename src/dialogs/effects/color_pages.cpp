@@ -18,8 +18,8 @@ TRGB ColorNear(const TPXBitmap& picture, TPoint at) {
     return picture.Pixels(ClampInt(at.X, 0, picture.Width() - 1), ClampInt(at.Y, 0, picture.Height() - 1));
 }
 
-// Shows what becomes of one colour, which a click on the picture picks. Choosing what is to become of it sets
-// the sliders.
+// Shows how the effect changes one colour, which the user picks by a click on the picture. Choosing another
+// new colour sets the sliders.
 class THuePage : public TEffectPage {
 public:
     THuePage(IEffectPageOwner& owner, const TEffectRow& row) : TEffectPage(owner, row) {
@@ -56,7 +56,7 @@ private:
         TPXBitmap dot(1, 1, fBase->Color());
         ApplyImageEffect(dot, Effect());
         const TColor colors[] = {fBase->Color(), TRGBToColor(dot.Pixels(0, 0))};
-        // Rounding would pull the marker away from under the mouse.
+        // While the mouse drags the marker, rounding would pull it away.
         if (!fNew->MouseCapture())
             fNew->SetColor(colors[1]);
         for (size_t i = 0; i < fSwatches.size(); ++i)
@@ -157,7 +157,7 @@ private:
     TPXColorCurve* fCurve = new TPXColorCurve;
 };
 
-// A click on the picture says which colour goes, and where the flood starts.
+// A click on the picture selects the colour that becomes transparent, and the point from which it is filled.
 class TTransparencyPage : public TEffectPage {
 public:
     TTransparencyPage(IEffectPageOwner& owner, const TEffectRow& row) : TEffectPage(owner, row) {

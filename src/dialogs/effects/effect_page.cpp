@@ -142,9 +142,9 @@ void TEffectPage::AddParameter(const TEffectParameter& parameter) {
     OnFill(showIfUsed);
 }
 
-// Something to slide, and a field beside it.
+// Returns a slider or a gradient bar, and a field beside it.
 std::vector<QWidget*> TEffectPage::NewNumberControls(const TEffectParameter& parameter) {
-    const double steps = std::pow(10, parameter.Decimals); // of the slider, to each unit
+    const double steps = std::pow(10, parameter.Decimals); // steps of the slider per unit
     const auto set = [this, &parameter](double value) {
         Edit([&](TPXImageEffect& effect) { parameter.Set(effect, value); });
     };
@@ -161,7 +161,7 @@ std::vector<QWidget*> TEffectPage::NewNumberControls(const TEffectParameter& par
     field->setFixedWidth(fontMetrics().horizontalAdvance(QStringLiteral("-000.0")) + 26);
     connect(field, &QDoubleSpinBox::valueChanged, this, set);
     OnFill([=, this, &parameter] {
-        // Each of these would write the text anew, under the hands of one who is typing.
+        // Both calls would replace the text while the user is typing.
         if (field->minimum() != parameter.Minimum || field->maximum() != maximum())
             field->setRange(parameter.Minimum, maximum());
         if (field->value() != parameter.Get(Effect()))

@@ -1,4 +1,4 @@
-// A tab of the effect editor. By itself it has a control for each parameter in the effect's row of the table.
+// A tab of the effect editor. By default it has a control for each parameter in the effect's table row.
 #pragma once
 
 #include <QFileDialog>
@@ -19,12 +19,12 @@ class IEffectPageOwner {
 public:
     virtual ~IEffectPageOwner() = default;
     virtual TPXImageEffect& EditedEffect() = 0;
-    // The user has changed it.
+    // Called when the user has changed the effect.
     virtual void Edited() = 0;
     virtual TPXCaptions& Captions() = 0;
-    // Shows what the effect in front works on, in px24RGB.
+    // Shows the picture that the current effect works on, in px24RGB or px48RGB.
     virtual TPixolanView& SourceView() = 0;
-    // A reduced copy of that.
+    // A reduced copy of that picture.
     virtual const TPXBitmap& ReducedSource() = 0;
     virtual QString& FiltersFolder() = 0;
 };
@@ -33,18 +33,19 @@ class TEffectPage : public QWidget {
 public:
     TEffectPage(IEffectPageOwner& owner, const TEffectRow& row);
 
-    // The page has come to the front.
+    // Called when this page becomes the current one.
     virtual void Enter() {}
-    // Brings the controls in line with the record.
+    // Updates the controls from the effect.
     void Fill();
 
-    // The left mouse button on the source, in its pixels; these may lie beside it.
+    // Whether the page uses the left mouse button on the source. The points passed below are in pixels of the
+    // source, and may lie outside it.
     virtual bool TakesMouse() const { return false; }
     virtual void Press(TPoint at) { Drag(at); }
     virtual void Drag(TPoint /*to*/) {}
-    // Onto the source's view.
+    // Draws onto the view of the source.
     virtual void DrawMarks(TCanvas& /*canvas*/) {}
-    // Stands in place of the source; null for none. The form takes it over.
+    // Returns a widget that replaces the source, or null. The form takes ownership.
     virtual QWidget* Stage() { return nullptr; }
 
     const TEffectRow& Row;
@@ -53,14 +54,15 @@ protected:
     TPXImageEffect& Effect() const { return fOwner.EditedEffect(); }
     const TPXBitmap& Source() const;
     TSize SourceSize() const { return {Source().Width(), Source().Height()}; }
-    // Changes the record for the user. While `Fill` runs nothing happens, so controls may tell of any change.
+    // Changes the effect on behalf of the user. It does nothing while `Fill` runs, so controls may report any
+    // change.
     void Edit(const std::function<void(TPXImageEffect&)>& change);
-    // For `Fill` to call.
+    // Adds a function that `Fill` calls.
     void OnFill(std::function<void()> show) { fShow.push_back(std::move(show)); }
-    // Below the table's controls.
+    // Adds a widget below the controls of the table.
     void AddBelow(QWidget* widget);
-    // A button that asks for a file of settings, in the folder of the last one. The user is told what `use`
-    // raises.
+    // Adds a button that asks for a settings file, beginning in the folder of the last one. Exceptions from
+    // `use` are shown to the user.
     void AddFileButton(TMsgLanguageWords caption, QFileDialog::AcceptMode mode, TMsgLanguageWords kind,
                        const char* extension, const std::function<void(const QString&)>& use);
 
@@ -68,7 +70,7 @@ protected:
     QHBoxLayout* fColumns; // the last one has the table's controls
 
 private:
-    // Empty when the user cancels.
+    // Returns an empty name if the user cancels.
     QString AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords kind, const char* extension);
     void AddParameter(const TEffectParameter& parameter);
     std::vector<QWidget*> NewNumberControls(const TEffectParameter& parameter);
@@ -78,8 +80,8 @@ private:
     bool fFilling = false;
 };
 
-// With the controls that are made by hand, for the effects that have such (color_pages.cpp,
-// filter_pages.cpp, geometry_pages.cpp). Null for the others.
+// Create pages with additional controls, for the effects that need them (color_pages.cpp, filter_pages.cpp,
+// geometry_pages.cpp). They return null for all others.
 TEffectPage* NewColorPage(IEffectPageOwner& owner, const TEffectRow& row);
 TEffectPage* NewFilterPage(IEffectPageOwner& owner, const TEffectRow& row);
 TEffectPage* NewGeometryPage(IEffectPageOwner& owner, const TEffectRow& row);

@@ -147,8 +147,8 @@ public:
 
     QWidget* Stage() override { return fSpectrum; }
 
-    // Of the picture's middle at its own resolution: a reduced copy has lost the fine patterns that people
-    // come here to remove.
+    // The spectrum is that of the picture's middle at full resolution: a reduced copy has lost the fine
+    // patterns that users want to remove.
     void Enter() override {
         if (!fSpectrum->Picture.isNull())
             return;

@@ -1,4 +1,4 @@
-// The effect editor's tabs for what has a place or a size: lens, light, crop and resize.
+// The effect editor's tabs for effects with a position or a size: lens, light, crop and resize.
 #include <QFormLayout>
 #include <QLabel>
 
@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// White within black shows on any picture.
+// A white line within a black one is visible on any picture.
 void DrawOutline(TCanvas& canvas, TRect rect, bool round) {
     canvas.Pen() = {};
     canvas.Brush().SetStyle(bsClear);
@@ -47,7 +47,8 @@ public:
     }
 };
 
-// A drag moves the edges that it starts near, or from within the whole frame; any other draws a new frame.
+// A drag moves the edges near its start, or the whole frame if it starts inside. Any other drag draws a new
+// frame.
 class TCropPage : public TEffectPage {
 public:
     using TEffectPage::TEffectPage;
@@ -105,7 +106,7 @@ private:
     static constexpr TEdges AllEdges{true, true, true, true};
 
     TPoint fFrom;
-    TRect fFrame; // at the press
+    TRect fFrame; // when the mouse was pressed
     TEdges fMoves{};
 };
 
@@ -123,11 +124,12 @@ public:
         fields->addRow(owner.Captions().NewLabel({PXMsg_Scale, " (%):"}), percent);
         fColumns->insertLayout(0, fields, 2);
 
-        // The side that the user hasn't typed follows, or stays as it is shown.
+        // Returns the length of the side that the user hasn't typed: -1 if it follows the other side, else
+        // the displayed value.
         const auto other = [this](const QSpinBox* side) {
             return Effect().Resize_MaintainAspectRatio ? -1 : side->value();
         };
-        // Enter tells of a box's value once more, also where that has followed the other side.
+        // Enter reports a value once more, even if the field has only followed the other side.
         connect(width, &QSpinBox::valueChanged, this, [=, this](int value) {
             if (value != ResizedSize(Effect(), SourceSize()).Width)
                 SetSize({value, other(height)});

@@ -21,7 +21,7 @@ namespace pixolan {
 
 namespace {
 
-// The longer side of the reduced copy is at least this, so that small radii still show in it.
+// The minimum length of the reduced copy's longer side, at which small radii remain visible.
 constexpr int ShortestReducedSide = 640;
 
 TEffectPage* NewPage(IEffectPageOwner& owner, const TEffectRow& row) {
@@ -33,7 +33,7 @@ TEffectPage* NewPage(IEffectPageOwner& owner, const TEffectRow& row) {
 
 void CopyForPreview(const TPXBitmap& picture, TPXBitmap& copy) {
     copy.AssignEx(picture, false);
-    const bool isDeep = copy.PixelFormat() == px48RGB; // who makes it brighter needs all of its levels
+    const bool isDeep = copy.PixelFormat() == px48RGB; // brightening needs all of its levels
     if (copy.IsEmpty() || (!isDeep && !copy.CheckFormat({px24RGB}, true)))
         throw std::bad_alloc();
 }
@@ -95,7 +95,7 @@ TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXM
     });
 }
 
-// The controls call back into members, so they go first.
+// The controls call members of the form, so they are destroyed first.
 TfPreviews::~TfPreviews() {
     qznOrig->OnViewChange = nullptr;
     lstEffects->disconnect(this);
@@ -149,7 +149,7 @@ void TfPreviews::ConnectMouse() {
         Page().DrawMarks(canvas);
     };
     qznOrig->OnViewChange = [this](TPXView&, int) { SourceViewChanged(); };
-    // Where the source's mouse is busy with the effect, the result is there to be dragged.
+    // While the effect uses the mouse on the source, the user can drag the result instead.
     qznPrev->SetMouseInteractGeneral({miScroll});
     qznPrev->OnViewChange = [this](TPXView&, int) {
         if (qznPrev->MouseCapture() && !TakesWholePicture(ActiveTab()))
@@ -169,9 +169,9 @@ void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
     for (int i = 0; i < lstEffects->count(); ++i) {
         const bool isOffered = fEffects.Has(peAll) || fEffects.Has(EffectTable()[size_t(i)].Operation);
         lstEffects->setRowHidden(i, !isOffered);
-        // Home and End would choose one that nobody sees.
+        // Otherwise Home and End could select a hidden effect.
         lstEffects->item(i)->setFlags(isOffered ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags);
-        // The pictures get the room that only other tabs would need.
+        // Tabs that aren't offered take no room from the pictures.
         const auto policy = isOffered ? QSizePolicy::Preferred : QSizePolicy::Ignored;
         PageControl1->widget(i)->setSizePolicy(policy, policy);
         if (isOffered)
@@ -182,7 +182,7 @@ void TfPreviews::SetPreviewEffects(TPreviewEffects effects) {
         lstEffects->setCurrentRow(offered.front());
     if (offered.size() == 1)
         fCaptions.Caption(this, EffectTable()[size_t(offered.front())].Word);
-    // Without the list, the first thing to type is a value.
+    // If there is no list, the focus begins in the first number field.
     if (auto* value = offered.size() == 1 ? Page().findChild<QAbstractSpinBox*>() : nullptr) {
         value->setFocus();
         value->selectAll();
@@ -201,7 +201,8 @@ void TfPreviews::PageChanged() {
     TEffectPage& page = Page();
     IPDialogParams = Chosen();
     const bool showsWhole = TakesWholePicture(ActiveTab());
-    const bool showsLayers = ActiveTab() == peResize || ActiveTab() == peCrop; // texts don't turn with it
+    // texts are not rotated with the picture
+    const bool showsLayers = ActiveTab() == peResize || ActiveTab() == peCrop;
     if (showsWhole != fShowsWhole || showsLayers != fShowsLayers) {
         fReduced.FreeImage();
         if (fShowsLayers)
@@ -220,7 +221,7 @@ void TfPreviews::PageChanged() {
     chkActualSize->setEnabled(!fShowsWhole);
     qznOrig->SetMouseInteractGeneral(page.TakesMouse() ? TPXMouseInteract{} : TPXMouseInteract{miScroll});
     qznOrig->Invalidate();
-    // On a plain background, what has become transparent may look as it did.
+    // On a plain background, transparent parts may look unchanged.
     qznPrev->SetBackgroundStyle(ActiveTab() == peTransparency ? pxbsChessboard : qznOrig->BackgroundStyle());
     page.Enter();
     Edited();
@@ -278,7 +279,7 @@ TSize TfPreviews::SourceSize() const {
 TSize TfPreviews::ReducedSize() const {
     const TSize full = SourceSize();
     const int longer = std::max(full.Width, full.Height);
-    // Doubling: not each step of the wheel needs a new copy.
+    // The size is doubled, so that not every step of the mouse wheel needs a new copy.
     const double shown = longer * (fShowsWhole ? qznOrig->GetIdealZoom() : qznOrig->Zoom()) / 100;
     double side = ShortestReducedSide;
     while (side < shown)
@@ -322,9 +323,9 @@ void TfPreviews::ShowResult() {
             MakeSquareToTurn(result, qznOrig->PixelHeight(), IPDialogParams.Rotate_Angle);
         ApplyImageEffectWithin(result, WholeBitmap(result), fReducedMask.get(), Chosen(), {}, SourceSize());
         if (const TPXICC* const profile = qznOrig->PXBitmap()->ColorProfileOpt())
-            result.ColorProfile().Assign(*profile); // the reduced source has lost it
+            result.ColorProfile().Assign(*profile); // the reduced source has no profile
         qznPrev->Assign(result);
-        qznPrev->PXBitmap()->SetTurns(result.Turns()); // the shape of its pixels follows
+        qznPrev->PXBitmap()->SetTurns(result.Turns()); // determines the shape of its pixels
         qznPrev->Update();
     } catch (const std::exception& error) {
         qznPrev->Blank();
@@ -333,7 +334,7 @@ void TfPreviews::ShowResult() {
     PlaceResult();
 }
 
-// As large as the source is shown, and at the same place.
+// Shows the result at the same size and position as the source.
 void TfPreviews::PlaceResult() {
     const TControlScope lock = qznPrev->LockedPaint();
     if (fFitted || fShowsWhole)
@@ -353,7 +354,7 @@ void TfPreviews::FitSource() {
 void TfPreviews::SourceViewChanged() {
     if (!fOpened)
         return;
-    // Smaller than that shows nothing more.
+    // Zooming out further would show nothing more.
     if (qznOrig->Zoom() < 0.999 * std::min(qznOrig->GetIdealZoom(), 100.0))
         qznOrig->Fit();
     fFitted = std::abs(qznOrig->Zoom() / qznOrig->GetIdealZoom() - 1) < 0.001;

@@ -17,7 +17,7 @@ constexpr QSize UsualFormSize(619, 462);
 constexpr std::array DialogBounds{&TPXImageEffect::DialogLeft, &TPXImageEffect::DialogTop,
                                   &TPXImageEffect::DialogWidth, &TPXImageEffect::DialogHeight};
 
-// What the caller asks for, else what is stored.
+// Returns the bounds that the caller requests, or else those that are stored.
 TPXSizeRect OpeningBounds(const TRect& asked, const TPXImageEffect& stored) {
     const bool placed = asked.Left >= 0 || asked.Top >= 0;
     return {placed ? std::max(asked.Left, 0) : stored.DialogLeft,
@@ -26,9 +26,9 @@ TPXSizeRect OpeningBounds(const TRect& asked, const TPXImageEffect& stored) {
             asked.Height() > 0 ? asked.Height() : stored.DialogHeight};
 }
 
-// What the effect can work on; an empty set is any. Resizing and the like see themselves to what they need.
-// Only a picture that is turned a little may lack what the preview shows: two colours or a palette have none
-// for its soft edges, and greys none for coloured corners.
+// Returns the formats that the effect can work on; an empty set means any. Resizing and similar effects
+// convert the picture themselves. Only after a rotation by a small angle may a format lack what the preview
+// shows: two colours or a palette can't represent the soft edges, and greys can't represent coloured corners.
 TPXPixelFormats FormatsFor(const TPXImageEffect& effect) {
     if (!TakesWholePicture(effect.Operation))
         return {px24RGB};
@@ -42,7 +42,7 @@ TPXPixelFormats FormatsFor(const TPXImageEffect& effect) {
     return effect.Rotate_Transparent || isGrey ? formats : formats - GreyFormats;
 }
 
-// As the pages for size, shape and colours do whose numbers nobody has touched.
+// True for effects on size, shape or colours whose numbers the user hasn't changed.
 bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
     switch (effect.Operation) {
     case peRotate:
@@ -65,7 +65,7 @@ bool LeavesPictureAsItIs(const TPXImageEffect& effect, TSize picture) {
     }
 }
 
-// Empty for an effect that leaves the picture its size and shape.
+// Returns nothing for an effect that keeps the size and shape of the picture.
 TPixolanProc::TPlacing PlacingFor(const TPXImageEffect& effect, TSize picture) {
     switch (effect.Operation) {
     case peRotate:
@@ -110,7 +110,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
         DoFinishWork();
         return false;
     }
-    // The view may go while the form is open, and this component with it.
+    // The view may be destroyed while the form is open, and this component with it.
     const QPointer<TPixolanProc> alive(this);
     const QPointer view = dynamic_cast<TPixolanView*>(AttachedPixolan());
     const bool hadView = view;
@@ -123,7 +123,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     const double pixelHeight = fView ? fView->PixelHeight() : 1;
     for (TPixolanView* half : {form.qznOrig, form.qznPrev}) {
         half->SetBackground(Background());
-        TIOParams& shape = half->IO().Params(); // of the pixels
+        TIOParams& shape = half->IO().Params(); // the resolution gives the shape of the pixels
         shape.SetExactDpi(100 * pixelHeight, 100);
         shape.TieResolutions(*fPXBitmap);
         if (view) {
@@ -167,7 +167,7 @@ bool TPixolanProc::ShowPreviews(TPreviewEffects effects, TPXImageEffect& effect,
     if (fView)
         fView->EndEditing();
     const auto applyForm = [&](TPXBitmap& bitmap) {
-        if (bitmap.PixelFormat() != px48RGB) // has all that an effect needs, and more
+        if (bitmap.PixelFormat() != px48RGB) // which suits every effect
             bitmap.CheckFormat(FormatsFor(effect), fAutoConvertFormat);
         const TSelection now = GetReSel();
         form.ApplyTo(bitmap, now.Rect, now.Active ? now.Mask.get() : nullptr);

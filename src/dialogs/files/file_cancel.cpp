@@ -12,7 +12,7 @@ TFileCancel::TFileCancel(QWidget* window, const QString& text)
     : fProgress(text, LookupMsgWord(PXMsg_Cancel), 0, 100, window) {
     fProgress.setWindowModality(Qt::WindowModal);
     fProgress.setAutoReset(false);
-    fProgress.reset(); // or it would show itself
+    fProgress.reset(); // or it would appear by itself
     fSince.start();
 }
 

@@ -1,4 +1,4 @@
-// A way out of work that takes long: opening and saving files, merging layers.
+// Lets the user cancel work that takes long: opening and saving files, merging layers.
 #pragma once
 
 #include <QElapsedTimer>
@@ -14,30 +14,31 @@ namespace pixolan {
 class TPixolanView;
 class TPXBitmap;
 
-// While it lives, a load or save that takes long shows its progress, and can be called off.
+// During its lifetime, loading and saving show their progress if they take long, and can be cancelled.
 class TFileCancel {
 public:
-    explicit TFileCancel(TPixolanView& view, const QString& text = {}); // that it is being opened
-    // For work without a view, which asks itself.
+    explicit TFileCancel(TPixolanView& view, const QString& text = {}); // by default: that it is being opened
+    // For work without a view, which must call `GoesOn` itself.
     TFileCancel(QWidget* window, const QString& text);
     ~TFileCancel();
     TFileCancel(const TFileCancel&) = delete;
     TFileCancel& operator=(const TFileCancel&) = delete;
 
-    // False once it was called off. A dialog that is open already, for many files, speaks for this one.
+    // Returns False after the user has cancelled. If a progress dialog for many files is already open, that
+    // one is used.
     bool GoesOn(int percent);
     bool WasUsed() const { return fWasUsed; }
 
 private:
     QPointer<TPixolanView> fView;
-    TPXProgressEvent fBefore; // who listened to it
+    TPXProgressEvent fBefore; // the view's previous handler
     QProgressDialog fProgress;
     TParentGuard fGuard{fProgress};
     QElapsedTimer fSince;
     bool fWasUsed = false;
 };
 
-// All layers as one picture. False when the user has called it off.
+// Merges all layers into one picture. Returns False if the user cancels.
 bool MergeWithCancel(TPixolanView& view, TPXBitmap& merged);
 
 }

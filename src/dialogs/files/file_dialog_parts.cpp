@@ -17,7 +17,8 @@ namespace pixolan {
 
 namespace {
 
-// Gives the names of the files what the other columns leave, and always enough to tell them apart.
+// Gives the column of file names the width that the others leave, and at least enough to tell the files
+// apart.
 class TNameColumn : public QObject {
 public:
     TNameColumn(QHeaderView& columns, int least) : QObject(&columns), fColumns(columns), fLeast(least) {
@@ -45,7 +46,7 @@ void AddSidePanel(QFileDialog& dialog, QWidget* panel) {
     auto& grid = dynamic_cast<QGridLayout&>(*dialog.layout());
     grid.addWidget(panel, 0, grid.columnCount(), grid.rowCount(), 1);
 
-    // Qt's own widths cut sizes and dates short.
+    // Qt's default widths cut off sizes and dates.
     QHeaderView& columns = *dialog.findChild<QTreeView*>("treeView")->header();
     columns.setStretchLastSection(false);
     columns.setSectionResizeMode(QHeaderView::Interactive);
@@ -55,7 +56,7 @@ void AddSidePanel(QFileDialog& dialog, QWidget* panel) {
     new TNameColumn(columns, 15 * digit);
 }
 
-// Qt takes a file that the chosen type hides for a missing one, though Enter opens it.
+// Qt disables the button for a typed file that the chosen type hides, although Enter opens it.
 static void EnableButtonForTypedFile(QFileDialog& dialog) {
     const QStringList names = dialog.selectedFiles();
     QPushButton* open = dialog.findChild<QDialogButtonBox*>("buttonBox")->button(QDialogButtonBox::Open);

@@ -1,4 +1,4 @@
-// What every file dialog with a preview needs of Qt's own.
+// Changes to Qt's file dialog that all file dialogs with a preview need.
 #pragma once
 
 #include <functional>
@@ -8,12 +8,11 @@ class QWidget;
 
 namespace pixolan {
 
-// Makes the dialog Qt's own, since the desktop's has no room for anything, and gives it the panel as a
-// further column.
+// Adds the panel as another column. The dialog becomes Qt's own, as the desktop's can't be extended.
 void AddSidePanel(QFileDialog& dialog, QWidget* panel);
 
-// Calls `changed` when the user has selected or typed another name and no further input waits: a held arrow
-// key must not queue up one load for each file.
+// Calls `changed` when the user has selected or typed another name and no more input is waiting: holding down
+// an arrow key must not load every file.
 void WatchSelection(QFileDialog& dialog, std::function<void()> changed);
 
 }

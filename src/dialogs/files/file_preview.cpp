@@ -31,7 +31,7 @@ namespace pixolan {
 
 namespace {
 
-// Milliseconds. A bar that flashes up for a quick load only slows it down.
+// In milliseconds. Showing a progress bar for a quick load would only slow it down.
 constexpr int ProgressDelay = 200;
 
 template <typename Widget>
@@ -55,7 +55,7 @@ QLabel* NewInfoLabel(const QString& name) {
     return label;
 }
 
-// Of the formats where counting is quick.
+// Returns 1 for formats in which counting is slow.
 int CountFrames(const QString& fileName, TIOFileType type) {
     return FormatRow(type).Is(ftQuickCount) ? GetFileImageCount(fileName) : 1;
 }
@@ -98,7 +98,7 @@ void TPXFilePreview::MakePicturePanel() {
     ForbidEditing(*fPixolanView);
     fPixolanView->SetAsyncLoading(false);
     fPixolanView->SetOnProgress([this](void*, int percent) { ShowProgress(percent); });
-    // Later, or the window swallows the release of the button.
+    // Delayed, or the window would swallow the release of the mouse button.
     fPixolanView->OnDblClick = [this] { QTimer::singleShot(0, fPreviewButton, &QToolButton::click); };
     MakeThumbnails();
 
@@ -226,7 +226,7 @@ void TPXFilePreview::Clear() {
     Leave();
 }
 
-// What is being read is no longer wanted: its reader learns it at the next step.
+// The file that is being read is no longer wanted. Its reader finds out at its next step.
 void TPXFilePreview::Leave() {
     fLeft = true;
     fPixolanView->IO().SetAborting(true);
@@ -248,11 +248,11 @@ void TPXFilePreview::Empty() {
 }
 
 void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
-    // A handler may let events in.
+    // A handler may process events, which may lead here again.
     if (fLoading)
         return;
     const TTemporarily loading(fLoading, true);
-    // Who walks through a folder is not to be stopped at every locked document.
+    // Browsing a folder must not ask for the password of every locked document.
     const TControlScope askAgain(*PicturePanel, [asks = PXGlobalSettings().AutoPromptForPassword()] {
         PXGlobalSettings().SetAutoPromptForPassword(asks);
     });
@@ -278,7 +278,7 @@ void TPXFilePreview::LoadPreview(bool loadImage, bool fullSize) {
                 loaded = LoadPicture(fullSize, type, frames);
         }
     } catch (const std::exception&) {
-        // The file can still be chosen, and whoever opens it says what is wrong.
+        // The file can still be chosen. Opening it then reports the error.
     }
     fProgressBar->hide();
     if (loaded && !fLeft)
@@ -308,7 +308,8 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
         io.Params().OptimizeLoadingParams(view.Width(), view.Height(), true);
         if (fDialog.GetExifThumbnail)
             io.Params().SetGetThumbnail(true);
-        // Nearly as large as the view, where reading and merging large layers would hold the dialog.
+        // The thumbnail is nearly as large as the view, while reading and merging large layers would block
+        // the dialog.
         io.Params().QZN_GetThumbnail = true;
     }
     io.AutoAdjustDPI = fDialog.AutoAdjustDPI;
@@ -317,7 +318,7 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     if (fDialog.OnPreviewFile)
         fDialog.Fire(fDialog.OnPreviewFile, fDialog, view, fFileName, false);
     else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)) &&
-             io.PXBitmap()->IsBlank()) // what is left of a damaged one is shown
+             io.PXBitmap()->IsBlank()) // the intact part of a damaged picture is shown
         return false;
     else if (view.LayersCount() > 1)
         view.LayersMergeAll(true);
@@ -361,7 +362,7 @@ void TPXFilePreview::Play(bool playing) {
     TPixolanMView& view = *fPixolanMView;
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const auto scaled = [&](int pixels) { return RoundCoordinate(pixels * view.devicePixelRatioF()); };
-    // While it plays one frame fills the view.
+    // While playing, one frame fills the view.
     view.SetThumbWidth(playing ? view.Width() - 2 * settings.EdgeX() : scaled(175));
     view.SetThumbHeight(playing ? view.Height() - 2 * settings.EdgeY() : scaled(189));
     view.SetHorizBorder(playing ? 0 : 4);
@@ -398,7 +399,7 @@ void TPXFilePreview::ShowProgress(int percent) {
     fProgressBar->setGeometry(12, (PicturePanel->height() - height) / 2, PicturePanel->width() - 18, height);
     fProgressBar->show();
     fProgressBar->setValue(percent);
-    // Whoever doesn't want to wait chooses another file, or closes the dialog.
+    // Lets the user choose another file or close the dialog instead of waiting.
     QCoreApplication::processEvents();
 }
 

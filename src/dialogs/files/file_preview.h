@@ -20,13 +20,13 @@ class TPixolanView;
 
 class TPXFilePreview {
 public:
-    // Follows the dialog's properties. The two panels are for its window to take over.
+    // Follows the properties of the dialog, whose window must take ownership of the two panels.
     explicit TPXFilePreview(TOpenPixolanDialog& dialog);
 
-    // Before each run. Without `showPicture` only the texts of the lower panel are shown.
+    // Called before each run. Without `showPicture`, only the texts of the lower panel are shown.
     void Prepare(bool showPicture);
-    // What is no picture leaves the preview empty, without a word. Input comes through while a file is read;
-    // the next one that is shown takes its place.
+    // If the file is no picture, the preview stays empty without a message. Events are handled while a file
+    // is read, and showing another file replaces it.
     void Show(const QString& fileName);
     void Clear();
 
@@ -74,7 +74,7 @@ private:
     int fFrames = 0;
     bool fPreviewIsFullSize = true;
     bool fLoading = false;
-    bool fLeft = false; // the file that is being read
+    bool fLeft = false; // the file that is being read is no longer wanted
     QElapsedTimer fLoadingTime;
 };
 

@@ -1,4 +1,4 @@
-// What a folder view, and ShellExecuteFile, do when a file or folder is to be opened, printed or looked at.
+// How folder views and ShellExecuteFile open and print files and folders, and show their properties.
 #include "dialogs/files/folder_verbs.h"
 
 #include <QApplication>
@@ -59,7 +59,7 @@ void ShowProperties(QWidget* over, const QString& fileName) {
     form.exec();
 }
 
-// The settings of the last print come back at the next, unless the view has gone meanwhile.
+// The print settings are kept for the next time, unless the view has been destroyed meanwhile.
 bool PrintEntry(TPixolanFolderMView& view, int idx) {
     const QPointer<QWidget> alive(&view);
     TPixolanIO io;
@@ -72,7 +72,7 @@ bool PrintEntry(TPixolanFolderMView& view, int idx) {
     return isPrinted;
 }
 
-// All its pages, each loaded when its turn comes.
+// Prints all pages, each of which is loaded only when it is printed.
 void PrintFile(const QString& fileName) {
     TPixolanMView pages;
     if (!pages.LoadFromFileOnDemand(fileName) || pages.ImageWidth(0) <= 0)
@@ -80,7 +80,7 @@ void PrintFile(const QString& fileName) {
     pages.MIO().DoPrintPreviewDialog(ExtractFileName(fileName));
 }
 
-// Tells the user why it failed.
+// Shows an error of the command to the user.
 bool Attempt(QWidget& view, const std::function<bool()>& command) {
     const QPointer<QWidget> alive(&view);
     try {
@@ -116,7 +116,7 @@ bool TPixolanFolderMView::ExecuteFile(int idx, TShellExecuteVerb verb) {
     return Execute(*this, ImageFileName(idx), verb);
 }
 
-// A folder is neither edited nor printed, only opened.
+// Folders can't be edited or printed, only opened.
 bool TPixolanFolderMView::ExecuteFolder(TShellExecuteVerb verb) {
     return Execute(*this, NormalizeFolder(fFolder), verb == sevProperties ? verb : sevExplore);
 }

@@ -34,7 +34,8 @@ void Prepare(TOpenPixolanDialog& dialog, const Component& component,
     dialog.FilteredAdjustDPI = component.FilteredAdjustDPI;
 }
 
-// Where the caller says nothing, a dialog begins beside the picture's file, or the archive that holds it.
+// Unless the caller specifies a place, the dialog opens in the folder of the picture's file, or of the
+// archive that contains it.
 TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDialogOptions options) {
     LeaveSilentFolder();
     const QString name = SplitFileNameAndIndex(io.Params().Filename).Name,
@@ -44,7 +45,7 @@ TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDi
     return options;
 }
 
-// The picture's name, as a file of the type that is offered.
+// Returns the picture's name with the extension of the offered type.
 QString NameToPropose(const QString& pictureName, TIOFileType offered) {
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(offered);
     if (!format || GetFileTypeByFileName(pictureName) == offered)
@@ -62,7 +63,7 @@ QString AskWhereToSave(Component& component, const QObject* view,
     if (options.OverwritePrompt)
         dialog.Options.Include(ofOverwritePrompt);
     dialog.SetAttachedPixolanIO(&component);
-    // A view that is closed meanwhile takes its component with it.
+    // If the view is closed meanwhile, its component is destroyed, too.
     const QObject whileOpen;
     if (view)
         QObject::connect(view, &QObject::destroyed, &whileOpen,
@@ -85,12 +86,13 @@ QString TPixolanIO::ExecuteOpenDialog(const TFileDialogOptions& options) {
 
 QString TPixolanIO::ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialogOptions place = BesidePicture(*this, options);
-    // Also when the picture's folder is gone, and the dialog begins elsewhere.
+    // The name is proposed even if the picture's folder no longer exists and the dialog opens elsewhere.
     if (options.InitialDir.isEmpty() && options.InitialFileName.isEmpty() && !Params().Filename.isEmpty()) {
         if (place.DefaultFileType <= 0)
             place.DefaultFileType = TypeToPropose(*this);
         place.InitialFileName = NameToPropose(Params().Filename, place.DefaultFileType);
-        // Where the file has more than this picture, such as other pages, a key too many must not replace it.
+        // If the file contains more than this picture, such as other pages, pressing Enter once too often
+        // must not replace it.
         if (!TakesWholeFile(WayBackInto(Params().Filename, *this)))
             place.InitialFileName = ExtractFileName(FreeFileName(place.InitialDir + place.InitialFileName));
     }

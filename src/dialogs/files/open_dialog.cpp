@@ -23,7 +23,7 @@ namespace pixolan {
 
 namespace {
 
-// Also those that a dialog doesn't offer: "scan.nef" is not to become "scan.nef.png".
+// Includes types that a dialog doesn't offer, so that "scan.nef" doesn't become "scan.nef.png".
 QString RegisteredTypes() {
     return GetFileFormatMasks(true, true, true);
 }
@@ -33,13 +33,14 @@ QString WithDot(const QString& extension) {
                                                                          : QLatin1Char('.') + extension;
 }
 
-// A file that is selected in the list wins over the name that is typed.
+// Qt prefers a file that is selected in the list to the typed name.
 void DeselectListed(QFileDialog& window) {
     for (QAbstractItemView* list : window.findChildren<QAbstractItemView*>("listView"))
         list->clearSelection();
 }
 
-// "Unable to save to scan.tif: it has other pages". Few look for a reason in the title bar.
+// Shows a title such as "Unable to save to scan.tif: it has other pages" inside the dialog, too, as few users
+// look for a reason in the title bar.
 void ShowReasonOfTitle(QFileDialog& window) {
     QLayout& layout = *window.layout();
     delete layout.menuBar();
@@ -49,7 +50,7 @@ void ShowReasonOfTitle(QFileDialog& window) {
     reason->setTextFormat(Qt::PlainText);
     reason->setWordWrap(true);
     reason->setMargin(12);
-    layout.setMenuBar(reason); // above all that it has
+    layout.setMenuBar(reason); // at the top of the dialog
 }
 
 }
@@ -66,7 +67,7 @@ TOpenPixolanDialog::TOpenPixolanDialog()
         if (const QString selection = FileName(); std::exchange(fLastSelection, selection) != selection)
             DoSelectionChange();
     });
-    // The preview may still be reading, and the dialog returns only after that.
+    // Stops the preview, which may still be reading: the dialog can't return before that has ended.
     QObject::connect(&window, &QDialog::finished, [this] { fPreview->Clear(); });
     QObject::connect(&window, &QFileDialog::directoryEntered,
                      [this] { Handle() ? DoFolderChange() : void(); });
@@ -181,7 +182,7 @@ int TOpenPixolanDialog::InitialFilterIndex(const QString& usualExtension) const 
 bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtension) {
     QFileDialog& window = Window();
     window.setAcceptMode(IsSaveDialog() ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-    // Qt would refuse "photo" for "photo.png"; whether the file is there is checked here.
+    // Qt would refuse "photo" for "photo.png", so `MayReturn` checks whether the file exists.
     window.setFileMode(Options.Has(ofAllowMultiSelect) && !IsSaveDialog() ? QFileDialog::ExistingFiles
                                                                           : QFileDialog::AnyFile);
     window.setWindowTitle(!Title.isEmpty() ? Title
@@ -198,11 +199,11 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
     fShownFilter = Filter();
     window.setNameFilters(ToNameFilters(fShownFilter));
     const int index = InitialFilterIndex(usualExtension);
-    // By its place, since descriptions may be alike. Qt filters when an entry is activated.
+    // Selected by index, as descriptions may be equal. Qt filters the list when an entry is activated.
     TypeList().setCurrentIndex(index - 1);
     if (TypeList().count() > 0)
         emit TypeList().activated(index - 1);
-    // A copy of "photo.jpg" becomes "copy.jpg", though its type begins with ".jpeg".
+    // A copy of "photo.jpg" becomes "copy.jpg", although ".jpeg" is the first extension of its type.
     const bool keepsUsual =
         !usualExtension.isEmpty() && FindFilterIndexOfExt(fShownFilter, usualExtension, false) == index;
     fMissingExtension = !DefaultExt.isEmpty() ? WithDot(DefaultExt)
@@ -245,7 +246,8 @@ QString TOpenPixolanDialog::CurrentExtension() const {
     return own.isEmpty() ? fMissingExtension.toLower() : own;
 }
 
-// Before Qt's question whether to replace the file, which must be about the name that is written.
+// Completes the name before Qt asks whether to replace the file, so that the question is about the final
+// name.
 void TOpenPixolanDialog::CompleteName() {
     const QString typed = NameEdit().text();
     const QFileInfo file(FileName());
@@ -255,7 +257,7 @@ void TOpenPixolanDialog::CompleteName() {
                          !QFileInfo::exists(file.filePath() + fMissingExtension);
     if (!IsSaveDialog() && asTyped)
         return;
-    // Qt follows the text with its selection only while the field has the focus.
+    // Qt updates its selection from the text only while the field has the focus.
     NameEdit().setFocus();
     DeselectListed(Window());
     NameEdit().setText(CompleteFileName(typed, fMissingExtension, {}));
@@ -284,7 +286,7 @@ bool TOpenPixolanDialog::DoCanClose() {
     const QStringList names = Window().selectedFiles();
     if (!std::ranges::all_of(names, [this](const QString& name) { return MayReturn(name); }))
         return false;
-    // The preview may not have caught up.
+    // The preview may still show another file.
     if (names.value(0) != fLastSelection)
         SelectedFrame = 0;
     bool canClose = true;

@@ -18,7 +18,7 @@ constexpr int SmallestSide = 200;
 
 class TPreviewForm : public TPXDialogForm {
 public:
-    // `usual` stands for the sides that the options leave open, in pixels of the screen.
+    // `usual` is the size in screen pixels for the sides that the options don't specify.
     TPreviewForm(const TPXPreviewFormOptions& options, const QString& usualCaption, TSize usual,
                  TPXVButtons buttons) {
         setObjectName("FM1");
@@ -82,7 +82,7 @@ void ShowMViewPreviewForm(TPixolanMView* view, const TPXPreviewFormOptions& opti
     const int current = view->DisplayMode() == mdSingle ? view->VisibleFrame() : view->SelectedImage();
     if (current < 0)
         throw EPXException(QStringLiteral("Bitmap is invalid"));
-    // Thumbnails say nothing about the size of their pictures.
+    // The size of a thumbnail doesn't tell that of its picture.
     const TSize usual = view->StoreType() == pxtNormal
                             ? TSize{view->ImageWidth(current), view->ImageHeight(current)}
                             : TSize{INT32_MAX, INT32_MAX};

@@ -30,7 +30,7 @@ TPreviewParams PreviewPagesOf(TIOFileType fileType) {
 
 TSavePixolanDialog::TSavePixolanDialog() {
     QObject::connect(Preview().AdvancedButton, &QPushButton::clicked, [this] { ShowAdvanced(); });
-    // Qt changes the name when the entry is activated, which follows.
+    // Remembers the name, as Qt changes it when the entry is activated afterwards.
     QObject::connect(&TypeList(), &QComboBox::currentIndexChanged,
                      [this] { fNameBeforeTypeChange = NameEdit().text(); });
     QObject::connect(&NameEdit(), &QLineEdit::textEdited,
@@ -112,7 +112,7 @@ bool TSavePixolanDialog::Run() {
     });
     RememberParams(1);
     Preview().AdvancedButton->setVisible(params && ExOptions.Has(sdShowAdvanced));
-    // None for a type that can only be read: the proposed name then says what it becomes.
+    // A type that can only be read has no usual extension, so the proposed name determines the new type.
     accepted = RunWindow(ExOptions.Has(sdShowPreview),
                          params ? ExtensionInFilter(params->Filename, Filter()) : QString());
     return accepted;
@@ -140,8 +140,8 @@ void TSavePixolanDialog::DoTypeChange() {
     TOpenPixolanDialog::DoTypeChange();
 }
 
-// Qt has replaced whatever followed the last dot by the type's first extension, which is right for "a.jpg"
-// and wrong for "v1.2 draft", and for "a.tif" where the type is "*.tiff;*.tif".
+// Qt has replaced everything after the last dot with the first extension of the type. That is right for
+// "a.jpg", but wrong for "v1.2 draft", and for "a.tif" if the type is "*.tiff;*.tif".
 void TSavePixolanDialog::AdjustNameToType() {
     const QString extension = ExtensionOf(fNameBeforeTypeChange);
     if (extension.isEmpty() || FindFilterIndexOfExt(Filter(), extension, true) == FilterIndex())
@@ -157,7 +157,7 @@ TSavePixolanDialog::TAdvancedPages TSavePixolanDialog::AdvancedPagesOfName() con
     if (!format)
         return {};
     const TPreviewParams pages = PreviewPagesOf(format->FileType);
-    // A document that is being viewed is saved as it is.
+    // A document in the viewer is saved unchanged.
     TPixolanIO* io = AttachedPixolanIO();
     const bool showsDocument = io && io->AttachedPixolan() && io->AttachedPixolan()->AttachedPdfViewer();
     return {pages.Has(ppPDF) && showsDocument ? TPreviewParams() : pages, format->FileType};

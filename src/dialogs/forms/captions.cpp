@@ -78,7 +78,7 @@ QCheckBox* TPXCaptions::NewCheckBox(const TPXWording& text, const TPXWording& hi
 
 QPushButton* TPXCaptions::NewButton(const TPXWording& text, const TPXWording& hint) {
     auto* button = new QPushButton;
-    // Return belongs to OK, whichever button was clicked last.
+    // The Return key is for OK, whichever button was clicked last.
     button->setAutoDefault(false);
     return Hint(Caption(button, text), hint);
 }

@@ -1,4 +1,4 @@
-// The texts of a form's controls, kept by their words so that they can follow a change of the language.
+// The texts of a form's controls, which can be updated when the language changes.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,8 @@ class QTabWidget;
 
 namespace pixolan {
 
-// What a text is made of: `PXMsg_Width`, `{PXMsg_Width, ":"}`, or "LZW" for one that is never translated.
+// A text made of words, such as `PXMsg_Width` or `{PXMsg_Width, ":"}`, or one that is never translated, such
+// as "LZW".
 class TPXWording {
 public:
     TPXWording() = default;
@@ -25,23 +26,23 @@ public:
     TPXWording(const char* fixed) : TPXWording(QString::fromUtf8(fixed)) {}
     TPXWording(const QString& fixed) : fText([fixed] { return fixed; }) {}
     explicit TPXWording(std::function<QString()> make) : fText(std::move(make)) {}
-    // For what only English has a phrase for.
+    // For phrases that exist only in English.
     static TPXWording InEnglish(const char* english, const TPXWording& otherwise);
 
-    // In the current language.
+    // Returns the text in the current language.
     QString Text() const { return fText ? fText() : QString(); }
 
 private:
     std::function<QString()> fText;
 };
 
-// Each method sets its text at once and again at every `Update`. The widgets must live as long as that is
-// called.
+// Each method sets its text at once and again at every `Update`. The widgets must exist for as long as that
+// is called.
 class TPXCaptions {
 public:
     void Update();
 
-    // Of a label, a button or a group; the title of any other widget.
+    // Sets the text of a label, a button or a group, or the title of any other widget.
     template <typename Widget>
     Widget* Caption(Widget* widget, const TPXWording& text) {
         Add([=] { SetCaption(*widget, text.Text()); });
@@ -52,13 +53,13 @@ public:
         Add([=] { widget->setToolTip(text.Text()); });
         return widget;
     }
-    // Replaces the items. The selection outlasts an update.
+    // Replaces the items. An update keeps the selection.
     QComboBox* Items(QComboBox* list, const std::vector<TPXWording>& items);
     void AddTab(QTabWidget* tabs, QWidget* page, const TPXWording& text);
-    // Any other way to show words.
+    // Adds a function that shows a text in any other way.
     void Add(std::function<void()> show);
 
-    // New controls, for a layout to take over.
+    // New controls, of which the caller's layout takes ownership.
     QLabel* NewLabel(const TPXWording& text);
     QLabel* NewHeading(const TPXWording& text);
     QCheckBox* NewCheckBox(const TPXWording& text, const TPXWording& hint = {});

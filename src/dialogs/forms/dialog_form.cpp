@@ -38,7 +38,8 @@ void StayAbove(QWidget& window, const QWidget* other) {
 }
 
 void UseDialogFont(QWidget& widget) {
-    // The settings fill in the system's font when nobody has chosen one. The widget has that already, hinted.
+    // If no font was chosen, the settings return the system's font. The widget already has that, with
+    // hinting.
     const std::optional<TFont> wanted = PXGlobalSettings().DefaultDialogFont();
     const QFontInfo system(QApplication::font());
     if (wanted && (wanted->Name() != system.family() || wanted->Size() != system.pointSize()))
@@ -65,20 +66,20 @@ void TPXDialogForm::KeepBoundsIn(TPXSizeRect& stored) {
                  stored.Height > 0 ? stored.Height : usual.height())
                .boundedTo(screen()->availableSize())
                .expandedTo(minimumSizeHint()));
-    // The monitor that it stood on may be gone.
+    // The monitor on which the form was last may have been removed.
     if (stored.Left < 0 || stored.Top < 0 || !QGuiApplication::screenAt({stored.Left, stored.Top}))
         CenterFormOnMonitor(*this);
     else
         move(stored.Left, stored.Top);
 }
 
-// With large letters on a small monitor, OK would lie below its edge.
+// With a large font on a small monitor, OK would be below the edge of the screen.
 void TPXDialogForm::ScrollIfTooLarge() {
     const QSize least = minimumSizeHint();
     if (!layout() || least == least.boundedTo(screen()->availableSize()))
         return;
     auto* content = new QWidget;
-    content->setLayout(layout()); // which takes the controls along
+    content->setLayout(layout()); // also moves the controls
     auto* frame = new QScrollArea;
     frame->setFrameShape(QFrame::NoFrame);
     frame->setWidgetResizable(true);
@@ -104,7 +105,8 @@ bool TPXDialogForm::ShowModal(TPXView* view, TPXDlgType kind) {
 
 QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
     auto* buttons = new QDialogButtonBox(orientation);
-    // The box makes OK the default when it is shown. Told so before it has a form, the form would forget.
+    // The box makes OK the default button when it is shown. A call here would have no effect, as the box has
+    // no form yet.
     btnOK = fCaptions.Caption(buttons->addButton(QString(), QDialogButtonBox::AcceptRole), PXMsg_OK);
     btnCancel = fCaptions.Caption(buttons->addButton(QString(), QDialogButtonBox::RejectRole), PXMsg_Cancel);
     if (PXGlobalSettings().UseButtonGlyphsInDialogs()) {
@@ -116,7 +118,7 @@ QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
     return buttons;
 }
 
-// For screen readers: a field has the name of the label before it, or else that of its tip.
+// Gives fields a name for screen readers: the label before the field, or else its tool tip.
 void TPXDialogForm::NameFields() {
     QList<QWidget*> named;
     for (const QLabel* label : findChildren<QLabel*>())
@@ -139,7 +141,7 @@ void TPXDialogForm::NameFields() {
             label = nullptr;
             continue;
         }
-        if (label && !qobject_cast<QAbstractItemView*>(control)) // those don't ask their label
+        if (label && !qobject_cast<QAbstractItemView*>(control)) // item views ignore their label
             label->setBuddy(control);
         else
             control->setAccessibleName(label ? label->text() : control->toolTip());

@@ -14,7 +14,7 @@ namespace pixolan {
 
 class TPXView;
 
-// The hourglass over all windows, for as long as the object lives or until `End`.
+// Shows the hourglass over all windows until `End` is called or the object is destroyed.
 class TPXBusyCursor {
 public:
     TPXBusyCursor() { SetScreenCursor(crHourGlass); }
@@ -28,29 +28,30 @@ private:
     std::optional<TCursor> fBefore = ScreenCursor();
 };
 
-// Called in the show event of a window without a parent. Nothing happens for null.
+// Keeps `window` above `other`. Call this in the show event of a window without a parent. Does nothing if
+// `other` is null.
 void StayAbove(QWidget& window, const QWidget* other);
-// The font that the settings have for dialogs.
+// Sets the font that the settings specify for dialogs.
 void UseDialogFont(QWidget& widget);
 
-// A box with the text and an OK button, over the window of `control` or else the active one.
+// Shows a box with the text and an OK button, above the window of `control` or else the active one.
 void ShowErrorMessage(QWidget* control, const QString& text);
 
 class TPXDialogForm : public QDialog, public IPXLanguageUpdatable {
 public:
-    // Stays above the window of `over`, or else above the active one. That window doesn't own it, so a form
-    // may stand on the stack whatever happens to the window.
+    // Stays above the window of `over`, or else above the active one. The window doesn't own the form, which
+    // may therefore be on the stack.
     explicit TPXDialogForm(QWidget* over = nullptr);
 
     void UpdateLanguage() override { fCaptions.Update(); }
 
-    // The font that the opener's IO component asks for, or else that of the settings.
+    // Sets the font that the opener's IO component requests, or else that of the settings.
     void UseFont(bool previewFontEnabled, const TFont& previewFont);
-    // Gives the form the place and the size in `stored`, as far as it has them, and puts them back there when
-    // the form closes. A form that was never moved opens in the middle of the monitor.
+    // Applies the position and size in `stored`, as far as they are set, and saves them there when the form
+    // closes. A form that was never moved opens in the middle of the monitor.
     void KeepBoundsIn(TPXSizeRect& stored);
-    // Tells the view, if there is one, and returns when the form has closed. True for OK. A form that has
-    // been given no place opens in the middle of the monitor.
+    // Notifies the view, if there is one, and returns when the form has closed: True for OK. A form without a
+    // given position opens in the middle of the monitor.
     bool ShowModal(TPXView* view, TPXDlgType kind);
 
     void done(int result) override;
@@ -60,7 +61,7 @@ public:
     QPushButton* btnCancel = nullptr;
 
 protected:
-    // OK and Cancel, which close the form; for a layout to take over.
+    // Creates OK and Cancel, which close the form. The caller's layout takes ownership.
     QDialogButtonBox* NewButtons(Qt::Orientation orientation = Qt::Horizontal);
 
     void showEvent(QShowEvent* event) override;

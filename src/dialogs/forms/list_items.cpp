@@ -37,7 +37,7 @@ void DrawShapeComboItem(TCanvas& canvas, const TRect& rect, bool enabled, bool s
         return;
     if (!enabled)
         color = clGrayText;
-    // These have open lines, which a filling alone leaves out.
+    // These shapes have open lines, which a fill alone doesn't show.
     const bool outlined = shape >= pxsBalloon && shape <= pxsZoomOut;
     TPXCanvas(canvas).AdvancedDrawShape(
         box.Left, box.Top, box.Width(), box.Height(),
@@ -57,7 +57,7 @@ void DrawGradientComboItem(TCanvas& canvas, const TRect& rect, bool enabled, con
     canvas.Brush().SetColor(fromColor);
     canvas.FillRect(box);
     if (direction != gpgNone && !box.IsEmpty()) {
-        // A pixel larger than what shows of it, so that its smoothed edge stays outside.
+        // The gradient is a pixel larger than the visible box, so that its smoothed edge is clipped.
         const TCanvas::TState state = canvas.SaveState();
         canvas.IntersectClip(box);
         TPXCanvas(canvas).GradientFillRect({box.Left - 1, box.Top - 1, box.Right + 1, box.Bottom + 1},
@@ -76,7 +76,7 @@ void DrawLineEndComboItem(TCanvas& canvas, const TRect& rect, bool enabled, bool
     int tip = showText ? rect.Left + length - 4 : rect.Right - 6;
     if (!atStart)
         std::swap(other, tip);
-    // These reach beyond the tip.
+    // These shapes extend beyond the tip.
     const int inwards = atStart ? -1 : 1;
     if (endShape == pxesCircle || endShape == pxesDiamond)
         tip += inwards * (length / 4);

@@ -23,22 +23,22 @@ void DrawGradientComboItem(TCanvas& canvas, const TRect& rect, bool enabled, con
 // `atStart` puts the shape at the right end of the sample line.
 void DrawLineEndComboItem(TCanvas& canvas, const TRect& rect, bool enabled, bool atStart, bool showText,
                           TColor brushColor, TColor penColor, TPXLineEndShape endShape);
-// Without `images`, or with an index that they don't have, the text stands alone.
+// If there are no `images`, or the index is out of range, only the text is drawn.
 void DrawImageListComboItem(TCanvas& canvas, const TRect& rect, bool enabled, int imageIndex,
                             const TPXImageList* images, const QString& text);
 
-// In the order of the enumerations.
+// Names in the order of the enumerations.
 std::vector<TPXWording> GradientNames();
 std::vector<TPXWording> LineEndNames();
 std::vector<TPXWording> ShapeNames();
 
-// The canvas counts in the list's own units, also on a screen with more pixels than those.
+// The canvas uses the list's own units, not the pixels of the screen.
 using TPXDrawItemEvent = std::function<void(TCanvas& canvas, const TRect& rect, int index, bool enabled)>;
 
 // Lets `draw` paint the items. A width of 0 is that of the list.
 void SetOwnerDraw(QAbstractItemView& list, TSize itemSize, TPXDrawItemEvent draw);
 
-// A drop-down list whose owner paints the items, also the chosen one while the list is closed.
+// A drop-down list whose owner paints the items, including the selected one while the list is closed.
 class TPXOwnerDrawComboBox : public QComboBox, public TEventSource {
 public:
     explicit TPXOwnerDrawComboBox(int itemHeight = 22, QWidget* parent = nullptr);

@@ -47,7 +47,7 @@ QString TPXNumberField::textFromValue(double value) const {
 }
 
 double TPXNumberField::valueFromText(const QString& text) const {
-    // Qt reads the text back whenever the field loses the focus.
+    // Qt reads the text back whenever the field loses the focus, which must not round the value.
     return text == textFromValue(value()) ? value() : StrToFloatAnySepDef(text.trimmed(), value());
 }
 

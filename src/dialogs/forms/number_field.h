@@ -6,17 +6,17 @@
 
 namespace pixolan {
 
-// For a layout to take over.
+// The caller's layout takes ownership.
 QSpinBox* NewSpinBox(int minimum, int maximum, int value = 0);
 
-// A length or another decimal number. It shows four significant digits and keeps the rest until the user
-// types. Full stop and comma both separate the decimals, so thousands are never separated. Step and minimum
-// start as the settings have them for margins.
+// A length or another decimal number. It shows four significant digits, and keeps the exact value until the
+// user types. Both full stop and comma are decimal separators, so there are no thousands separators. The
+// initial step and minimum are those of the settings for margins.
 class TPXNumberField : public QDoubleSpinBox {
 public:
     explicit TPXNumberField(QWidget* parent = nullptr);
 
-    // For the program's own writes: `valueChanged` is the user's.
+    // Sets the value without the signal `valueChanged`, which is only for changes by the user.
     void SetValueQuietly(double value);
 
     QString textFromValue(double value) const override;

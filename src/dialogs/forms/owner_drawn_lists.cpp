@@ -67,7 +67,7 @@ void SetOwnerDraw(QAbstractItemView& list, TSize itemSize, TPXDrawItemEvent draw
 }
 
 TPXOwnerDrawComboBox::TPXOwnerDrawComboBox(int itemHeight, QWidget* parent) : QComboBox(parent) {
-    // A list that drops down, whatever the style: one that covers the box would be as high as the screen.
+    // Makes the list drop down in every style: one that covers the box would be as high as the screen.
     setStyleSheet(QStringLiteral("QComboBox { combobox-popup: 0; }"));
     SetItemHeight(itemHeight);
 }

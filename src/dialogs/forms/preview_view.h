@@ -7,12 +7,12 @@
 
 namespace pixolan {
 
-// Keys would otherwise paste into it, and it would show that.
+// Otherwise keys could paste into the preview.
 inline void ForbidEditing(TPixolanView& preview) {
     preview.SetKeyInteract(preview.KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
 }
 
-// With the look that the settings have for previews; for a layout to take over.
+// Creates a view with the look that the settings specify for previews. The caller's layout takes ownership.
 inline TPixolanView* NewPreviewView() {
     const TPXGlobalSettings& settings = PXGlobalSettings();
     auto* view = new TPixolanView;
@@ -22,7 +22,7 @@ inline TPixolanView* NewPreviewView() {
     view->SetChessboardStyle(12);
     view->SetBackground(settings.PreviewImageBackgroundColor());
     view->SetBackgroundStyle(settings.PreviewImageBackgroundStyle());
-    // Beside the picture the dialog goes on.
+    // The area beside the picture looks like the dialog.
     view->SetBackgroundOuter(GetThemedColor(view->palette(), tcrPanel, clBtnFace));
     return view;
 }

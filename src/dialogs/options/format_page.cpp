@@ -37,7 +37,7 @@ void TFormatPage::SetSimplified(bool simplified) {
         group->setHidden(simplified);
 }
 
-// A control that is set meanwhile is set by the page, not by the user.
+// Controls that change while `store` runs are set by the page, not by the user.
 void TFormatPage::Store(const std::function<void()>& store, bool changesResult) {
     if (fFilling)
         return;
@@ -124,7 +124,7 @@ TPXColorButton* TFormatPage::AddColor(const char* name, TMsgLanguageWords label,
         Store([&] { color = ColorToTRGB(sender.SelectedColor()); });
     };
     button->OnGetPalette = [this](TPXColorButton&, std::span<const TRGB>& palette) {
-        // The result may be made anew while the user chooses.
+        // A copy, as the result may be replaced while the user chooses.
         const std::span<const TRGB> present = fOwner.ResultPalette();
         fPalette.assign(present.begin(), present.end());
         palette = fPalette;
@@ -137,7 +137,7 @@ QSpinBox* TFormatPage::NewNumber(const char* name, int minimum, int maximum, TAc
                                  bool changesResult) {
     QSpinBox* box = NewSpinBox(minimum, maximum);
     box->setObjectName(name);
-    if (minimum < 0) // stands for none
+    if (minimum < 0) // means that there is none
         box->setSpecialValueText("–");
     OnFill([=] { box->setValue(access.Get()); });
     connect(box, &QSpinBox::valueChanged, this,
@@ -154,7 +154,7 @@ void TFormatPage::AddTrack(const char* name, TMsgLanguageWords label, int maximu
     track->setTickPosition(QSlider::TicksBelow);
     connect(box, &QSpinBox::valueChanged, track, &QSlider::setValue);
     connect(track, &QSlider::valueChanged, box, [box](int value) {
-        if (box->value() != value) // else it is being typed there
+        if (box->value() != value) // otherwise the user may be typing it
             box->setValue(value);
     });
     AddRow(label, {box, track});

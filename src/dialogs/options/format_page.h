@@ -21,11 +21,11 @@ class IFormatPageOwner {
 public:
     virtual TIOParams& EditedParams() = 0;
     virtual TPXPixelFormat SourceFormat() = 0;
-    // `changesResult`: the pixels or the size of the file may be others now.
+    // `changesResult` means that the pixels or the size of the file may have changed.
     virtual void Edited(bool changesResult) = 0;
-    // The chosen colours are those of this format.
+    // Called when the chosen colours require this pixel format.
     virtual void Imply(TPXPixelFormat format) = 0;
-    // Of the picture as it would be saved; empty when that has none.
+    // Returns the palette of the picture as it would be saved; empty if it has none.
     virtual std::span<const TRGB> ResultPalette() = 0;
 
 protected:
@@ -39,15 +39,15 @@ struct TColorDepth {
     TPXPixelFormat Format;
 };
 
-// Each control writes its own parameter, and only when the user changes it: what a control can't show stays
-// as it is.
+// Each control writes only its own parameter, and only when the user changes it, so values that a control
+// can't show are kept.
 class TFormatPage : public QWidget {
 public:
     const QString Title;
     const TPreviewParam Kind;
     const TIOFileType FileType;
 
-    // Shows the parameters.
+    // Shows the parameters in the controls.
     void Fill();
     void SetSimplified(bool simplified);
 
@@ -60,36 +60,36 @@ protected:
         std::function<T()> Get;
         std::function<void(T)> Set;
     };
-    // Of a plain parameter, as a number, a truth or a text.
+    // Returns access to a simple parameter as a number, a bool or a text.
     template <typename T, typename Field>
     static TAccess<T> As(Field& field) {
         return {[&field] { return T(field); }, [&field](T value) { field = Field(value); }};
     }
     static TAccess<QString> AsText(QByteArray& ansi);
 
-    // The controls that follow stand in this column, or in a group of it that a simplified page hides.
+    // Begin a new column or group for the controls that are added next. A simplified page hides the group.
     void BeginColumn();
     void BeginAdvancedGroup(TMsgLanguageWords title = PXMsg_Advanced);
-    // The row of the control is hidden on a simplified page.
+    // Hides the row of the control on a simplified page.
     template <typename Control>
     Control* Advanced(Control* control) {
         fAdvancedRows.emplace_back(fRows, control);
         return control;
     }
-    // `name` is the control's object name. A list shows nothing for an index that it doesn't have.
+    // `name` is the control's object name. A list shows nothing if the index is out of range.
     QComboBox* AddList(const char* name, TMsgLanguageWords label, const std::vector<TPXWording>& items,
                        TAccess<int> access);
     QCheckBox* AddCheckBox(const char* name, TMsgLanguageWords label, TAccess<bool> access);
     QLineEdit* AddText(const char* name, TMsgLanguageWords label, TAccess<QString> access);
     TPXColorButton* AddColor(const char* name, TMsgLanguageWords label, TRGB& color);
-    // A number with a slider beside it.
+    // Adds a number with a slider beside it.
     void AddTrack(const char* name, TMsgLanguageWords label, int maximum, TAccess<int> access);
     QSpinBox* NewNumber(const char* name, int minimum, int maximum, TAccess<int> access,
                         bool changesResult = true);
-    // Several controls side by side.
+    // Adds several controls side by side.
     QWidget* AddRow(TMsgLanguageWords label, std::initializer_list<QWidget*> controls);
 
-    // For a control's signal: does nothing while the page is being filled.
+    // Call this when a control sends its signal. It does nothing while the page is being filled.
     void Store(const std::function<void()>& store, bool changesResult = true);
     void OnFill(std::function<void()> fill) { fFills.push_back(std::move(fill)); }
     void SetDepth(const TColorDepth& depth);

@@ -68,7 +68,7 @@ public:
     }
 };
 
-// Not every compression takes every depth, nor every colour space: each list changes the others.
+// Not every compression supports every depth and colour space, so each list changes the others.
 class TTiffPage : public TFormatPage {
 public:
     TTiffPage(IFormatPageOwner& owner, TPXCaptions& captions)
@@ -156,7 +156,8 @@ private:
 
     void Choose(TColors colors, TIOTIFFPhotometInterpret photometric) {
         fParams.TIFF_PhotometInterpret = photometric;
-        // The writer makes inks of three samples. Four it takes for a leftover of the file that was read.
+        // The writer converts three samples to inks. Four samples would look like the unchanged format of the
+        // original file.
         SetDepth(photometric == ioTIFF_CMYK ? TColorDepth{8, 3, pxCMYK} : Depths[colors]);
         if (colors == Byte && IsGray(photometric))
             fOwner.Imply(px8g);
@@ -259,7 +260,7 @@ public:
             {[this] { return int(fParams.PDF_PaperSize()); },
              [this](int index) {
                  fParams.SetPDF_PaperSize(TIOPDFPaperSize(index));
-                 Turn(fLandscape->isChecked()); // paper that follows the picture had no layout to keep
+                 Turn(fLandscape->isChecked()); // paper that follows the picture has no layout of its own
              }});
         fLandscape = AddCheckBox("chkPDFLandscape", PXMsg_Landscape,
                                  {[this] { return fParams.PDF_PaperLayout() == pxlLandscape; },
@@ -292,7 +293,7 @@ private:
                                                  : PXMsg_Inches)});
     }
 
-    // What the writer takes in place of one that doesn't suit the picture.
+    // Returns the compression that the writer uses if the chosen one doesn't suit the picture.
     TIOPDFCompression ShownCompression() const {
         const TIOPDFCompression chosen = fParams.PDF_Compression;
         if (fOwner.SourceFormat() == px1g)

@@ -5,7 +5,7 @@
 
 namespace pixolan {
 
-// In the order of their tabs, for a tab widget to take over.
+// Creates the pages in the order of their tabs. The caller's tab widget takes ownership.
 std::vector<TFormatPage*> NewFormatPages(IFormatPageOwner& owner, TPXCaptions& captions);
 
 }

@@ -19,7 +19,7 @@ bool IsHandled(Component& io) {
     return handled;
 }
 
-// False when there is no page to show.
+// Returns False if there is no page to show.
 template <typename Component>
 bool Prepare(TfIOPreviews& form, const Component& io, const TPXView* view, TPreviewParams pages) {
     form.DefaultLockPreview = io.PreviewsParams.Has(ioppDefaultLockPreview);
@@ -44,7 +44,7 @@ bool TPixolanIO::DoPreviews(TPreviewParams pages, const TPXBitmap* merged) {
         return false;
     const QPointer view = dynamic_cast<TPixolanView*>(AttachedPixolan());
     const bool hadView = view;
-    // The view may go while the dialog is open, and this component with it.
+    // The view may be destroyed while the dialog is open, and this component with it.
     TIOParams params;
     params.Assign(Params());
     TfIOPreviews form(merged ? *merged : *PXBitmap(), params, view);
@@ -80,7 +80,7 @@ bool TPixolanMIO::DoPreviews(int idx, TPreviewParams pages) {
             std::max(grid->SingleVisibleFrame() >= 0 ? grid->SingleVisibleFrame() : grid->SelectedImage(), 0);
     if (shown < 0 || shown >= PXMBitmap()->Count())
         return false;
-    // All its pixels: the size of a thumbnail's file would say nothing.
+    // Copies the full picture, as the file size of a thumbnail would be meaningless.
     TPXBitmap picture;
     grid ? grid->CopyToPXBitmap(shown, picture, true) : void(PXMBitmap()->CopyToPXBitmap(shown, picture));
     if (picture.IsEmpty())

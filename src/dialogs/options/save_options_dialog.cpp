@@ -20,7 +20,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int MillisecondsOfRest = 750; // after the last change, until the result is made anew
+constexpr int MillisecondsOfRest = 750; // from the last change until the result is updated
 
 }
 
@@ -137,7 +137,7 @@ void TfIOPreviews::PageChanged() {
         ShowResultPreview();
 }
 
-// With the form that the file would get now.
+// Shows the pixel coding that the file would get now.
 void TfIOPreviews::FillPage() {
     CurrentParams.Assign(Params);
     TIOPixelCoding coding;
@@ -176,7 +176,7 @@ std::span<const TRGB> TfIOPreviews::ResultPalette() {
     return {read.ColorMap(), size_t(read.ColorMapCount())};
 }
 
-// False when the picture can't be written this way, or not be read again.
+// Returns False if the picture can't be written this way, or can't be read back.
 bool TfIOPreviews::MakeResult() {
     const auto showProgress = [this](int half) {
         return [this, half](void*, int percent) { pbrPreview->setValue((half * 100 + percent) / 2); };
@@ -198,7 +198,7 @@ bool TfIOPreviews::MakeResult() {
         qznPreview->Assign(*qznSource->PXBitmap());
         return true;
     }
-    // Its pixels as they are stored, to be compared with those beside them.
+    // Shows the pixels as they are stored, to compare them with the source.
     reader.Params().GetMetaData = false;
     reader.Params().GIF_RAWLoad = true;
     reader.Params().SetEnableAdjustOrientation(false);
@@ -212,7 +212,7 @@ void TfIOPreviews::ShowResultPreview() {
     if (!fInitialized)
         return;
     const TPXBusyCursor busy;
-    // The page says how deep the file is, not the picture.
+    // The page determines the bit depth of the file, not the picture.
     const TControlScope end(*this, [this, automatic = PXGlobalSettings().AutoSetBitDepth()] {
         PXGlobalSettings().SetAutoSetBitDepth(automatic);
         pbrPreview->hide();
@@ -225,7 +225,7 @@ void TfIOPreviews::ShowResultPreview() {
     try {
         fResultIsCurrent = MakeResult();
     } catch (const std::exception&) {
-        // Said below.
+        // The title reports the failure below.
     }
     if (!fResultIsCurrent)
         qznPreview->Blank();
@@ -251,7 +251,7 @@ void TfIOPreviews::showEvent(QShowEvent* event) {
     FillPage();
     btnApply->setEnabled(false);
     qznSource->Fit();
-    // When the window is there to look at.
+    // Delayed until the window is visible.
     QTimer::singleShot(0, this, &TfIOPreviews::ShowResultPreview);
 }
 

@@ -157,7 +157,7 @@ void TfpxPrnForm4::SelectFileName() {
     options.InitialFileName = edtBaseFilename->text();
     options.Title = LookupMsgWord(PXMsg_SaveContactSheets);
     options.OverwritePrompt = false; // asked when the names of all sheets are known
-    // Each sheet that the preview shows begins with parameters of its own.
+    // Restores the chosen options, as each sheet in the preview begins with new parameters.
     TIOParams& params = qznPreview->IO().Params();
     params.AssignCompressionInfo(fCoding, true);
     const QString name = qznPreview->IO().ExecuteSaveDialog(options);

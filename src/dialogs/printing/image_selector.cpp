@@ -17,7 +17,7 @@ namespace {
 
 constexpr int ThumbSide = 150, ZoomStep = 20, LargestThumbSide = 410;
 
-// The list counts the screen's own pixels.
+// The list uses device pixels.
 int OnScreen(const QWidget& list, int length) {
     return qRound(length * list.devicePixelRatioF());
 }
@@ -94,7 +94,7 @@ QComboBox* TPXImageSelector::NewStyleList(TPXCaptions& captions) {
                             PXMsg_Style);
 }
 
-// What has not been loaded yet is not loaded now: a folder may have thousands of pictures.
+// Pictures that haven't been loaded yet are not loaded here, as a folder may have thousands of them.
 void TPXImageSelector::AddThumbnail(int idx) {
     const TPXImageInfo& source = *mio.PXMBitmap()->GetImageInfo(idx);
     PixolanMView1->AppendImage();
@@ -104,7 +104,7 @@ void TPXImageSelector::AddThumbnail(int idx) {
         info.SourceType = source.SourceType;
         info.IsArchive = source.IsArchive;
     } else if (const TPXBitmap* picture = mio.AccessImageBitmap(idx, false)) {
-        // Annotations are placed by the picture's own pixels.
+        // Annotations are positioned in the picture's own pixels, so it can't be reduced.
         const int side = PixolanMView1->AnnotationsVisible() ? 0 : LargestThumbSide;
         TPXBitmap reduced;
         picture->AssignTo(reduced, side, side, rfFastLinear);
@@ -152,7 +152,7 @@ void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool sh
     ShowSelection();
 }
 
-// People count from 1.
+// The displayed numbers begin at 1.
 void TPXImageSelector::ShowSelection() {
     const bool showsAll = cmbPrintSelector->currentIndex() == All;
     TPXArrayOfInteger numbers;

@@ -1,4 +1,4 @@
-// The left column of the forms for many images: their thumbnails, and which of them are wanted.
+// The left column of the forms for many images: their thumbnails, and which of them to print.
 #pragma once
 
 #include <algorithm>
@@ -25,25 +25,26 @@ public:
     TPixolanMView* PixolanMView1 = nullptr;
 
 protected:
-    // Milliseconds. A burst of changes becomes one preview.
+    // In milliseconds. Several changes in a row cause only one preview.
     static constexpr int PreviewDelay = 750;
     static constexpr int MostCells = 100; // in a row or a column
 
     explicit TPXImageSelector(TPixolanMIO& io) : mio(io) {}
 
-    // The column beside `preview`, for a layout to take over. `changed` is called when the preview is stale.
+    // Creates the column and places it beside `preview`. The caller's layout takes ownership. `changed` is
+    // called when the preview is outdated.
     QWidget* NewSelectorBeside(QWidget* preview, TPXCaptions& captions, const std::function<void()>& changed);
     static QComboBox* NewStyleList(TPXCaptions& captions);
     void FillSelector(const TIOPrintPreviewParams& params, bool showAnnotations);
 
-    // As far as was known when the form opened: a file that fails later must not shift the cells of the
-    // sheets that the user has seen.
+    // Whether the entry was a picture when the form opened. A file that fails later must not shift the cells
+    // on the sheets that the user has seen.
     bool IsPicture(int idx) const { return std::ranges::binary_search(fPictures, idx); }
-    // Indexes of the opener's list, without folders and other entries that are no pictures.
+    // Returns indexes in the opener's list, without folders and other entries that are no pictures.
     std::vector<int> ChosenImages();
-    // With what the column and the style decide.
+    // Creates a sheet with the settings that depend on this column and the style.
     TPXContactSheet NewSheet(int style);
-    // The opener's view is left with the images that were printed selected.
+    // Selects the printed images in the opener's view.
     void SelectInSource();
 
     TPixolanMIO& mio;
@@ -51,7 +52,7 @@ protected:
 private:
     void AddThumbnail(int idx);
     void ShowSelection();
-    // Nothing when all are meant.
+    // Returns nothing if all images are chosen.
     std::optional<std::vector<int>> Subset();
 
     std::vector<int> fPictures;

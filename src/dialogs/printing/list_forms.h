@@ -9,7 +9,7 @@ namespace pixolan {
 
 class TPXColorButton;
 
-// An image to a page, or sheets of thumbnails.
+// Prints one image per page, or sheets of thumbnails.
 class TfpxPrnForm3 : public TPXPageForm, public TPXImageSelector {
 public:
     // The component must have a list, and outlive the form.
@@ -44,7 +44,7 @@ public:
     QLineEdit* edtBaseFilename;
     QPushButton* btnSelectFilename;
     QPushButton* btnSave;
-    // Pixels
+    // In pixels
     QSpinBox* edtWidth;
     QSpinBox* edtHeight;
     QSpinBox* edtMargins;
@@ -75,7 +75,7 @@ private:
     void SelectFileName();
     bool MayReplace(int sheetCount);
 
-    TIOParams fCoding; // of the files, as chosen together with their name
+    TIOParams fCoding; // save options, as chosen together with the file name
 };
 
 }

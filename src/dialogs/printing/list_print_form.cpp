@@ -84,14 +84,15 @@ TPXPrintForm::TPreviewPage TfpxPrnForm3::DrawPreview(TBitmap& page, TSize maximu
     const int count =
         mio.PreviewPrintImage(shown, page, maximum, nullptr, Layout(), PrintAnnotations, PageIndex());
     const int images = int(ChosenImages().size());
-    // How many pages the other posters take depends on pictures that have not been loaded.
+    // The number of pages that the other posters need is unknown, as it depends on pictures that haven't been
+    // loaded.
     if (Layout().Size == pxsMultiplePages)
         return {count, PageOf(count) + " - " + LookupMsgWord(PXMsg_ImageCount) + ": " +
                            QString::number(images) + PrinterPart()};
     return {count, " (" + FormatText(LookupMsgWord(PXMsg_X_Pages), images) + ')' + PrinterPart()};
 }
 
-// A file that can't be read is left out, and leaves no empty page. False when the user has stopped.
+// Skips files that can't be read, without an empty page. Returns False if the user has stopped the job.
 bool TfpxPrnForm3::PrintOneByOne() {
     TPXPrintSheet::On(Printer().Canvas()).RequireRoomFor(Layout());
     const std::vector<int> images = ChosenImages();

@@ -30,9 +30,10 @@ QString TaskName(const QString& given) {
     return given.isEmpty() ? DefaultPrintTitle() : given;
 }
 
-// Many large layers take long to merge. Whoever listens already goes on hearing of it.
+// Merging many large layers takes long, so the user can cancel it. An existing progress handler is still
+// called.
 std::shared_ptr<const TPXBitmap> PrepareWithCancel(TPixolanIO& io, QWidget* window, TPXPrintContent content) {
-    io.WaitThreads(false); // the end of a save may change who listens
+    io.WaitThreads(false); // the end of a save may change the handler
     TFileCancel cancel(window, LookupMsgWord(PXMsg_MergingTheLayers));
     const std::function<bool(int)> goesOn = [&](int percent) { return cancel.GoesOn(percent); };
     const TControlScope listening =
@@ -44,7 +45,7 @@ std::shared_ptr<const TPXBitmap> PrepareWithCancel(TPixolanIO& io, QWidget* wind
     return io.PreparePrintBitmap(content);
 }
 
-// The form knows the images by their numbers, which a file that comes or goes meanwhile would shift.
+// The form identifies images by their index, which would shift if files were added or removed meanwhile.
 bool RunWithListAtRest(TPXPrintForm& form, TPXView* view, TPXDlgType kind) {
     const QPointer<TPixolanFolderMView> folder = dynamic_cast<TPixolanFolderMView*>(view);
     if (!folder || !folder->AutoRefresh())

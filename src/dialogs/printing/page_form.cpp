@@ -86,7 +86,7 @@ TPXPageForm::TPXPageForm(TIOPrintPreviewParams& params, QWidget* over, int delay
 bool TPXPageForm::Execute() {
     Printer().SetTitle(fTaskName);
     if (Printer().NeedsSetup()) {
-        // The form closes meanwhile when its opener goes.
+        // The form closes if its opener is destroyed during the setup.
         if (!Printer().ExecuteSetupDialog(this) || !isVisible())
             return false;
         PrintPreview();
@@ -95,7 +95,7 @@ bool TPXPageForm::Execute() {
     return Print();
 }
 
-// What a printer can't reach, or the printer's own setup keeps free.
+// Adds the edges that the printer can't reach, or that its own setup keeps free.
 void TPXPageForm::AddEdges(TPXBitmap& page) {
     const TPrinter& printer = Printer();
     const TRect paper = printer.Paper();
@@ -193,7 +193,7 @@ void TPXPageForm::SaveParameters() {
     fParams.Height = hasSize ? layout.SpecHeight : -1;
 }
 
-// The sizes stand in the order of TPXSize, and the positions row by row.
+// The list of sizes has the order of TPXSize, and positions are listed row by row.
 TPXPrintLayout TPXPageForm::Layout() const {
     constexpr double Shortest = 0.001;
     const int size = cmbPrintSize->currentIndex();

@@ -1,4 +1,4 @@
-// The controls that place a picture on paper. Lengths are inches everywhere but in the fields.
+// The controls that place a picture on paper. Lengths are in inches, except in the fields.
 #pragma once
 
 #include "dialogs/forms/number_field.h"
@@ -26,36 +26,37 @@ public:
     TPXNumberField* edtGamma;
 
 protected:
-    // The entry of the list of sizes behind those of TIOPrintPreviewSize.
+    // In the list of sizes, the entry after those of TIOPrintPreviewSize.
     static constexpr int ThumbnailsEntry = psMultiplePages + 1;
 
-    // The controls are made here; a descendant lays them out.
+    // Creates the controls; a derived class lays them out.
     TPXPageForm(TIOPrintPreviewParams& params, QWidget* over, int delay, bool withThumbnails);
 
-    // Units of the fields in an inch.
+    // How many units of the fields make an inch.
     static double MeasureFactor();
     static QString UnitName();
     static void SetInches(TPXNumberField& field, double inches);
     static double Inches(const TPXNumberField& field) { return field.value() / MeasureFactor(); }
-    // " - " and its name; nothing without a printer.
+    // Returns " - " and the name of the printer, or nothing without one.
     static QString PrinterPart();
 
     void LoadParameters() override;
     void SaveParameters() override;
     void AddEdges(TPXBitmap& page) override;
     bool Execute() final;
-    // The job itself, when it is settled where it goes. False when it was stopped.
+    // Prints after the printer has been set up. Returns False if the job was stopped.
     virtual bool Print() = 0;
     virtual void UpdateSizeControls();
     TPXPrintLayout Layout() const;
 
     TPXNumberField* NewLengthField(const TPXWording& hint);
     QWidget* NewMarginsGroup();
-    // The panel along the top of a large form. `counts` and `otherGroup` are for sheets of thumbnails.
+    // Creates the panel along the top of a large form. `counts` and `otherGroup` are for sheets of
+    // thumbnails.
     QLayout* NewTopPanel(const std::vector<QWidget*>& counts = {}, QWidget* otherGroup = nullptr);
 
-    std::vector<QWidget*> fSizeControls;   // what goes with the width and height fields, these included
-    std::vector<QWidget*> fPosterControls; // stand in their place for a poster
+    std::vector<QWidget*> fSizeControls;   // the fields for width and height, and what belongs to them
+    std::vector<QWidget*> fPosterControls; // replace them for a poster
     QWidget* grpOther = nullptr;
 };
 

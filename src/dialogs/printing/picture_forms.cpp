@@ -23,7 +23,7 @@ TPXPictureForm::TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWi
             [=, this](double height) { edtWidth->SetValueQuietly(height * aspect); });
 }
 
-// Without a stored size the fields offer the picture's own.
+// If no size is stored, the fields propose the picture's own.
 void TPXPictureForm::LoadParameters() {
     const QSizeF inches = IO.Params().InchesOf({fPrintBitmap.Width(), fPrintBitmap.Height()});
     SetInches(*edtWidth, inches.width());
@@ -112,7 +112,7 @@ QWidget* TfpxPrnForm2::NewSizeGroup() {
     return group;
 }
 
-// The choice holds for every later dialog too.
+// The chosen unit is also used by all later dialogs.
 void TfpxPrnForm2::ChangeUnit(TPXDialogsMeasureUnit unit) {
     const double before = MeasureFactor();
     PXGlobalSettings().SetDialogMeasureUnit(unit);

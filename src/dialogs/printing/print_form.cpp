@@ -54,7 +54,7 @@ void TPXPrintForm::SetDialogCaption(const QString& caption) {
 
 QPushButton* TPXPrintForm::NewMainButton(TMsgLanguageWords word) {
     btnOK = fCaptions.NewButton(word);
-    btnOK->setParent(this); // told so before it has a form, the form would forget
+    btnOK->setParent(this); // without a form, the next call would have no effect
     btnOK->setDefault(true);
     if (PXGlobalSettings().UseButtonGlyphsInDialogs())
         btnOK->setIcon(QIcon::fromTheme(word == PXMsg_Print ? "document-print" : "document-save"));
@@ -92,7 +92,7 @@ QWidget* TPXPrintForm::NewGrid(const TPXWording& title, const std::vector<std::v
     auto* grid = new QGridLayout(group);
     for (size_t row = 0; row < rows.size(); ++row)
         for (size_t column = 0; column < rows[row].size(); ++column)
-            // The last of a row reaches to the group's edge.
+            // The last control of a row extends to the edge of the group.
             if (QWidget* control = rows[row][column])
                 grid->addWidget(control, int(row), int(column), 1, column + 1 == rows[row].size() ? -1 : 1);
     return group;
@@ -142,7 +142,7 @@ void TPXPrintForm::PrintPreview() {
             drawn = DrawPreview(page, maximum);
         }
     } catch (const EPlatformError& error) {
-        // No box for it: that would come again with every key.
+        // The caption shows the error, as a message box would appear again with every key.
         drawn = {0, " - " + error.Text()};
         page.SetSize(0, 0);
     }
@@ -191,7 +191,7 @@ void TPXPrintForm::showEvent(QShowEvent* event) {
 }
 
 void TPXPrintForm::accept() {
-    // No preview is drawn into the middle of a job, or behind a question.
+    // No preview may be drawn during a job or behind a question.
     const bool previewWaits = fDelay.isActive();
     fDelay.stop();
     try {

@@ -1,5 +1,5 @@
-// What the four forms for printing and for contact sheets have in common: a preview with page buttons, a
-// caption that counts pages, and settings that are remembered.
+// The base of the four forms for printing and for contact sheets: a preview with page buttons, a caption that
+// counts pages, and settings that are remembered.
 #pragma once
 
 #include <QTimer>
@@ -19,14 +19,15 @@ class TPXPrintForm : public TPXDialogForm {
 public:
     const QString& DialogCaption() const { return fDialogCaption; }
     void SetDialogCaption(const QString& caption);
-    // Loads the parameters, tells the view, and returns when the form has closed. True after a finished job.
+    // Loads the parameters, notifies the view, and returns when the form has closed: True after a finished
+    // job.
     bool Run(TPXView* view, TPXDlgType kind);
-    // Draws the preview now, also when a change still waits for its delay.
+    // Draws the preview now, without waiting for the delay after a change.
     void PrintPreview();
     int PageIndex() const { return fPageIndex; }
     int PageCount() const { return fPageCount; }
 
-    // Prints or saves. When that fails the form says why, and stays open.
+    // Prints or saves. If that fails, the form shows the reason and stays open.
     void accept() override;
     void done(int result) override;
 
@@ -44,31 +45,32 @@ protected:
         QString CaptionPart = {};
     };
 
-    // `params` are the opener's. The form closes, and touches nothing, when `over` is destroyed: the opener
-    // may be that view's own component. `delay`: milliseconds between the last change and its preview.
+    // `params` belong to the opener. If `over` is destroyed, the form closes and doesn't use them, as the
+    // opener may be a component of that view. `delay` is the time in milliseconds from the last change to its
+    // preview.
     TPXPrintForm(TIOPrintPreviewParams& params, QWidget* over, int delay);
 
     virtual void LoadParameters() = 0;
     virtual void SaveParameters() = 0;
     virtual TStoredSize StoredSize();
     virtual TPreviewPage DrawPreview(TBitmap& page, TSize maximum) = 0;
-    // Adds what stays free around a page in any case.
+    // Adds the edges of a page that always stay free.
     virtual void AddEdges(TPXBitmap&) {}
-    // False when the user has called it off.
+    // Returns False if the user cancels.
     virtual bool Execute() = 0;
 
     void DelayedPrintPreview();
-    // "(Page 2 of 6)" with its blank before it.
+    // Returns " (Page 2 of 6)", including the leading blank.
     QString PageOf(int pageCount) const;
     void RestartPages() { fPageIndex = 0; }
 
-    // For a layout to take over.
+    // The caller's layout takes ownership of the buttons.
     QPushButton* NewMainButton(TMsgLanguageWords word);
     QPushButton* NewCancelButton();
-    // The groups that stand beside one another in `line`. Where the screen has no room for all, the last ones
-    // go below them.
+    // Places the groups in `line` side by side. If the screen has no room for all, the last ones go below the
+    // others.
     QLayout* NewPanel(QBoxLayout* line);
-    // A group whose rows are labels and fields in turn; null leaves a place empty.
+    // Creates a group whose rows hold labels and fields in turn. A null leaves a cell empty.
     QWidget* NewGrid(const TPXWording& title, const std::vector<std::vector<QWidget*>>& rows);
     QLabel* NewFieldLabel(TMsgLanguageWords word) { return fCaptions.NewLabel({word, ":"}); }
     template <typename Field>

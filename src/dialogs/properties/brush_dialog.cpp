@@ -22,12 +22,12 @@
 
 namespace pixolan {
 
-// One of the settings that the slider stands for.
+// One of the settings that the slider can control.
 struct TBrushStrength {
     TMsgLanguageWords Name;
     int Minimum;
     int Maximum;
-    // Both in steps of the slider; empty when the tool has nothing to set.
+    // Both use steps of the slider. They are empty if the tool has nothing to set.
     std::function<int(TPixolanView&, TPXCursorToolInteraction&)> Get = {};
     std::function<void(TPixolanView&, TPXCursorToolInteraction&, int)> Set = {};
 };
@@ -37,7 +37,7 @@ namespace {
 // In the order of the list.
 constexpr TPXCursorShape Shapes[] = {pxcsCircle, pxcsRectangle, pxcsRoundRect};
 
-// `setting` finds the variable; `steps` of the slider make 1 of it.
+// `setting` returns the variable. `steps` is the number of slider steps per unit.
 template <typename Finder>
 TBrushStrength Strength(TMsgLanguageWords name, int minimum, int maximum, Finder setting, double steps = 1) {
     return {name, minimum, maximum,
@@ -108,7 +108,7 @@ bool HasFill(const TPXBrushToolInteraction* brush, TSet<TPXBrushFill> fills) {
     return brush && fills.Has(brush->BrushFill());
 }
 
-// A solid brush becomes a gradient by the choice of one, and the other way round.
+// Choosing a gradient turns a solid brush into a gradient, and choosing none turns it back.
 TPXBrushFill FillWith(const QComboBox& gradients, TPXBrushFill fill) {
     return !gradients.isEnabled() ? fill : gradients.currentIndex() > gpgNone ? pxbfGradient : pxbfSolid;
 }
@@ -260,7 +260,7 @@ void TPXBrushProps::ControlChange(const QWidget* sender) {
     }
     btnBrushColor2->setEnabled(cmbGradient->isEnabled() && cmbGradient->currentIndex() > gpgNone);
     Trackbar->setToolTip(lblTrackbar->text() + u' ' + QString::number(Trackbar->value()));
-    // The tools go with their view. The slider changes nothing in the tip.
+    // The tools are destroyed with their view. The slider doesn't change the brush tip.
     if (!fPixolanView || sender == Trackbar)
         return;
     pxvPreview->Assign(
@@ -300,7 +300,8 @@ void TPXBrushProps::Store(TPXCursorToolInteraction& tool) const {
         tool.SetBrushHeight(updBrushHeight->value());
     }
     tool.SetFeathering(updFeathering->value());
-    // All tools share the opacity. Another setting may lie between two steps of a slider that wasn't moved.
+    // All tools share the opacity. Other settings are written only if the slider was moved, as their values
+    // may lie between two steps.
     if (fStrength.Set && (&fStrength == &Opacity() || Trackbar->value() != fLoadedStrength))
         fStrength.Set(*fPixolanView, tool, Trackbar->value());
     if (&tool == fBrush)

@@ -1,4 +1,4 @@
-// What the property forms are put together with.
+// Helpers for the layout of the property forms.
 #pragma once
 
 #include <initializer_list>
@@ -16,7 +16,7 @@ namespace pixolan {
 class TPXColorButton;
 class TPXOwnerDrawComboBox;
 
-// Rows of controls in columns. The last column takes the room that is left.
+// Rows of controls in columns. The last column takes the remaining width.
 class TControlGrid {
 public:
     struct TCell {
@@ -30,14 +30,14 @@ public:
 
     TControlGrid(TPXCaptions& captions, int columns);
 
-    // Tab goes through the controls in this order. A row that `grows` takes the height that is left.
+    // The Tab key goes through the controls in this order. A row that `grows` takes the remaining height.
     void Row(std::initializer_list<TCell> cells, bool grows = false);
-    // Across all columns, with some room above it.
+    // Adds a heading across all columns, with some room above it.
     QLabel* Heading(const TPXWording& text);
-    // For a layout to take over.
+    // Returns the finished page. The caller's layout takes ownership.
     QWidget* Page();
 
-    // New controls, for a row to take over.
+    // New controls, to be added to a row.
     QLabel* Label(TMsgLanguageWords word) { return fCaptions.NewLabel({word, ":"}); }
     QSpinBox* Number(int minimum, int maximum, int value, const TPXWording& hint = {});
     QSlider* Track(int minimum, int maximum, int value, const TPXWording& hint = {});
@@ -53,14 +53,14 @@ private:
     bool fGrows = false;
 };
 
-// Side by side, from the left. A null stands for the room that is left.
+// Places controls side by side, from the left. A null stands for the remaining room.
 QLayout* SideBySide(std::initializer_list<QWidget*> controls);
-// Nothing moves when one of these is hidden.
+// Keeps the place of each control while it is hidden.
 void KeepRoomFor(std::initializer_list<QWidget*> controls);
 void EnableControls(bool enabled, std::initializer_list<QWidget*> controls);
 void ShowControls(bool shown, std::initializer_list<QWidget*> controls);
-// Widens the range for a number outside it, which would else read as another. What is being typed stays when
-// it means that number.
+// Shows a number, for which it widens the range of the field if necessary. Text that is being typed is kept
+// if it means the same number.
 void ShowNumber(QSpinBox& field, int number);
 
 }

@@ -11,9 +11,9 @@ namespace pixolan {
 TPXLayerPropertiesDlg::TPXLayerPropertiesDlg(TPixolanView& view, int layerIdx, const QString& caption)
     : TPXDialogForm(&view), PXLayerProps(new TPXLayerProps) {
     fCaptions.Caption(this, caption.isEmpty() ? TPXWording(PXMsg_SetLayerProperties) : TPXWording(caption));
-    // Following the view would renew what Cancel restores.
+    // Updates from the view would replace the state that Cancel restores.
     PXLayerProps->LiveUpdate = false;
-    PXLayerProps->SavesUndo = false; // all that is done here is one step, of the view
+    PXLayerProps->SavesUndo = false; // the view saves one step for the whole dialog
     if (!caption.isEmpty()) {
         PXLayerProps->SetHeadingMode(pxhCustom);
         PXLayerProps->SetHeading(caption);

@@ -26,11 +26,11 @@ namespace pixolan {
 
 namespace {
 
-// Milliseconds from the last edit until the layer gets it.
+// Milliseconds from the last edit until it is applied to the layer.
 constexpr int DelayAfterChoosing = 100;
 constexpr int DelayAfterTyping = 250;
 
-// An action that only layers of one class take.
+// Returns an action that only affects layers of one class.
 template <typename Layer, typename Action>
 std::function<void(TPXLayer&)> For(Action action) {
     return [action](TPXLayer& layer) {
@@ -40,13 +40,13 @@ std::function<void(TPXLayer&)> For(Action action) {
 }
 
 void ShowTab(QTabWidget& pages, int index, bool shown) {
-    pages.setTabEnabled(index, shown); // or Ctrl+Tab stops at it, hidden or not
-    // Told to stay as it is, a tab makes its row forget that other tabs have changed.
+    pages.setTabEnabled(index, shown); // otherwise Ctrl+Tab stops even at a hidden tab
+    // A call without a change would make the row of tabs forget that others have changed.
     if (pages.isTabVisible(index) != shown)
         pages.setTabVisible(index, shown);
 }
 
-// Shadows and the outline of text are plain fields, which tell nobody of a change.
+// Shadows and text outlines are plain fields, which don't report changes.
 void MarkChanged(TPXLayer& layer) {
     layer.SetModified(true);
     layer.SetModifiedDate(QDateTime::currentDateTime());
@@ -77,7 +77,8 @@ TPXLayerProps::~TPXLayerProps() {
         fPixolanView->RemoveBitmapChangeEvent(fPixolanViewChangeHandle);
     fPixolanView = nullptr;
     Guarded([this] { Fire(OnDestroy, *this, *fFrame); });
-    // A field that loses the focus may still report a change, so the controls go before what they report to.
+    // A field that loses the focus may still report a change, so the controls are destroyed before the
+    // objects to which they report.
     delete fFrame;
 }
 
@@ -246,7 +247,7 @@ void TPXLayerProps::UpdateListLook(const TPXLayer* layer) {
 
 bool TPXLayerProps::SaveUndoStep() {
     const QPointer<QObject> alive(this);
-    // The text's own editor would put what it holds in place of what is written here.
+    // The in-place text editor would replace the change with its own text.
     fPixolanView->LayersCancelEditor(true);
     if (!alive || !fPixolanView)
         return false;
@@ -264,8 +265,9 @@ bool TPXLayerProps::SaveUndoStep() {
     return alive;
 }
 
-// The view reports the change once, when it is unlocked. That is no news to the editor, so it is locked for
-// longer. A handler may move what is turned, and shows so where it is to stay.
+// The view reports the change once, when it is unlocked. The editor stays locked until after that, as it
+// already knows the change. A handler of pxlRotating may move the turned layer to the place where it is to
+// stay.
 bool TPXLayerProps::ChangeLayer(const TLayerChange& change, bool tellsTurn) {
     if (!LoadedLayer())
         return true;
@@ -307,12 +309,12 @@ bool TPXLayerProps::ApplyWaitingEdits() {
         return true;
     if (!ChangeLayer([this](TPXLayer& layer) { fFields->Store(layer); }))
         return false;
-    fFields->DropEdits(); // those for a layer that is gone
+    fFields->DropEdits(); // edits for a layer that no longer exists
     if (TPXLayer* layer = LoadedLayer()) {
         fFields->ShowConsequences(*layer);
         UpdateListLook(layer);
     }
-    // Text that has lost its outline has just been given a colour again.
+    // ShowConsequences may have caused another edit: text that loses its outline gets a colour again.
     return ApplyWaitingEdits();
 }
 
@@ -321,7 +323,7 @@ void TPXLayerProps::ActAtOnce(const TLayerChange& action) {
         LoadFrame();
 }
 
-// The layer may be gone when the user has chosen, so it isn't the layer that asks.
+// The dialog isn't opened by the layer, which may be removed before the user has chosen.
 void TPXLayerProps::PromptForFont(const QWidget& button) {
     if (!ApplyWaitingEdits() || !LoadedLayer() || !LoadedLayer()->Font())
         return;

@@ -58,7 +58,7 @@ void Show(TPXMemo* memo, const QString& text) { memo->SetText(text); }
 // clang-format on
 
 void Show(QLineEdit* edit, const QString& text) {
-    if (edit->text() != text) // else the caret stays
+    if (edit->text() != text) // otherwise the caret would move
         edit->setText(text);
 }
 
@@ -66,12 +66,13 @@ QStringList LinesOf(const TPXMemo& memo) {
     return memo.Text().split(QLatin1String("\r\n"));
 }
 
-// Cut off, but 0.29 is a hair less than 29 hundredths.
+// Truncates, but allows for rounding errors: 0.29 is slightly less than 29 hundredths.
 int Percent(double fraction) {
     return TruncCoordinate(fraction * 100 + 1e-6);
 }
 
-// The bar counts from straight to ever rounder; the layer's number falls meanwhile. Each is 10 by the other.
+// The slider's value rises with the curvature, while the layer's value falls. Each is 10 divided by the
+// other.
 double OtherCurveMeasure(double curve) {
     return curve == 0 ? 0 : 10 / curve;
 }
@@ -108,7 +109,7 @@ constexpr auto Nothing = [](TPXLayer&) {};
 
 }
 
-// The table's machinery
+// Loading and storing
 
 TLayerFields::TLayerFields(TPXBaseLayerPropsFrame& frame, TEditEvent onEdit)
     : fFrame(frame), fTellEdit(std::move(onEdit)) {
@@ -225,15 +226,15 @@ void TLayerFields::Store(TPXLayer& layer) {
     for (TField& field : fFields)
         if ((field.WasJustStored = std::exchange(field.IsEdited, false)))
             field.Store(layer);
-    // A size is typed on only while nothing else is edited.
+    // Any other edit ends the typing of a size.
     if (std::ranges::any_of(fFields, [this](const TField& field) {
             return field.WasJustStored && field.Control != fResizedBy;
         }))
         fResizedBy = nullptr;
 }
 
-// "150" passes through 1 and 15, and a layer with a label or line ends can't become that small. So each step
-// begins with the layer as it was before the typing, unless somebody has moved it since.
+// Typing "150" passes through 1 and 15, but a layer with a label or line ends can't become that small. Each
+// step therefore starts from the layer as it was before the typing, unless it has been moved since.
 void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
     if (std::exchange(fResizedBy, side) == side && fSizedTo == PlaceOf(layer))
         fBeforeSize->Restore(layer);
@@ -246,7 +247,7 @@ void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
     const double scale = both ? side->value() / length : 1;
     const TDPoint wanted{isWidth ? side->value() : before.X * scale,
                          isWidth ? before.Y * scale : side->value()};
-    // The room for a label depends on the size, so it is known only afterwards.
+    // The room for a label depends on the size, so the size may need several passes.
     constexpr int MostPasses = 5;
     const auto fits = [&] {
         return std::abs(layer.WidthD() - wanted.X) < 0.5 && std::abs(layer.HeightD() - wanted.Y) < 0.5;
@@ -260,8 +261,8 @@ void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
     fSizedTo = PlaceOf(layer);
 }
 
-// A field that was just stored may still be typed in: 370 degrees on their way to 3700 are not to turn
-// into 10.
+// Fields that were just stored are left out, as the user may still be typing: 370 degrees, on the way to
+// 3700, must not turn into 10.
 void TLayerFields::ShowConsequences(TPXLayer& layer) {
     {
         const TTemporarily loading(fLoading, true);
@@ -286,7 +287,7 @@ void TLayerFields::LoadPropertyLines(TPXLayer& layer) {
     fPropertyLines = LinesOf(*fFrame.memProps);
 }
 
-// The other lines would round what they describe, and undo what the changed ones bring about.
+// Unchanged lines would round the values that they describe, and undo the effect of the changed ones.
 void TLayerFields::StorePropertyLines(TPXLayer& layer) {
     QStringList lines = LinesOf(*fFrame.memProps);
     lines.removeIf([this](const QString& line) { return fPropertyLines.contains(line); });
@@ -310,7 +311,7 @@ void TLayerFields::AddGeneral() {
          [&f] { (f.chkIsMask->isChecked() ? f.chkLayerVisible : f.chkMaskInverted)->setChecked(false); });
     Tie(f.chkMaskInverted, &L::MaskInverted, &L::SetMaskInverted);
     Tie(f.chkLayerVisible, &L::Visible, &L::SetVisible);
-    // The editor writes these two at once.
+    // These two are only loaded here, as the editor writes them at once.
     Add(
         nullptr,
         [&f](L& layer) {
@@ -416,7 +417,7 @@ void TLayerFields::AddEffects() {
         });
     tieGlowDetails(&L::InnerGlow, f.chkInnerGlow, f.updInnerGlow, f.btnInnerGlowColor);
 
-    // An outer glow is a shadow that lies right below its layer, so a layer has one or the other.
+    // An outer glow is a shadow directly below its layer, so a layer can have only one of them.
     const auto loadShadow = [&f, showGlow](L& layer) {
         const TPXVSoftShadow& shadow = layer.SoftShadow;
         Show(f.chkOuterGlow, shadow.Enabled && !IsDisplaced(shadow));
@@ -490,7 +491,7 @@ void TLayerFields::AddFont(TKinds kinds, QSpinBox* size, TPXColorButton* color, 
 
 void TLayerFields::AddShape() {
     using L = TPXShapeLayer;
-    // The editor writes the shape at once.
+    // The shape is only loaded here, as the editor writes it at once.
     Add<L>(
         nullptr, [list = fFrame.lbxShape](L& layer) { list->setCurrentRow(layer.Shape()); }, Nothing);
     Tie<L>(fFrame.updModifier, &L::ShapeModifier, &L::SetShapeModifier);
@@ -542,14 +543,14 @@ void TLayerFields::AddText() {
         [](TPXLayer& layer, TColor color) { layer.TextStyling().BorderColor = color; });
 
     Tie<L>(f.memText, &L::Text, &L::SetText);
-    // The tab stands for the editor of formatted text, which isn't there yet.
+    // The tab represents the editor of formatted text, which doesn't exist yet.
     Add<L>(
         f.tabText, [this](L& layer) { LoadFormattedText(layer); },
         [&f](L& layer) { layer.SetRichText(f.RichEditor->RTFText()); });
     Tie<L>(f.cmbAlignment, &L::Alignment, [this](L& layer, TPXAlignment alignment) {
         layer.SetAlignment(alignment);
         const TTemporarily loading(fLoading, true);
-        LoadFormattedText(layer); // its paragraphs have gone along
+        LoadFormattedText(layer); // its paragraphs have changed, too
     });
     Tie<L>(f.cmbTextLayout, &L::Layout, &L::SetLayout);
     Tie<L>(f.cmbTextShape, &L::BorderShape, &L::SetBorderShape);
@@ -567,7 +568,7 @@ void TLayerFields::LoadFormattedText(TPXTextLayer& layer) {
     }
     TPXRichEdit& editor = *fFrame.RichEditor;
     editor.SetAutoToolbar(layer.Owner()->LayerOptions().Has(loShowRichTextToolbar));
-    if (layer.RichText() == editor.RTFText()) // the caret stays
+    if (layer.RichText() == editor.RTFText()) // keeps the caret
         return;
     editor.Clear();
     editor.DefAttributes().Assign(*layer.Font());

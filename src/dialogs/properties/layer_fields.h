@@ -18,19 +18,19 @@ class TPXTextLayer;
 
 class TLayerFields {
 public:
-    // The user has changed a control. With one that is typed in, more is likely to follow.
+    // Called when the user has changed a control. `isTyped` means that more input is likely to follow.
     using TEditEvent = std::function<void(bool isTyped)>;
 
     TLayerFields(TPXBaseLayerPropsFrame& frame, TEditEvent onEdit);
 
-    // Forgets the edits that wait. Null stands for no layer.
+    // Fills the controls, and discards pending edits. Null stands for no layer.
     void Load(TPXLayer* layer);
     bool IsLoading() const { return fLoading; }
     bool HasEdits() const;
     void DropEdits();
-    // Writes what the user has changed, and nothing else.
+    // Writes only what the user has changed.
     void Store(TPXLayer& layer);
-    // After `Store`, when the view has settled: shows what the edits have changed besides.
+    // Shows what else the edits have changed. Call this after `Store`, when the view is up to date.
     void ShowConsequences(TPXLayer& layer);
     // Writes those lines of the Advanced tab that the user has changed.
     void StorePropertyLines(TPXLayer& layer);
@@ -49,19 +49,19 @@ private:
         bool FollowsOthers = false;
     };
 
-    // `load` and `store` take the class of the layers that have the property. Fields are loaded and stored in
-    // the order in which they were added.
+    // `Layer` is the class of the layers that have the property. Fields are loaded and stored in the order in
+    // which they were added.
     template <typename Layer = TPXLayer, typename Loader, typename Storer>
     TField& Add(QWidget* control, Loader load, Storer store);
-    // A control that shows one value of the layer as it is.
+    // Adds a control that shows one value of the layer without conversion.
     template <typename Layer = TPXLayer, typename Control, typename Getter, typename Setter>
     TField& Tie(Control* control, Getter get, Setter set);
-    // Loaded together with `box`, and stored only while that is ticked.
+    // Adds a control that is loaded together with `box`, and stored only while that is ticked.
     template <typename Control, typename Setter>
     void TieDetail(const QCheckBox* box, Control* control, Setter set);
     void Watch(QWidget* control);
     void Edited(const QWidget* control, bool isTyped);
-    // For what the user's edit of a control does to other controls, at once.
+    // Adds a rule by which the user's edit of a control changes other controls at once.
     template <typename Control, typename Signal>
     void Rule(Control* control, Signal signal, std::function<void()> rule);
 

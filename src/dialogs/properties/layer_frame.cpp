@@ -95,7 +95,7 @@ TPXMemo::TPXMemo() {
 }
 
 QString TPXMemo::Text() const {
-    // Unlike the plain text, the raw one keeps spaces that don't break.
+    // Unlike the plain text, the raw one keeps non-breaking spaces.
     return document()
         ->toRawText()
         .replace(QChar::LineSeparator, QChar::ParagraphSeparator)
@@ -146,7 +146,7 @@ void TPXBaseLayerPropsFrame::SetListLook(const TListLook& look) {
     update();
     if (!layoutChanges)
         return;
-    // Without their names the shapes stand in as many columns as there is room for.
+    // Without their names, the shapes are arranged in as many columns as fit.
     lbxShape->setFlow(look.ShowText ? QListView::TopToBottom : QListView::LeftToRight);
     lbxShape->setWrapping(!look.ShowText);
     SetOwnerDraw(*lbxShape, {look.ShowText ? 0 : ShapeItemHeight, ShapeItemHeight},

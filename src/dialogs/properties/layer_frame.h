@@ -33,8 +33,8 @@ public:
     TPXMemo();
 
     QString Text() const;
-    void SetText(const QString& text); // the caret stays where it is when that is the text already
-    bool WantReturns = true;           // else Return is the form's
+    void SetText(const QString& text); // keeps the caret if the text is the same
+    bool WantReturns = true;           // false: Return is left to the form
 
     QSize sizeHint() const override { return {185, 60}; }
 
@@ -42,17 +42,18 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 };
 
-// The layouts keep the frame large enough for all its controls. A number and its arrows are one control,
-// which has both names.
+// The layouts keep the frame large enough for all its controls. A number and its arrows are one control with
+// two names.
 class TPXBaseLayerPropsFrame : public QWidget {
 public:
     explicit TPXBaseLayerPropsFrame(QWidget* parent = nullptr);
 
     void UpdateLanguage();
     void SetListLook(const TListLook& look);
-    // For the first layer with formatted text. It takes the memo's place while one is shown.
+    // Called for the first layer with formatted text. The editor replaces the memo while such a layer is
+    // shown.
     void CreateRichEditor();
-    // By what the layer is and can do, and by what is ticked.
+    // Enables and shows controls according to the layer and to the boxes that are ticked.
     void UpdateControlStates(TPXLayer& layer);
 
     QLabel* lblSelectedLayer;

@@ -104,7 +104,7 @@ void TPXBaseLayerPropsFrame::UpdateTextStates(TPXLayer& layer) {
         btnFontColor, btnSetFont,  lblTextBorder, updTextBorder,  btnTextBorder};
     EnableControls(hasText, plainFont);
     ShowControls(!isFormatted, plainFont);
-    // Text without a colour is seen by its outline alone.
+    // Text without a colour is visible only by its outline.
     btnFontColor->SetEnableTransparency(updTextBorder->value() > 0);
     EnableControls(hasText, {lblAlignment, cmbAlignment, chkReadOnly, chkAutoSize});
     EnableControls(text, {lblTextLayout, cmbTextLayout, chkWordWrap});

@@ -32,7 +32,7 @@ TLayerSnapshot::TLayerSnapshot(TPXLayer& layer)
 
 TLayerSnapshot::~TLayerSnapshot() = default;
 
-// The record has the date of the last change, so it also tells of those that it would round away.
+// The record includes the date of the last change, so it also reveals changes that it rounds away.
 bool TLayerSnapshot::DiffersFrom(TPXLayer& layer) const {
     return RecordOf(layer) != fRecord;
 }
@@ -52,7 +52,8 @@ void TLayerSnapshot::RestoreDrawn(TPXLayer& layer) const {
 }
 
 void TLayerSnapshot::RestoreImage(TPXLayer& layer) const {
-    // Two properties leave their mark in the bitmap: inverting a mask, and feathering, which needs alpha.
+    // Two properties change the bitmap itself: inverting a mask, and feathering, which needs an alpha
+    // channel.
     if (layer.MaskInverted() != fMaskInverted) {
         layer.SetIsMask(true);
         layer.SetMaskInverted(fMaskInverted);
@@ -67,7 +68,7 @@ void TLayerSnapshot::RestoreImage(TPXLayer& layer) const {
     layer.SetMaskIsTemporary(fMaskIsTemporary);
     layer.SetPosXD(fPlace.X);
     layer.SetPosYD(fPlace.Y);
-    // A layer that has its bitmap's size by itself is not to be given it.
+    // A layer that has the size of its bitmap anyway must not get it as an explicit size.
     if (!layer.IsOriginalSize() && layer.WidthD() != fSize.X)
         layer.SetWidthD(fSize.X);
     if (!layer.IsOriginalSize() && layer.HeightD() != fSize.Y)

@@ -1,4 +1,5 @@
-// All properties of a layer, exactly, to go back to. A bitmap's pixels are none of them.
+// All properties of a layer without rounding, so that they can be restored. The pixels of a bitmap are not
+// included.
 #pragma once
 
 #include <memory>
@@ -16,7 +17,7 @@ public:
     explicit TLayerSnapshot(TPXLayer& layer);
     ~TLayerSnapshot();
 
-    // Both take the layer that it was made of. Whether that is selected stays as it is.
+    // Both need the layer from which the snapshot was made. Whether it is selected is not restored.
     bool DiffersFrom(TPXLayer& layer) const;
     void Restore(TPXLayer& layer) const;
 
@@ -25,7 +26,7 @@ private:
     void RestoreDrawn(TPXLayer& layer) const;
 
     QByteArray fRecord;              // rounds place, size and points
-    std::unique_ptr<TPXLayer> fCopy; // of drawn kinds; that of an image layer would copy its pixels
+    std::unique_ptr<TPXLayer> fCopy; // for drawn kinds only; an image layer's would copy its pixels
     TDPoint fPlace;
     TDPoint fSize;
     bool fMaskInverted;

@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// The rules for one channel: `s` is that of the upper pixel, `d` that of the lower one.
+// The rules for one channel: `s` belongs to the upper pixel, `d` to the lower one.
 
 constexpr int Multiply(int s, int d) {
     return (s * d) >> 7;
@@ -66,8 +66,8 @@ int Interpolate(int s, int d) {
 
 // The rules for whole pixels.
 
-// Hue, saturation and luminosity as drawings and layered documents of all programs mean them: luminosity is
-// what the eye sees, and saturation the distance of the channels.
+// Hue, saturation and luminosity as other programs define them for layers: luminosity is the perceived
+// brightness, saturation the distance between the largest and the smallest channel.
 struct TColorShares {
     double R, G, B;
 
@@ -75,7 +75,7 @@ struct TColorShares {
     double Least() const { return std::min({R, G, B}); }
     double Most() const { return std::max({R, G, B}); }
     double Luminosity() const { return 0.3 * R + 0.59 * G + 0.11 * B; }
-    // Brings each channel `factor` times as far from `center`, and that to another place.
+    // Multiplies the distance of each channel from `center` by `factor` and moves the centre to `newCenter`.
     void Spread(double center, double factor, double newCenter) {
         for (double* channel : {&R, &G, &B})
             *channel = newCenter + (*channel - center) * factor;
@@ -89,7 +89,8 @@ TRGB Combine(TRGB hue, TRGB saturation, TRGB luminosity) {
         color.Spread(color.Least(), (vivid.Most() - vivid.Least()) / range, 0);
     const double light = TColorShares(luminosity).Luminosity();
     color.Spread(color.Luminosity(), 1, light);
-    // What no colour can have is brought back towards the grey of that luminosity.
+    // Channels outside 0 to 255 are brought into range by moving the colour towards the grey of the same
+    // luminosity.
     if (const double least = color.Least(); least < 0)
         color.Spread(light, light / (light - least), light);
     if (const double most = color.Most(); most > 255)

@@ -7,11 +7,11 @@
 
 namespace pixolan {
 
-// Blends `src` into `dst`. `row` is the row in the destination: the two interlaced stereo operations copy
-// every other one. An unknown operation leaves `dst` as it is.
+// Blends `src` into `dst`. `row` is the number of the destination row, as the two interlaced stereo
+// operations copy every other row. An unknown operation leaves `dst` unchanged.
 void BlendPixel(TRGB src, TRGB& dst, TPXRenderOperation op, int row);
 
-// The same for `count` neighbouring pixels of one row.
+// Blends `count` neighbouring pixels of one row.
 void BlendRow(const TRGB* src, TRGB* dst, int count, TPXRenderOperation op, int row);
 
 }

@@ -23,8 +23,8 @@ int HueDegrees(int r, int g, int b, int max, int min) {
     return hue < 0 ? hue + 360 : hue;
 }
 
-// Red, green and blue of a hue: `v` is the largest channel, `p` the smallest, `t` the rising and `q` the
-// falling.
+// Returns red, green and blue of a hue. `v` is the largest channel, `p` the smallest, `t` the rising and `q`
+// the falling one.
 std::array<int, 3> HueSector(int sector, int v, int p, int q, int t) {
     switch (sector) {
     case 0:
@@ -180,7 +180,7 @@ TRGB HSVToRGBBytes(THSV hsv) {
     return CreateTRGB(ClampByte(r), ClampByte(g), ClampByte(b));
 }
 
-// Whole numbers, because a grey must keep its luma and stay without a tint.
+// Calculates with whole numbers, because a grey must keep its luma and stay without a tint.
 TYCbCr TRGBToYCbCr(TRGB c) {
     return {(299 * c.r + 587 * c.g + 114 * c.b) / 1000,
             ClampByte((-16874 * c.r - 33126 * c.g + 50000 * c.b + 12800000) / 100000),
@@ -201,8 +201,8 @@ TRGB YUVToTRGB(int y, int u, int v) {
                       RoundToByte(e + 2.018 * (u - 128)));
 }
 
-// Lab has the white of printing paper, D50, as files and profiles have it. The screen's D65 is adapted to it
-// by the Bradford matrix, which the numbers below include.
+// Lab colours in files and profiles have D50 as their white point. The screen's D65 is adapted to it by the
+// Bradford matrix, which the numbers below include.
 constexpr struct { double X = 0.96422, Z = 0.82521; } LabWhite;
 
 TCIELab TRGBToCIELab(TRGB color) {

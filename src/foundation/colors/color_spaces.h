@@ -49,7 +49,7 @@ constexpr TColor TRGBToColor(TRGB c) {
     return CreateColorRGB(c.r, c.g, c.b);
 }
 uint32_t ColorToARGB(TColor color, uint8_t alpha = 255);
-// Red and blue exchanged; the top byte stays.
+// Exchanges red and blue; the top byte stays.
 TColor ColorSwapRB(TColor color);
 constexpr TRGB RGBValueToTRGB(uint32_t value) {
     return CreateTRGB(uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value));
@@ -58,18 +58,18 @@ uint32_t ColorToRGBValue(TColor color);
 constexpr TRGB48 TRGBToTRGB48(TRGB c) {
     return CreateTRGB48(uint16_t(c.r * 257), uint16_t(c.g * 257), uint16_t(c.b * 257));
 }
-// "255, 0, 0" for red.
+// Returns "255, 0, 0" for red.
 QByteArray TRGBToAnsiText(TRGB color);
-// From "red,green,blue"; what is missing or no number is 0.
+// Reads "red,green,blue"; a channel that is missing or no number is 0.
 TRGB TextToTRGB(const QString& text);
 
-// A transparency byte as an opacity fraction and back; values above the range count as its end.
+// These convert between an opacity of 0 to 255 and one of 0 to 1. Values above the range are cut to its end.
 double ByteToUnitFloat(int value);
 int UnitFloatToByte(double value);
 
 // --- Mixes ---
 
-// Each channel plus `delta`, kept in range.
+// Adds `delta` to each channel and keeps it in range.
 TRGB OffsetTRGB(TRGB color, int delta);
 constexpr TRGB AverageTRGB(TRGB a, TRGB b) {
     return CreateTRGB(uint8_t((a.r + b.r) >> 1), uint8_t((a.g + b.g) >> 1), uint8_t((a.b + b.b) >> 1));
@@ -103,10 +103,10 @@ struct THSV {
     friend bool operator==(const THSV&, const THSV&) = default;
 };
 
-// Saturation and value 0..99. Values outside are brought into range.
+// Saturation and value are 0..99; HSVToTRGB brings values outside into range.
 THSV TRGBToHSV(TRGB color);
 TRGB HSVToTRGB(THSV hsv);
-// Saturation and value 0..255.
+// Saturation and value are 0..255.
 THSV RGBToHSVBytes(TRGB color);
 TRGB HSVToRGBBytes(THSV hsv);
 

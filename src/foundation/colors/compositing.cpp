@@ -7,7 +7,8 @@ namespace pixolan {
 
 namespace {
 
-// A colour with room above each channel, so that one multiplication weighs all three.
+// A colour is weighted as one 64-bit number with room above each channel, so that one multiplication is
+// enough.
 constexpr int WeightBits = 13;
 constexpr int FullWeight = 1 << WeightBits;
 constexpr int LaneBits = 8 + WeightBits;
@@ -16,7 +17,7 @@ inline uint64_t Weighted(TRGB color, int weight) {
     return (color.b | uint64_t(color.g) << LaneBits | uint64_t(color.r) << 2 * LaneBits) * uint64_t(weight);
 }
 
-// Of a sum whose weights add up to FullWeight.
+// Returns the colour of a sum whose weights add up to FullWeight.
 inline TRGB ColorOf(uint64_t sum) {
     sum = (sum + Weighted({1, 1, 1}, FullWeight / 2)) >> WeightBits;
     return {uint8_t(sum), uint8_t(sum >> LaneBits), uint8_t(sum >> 2 * LaneBits)};
@@ -59,7 +60,7 @@ void CompositeRow(const TTranslucentRow& lower, const TTranslucentRow& upper, co
 }
 
 void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count) {
-    // Eight bytes at a time. The sums fit 16 bits.
+    // Works on eight bytes at a time. The sums fit 16 bits.
     using TBytes [[gnu::vector_size(8)]] = uint8_t;
     using TWords [[gnu::vector_size(16)]] = uint16_t;
     auto load = [](const uint8_t* bytes) {
@@ -73,7 +74,7 @@ void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count)
     int i = 0;
     for (; i + 8 <= bytes; i += 8) {
         TWords weight = load(weights + i);
-        weight += (weight + 1) >> 8; // 255 is all
+        weight += (weight + 1) >> 8; // 255 counts as 256
         TWords mixed = (load(from + i) * weight + load(to + i) * (256 - weight)) >> 8;
         TBytes block = __builtin_convertvector(mixed, TBytes);
         std::memcpy(to + i, &block, sizeof block);

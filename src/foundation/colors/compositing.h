@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// `weight` of 255 parts are those of `upper`.
+// Mixes two colours: of 255 parts, `weight` come from `upper`.
 inline TRGB Mixed(TRGB lower, TRGB upper, int weight) {
     const auto mix = [&](int below, int above) {
         return uint8_t((below * (255 - weight) + above * weight + 127) / 255);
@@ -15,7 +15,7 @@ inline TRGB Mixed(TRGB lower, TRGB upper, int weight) {
     return {mix(lower.b, upper.b), mix(lower.g, upper.g), mix(lower.r, upper.r)};
 }
 
-// What each alpha comes to, 0 to 1.
+// The opacity, 0 to 1, that each alpha value stands for.
 using TAlphaShares = std::array<float, 256>;
 constexpr TAlphaShares PlainShares = [] {
     TAlphaShares shares{};
@@ -30,13 +30,14 @@ struct TTranslucentRow {
     const TAlphaShares& Shares;
 };
 
-// Each row shows where the other doesn't. Where both do there is `blended`: the upper colours, or what an
-// operation has made of both. The result may take the place of the lower row.
+// Composites the upper row over the lower one. Where both are visible, the result takes its colour from
+// `blended`: the upper colours, or what a blending operation has made of both. The result may overwrite the
+// lower row.
 void CompositeRow(const TTranslucentRow& lower, const TTranslucentRow& upper, const TRGB* blended, int count,
                   TRGB* colors, uint8_t* alphas);
 
-// The quick way of windows, onto opaque pixels. Each weight stands there three times, and tells parts of 256;
-// but 255 is opaque.
+// Mixes `source` into opaque pixels, faster but less exactly than CompositeRow. `weights` has three equal
+// bytes for each pixel. They count 256ths, except that 255 is opaque.
 void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count);
 
 }

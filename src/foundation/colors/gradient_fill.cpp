@@ -8,7 +8,7 @@ void GradientFillRectGDI(TCanvas& canvas, const TRect& rect, TColor first, TColo
     const int steps = vertical ? rect.Height() : rect.Width();
     const QColor from = ToQColor(ColorToRGB(first));
     const QColor to = ToQColor(ColorToRGB(second));
-    // The second colour belongs to the first pixel outside.
+    // The second colour would be reached at the first pixel outside.
     auto mixed = [steps](int a, int b, int step) { return a + int(int64_t(b - a) * step / steps); };
     TPainting painter(canvas, rect.ToQt());
     for (int i = 0; i < steps; ++i) {

@@ -1,4 +1,4 @@
-// Near colours, and pixels as plain bytes.
+// Comparing colours, and pixels as plain bytes.
 #pragma once
 
 #include <span>
@@ -11,10 +11,11 @@ class TBitmap;
 
 // Whether no channel differs by more than `tolerance`.
 bool ColorsWithinTolerance(TRGB a, TRGB b, int tolerance);
-// The entry with the smallest squared distance, the first of equals; -1 for an empty palette.
+// Returns the entry with the smallest squared distance, the first of equals, or -1 for an empty palette.
 int NearestPaletteIndex(std::span<const TRGB> palette, TRGB color);
 
-// The rows of a 24-bit or 32-bit bitmap from the top, without gaps. Raises EPXException for any other.
+// Returns the rows of a 24-bit or 32-bit bitmap from the top, without gaps. Raises EPXException for other
+// formats.
 TPXArrayOfByte BitmapToByteArray(const TBitmap& bitmap);
 
 }

@@ -13,7 +13,7 @@ namespace {
 const QString cText = QStringLiteral("#text");
 constexpr size_t LongChain = 8;
 
-// The number of chains for a wanted one: odd factors would leave chains unused.
+// Returns `wanted` or the next suitable number above it. Numbers with odd factors would leave chains unused.
 int ChainCount(int wanted) {
     auto hasOddFactor = [](int number) {
         for (int64_t f = 3; f * f <= number; f += 2)
@@ -30,7 +30,7 @@ int ChainCount(int wanted) {
     return wanted;
 }
 
-// Calls `found` with the first value under the key in the dictionaries inside `value`.
+// Returns the first value under the key in the dictionaries inside `value`, or nullptr.
 const TPXDictionaryValue* FindInside(const TPXDictionaryValue& value, const QString& key) {
     if (const TPXDictionary* dictionary = value.AsDictionary())
         return dictionary->Find(key, TPXKeySearch::Recursive);
@@ -92,7 +92,7 @@ TPXDictionary& TPXDictionary::operator=(const TPXDictionary& other) {
 }
 
 TPXDictionary& TPXDictionary::operator=(TPXDictionary&& other) noexcept {
-    // The old entries go last: `other` may be one of them.
+    // The old entries are deleted last, because `other` may be one of them.
     const std::unique_ptr<TChains> old = std::move(fChains);
     fChains = std::move(other.fChains);
     fHashFunction = other.fHashFunction;
@@ -118,7 +118,7 @@ void TPXDictionary::Assign(const TPXDictionary& source) {
     copy.ForEach([this](const QString& key, const TPXDictionaryValue& value) { Insert(key, value); });
 }
 
-// Keys that match have the same form.
+// Returns the form that all matching keys have in common.
 QString TPXDictionary::HashedKey(const QString& key) const {
     if (fCaseSensitive)
         return key;

@@ -16,12 +16,12 @@ class TPXDictionaryValue;
 struct TPXDictionaryEntry;
 using TPXDictionaryList = std::vector<TPXDictionaryValue>;
 
-// The number of the chain, below `bucketCount`, that holds a key.
+// Returns the number of the chain that holds a key, below `bucketCount`.
 using TPXStrHashFunction = int (*)(const QString& key, int bucketCount);
 int ElfHashString(const QString& key, int bucketCount);
 
-// 32 bits for a text. Of each four characters the last two are not looked at, and stored hashes rely on that:
-// equal hashes don't mean equal texts.
+// Returns a 32-bit hash of a text. It ignores the last two of each four characters, and stored hashes rely on
+// that: equal hashes don't mean equal texts.
 uint32_t MurmurHashString(const QString& text, uint32_t seed);
 
 enum TPXDictionaryParserLang : uint8_t {
@@ -30,15 +30,14 @@ enum TPXDictionaryParserLang : uint8_t {
     pxplStructure // an indented listing for people; written only
 };
 
-// Whether a key is also looked for in the dictionaries inside, lists of dictionaries included. The first one
-// found counts, depth first.
+// Whether a key is also searched for in nested dictionaries, including those in lists. The search goes depth
+// first and ends at the first match.
 enum class TPXKeySearch : uint8_t { Here, Recursive };
 
-// Entries come in the order of their chains, not in that of their insertion; every text form uses this order
-// too.
+// Entries are kept in the order of their chains, not of insertion. Every text form uses this order too.
 class TPXDictionary {
 public:
-    // Keys match in any case of the letters a to z unless `caseSensitive`.
+    // Unless `caseSensitive`, keys match without regard to the case of the letters a to z.
     explicit TPXDictionary(int buckets = 103, bool caseSensitive = false,
                            TPXStrHashFunction hashFunction = ElfHashString);
     TPXDictionary(const TPXDictionary& other);
@@ -50,25 +49,26 @@ public:
     int Count() const { return fCount; }
     bool IsEmpty() const { return fCount == 0; }
     void Clear();
-    // Takes over the entries and the case rule, but keeps its own number of chains.
+    // Copies the entries and the case rule of `source`, but keeps the number of chains.
     void Assign(const TPXDictionary& source);
 
-    // Replaces the value of a key that is there. References to values hold until the next change of the
-    // dictionary.
+    // Adds an entry, or replaces the value of an existing key. References to values are valid until the next
+    // change of the dictionary.
     void Insert(const QString& key, TPXDictionaryValue value);
-    // The same, but a key that is there gets a list of its old values and the new one.
+    // Adds an entry. The value of an existing key becomes a list of its old values and the new one.
     void Append(const QString& key, TPXDictionaryValue value);
     bool Erase(const QString& key);
 
-    // nullptr when there is none.
+    // Returns nullptr when the key is missing.
     const TPXDictionaryValue* Find(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
     TPXDictionaryValue* Find(const QString& key, TPXKeySearch search = TPXKeySearch::Here);
-    // Raises EPXException for a missing key, as all getters without a default do.
+    // Raises EPXException for a missing key, as do all getters without a default.
     const TPXDictionaryValue& Get(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
     bool HasKey(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
 
-    // They convert: numbers from texts and back, and a dictionary counts as its "#text". What can't be
-    // converted raises EPXException, except for GetBoolean with a default, which then answers that.
+    // These convert: numbers from texts and back, and a dictionary counts as its "#text". Raise EPXException
+    // for a value of another kind, and GetInteger also for a text that is no integer; other unreadable texts
+    // count as 0 or false. GetBoolean with a default never raises, but returns the default.
     QString GetString(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
     QString GetString(const QString& key, const QString& def, TPXKeySearch search = TPXKeySearch::Here) const;
     int GetInteger(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
@@ -77,15 +77,15 @@ public:
     double GetDouble(const QString& key, double def, TPXKeySearch search = TPXKeySearch::Here) const;
     bool GetBoolean(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
     bool GetBoolean(const QString& key, bool def, TPXKeySearch search = TPXKeySearch::Here) const;
-    // Raise for a value of another kind.
+    // Raise EPXException for a value of another kind.
     const TPXDictionary& GetDictionary(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
     TPXDictionary& GetDictionary(const QString& key, TPXKeySearch search = TPXKeySearch::Here);
     const TPXDictionaryList& GetList(const QString& key, TPXKeySearch search = TPXKeySearch::Here) const;
 
     QString Dump(TPXDictionaryParserLang language) const;
-    // Adds what a JSON or XML text holds; repeated keys and elements become lists. Escapes such as \n and
-    // \u00e9 stay as they are written, since stored texts need that. False when the text breaks a rule; what
-    // stood before the fault is then in the dictionary.
+    // Adds the contents of a JSON or XML text; repeated keys and elements become lists. Escapes such as \n
+    // and \u00e9 stay as they are written, since stored texts need that. Returns false at a syntax error;
+    // what was read before it is then in the dictionary.
     bool Parse(const QString& text);
 
     // Calls `visit(key, value)` for each entry.
@@ -95,13 +95,14 @@ public:
 private:
     struct TChain {
         std::vector<TPXDictionaryEntry> Entries;
-        // Of the entries by their hashed keys, once the chain is long: a file can put all its keys in one.
+        // Finds entries by their hashed keys. Filled only for long chains, as a file can put all its keys in
+        // one chain.
         std::map<QString, size_t> Places;
     };
-    // By chain number, only those that hold something: files can make millions of small dictionaries.
+    // Only chains that hold something, by their number: files can make millions of small dictionaries.
     using TChains = std::map<int, TChain>;
 
-    // The number of its entries when the chain doesn't hold the key.
+    // Returns the number of entries when the chain doesn't hold the key.
     size_t PlaceIn(const TChain& chain, const QString& hashedKey) const;
     void IndexNewEntries(TChain& chain) const;
     QString HashedKey(const QString& key) const;
@@ -124,7 +125,7 @@ public:
     TPXDictionaryValue(TPXDictionary dictionary) : fValue(std::move(dictionary)) {}
     TPXDictionaryValue(TPXDictionaryList list) : fValue(std::move(list)) {}
 
-    // nullptr when it is of another kind.
+    // Return nullptr when the value is of another kind.
     const QString* AsText() const { return std::get_if<QString>(&fValue); }
     const int32_t* AsInteger() const { return std::get_if<int32_t>(&fValue); }
     const double* AsDouble() const { return std::get_if<double>(&fValue); }
@@ -134,7 +135,7 @@ public:
     const TPXDictionaryList* AsList() const { return std::get_if<TPXDictionaryList>(&fValue); }
     TPXDictionaryList* AsList() { return std::get_if<TPXDictionaryList>(&fValue); }
 
-    // The conversions of the dictionary's getters.
+    // These convert like the getters of the dictionary.
     QString ToText() const;
     int ToInteger() const;
     double ToDouble() const;

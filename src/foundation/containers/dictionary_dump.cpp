@@ -18,7 +18,7 @@ QString JSONText(const QString& text) {
     return '"' + Escaped(text) + (EndsInBackslash(text) ? BackslashCode : QLatin1String()) + '"';
 }
 
-// Only a full stop tells the reader that a number is more than a 32-bit integer.
+// The parser reads a number without a full stop as a 32-bit integer, so larger numbers always get one.
 QString JSONNumber(double value) {
     QString text = FloatToStrDot(value);
     const qsizetype exponent = text.indexOf('E');

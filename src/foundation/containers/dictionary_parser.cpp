@@ -1,5 +1,5 @@
-// Fills a dictionary from JSON or XML text. Image files bring such text, so nothing in it is trusted: nesting
-// is limited, and each character is looked at a fixed number of times.
+// Fills a dictionary from JSON or XML text. Such text may come from image files, so nothing in it is trusted:
+// nesting is limited, and each character is looked at a fixed number of times.
 #include "foundation/containers/dictionary.h"
 #include "foundation/containers/dictionary_quoting.h"
 #include "foundation/text/numbers.h"
@@ -26,7 +26,7 @@ public:
         while (!AtEnd() && IsBlank(fText[fPosition]))
             ++fPosition;
     }
-    // The next character that is no blank; a blank at the end.
+    // Returns the next character that is no blank, or a blank at the end.
     QChar Peek() {
         SkipBlanks();
         return AtEnd() ? QChar(' ') : fText[fPosition];
@@ -41,14 +41,14 @@ public:
         if (Next() != QChar(c))
             Abort();
     }
-    // Goes behind `word` when it comes next.
+    // Moves behind `word` and returns true if it comes next.
     bool Skip(const char* word) {
         if (!Rest().startsWith(QLatin1String(word)))
             return false;
         fPosition += qsizetype(qstrlen(word));
         return true;
     }
-    // What stands before `end`, going behind that; all that is left when it never comes.
+    // Returns the text before `end` and moves behind `end`. Without an `end`, returns all the remaining text.
     QStringView TakeUntil(const char* end) {
         const qsizetype found = fText.indexOf(QLatin1String(end), fPosition);
         const qsizetype stop = found < 0 ? fText.size() : found;
@@ -100,8 +100,8 @@ private:
         Expect(',');
     }
 
-    // Backslashes are ordinary characters here, except before a quote and in the form that stands for a final
-    // one.
+    // A backslash is an ordinary character here, except before a quote and in the code for a backslash at the
+    // end (see dictionary_quoting.h).
     QString ReadQuoted() {
         const QChar quote = Next();
         if (quote != '"' && quote != '\'') {
@@ -160,7 +160,7 @@ private:
     }
 };
 
-// `text` with the characters that its entities stand for. Unknown entities stay as they are.
+// Replaces the entities in `text` by their characters. Unknown entities stay as they are.
 QString DecodeEntities(QString text) {
     static const std::pair<QString, QChar> cNamed[] = {{QStringLiteral("amp"), '&'},
                                                        {QStringLiteral("lt"), '<'},
@@ -201,7 +201,7 @@ class TXMLReader : public TReader {
 public:
     using TReader::TReader;
 
-    // The elements, instructions and text up to the enclosing end tag.
+    // Reads elements, instructions and text up to the enclosing end tag.
     void ReadLevel(TPXDictionary& into, int depth) {
         if (depth > cMaxDepth)
             Abort();
@@ -280,7 +280,7 @@ private:
                 TPXDictionary content;
                 ReadLevel(content, depth + 1);
                 element.Insert(QStringLiteral("#content"), std::move(content));
-                // The sign that closes a foreign end tag becomes text of the level around.
+                // If the end tag has another name, its ">" becomes text of the enclosing element.
                 if (!Aborted() && Skip("</") && ReadName() == name)
                     Next();
             }

@@ -5,11 +5,11 @@
 
 namespace pixolan {
 
-// A final backslash would hide the closing quote from the reader, so it is written as \u005c. To tell the two
-// apart, a text that ends in these very characters gets the same five behind it.
+// A backslash at the end of a text would hide the closing quote from the reader, so it is written as \u005c.
+// A text that itself ends in \u005c gets another "u005c", so that the reader can tell the two apart.
 inline constexpr QLatin1String BackslashCode("u005c", 5);
 
-// Whether it ends in a backslash and any number of codes.
+// Whether the text ends in a backslash that any number of codes may follow.
 inline bool EndsInBackslash(QStringView text) {
     while (text.endsWith(BackslashCode))
         text.chop(BackslashCode.size());

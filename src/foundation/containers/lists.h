@@ -18,11 +18,11 @@ enum TPXListChange : uint8_t { pxlItems, pxlRange, pxlCurrentValue };
 using TPXListChanges = TSet<TPXListChange, uint8_t>;
 
 // The allowed values of a setting, as a list or as a range, and its current value. `Changed` says which of
-// these were given. Lists of other records are plain vectors.
+// these were given.
 template <typename T>
 class TPXNumberList : public TEventSource {
 public:
-    // Called before the current value is read, and after it was changed; may be empty.
+    // Called before the current value is read, and after it has changed. Both handlers may be empty.
     using TCurrentValueEvent = std::function<void(TPXNumberList& sender, T& value)>;
 
     TPXNumberList() = default;
@@ -31,22 +31,22 @@ public:
 
     int Count() const { return int(fItems.size()); }
     void SetCount(int count);
-    // An index outside the list raises EPXException.
+    // Raises EPXException for an index outside the list.
     T Item(int index) const { return fItems[Checked(index)]; }
     void SetItem(int index, T value);
     const std::vector<T>& Items() const { return fItems; }
-    // The index of the new item.
+    // Returns the index of the new item.
     int Add(T value);
-    // Behind the last item when the list is shorter.
+    // Adds the item at the end when the list is shorter than `index`.
     void Insert(int index, T value);
-    // Nothing when there is no such item.
+    // Does nothing when there is no such item.
     void Delete(int index);
     void Clear();
     void ExchangeItems(int index1, int index2);
     void Sort() { std::sort(fItems.begin(), fItems.end()); }
-    // The first item with exactly these bytes (-0.0 is not 0.0), or -1.
+    // Returns the index of the first item with exactly the bytes of `value` (-0.0 is not 0.0), or -1.
     int IndexOf(T value) const;
-    // Takes everything but the events.
+    // Copies everything but the events.
     void Assign(const TPXNumberList& source);
 
     T RangeMin() const { return fRangeMin; }
@@ -61,7 +61,7 @@ public:
     TPXListChanges Changed() const { return fChanged; }
     void SetChanged(TPXListChanges changed) { fChanged = changed; }
 
-    // For people: "2.5 (0 - 10, Step: 0.5)", "4 (1, 2, 4)" or one of the two parts alone.
+    // Returns a text for people: "2.5 (0 - 10, Step: 0.5)", "4 (1, 2, 4)" or one of the two parts alone.
     QString AsString();
 
 private:
@@ -83,8 +83,8 @@ extern template class TPXNumberList<double>;
 using TPXIntegerList = TPXNumberList<int32_t>;
 using TPXDoubleList = TPXNumberList<double>;
 
-// A set of integers with a value for each. The order of iteration is fixed, since palettes are made in it: by
-// |key mod (buckets - 1)|, and within a bucket the latest first.
+// Maps integers to values. The order of iteration is fixed, since palettes are made in it: by |key mod
+// (buckets - 1)|, and within a bucket the latest first.
 class TPXIntegerMap {
 public:
     static constexpr int UsualBucketCount = 262144;
@@ -99,7 +99,7 @@ public:
     };
     TInserted Insert(int32_t key);
     bool KeyExists(int32_t key) const { return Find(key) >= 0; }
-    // Null when the key is absent.
+    // Returns nullptr when the key is absent.
     const int32_t* Value(int32_t key) const;
 
     // for (bool more = map.IterateBegin(); more; more = map.IterateNext())
@@ -123,7 +123,7 @@ private:
     int32_t fCurrent = -1;
 };
 
-// The same with colours as keys.
+// Maps colours to values, in the order of TPXIntegerMap.
 class TPXRGBMap : private TPXIntegerMap {
 public:
     using TPXIntegerMap::Clear;
@@ -133,9 +133,9 @@ public:
     using TPXIntegerMap::KeysCount;
     using TPXIntegerMap::TPXIntegerMap;
 
-    // True when the colour is new.
+    // Returns true when the colour is new.
     bool Insert(TRGB key) { return TPXIntegerMap::Insert(ToKey(key)).IsNew; }
-    // Sets the value also when the colour is there already.
+    // Sets the value of a new or an existing colour.
     bool Insert(TRGB key, int32_t value) {
         TInserted inserted = TPXIntegerMap::Insert(ToKey(key));
         inserted.Value = value;
@@ -152,7 +152,7 @@ private:
     static int32_t ToKey(TRGB color) { return color.b | color.g << 8 | color.r << 16; }
 };
 
-// Keeps nothing and only counts: tells how much a writer would write.
+// Discards all data and only counts it, to find out how much a writer would write.
 class TNullStream : public TStream {
 public:
     int64_t Read(void* buffer, int64_t count) override;
@@ -160,7 +160,7 @@ public:
     int64_t Position() const override { return fPosition; }
     void SetPosition(int64_t position) override;
     int64_t Size() const override { return fSize; }
-    // From the end the offset counts backwards, whatever its sign.
+    // With soEnd the offset counts backwards, whatever its sign.
     int64_t Seek(int64_t offset, TSeekOrigin origin) override;
 
 private:
@@ -168,7 +168,7 @@ private:
     int64_t fSize = 0;
 };
 
-// Reads memory of the caller, who keeps it alive. Writes nothing and answers 0.
+// Reads memory that the caller owns and keeps alive. Write does nothing and returns 0.
 class TPXMemStream : public TStream {
 public:
     TPXMemStream(const void* memory, int64_t size)
@@ -188,7 +188,7 @@ private:
     int64_t fPosition = 0;
 };
 
-// A growable byte buffer whose first bytes stay valid memory for C-like code.
+// A growable byte buffer whose memory can be passed to C-like code.
 class TPXByteArray {
 public:
     uint8_t* Data() { return fBytes.data(); }
@@ -197,7 +197,7 @@ public:
     void SetSize(int64_t size) { fBytes.resize(size_t(size)); }
     void Clear() { fBytes = {}; }
     void AddByte(uint8_t value) { fBytes.push_back(value); }
-    // The bytes that came, `count` or fewer.
+    // Returns the number of bytes that were read: `count` or fewer.
     int64_t AppendFromStream(TStream& stream, int64_t count);
 
 private:

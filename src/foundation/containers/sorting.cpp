@@ -15,7 +15,7 @@ static void SortRange(int low, int high, const TCompare& compare, const TExchang
             while (compare(j, pivot) > 0)
                 --j;
             if (i <= j) {
-                // The pivot is an item, and goes where that goes.
+                // The pivot is an index, so it follows its item.
                 if (pivot == i)
                     pivot = j;
                 else if (pivot == j)

@@ -1,12 +1,12 @@
-// Sorting of things that only their owner can compare and exchange.
+// Sorting of items that only their owner can compare and exchange.
 #pragma once
 
 #include <functional>
 
 namespace pixolan {
 
-// A quick sort of the indices 0 to `count` - 1. `compare` answers as comparisons do: negative, 0 or positive.
-// The order of equal items is not kept.
+// Sorts the items 0 to `count` - 1 with a quicksort. `compare` returns a negative value, 0 or a positive one.
+// Equal items may change their order.
 void SortByCallbacks(int count, const std::function<int(int, int)>& compare,
                      const std::function<void(int, int)>& exchange);
 

@@ -12,7 +12,7 @@
 
 namespace pixolan {
 
-// Packed by hand: one value a line would make this page 700 lines long.
+// Packed by hand: one value per line would make this file 700 lines long.
 // clang-format off
 
 // Pixels
@@ -205,7 +205,7 @@ enum TMsgLanguage : uint8_t {
 };
 using TMsgLanguages = std::vector<TMsgLanguage>;
 
-// Its values stand in foundation/pxwords.h, so that a new word does not compile the whole library anew.
+// The values are in foundation/pxwords.h, so that a new word doesn't recompile the whole library.
 enum TMsgLanguageWords : uint16_t;
 
 // clang-format on

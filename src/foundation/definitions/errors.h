@@ -5,7 +5,7 @@
 
 namespace pixolan {
 
-// Every error that the library raises itself. The text is English and never goes through the word table.
+// The exception for all errors that the library raises itself. Its text is English and never translated.
 class EPXException : public EPlatformError {
     using EPlatformError::EPlatformError;
 };
@@ -27,8 +27,8 @@ enum TPXErrorKind : int {
     pxerVectUnavailable = 12
 };
 
-// The text of a standard error, to be raised as an EPXException. Kinds that print no code ignore it; a kind
-// without a text of its own reads as pxerUnexpected.
+// Returns the text of a standard error, for an EPXException. Some kinds ignore `code`; an unknown kind gives
+// the text of pxerUnexpected.
 QString FormatPXError(int kind, int code = 999);
 
 }

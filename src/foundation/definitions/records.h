@@ -80,15 +80,15 @@ struct TPXPoint {
     friend bool operator==(const TPXPoint&, const TPXPoint&) = default;
 };
 
-// A coordinate as the nearest whole number, halves to the even neighbour; what an int cannot hold becomes its
-// nearest limit, and what is no number 0.
+// Rounds a coordinate to the nearest whole number, halves to the even neighbour. A value that doesn't fit an
+// int becomes its nearest limit, and NaN becomes 0.
 inline int RoundCoordinate(double value) {
     if (!(value > -2147483648.0))
         return std::isnan(value) ? 0 : INT32_MIN;
     return value < 2147483647.0 ? int(std::nearbyint(value)) : INT32_MAX;
 }
 
-// A coordinate cut toward zero. One that a calculation left a hair short of a whole number counts as that
+// Cuts a coordinate toward zero. A value that a calculation left just short of a whole number counts as that
 // number.
 inline int TruncCoordinate(double value) {
     constexpr double hair = 1e-9;
@@ -193,7 +193,7 @@ TPXArrayOfTPoint DPointsToPoints(const TPXDPointArray& points);
 
 // Drawing
 
-// How the path reaches a point: the drawing instruction that stands beside each point of a path.
+// The drawing instruction for a point of a path: how the path reaches the point.
 struct TPXPointFormat {
     TPXPathAction Action = pxpaMoveTo;
     bool ClosePath = false;
@@ -228,7 +228,7 @@ struct TPXEndShapeDrawInfo {
     int PointCount = 0;
 };
 
-// A 3 x 3 filter: rows from top to bottom, and what the weighted sum is divided by.
+// A 3 x 3 filter: its rows from top to bottom, and the divisor of the weighted sum.
 struct TGraphFilter {
     std::array<std::array<int32_t, 3>, 3> Values{};
     int32_t Divisor = 0;
@@ -259,15 +259,15 @@ static_assert(sizeof(TBitmapInfoHeader256) == 48);
 // Called with a percentage on the thread that does the work. `Sender` is the component that reports.
 using TPXProgressEvent = std::function<void(void* Sender, int per)>;
 
-// What a lengthy operation is handed to report its progress and to learn that it should stop (progress.h).
+// Lets a lengthy operation report its progress and learn that it should stop (see progress.h).
 struct TProgressRec {
     TPXProgressEvent OnProgress;
     void* Sender = nullptr;
     int val = 0;
     int tot = 0;
-    double per1 = 0; // percent for each step, set by whoever reports
+    double per1 = 0; // percent for each step, set by the operation
     double per2 = 0;
-    std::atomic<bool>* Aborting = nullptr; // the caller's flag; may be absent
+    std::atomic<bool>* Aborting = nullptr; // the caller's flag; may be null
 };
 using PProgressRec = TProgressRec*;
 

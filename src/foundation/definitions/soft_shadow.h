@@ -14,7 +14,7 @@ public:
     int Intensity = 100; // percent
     TRGB ShadowColor;
 
-    // Offsets are kept exactly and read as the nearest whole pixels.
+    // Offsets are stored exactly; these getters round them to whole pixels.
     int OffsetX() const { return RoundCoordinate(fOffsetX); }
     int OffsetY() const { return RoundCoordinate(fOffsetY); }
     void SetOffsetX(double value) { fOffsetX = value; }
@@ -24,7 +24,7 @@ public:
 
     void Assign(const TPXVSoftShadow& source) { *this = source; }
 
-    // Degrees counter-clockwise from the right, pixels.
+    // The angle is in degrees, counter-clockwise from the right, the distance in pixels.
     struct TAngleAndDist {
         double Angle = 0;
         double Distance = 0;

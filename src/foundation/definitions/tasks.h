@@ -1,4 +1,4 @@
-// What a component is busy with, for whoever shows its progress.
+// The kinds of work whose progress a component reports.
 #pragma once
 
 #include <cstdint>

@@ -1,11 +1,12 @@
-// Variables that are changed for a while.
+// Temporary changes of variables.
 #pragma once
 
 #include <utility>
 
 namespace pixolan {
 
-// Gives a variable a value for as long as the object lives. Without `condition` it isn't even looked at.
+// Gives a variable another value for as long as the object lives. If `condition` is false, the variable isn't
+// even read.
 template <typename T>
 class TTemporarily {
 public:

@@ -12,7 +12,8 @@ namespace pixolan {
 
 namespace {
 
-// The list of addresses says nothing of copying or moving; each family of desktops has its own way to add it.
+// The list of addresses doesn't say whether the files are copied or moved. Each family of desktops adds this
+// in its own way.
 const QString GnomeFiles =
     QStringLiteral("x-special/gnome-copied-files"); // "cut" or "copy", then the addresses
 const QString KdeIsCut = QStringLiteral("application/x-kde-cutselection"); // "1" or "0"

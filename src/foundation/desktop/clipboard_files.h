@@ -9,9 +9,9 @@ class QMimeData;
 
 namespace pixolan {
 
-// False for an empty list.
+// Returns false for an empty list.
 bool CopyFilesToClipboard(const QStringList& files);
-// Whoever pastes the files moves them.
+// The program that pastes the files moves them.
 bool CutFilesToClipboard(const QStringList& files);
 
 struct TPXPastedFiles {
@@ -20,18 +20,18 @@ struct TPXPastedFiles {
 
     bool operator==(const TPXPastedFiles&) const = default;
 };
-// Nothing when the clipboard holds no files.
+// Returns nothing when the clipboard holds no files.
 std::optional<TPXPastedFiles> PasteFilesFromClipboard();
 bool ClipboardHasFiles();
-// After cut files were pasted: those that have gone from their place leave the clipboard too, unless it holds
-// something else by now.
+// Called after cut files were pasted. Files that are no longer in their place leave the clipboard too, unless
+// it holds something else by now.
 void ForgetMovedFiles(const TPXPastedFiles& pasted);
-// The files on this machine that the data names, as pasted or dropped.
+// Returns the local files that pasted or dropped data names.
 QStringList LocalFilesOf(const QMimeData& data);
 
-// The names of all forms in which the clipboard offers its content.
+// Returns the names of all formats in which the clipboard offers its content.
 QStringList GetClipboardFormatList();
-// Without regard to case.
+// Compares without regard to case.
 bool HasClipboardFormat(const QString& name);
 
 }

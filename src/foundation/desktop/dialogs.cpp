@@ -15,7 +15,7 @@ namespace {
 
 constexpr int CustomColorCount = 16;
 
-// Lines of the form ColorA=BBGGRR.
+// Reads lines of the form ColorA=BBGGRR.
 std::vector<TColor> ParseCustomColors(const QString& text) {
     std::vector<TColor> colors(CustomColorCount, clWhite);
     for (const QString& line : text.split(QLatin1Char('\n'))) {

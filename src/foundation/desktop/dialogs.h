@@ -1,4 +1,4 @@
-// The system's dialogs and fonts as the settings want them.
+// The system's dialogs and fonts, used with the library's settings.
 #pragma once
 
 #include "platform/desktop/dialogs.h"
@@ -7,23 +7,24 @@ class QWidget;
 
 namespace pixolan {
 
-// With the custom colours of the settings, which keep what the user makes of them.
+// Offers the custom colours of the settings, and stores there what the user makes of them.
 bool ExecuteColorDialog(TColor& color, const TDialogPlace& place = {});
-// Below the control that asked for the colour, if there is one.
+// Opens the dialog below the control that asks for the colour, if there is one.
 bool ExecuteColorDialogBelow(TColor& color, const QWidget* control);
 
-// Starts in `directory`, else in `root`, and puts the chosen folder there. Both may be tokens (see
-// folders.h). An empty caption gives the standard one. False when the user cancels.
+// Starts in `directory` or, if there is no such folder, in `root`, and puts the chosen folder into
+// `directory`. Both may be tokens (see folders.h). An empty caption gives the standard one. Returns false
+// when the user cancels.
 bool BrowseForFolder(QString caption, QString& directory, const QString& root = {},
                      bool allowNewFolder = true);
 
-// By the settings' own routine when the program has set one.
+// Calls the settings' DefDialogCenter instead when the program has set one.
 void CenterWindowOnActiveMonitor(QWidget& window);
 
-// Pixels of the control for each pixel of a screen with 96 dots per inch; 1 without a control and when the
-// settings switch scaling off.
+// Returns how many pixels of the control correspond to one pixel of a screen with 96 dots per inch; 1 without
+// a control and when AutoScale is pxdsDisabledInternalEx.
 double GetControlDPIScale(const QWidget* control);
-// For text that the library draws itself on the control.
+// Returns the font for text that the library itself draws on the control.
 TFont GetScaledDialogFont(const QWidget* control);
 
 }

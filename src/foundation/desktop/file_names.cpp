@@ -42,7 +42,7 @@ std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
     auto time = [](const statx_timestamp& stamp) {
         return QDateTime::fromMSecsSinceEpoch(stamp.tv_sec * 1000 + stamp.tv_nsec / 1000000);
     };
-    // What the file system tells for a folder is the room that its list of names takes.
+    // For a folder the file system reports the size of its list of names.
     return TPXFileFacts{.Size = S_ISDIR(file.stx_mode) ? 0 : int64_t(file.stx_size),
                         .Created = time(file.stx_mask & STATX_BTIME ? file.stx_btime : file.stx_mtime),
                         .Modified = time(file.stx_mtime),
@@ -59,7 +59,7 @@ double ClockTimeToDays(const TClockTime& time) {
         return 0;
     double days = double(FirstDay.daysTo(time.Date));
     double fraction = time.Time.msecsSinceStartOfDay() / MillisecondsPerDay;
-    // The fraction counts forward also before the first day: -1.25 is six in the morning.
+    // The fraction counts forward even before the first day: -1.25 is six in the morning.
     return days < 0 ? days - fraction : days + fraction;
 }
 
@@ -100,7 +100,7 @@ uint64_t DateTimeToFileTimeUTC(const QDateTime& time) {
 }
 
 QString GetFileVersionString(const QString& fileName) {
-    // A length, its kind and the text "VS_VERSION_INFO" stand in front of the numbers.
+    // The numbers follow a length, its kind and the text "VS_VERSION_INFO".
     constexpr size_t FixedInfo = 40, FixedInfoSize = 52;
     constexpr uint32_t Signature = 0xFEEF04BD;
     TPXResourceExtractor resources(fileName);

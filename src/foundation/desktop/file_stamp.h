@@ -1,4 +1,4 @@
-// Tells whether what was kept of a file still belongs to it.
+// Tells whether a file has changed since something was stored about it.
 #pragma once
 
 #include <cstdlib>
@@ -11,7 +11,7 @@ struct TFileStamp {
     QString Name = {};
     int64_t Size = 0;
     QDateTime Modified = {};
-    // Written by this program just now: a server may still correct the time by a second or two.
+    // Whether this program has just written the file: a server may still correct the time by a second or two.
     bool IsNew = false;
 
     friend bool operator==(const TFileStamp& a, const TFileStamp& b) {
@@ -30,7 +30,8 @@ inline TFileStamp StampOfNew(const QString& fileName) {
     return file;
 }
 
-// Another program has written there since, or another file has got the name. One that is gone doesn't count.
+// Whether another program has written to the file, or another file has taken its name. A file that is gone
+// counts as unchanged.
 inline bool HasChanged(const TFileStamp& file) {
     const TFileStamp now = StampOf(file.Name);
     const int tolerance = file.IsNew ? 2000 : 0; // milliseconds

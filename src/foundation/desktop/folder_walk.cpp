@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// No regular expression: those match no name that holds foreign bytes.
+// Doesn't use a regular expression, because those match no name with bytes that aren't UTF-8.
 bool FileNameMatchesMask(const QString& name, const QString& mask) {
     if (mask == "*.*")
         return true;

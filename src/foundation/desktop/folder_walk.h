@@ -1,4 +1,4 @@
-// What a folder holds.
+// Listing the entries of folders.
 #pragma once
 
 #include <optional>
@@ -13,8 +13,8 @@ namespace pixolan {
 enum TPXDirItem : uint8_t {
     pxdiFiles,
     pxdiFolders,
-    pxdiHidden // without it neither names with a leading dot nor pipes, sockets, devices and dangling links
-               // are listed
+    // Without this, names with a leading dot, pipes, sockets, devices and dangling links are left out.
+    pxdiHidden
 };
 using TPXDirItems = TSet<TPXDirItem, uint8_t>;
 
@@ -24,10 +24,11 @@ class TPXDirContent {
 public:
     explicit TPXDirContent(const QString& pathMask);
 
-    // The name of the next entry of the wanted kinds, without the folder; nothing after the last.
+    // Returns the name of the next entry of the wanted kinds, without the folder, or nothing after the last
+    // one.
     std::optional<QString> GetItem(TPXDirItems wanted);
 
-    // Of that entry. Dates are days since 1899-12-30.
+    // These describe the entry that GetItem returned last. Dates are days since 1899-12-30.
     bool IsFolder() const { return fFacts.IsFolder; }
     bool IsHiddenFile() const { return fIsHidden; }
     int64_t FileSizeBytes() const { return fFacts.Size; }
@@ -35,7 +36,7 @@ public:
     double EditDate() const { return DateTimeToDays(fFacts.Modified); }
     double AccessDate() const { return DateTimeToDays(fFacts.Accessed); }
 
-    // All names at once.
+    // Returns all names at once.
     static QStringList PopulateStrings(const QString& pathMask, TPXDirItems wanted, bool includePath);
 
 private:
@@ -45,10 +46,10 @@ private:
     bool fIsHidden = false;
 };
 
-// The full name of the first of them; empty when there is none.
+// Returns the full name of the first matching entry, or an empty text.
 QString FindFirstMatchingFile(const QString& pathMask, TPXDirItems wanted = {pxdiFiles});
 
-// Masks know "*" and "?" only and match any case; "*.*" takes every name.
+// Masks know only "*" and "?" and ignore case; "*.*" matches every name.
 bool FileNameMatchesMask(const QString& name, const QString& mask);
 
 }

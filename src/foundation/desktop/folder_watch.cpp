@@ -10,8 +10,8 @@
 
 namespace pixolan {
 
-// What the monitor's thread has seen and the GUI thread has not. A message for each item keeps their order,
-// also while a handler lets events in.
+// What the monitor's thread has seen and the GUI thread hasn't handled yet. Every item gets a message of its
+// own, which keeps them in order even while a handler processes events.
 struct TPXFolderWatch::TQueue {
     struct TError {
         int Code;
@@ -24,7 +24,7 @@ struct TPXFolderWatch::TQueue {
         Items.push_back(std::move(item));
         PostControlMessage(receiver, {});
     }
-    // The oldest item, or none when the message was for a queue before this one.
+    // Returns the oldest item, or none when the message belonged to an earlier queue.
     std::list<TItem> Take() {
         std::lock_guard lock(Lock);
         std::list<TItem> first;
@@ -119,7 +119,8 @@ bool TPXFolderWatch::IsWanted(const TFolderEventInfo& event) const {
 }
 
 void TPXFolderWatch::Deliver() {
-    // Thousands of files may come at once. Where each handler lets events in, they would use up the stack.
+    // Thousands of files may change at once. If every handler processed events, the nested calls would use up
+    // the stack.
     constexpr int Deepest = 10;
     if (fTellings == Deepest) {
         ++fPutOff;

@@ -1,4 +1,4 @@
-// A folder whose changes come as events on the GUI thread.
+// Watches a folder and reports its changes as events on the GUI thread.
 #pragma once
 
 #include <functional>
@@ -19,7 +19,7 @@ enum TWatchOption : uint8_t {
     woAttributes,
     woSize,
     woLastWrite,
-    woLastAccess, // never reported: whoever reads a file because of an event would cause the next one
+    woLastAccess, // never reported: a handler that reads the file would cause the next event
     woCreation,
     woSecurity
 };
@@ -33,13 +33,13 @@ public:
     TPXFolderWatch();
     ~TPXFolderWatch();
 
-    // Watches `path`, or `Path` when it is empty; without either it raises EPXException "No Path!". A folder
-    // that does not exist starts nothing.
+    // Watches `path`, or `Path` when it is empty; raises EPXException "No Path!" when both are empty. Does
+    // nothing when there is no such folder.
     void Start(const QString& path = {});
     void Stop();
     bool Running() const { return fMonitor != nullptr; }
 
-    // A change of any of these starts a running watch anew.
+    // Changing any of these restarts a running watch.
     const QString& Path() const { return fPath; }
     void SetPath(const QString& path);
     bool WatchSubTree() const { return fWatchSubTree; }
@@ -48,15 +48,15 @@ public:
     void SetWatchOptions(TWatchOptions options) { Change(fWatchOptions, options); }
     TWatchActions WatchActions() const { return fWatchActions; }
     void SetWatchActions(TWatchActions actions) { Change(fWatchActions, actions); }
-    // Start as soon as there is a path.
+    // Starts the watch as soon as there is a path.
     bool AutoStart() const { return fAutoStart; }
     void SetAutoStart(bool autoStart);
 
-    // A file or folder changed. Temporary files whose names hold a tilde are left out.
+    // Called when a file or folder has changed, except for temporary files with a tilde in their names.
     std::function<void(void* Sender, TWatchAction action, const QString& fileName)> OnNotify;
-    // The watch started, stopped or changed what it looks at.
+    // Called when the watch has started, stopped or changed what it watches.
     std::function<void(void* Sender)> OnChange;
-    // `code` 1022: changes were lost, so the folder has to be read again.
+    // `code` 1022 means that changes were lost, so the folder has to be read again.
     std::function<void(void* Sender, int code, const QString& message)> OnError;
 
 private:
@@ -81,9 +81,9 @@ private:
     TWatchOptions fWatchOptions = TWatchOptions::FromBits(0xFF);
     TWatchActions fWatchActions = TWatchActions::FromBits(0x1F);
     TMessageReceiver fReceiver;
-    std::shared_ptr<TQueue> fQueue; // of the running monitor
-    int fTellings = 0;              // one inside the other, where handlers let events in
-    int fPutOff = 0;                // messages that came too deep in them
+    std::shared_ptr<TQueue> fQueue; // filled by the running monitor
+    int fTellings = 0;              // how deep Deliver is nested, as handlers may process events
+    int fPutOff = 0;                // messages put off because the nesting was too deep
     std::unique_ptr<TFolderMonitor> fMonitor;
 };
 

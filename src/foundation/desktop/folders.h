@@ -5,16 +5,18 @@
 
 namespace pixolan {
 
-// The folder of a token such as "PXF_MYPICTURES_FOLDER", in any case; any other text comes back as it is.
+// Returns the folder of a token such as "PXF_MYPICTURES_FOLDER", in any case. Any other text is returned
+// unchanged.
 QString ResolveFolderToken(const QString& folder);
-// With a delimiter at the end; empty when the system has none.
+// These end in a delimiter.
 QString GetMyDocumentsFolderPath();
 QString GetMyPicturesFolderPath();
 QString GetDesktopFolderPath();
 
-// "PNG image". Files of an unknown type are named by their extension with `useDefault`, as in "XYZ File".
+// Returns a description such as "PNG image". With `useDefault`, unknown types are described by their
+// extension, as in "XYZ File".
 QString GetShellFileTypeName(const QString& fileName, bool useDefault);
-// The name of a file or folder for people: bytes that are no characters show as U+FFFD.
+// Returns the name of a file or folder for display: invalid bytes are shown as U+FFFD.
 QString GetShellDisplayName(const QString& fileName);
 QString GetThisPCDisplayName();
 
@@ -23,7 +25,7 @@ enum TShellExecuteVerb : uint8_t { sevDefault, sevEdit, sevExplore, sevOpen, sev
 // and properties open the library's own dialogs (own_verbs.h). Raises EPXException when it fails.
 void ShellExecuteFile(const QString& fileName, TShellExecuteVerb verb);
 
-// Marks the file as read now; it doesn't matter when that fails.
+// Marks the file as read now and ignores errors.
 void TouchFileAccessTime(const QString& fileName);
 
 }

@@ -31,7 +31,7 @@ std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIO
     auto given = [](const QString& password) {
         return password.isEmpty() ? std::nullopt : std::optional(password);
     };
-    // Whoever waits for the answer may be gone before it comes.
+    // Captures copies, because the caller may be gone before the answer comes.
     const auto request = [=]() -> std::optional<QString> {
         for (const TPXPasswordEvent& ask : TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnPassword)) {
             QString password;
@@ -44,14 +44,15 @@ std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIO
             return std::nullopt;
         return given(AskUser(fileName, fileType, wasWrong));
     };
-    // A service has nobody who could answer, and its main thread may never look at a question.
+    // A service has no user who could answer, and its main thread may never handle the question.
     const QCoreApplication* const program = QCoreApplication::instance();
     const bool hasHandler = !TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnPassword).empty(),
                hasWindows = program && program->inherits("QApplication"),
                hasUser = PXGlobalSettings().AutoPromptForPassword() && hasWindows;
     if (!hasHandler && !hasUser)
         return std::nullopt;
-    // Handlers may show a dialog, too. On a thread of the program's own they are called there.
+    // Handlers may show a dialog too, so they are called in the same way. On a thread that the program itself
+    // has started they are called directly.
     const auto& ask = QuestionsOfThisThread();
     return ask ? ask(request) : request();
 }

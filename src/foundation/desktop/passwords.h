@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-// As `RequestDocumentPassword` of the settings. With `wasWrong` the user is told that the last one didn't
-// open the file.
+// Works like RequestDocumentPassword of the settings. With `wasWrong` the user is told that the last password
+// didn't open the file.
 std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIOFileType fileType,
                                       bool wasWrong);
 

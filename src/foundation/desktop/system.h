@@ -12,24 +12,24 @@
 namespace pixolan {
 
 void CopyTextToClipboard(const QString& text);
-// Lines end in LF. Nothing when the clipboard holds no text.
+// Returns text whose lines end in LF, or nothing when the clipboard holds no text.
 std::optional<QString> PasteTextFromClipboard();
 bool IsTextOnClipboard();
 
-// Runs a program without a shell, so an argument is never more than an argument, and returns everything that
-// it wrote to its outputs. Empty when it can't be started.
+// Runs a program without a shell, so that arguments are never interpreted, and returns everything that it
+// wrote to its outputs. Returns nothing when the program can't be started.
 QByteArray ExecuteCommandCaptureOutput(const QString& program, const QStringList& arguments,
                                        const QString& folder = {});
 
-// Chooses the current printer anew with its own settings; copies, orientation and title stay. Raises when
-// this machine can't print at all. Without a printer it still can, into a file.
+// Resets the current printer to its own settings, but keeps copies, orientation and title. Raises when this
+// machine can't print at all; without a printer it can still print into a file.
 void ResetPrinterDeviceMode();
-// Empty when there is none, or jobs go into a file.
+// Returns an empty text when there is no printer or jobs go into a file.
 QString GetCurrentPrinterName();
 
-// Milliseconds since the system started, back at 0 after 49 days.
+// Returns the milliseconds since the system started; they begin again at 0 after 49 days.
 uint32_t TickCount();
-// Also right across that jump.
+// Also correct when TickCount has begun again at 0.
 bool TickIntervalElapsed(uint32_t startTick, uint32_t interval);
 
 }

@@ -10,7 +10,8 @@ namespace pixolan {
 
 namespace {
 
-// In degrees, from coordinates rounded to thousandths, so that nearly level lines count as level.
+// Returns the direction in degrees. Coordinates are rounded to thousandths, so that nearly level lines count
+// as level.
 double Direction(TDPoint from, TDPoint to) {
     auto thousandths = [](TDPoint p) {
         return TDPoint{std::nearbyint(p.X * 1000), std::nearbyint(p.Y * 1000)};

@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// 2^16 pieces follow any curve that a screen or a printer can show.
+// 2^16 pieces are enough for any curve that a screen or a printer can show.
 constexpr int kDeepestSplit = 16;
 
 TDPoint Middle(TDPoint a, TDPoint b) {

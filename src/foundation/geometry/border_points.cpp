@@ -82,7 +82,7 @@ std::pair<TPoint, TPoint> CalcLineInRect(const TRect& rect, int angle) {
         steep ? std::min(line.P1.X, line.P2.X) < rect.Left : std::min(line.P1.Y, line.P2.Y) < rect.Top;
     if (leavesRect) {
         TLineEnds other = steep ? ShallowLine(rect, slope) : SteepLine(rect, slope);
-        // The ends stay in the order that they had.
+        // The ends keep their order.
         if ((line.P1.X < line.P2.X) != (other.P1.X < other.P2.X))
             std::swap(other.P1.X, other.P2.X);
         if ((line.P1.Y < line.P2.Y) != (other.P1.Y < other.P2.Y))

@@ -18,35 +18,36 @@ struct TArc {
     double SweepAngle = 0; // degrees
 };
 
-// The arc from p1 to p2. `radiusMult` bends it: 1 is a half circle, larger values are flatter and smaller
-// ones fuller; a positive one bulges to the right of the way from p1 to p2, a negative one to the left.
-// Nothing for 0 and for equal points: that is a straight line.
+// Returns the arc from p1 to p2. `radiusMult` bends it: 1 is a half circle, larger values are flatter and
+// smaller ones fuller; a positive one bulges to the right of the way from p1 to p2, a negative one to the
+// left. Returns nothing for 0 and for equal points, which stand for a straight line.
 std::optional<TArc> CalcArcThroughDPoints(TDPoint p1, TDPoint p2, double radiusMult);
 std::optional<TArc> CalcArcThroughPoints(TPoint p1, TPoint p2, double radiusMult);
 
-// `steps` points of one cubic curve, without its start.
+// Returns `steps` points of one cubic curve, without its start.
 TPXArrayOfTPoint BezierPoints(TPoint p0, TPoint c1, TPoint c2, TPoint p3, int steps);
 
-// A smooth Bezier path through all points; empty for two points or fewer. `smoothing` runs from 0 to 100;
-// `maxDistance` limits how far a control point lies from its point, 0 for no limit.
+// Returns a smooth Bezier path through all points, empty for two points or fewer. `smoothing` runs from 0 to
+// 100; `maxDistance` limits how far a control point lies from its point, 0 for no limit.
 TPXDPointArray SmoothPolylineToBezier(std::span<const TDPoint> points, bool closed, double maxDistance,
                                       double smoothing);
 
 inline constexpr double kFlatteningTolerance = 0.25;
 
-// A polyline that stays within `tolerance` of the path; 0 takes the usual one. Raises "rsInvalidCBezier" for
-// a number of points that is no Bezier path's.
+// Returns a polyline that stays within `tolerance` of the path; 0 means kFlatteningTolerance. Raises
+// "rsInvalidCBezier" when no Bezier path can have this number of points.
 TPXDPointArray FlattenBezierPath(std::span<const TDPoint> bezier, double tolerance = 0);
-// The same of one curve, both ends included. Coordinates that aren't finite give a straight line.
+// Flattens one curve, both ends included. Coordinates that aren't finite give a straight line.
 TPXDPointArray FlattenCubicBezier(TDPoint p0, TDPoint c1, TDPoint c2, TDPoint p3, double tolerance = 0);
 
 void AppendDPoint(TPXDPointArray& points, TDPoint p);
-// A first point that equals the last one takes its place.
+// Appends `more`, but doesn't repeat a first point that equals the last one.
 void AppendDPointsJoined(TPXDPointArray& points, std::span<const TDPoint> more);
 
-// Drops points that lie within `tolerance` of the line through their neighbours; empty when too few are left.
+// Drops points that lie within `tolerance` of the line through their neighbours. Returns nothing when too few
+// points are left.
 TPXDPointArray SimplifyDPolyline(std::span<const TDPoint> points, bool closed, double tolerance);
-// Keeps what a line needs to stay within `tolerance`.
+// Keeps the points that a line needs to stay within `tolerance`.
 TPXArrayOfTPoint SimplifyPolyline(std::span<const TPoint> points, double tolerance);
 // Simplifies more and more until at most `maxPoints` are left (two at least).
 void ReducePolylinePoints(TPXArrayOfTPoint& points, int maxPoints);

@@ -6,7 +6,7 @@ namespace pixolan {
 
 namespace {
 
-// Beyond this many pixels from a segment's end nothing is near enough to matter.
+// A point farther than this from a segment's end, in pixels, is never near enough to matter.
 constexpr int farAway = 45000;
 constexpr double noDistance = 1000000;
 

@@ -28,8 +28,8 @@ double ZoomStepOut(double current) {
     return std::trunc(std::trunc(current - 1) / step) * step;
 }
 
-// The scale that brings the bounding side `along` to the box. With a crop the side may be longer than the
-// box, as long as the other side still fits.
+// Returns the scale that fits the bounding side `along` into the box. With a crop, this side may be longer
+// than the box as long as the other side still fits.
 double BoundingScale(int along, int boxAlong, int across, int boxAcross, int cropPercent) {
     if (cropPercent <= 0)
         return double(boxAlong) / along;
@@ -104,7 +104,7 @@ TRect CalcFitRect(TSize source, TSize box, TPoint position, const TFitOptions& o
         double scale =
             toWidth ? BoundingScale(source.Width, box.Width, source.Height, box.Height, options.CropPercent)
                     : BoundingScale(source.Height, box.Height, source.Width, box.Width, options.CropPercent);
-        // A very long picture keeps a visible side.
+        // Both sides of a very long picture stay visible.
         size = {std::max(1, RoundCoordinate(source.Width * scale)),
                 std::max(1, RoundCoordinate(source.Height * scale))};
     }
@@ -131,8 +131,8 @@ TRect AdjustRectToAspect(const TRect& rect, TSize image, TSize aspect, TAspectMo
         return Bounds(x, y, w, h);
     bool inside = mode == amInside;
 
-    // Gives the side `length`, which starts at `start`, the length that belongs to the side `otherLength`.
-    // One that leaves the image is cut there, and the other side follows it instead.
+    // Sets the side `length`, which starts at `start`, to what belongs to the side `otherLength`. If it would
+    // leave the image, it is cut there and the other side is adjusted instead.
     auto follow = [inside](int& start, int& length, int ratio, int limit, int& otherStart, int& otherLength,
                            int otherRatio) {
         int wanted = RoundCoordinate(double(ratio) * otherLength / otherRatio);

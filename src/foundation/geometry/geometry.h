@@ -40,22 +40,22 @@ double PointDistanceXY(int x1, int y1, int x2, int y2);
 double PointDistance(TPoint p1, TPoint p2);
 double DPointDistanceXY(double x1, double y1, double x2, double y2);
 double DPointDistance(TDPoint p1, TDPoint p2);
-// To the endless line through both points.
+// Returns the distance to the endless line through both points.
 double PointToLineDistance(TPoint p, TPoint line1, TPoint line2);
-// To the line between both points; 1000000 when it is far away.
+// Returns the distance to the line between both points, or 1000000 when it is far away.
 double PointToSegmentDistance(TPoint p, TPoint end1, TPoint end2);
 
 // The distance of p3 from the line p1-p2.
 double TriangleHeight(TDPoint p1, TDPoint p2, TDPoint p3);
 double TriangleSignedArea(TDPoint p1, TDPoint p2, TDPoint p3);
-// What moves the line p1-p2 sideways until it runs through p3.
+// Returns the offset that moves the line p1-p2 sideways until it runs through p3.
 TDPoint CalcPerpendicularOffset(TDPoint p1, TDPoint p2, TDPoint p3);
 // The point of the line through `linePoint` that is nearest to `p`.
 TDPoint PerpendicularFoot(TDPoint linePoint, double slope, TDPoint p);
 
-// Where the lines p1-p2 and p3-p4 meet, ends included.
+// Returns where the lines p1-p2 and p3-p4 meet, ends included.
 std::optional<TDPoint> DSegmentIntersection(TDPoint p1, TDPoint p2, TDPoint p3, TDPoint p4);
-// The first crossing of p1-p2 with the four corners' border that is neither p1 nor p2.
+// Returns the first point other than p1 and p2 where p1-p2 crosses the border of `quad`.
 std::optional<TDPoint> SegmentCrossesQuad(std::span<const TDPoint, 4> quad, TDPoint p1, TDPoint p2);
 
 // Turning and transforming
@@ -63,7 +63,7 @@ std::optional<TDPoint> SegmentCrossesQuad(std::span<const TDPoint, 4> quad, TDPo
 void RotateIntPoints(std::span<TPoint> points, TPoint center, double angle);
 void RotateDPoints(std::span<TDPoint> points, TDPoint center, double angle);
 void RotateDPointsAroundCenter(std::span<TDPoint> points, double angle);
-// Cuts the offsets to whole pixels.
+// Cuts the offset from the centre to whole pixels.
 TPoint RotatePointXY(TPoint p, TPoint center, double angle);
 TDPoint RotateDPointXY(TDPoint p, TDPoint center, double angle);
 std::pair<TDPoint, TDPoint> RotateSegmentAroundMid(TDPoint p1, TDPoint p2, double angle);
@@ -86,17 +86,18 @@ TDPoint AffineTransformDPoint(TDPoint p, const TAffineMatrix& matrix);
 
 struct TAffineParts {
     double TransX = 0, TransY = 0, ScaleX = 1, ScaleY = 1; // one scale is negative when the matrix mirrors
-    double Rotation = 0;                                   // after scaling, clockwise on the screen, 0 to 360
+    double Rotation = 0; // in degrees clockwise on the screen, 0 to 360; applied after the scaling
 };
 TAffineParts DecomposeAffineMatrix(const TAffineMatrix& matrix);
 
 // Bounds, fitting and moving
 
-// Right and bottom are the largest coordinates; zeros for no points.
+// Right and bottom are the largest coordinates. Without points, all are 0.
 TRect GetPointsBounds(std::span<const TPoint> points);
 TDRect GetDPointsBounds(std::span<const TDPoint> points);
 
-// Stretches and moves the points so that their bounds become `rect`; keeping their proportions centres them.
+// Stretches and moves the points so that their bounds become `rect`. With `keepAspect` they keep their
+// proportions and are centred.
 void FitPointsToRect(std::span<TPoint> points, const TRect& rect, bool keepAspect);
 void FitDPointsToRect(std::span<TDPoint> points, const TDRect& rect, bool keepAspect);
 
@@ -111,7 +112,7 @@ TDPoint GetDPolygonCentroid(std::span<const TDPoint> points);
 // What lies inside. Markers separate sub-paths; a point is inside when it is inside an odd number of them.
 bool PointInPolygon(int x, int y, std::span<const TPoint> points);
 bool PointInDPolygon(double x, double y, std::span<const TDPoint> points);
-// Right and bottom belong to the rectangle in these.
+// These count the right and bottom edges as part of the rectangle.
 bool PointInRectIncl(int x, int y, const TRect& rect);
 bool PointInDRect(int x, int y, const TDRect& rect);
 // The corners may come in any order.
@@ -123,15 +124,17 @@ bool PointInEllipse(int x, int y, const TRect& rect);
 // Touching edges don't count.
 bool RectIntersectsRect(const TRect& a, const TRect& b);
 bool PolygonIntersectsRect(const TRect& rect, std::span<const TPoint> points);
-// Each edge of `rect`, moved by `factor` of its size, reaches the range of `outer`.
+// Whether each edge of `rect` lies in the range of `outer`, with `factor` times the size of `rect` as
+// tolerance.
 bool RectWithinRectTolerance(const TRect& rect, const TRect& outer, double factor);
-// The box around the line from p1 to p2, borders included.
+// Whether the box around the line from p1 to p2 meets `rect`, borders included.
 bool BoundsOverlapRect(TPoint p1, TPoint p2, const TRect& rect);
-// Judged by the coordinates of the ends, borders included.
+// Where a line lies in relation to a rectangle, judged by the coordinates of its ends, borders included.
 enum TSegmentPlace : uint8_t { pxsgOutside, pxsgCrossing, pxsgInside };
 TSegmentPlace ClassifySegmentInRect(const TRect& rect, TPoint p1, TPoint p2);
 
-// `end` moved so that the line from `start` is horizontal, vertical or exactly diagonal, whichever is near.
+// Returns `end` moved so that the line from `start` is horizontal, vertical or exactly diagonal, whichever is
+// nearest.
 TPoint ConstrainLineAngle(TPoint start, TPoint end);
 
 // Points on ellipses and rectangles
@@ -139,9 +142,9 @@ TPoint ConstrainLineAngle(TPoint start, TPoint end);
 TPoint PointAtAngle(TPoint origin, double distance, double angle);
 TPoint PointOnEllipse(TPoint center, double radiusX, double radiusY, double angle);
 TDPoint DPointOnEllipse(TDPoint center, double radiusX, double radiusY, double angle);
-// Where the ray from the centre meets the border.
+// Returns where the ray from the centre meets the border.
 TPoint RectEdgePointAtAngle(const TRect& rect, double angle);
-// The ends of the line through the centre; (-1, -1) twice for an empty rectangle.
+// Returns the ends of the line through the centre, or (-1, -1) twice for an empty rectangle.
 std::pair<TPoint, TPoint> CalcLineInRect(const TRect& rect, int angle);
 
 }

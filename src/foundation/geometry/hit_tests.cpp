@@ -10,8 +10,8 @@ namespace pixolan {
 
 namespace {
 
-// Counts how often the ray from (x, y) to the right crosses each sub-path, every one closed by itself. The
-// upper end of an edge belongs to it, the lower end doesn't.
+// Whether the ray from (x, y) to the right crosses the sub-paths an odd number of times. Each sub-path is
+// closed by itself. The upper end of an edge belongs to it, the lower end doesn't.
 template <typename Points, typename IsMarker, typename Crosses>
 bool IsInside(const Points& points, IsMarker isMarker, double y, Crosses crosses) {
     bool inside = false;

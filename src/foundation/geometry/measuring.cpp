@@ -76,7 +76,8 @@ double MeasureRectPerimeter(const TDRect& rect, TPXUnits unit, bool isEllipse, d
     TDPoint sides = SidesInUnit(rect, unit, dpiX, dpiY);
     if (!isEllipse)
         return 2 * (sides.X + sides.Y);
-    // Ramanujan's approximation, for half axes. It is exact for a circle, and never 0.5 % short.
+    // Ramanujan's approximation, with half axes. It is exact for a circle, and less than 0.5 % too short
+    // otherwise.
     const double a = sides.X / 2, b = sides.Y / 2;
     return pi * (3 * (a + b) - std::sqrt((3 * a + b) * (a + 3 * b)));
 }

@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// Left not behind right, top not below bottom.
+// Returns the rectangle with left not behind right and top not below bottom.
 constexpr TRect OrderRect(const TRect& r) {
     return {std::min(r.Left, r.Right), std::min(r.Top, r.Bottom), std::max(r.Left, r.Right),
             std::max(r.Top, r.Bottom)};
@@ -21,7 +21,7 @@ constexpr TDPoint MiddleOf(const TDRect& box) {
     return {(box.Left + box.Right) / 2, (box.Top + box.Bottom) / 2};
 }
 
-// An empty one adds nothing.
+// Returns the box around both rectangles; an empty one adds nothing.
 inline TRect BoxAround(const TRect& a, const TRect& b) {
     if (a.IsEmpty() || b.IsEmpty())
         return a.IsEmpty() ? b : a;
@@ -29,7 +29,8 @@ inline TRect BoxAround(const TRect& a, const TRect& b) {
             std::max(a.Bottom, b.Bottom)};
 }
 
-// What brings the box inside, or at least its left and top.
+// Returns the offset that moves `box` into `bounds`. If it doesn't fit, at least its left and top edges are
+// inside.
 constexpr TDPoint ShiftInto(const TDRect& box, const TDRect& bounds) {
     return {std::max(bounds.Left - box.Left, std::min(bounds.Right - box.Right, 0.0)),
             std::max(bounds.Top - box.Top, std::min(bounds.Bottom - box.Bottom, 0.0))};
@@ -46,7 +47,8 @@ constexpr TRect RectangleToRect(const TPXRectangle& q) {
 constexpr bool PointInRectangle(const TPXRectangle& q, TPoint p) {
     return p.X >= q.x && p.X < int64_t(q.x) + q.width && p.Y >= q.y && p.Y < int64_t(q.y) + q.height;
 }
-// Where the line from the centre towards `p` meets the border; the centre itself when `p` lies there.
+// Returns where the line from the centre towards `p` meets the border, or the centre itself when `p` lies
+// there.
 TPoint RectBorderPointTowards(const TPXRectangle& q, TPoint p);
 
 }

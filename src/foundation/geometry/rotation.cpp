@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// Turns offsets from a centre. On a screen whose y grows downwards a positive angle is counter-clockwise.
+// Turns offsets from a centre. A positive angle is counter-clockwise on the screen, where y grows downwards.
 struct TTurn {
     explicit TTurn(double angle)
         : Cos(std::cos(DegreesToRadians(-angle))), Sin(std::sin(DegreesToRadians(-angle))) {}
@@ -113,7 +113,7 @@ TDPoint AffineTransformDPoint(TDPoint p, const TAffineMatrix& m) {
 
 TAffineParts DecomposeAffineMatrix(const TAffineMatrix& m) {
     TAffineParts parts{m.Dx, m.Dy, std::hypot(m.M11, m.M12), std::hypot(m.M21, m.M22)};
-    // Either axis could count as the mirrored one: it is the one that leaves less to turn.
+    // Either axis can count as the mirrored one. This picks the one that leaves the smaller rotation.
     if (m.M11 * m.M22 < m.M12 * m.M21)
         (m.M11 < m.M22 ? parts.ScaleX : parts.ScaleY) *= -1;
     const double sign = parts.ScaleX < 0 ? -1 : 1;

@@ -7,7 +7,7 @@ namespace pixolan {
 
 namespace {
 
-// To the endless line through a and b.
+// Returns the squared distance to the endless line through a and b.
 double LineSqrDistance(TDPoint p, TDPoint a, TDPoint b) {
     TDPoint line = DSub(b, a), way = DSub(p, a);
     double length = DLengthSqr(line), cross = way.X * line.Y - line.X * way.Y;
@@ -21,7 +21,7 @@ double SegmentSqrDistance(TDPoint p, TDPoint a, TDPoint b) {
     return DistanceSqr(p, DAdd(a, DScale(line, along)));
 }
 
-// The points as a ring from which single ones are taken out.
+// A ring of points from which single ones are removed.
 class TSimplifyRing {
 public:
     TSimplifyRing(std::span<const TDPoint> points, bool closed)
@@ -46,7 +46,7 @@ public:
             fNodes[node.Previous].Next = node.Next;
             fNodes[node.Next].Previous = node.Previous;
             --count;
-            // What was passed before may go now, so the walk runs once more around the ring.
+            // Points that were kept before may be removable now, so the walk goes once more around the ring.
             last = node.Previous;
             current = node.Next;
             if (fNodes[last].Next == fNodes[last].Previous)
@@ -81,7 +81,7 @@ private:
     bool fClosed;
 };
 
-// Marks what a line from `first` to `last` needs to stay near all the points between.
+// Marks the points that a line needs to stay near all of them.
 void DouglasPeuckerMark(const TPXArrayOfTPoint& points, std::vector<bool>& marked, double toleranceSqr) {
     std::vector<std::pair<size_t, size_t>> pending{{0, points.size() - 1}};
     while (!pending.empty()) {
@@ -136,8 +136,8 @@ TPXArrayOfTPoint SimplifyPolyline(std::span<const TPoint> points, double toleran
 
 void ReducePolylinePoints(TPXArrayOfTPoint& points, int maxPoints) {
     size_t limit = size_t(std::max(maxPoints, 2));
-    // Steps of a tenth, and of a hundredth of the tolerance where that is more: points that lie far apart
-    // would take thousands of passes.
+    // The step is a tenth, or a hundredth of the tolerance if that is more: points that lie far apart would
+    // otherwise take thousands of passes.
     for (double tolerance = 0.1; points.size() > limit; tolerance += std::max(0.1, tolerance / 100))
         points = SimplifyPolyline(points, tolerance);
 }

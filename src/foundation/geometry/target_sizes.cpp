@@ -11,7 +11,7 @@ int FollowingSide(int source, int request, int sourceOfRequest) {
     return sourceOfRequest == 0 ? source : std::max(1, int(int64_t(source) * request / sourceOfRequest));
 }
 
-// The factor when the `along` side limits a plain fit and up to `cropPercent` of it may be cut.
+// Returns the factor when the `along` side limits a plain fit and up to `cropPercent` of it may be cut.
 double CropFitFactor(int along, int boxAlong, int across, int boxAcross, int cropPercent) {
     if (cropPercent == 0)
         return double(boxAlong) / along;

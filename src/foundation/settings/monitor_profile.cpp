@@ -12,7 +12,8 @@
 
 namespace pixolan {
 
-// The desktop publishes the profile's bytes, not its name: they get a file in the user's cache.
+// The desktop publishes the contents of the profile, not a file name, so they are written to a file in the
+// user's cache.
 QString TPXGlobalSettings::CurrentMonitorProfile() const {
     const QWindow* window = QGuiApplication::focusWindow();
     const int monitor = window ? int(QGuiApplication::screens().indexOf(window->screen())) : 0;

@@ -1,4 +1,4 @@
-// The groups of settings that belong together and are handed around as one.
+// Groups of settings that are passed on together.
 #pragma once
 
 #include <QString>
@@ -15,9 +15,9 @@ struct TPXHintStyle {
     int Transparency = 128; // 255: opaque
 };
 
-// What new image parameters start with.
+// The initial values of new image parameters.
 struct TIOParamDefaults {
-    bool EnableAdjustOrientation = false; // readers turn photographs upright; off: as they lie in the file
+    bool EnableAdjustOrientation = false; // readers turn photographs upright; else they stay as stored
     bool RAW_AutoAdjustColors = false;
     bool RAW_HalfSize = false;
     bool RAW_GetEmbeddedJpeg = false;
@@ -39,10 +39,10 @@ struct TPXPdfViewerDefaults {
     TColor SelectionColor = 0xFF901E;
     int SelectionMerging = 3;
     TColor HighlightColor = 0x328EFE;
-    TColor FormFieldColor = 0xFF901E; // no effect, nor has the next: it marks fields that can be filled in,
-    int FormFieldAlpha = 25;          // and forms are only shown
+    TColor FormFieldColor = 0xFF901E; // no effect: forms are only shown
+    int FormFieldAlpha = 25;          // no effect
     TPXPdfViewerOptions Options{pxpoAutoButtons, pxpoAnnotations, pxpoOptimizeForLCD, pxpoPageLinks};
-    int DPI = 72; // also of pages that are loaded as pictures; the screen's when the settings are made
+    int DPI = 72; // also for pages that are loaded as pictures; set to the screen's resolution at the start
 };
 
 // Limits of the SVG reader.
@@ -54,7 +54,7 @@ struct TPXSVGParams {
     int MaxTagCount = 2000;
 };
 
-// Where a dialog stood last. Left and top of -1 and sizes of 0: not stored yet.
+// Where a dialog was shown last. -1 for left and top and 0 for the sizes mean that nothing is stored yet.
 struct TPXSizeRect {
     int Left = -1;
     int Top = -1;
@@ -64,8 +64,8 @@ struct TPXSizeRect {
     friend bool operator==(const TPXSizeRect&, const TPXSizeRect&) = default;
 };
 
-// How a toolbar of a control looks. A change of hue, width or buttons rebuilds the visible toolbars; position
-// and alignment count from the next time that a toolbar is placed.
+// The look of a control's toolbar. Changing hue, width or buttons rebuilds the visible toolbars; position and
+// alignment take effect when a toolbar is placed the next time.
 class TPXCustomToolbarParams {
 public:
     TPXCustomToolbarParams(TPXToolbarPosition position, TAlignment alignment)

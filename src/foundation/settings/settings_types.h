@@ -1,5 +1,5 @@
-// Enumerations and sets of the settings, with those that the settings mention from the codecs, the toolbars
-// and the viewers above. Sets are stored as bit masks of the width given here.
+// Enumerations and sets of the settings, including those that belong to the codecs, toolbars and viewers
+// above. Sets are stored as bit masks of the width given here.
 #pragma once
 
 #include <bitset>
@@ -9,12 +9,12 @@
 
 namespace pixolan {
 
-// Packed by hand: one value a line would make this page 400 lines long.
+// Packed by hand: one value per line would make this file 400 lines long.
 // clang-format off
 
 // Engines and plug-ins
 
-// Who decodes and encodes a format: the built-in codec, a plug-in or system engine, or an older route.
+// What decodes and encodes a format: the built-in codec, a plug-in or system engine, or an older route.
 enum TPXImagingEngine : uint8_t { pxenAuto, pxenNative, pxenDLL, pxenWIC, pxenLegacy, pxenNone };
 
 enum TPXPlugIn : uint8_t {
@@ -90,7 +90,7 @@ enum TPXDialogCentering : uint8_t { pxcDefaultPosition, pxcOwnerFormCenter, pxcS
 enum TPXLayerFastDrawingEffect : uint8_t {
     pxleNoAntiAlias, pxleNoImageFilters, pxleNoFeathering, pxleNoMasks, pxleNoRotationFilter,
     pxleNoSoftShadows, pxleNoTextSmoothing, pxleNoUpdateWhileSizing,
-    pxleCachingScaleLarge // stored only: layers keep their look at its full size
+    pxleCachingScaleLarge // stored, but without effect: cached layers always have their full size
 };
 using TPXLayerFastDrawingEffects = TSet<TPXLayerFastDrawingEffect, uint16_t>;
 

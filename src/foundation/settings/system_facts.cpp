@@ -17,7 +17,8 @@ namespace pixolan {
 
 namespace {
 
-// A display that another machine shows: "host:10.0", also "localhost:10.0" of a secure shell's forwarding.
+// Whether another machine shows the display: "host:10.0", or "localhost:10.0" when a secure shell forwards
+// it.
 bool IsDisplayForwarded() {
     const QByteArray display = qgetenv("DISPLAY");
     const qsizetype colon = display.indexOf(':');
@@ -32,7 +33,7 @@ int ReadNumber(const QString& fileName) {
     return ok ? number : -1;
 }
 
-// Cores that the program may run on; the threads of one core count once.
+// Counts the cores that the program may run on. The threads of one core count once.
 int CountCores() {
     cpu_set_t allowed;
     std::set<std::pair<int, int>> cores;

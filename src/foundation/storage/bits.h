@@ -8,26 +8,27 @@ namespace pixolan {
 
 // Rows and colours
 
-// Bytes of a row that is padded to `alignBits` bits.
+// Returns the bytes of a row that is padded to `alignBits` bits.
 constexpr int64_t CalcRowLength(int64_t width, int bitCount, int alignBits = 32) {
     return (width * bitCount + alignBits - 1) / alignBits * (alignBits / 8);
 }
-// Sets or clears the pixels `first` to `last` of a 1-bit row, both included and in this order.
+// Sets or clears the pixels `first` to `last` of a 1-bit row, both included. `first` must not be above
+// `last`.
 void FillBits(uint8_t* row, int first, int last, bool value);
-// How many colours a pixel can have; the largest int when there are more.
+// Returns how many colours a pixel can have, at most the largest int.
 int CalcColorCount(int bitsPerSample, int samplesPerPixel);
-// The bits that number `count` colours: 8 for 256, 3 for 5; -1 for 0.
+// Returns the number of bits that can number `count` colours: 8 for 256, 3 for 5, -1 for 0.
 constexpr int ColorCountToBitCount(uint32_t count) {
     return count == 0 ? -1 : std::bit_width(count - 1);
 }
 
 // Colour masks
 
-// The run of ones that begins at the lowest one.
+// Returns the length of the run of ones that begins at the lowest set bit.
 constexpr int MaskBitWidth(uint32_t mask) {
     return mask == 0 ? 0 : std::countr_one(mask >> std::countr_zero(mask));
 }
-// Counted from 1; 0 when no bit is set.
+// Counts from 1; returns 0 when no bit is set.
 constexpr int LowestSetBitPos(uint32_t mask) {
     return mask == 0 ? 0 : std::countr_zero(mask) + 1;
 }
@@ -57,7 +58,7 @@ constexpr uint32_t SwapDWordIf(uint32_t value, bool swap) {
 constexpr uint64_t SwapInt64If(uint64_t value, bool swap) {
     return swap ? SwapInt64(value) : value;
 }
-// In place; the memory needs no alignment.
+// These work in place. The memory needs no alignment.
 void SwapWordBuffer(void* values, int64_t count);
 void SwapDWordBuffer(void* values, int64_t count);
 

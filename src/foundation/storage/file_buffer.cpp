@@ -94,7 +94,7 @@ void TPXFileBuffer::Close(size_t index) {
 void TPXFileBuffer::UnMap(const void* view) {
     if (!view)
         return;
-    // Rows are closed soon after they were opened.
+    // Searches from the end, because most views are closed soon after they were opened.
     for (size_t i = fViews.size(); i-- > 0;)
         if (fViews[i].Memory.get() == view)
             return Close(i);

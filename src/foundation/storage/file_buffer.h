@@ -10,13 +10,12 @@
 
 namespace pixolan {
 
-// The folder of the settings' TempPath, or the system's when that is empty.
+// Returns the folder of the settings' TempPath, or the system's when that is empty.
 QString TemporaryFolder();
 
-// A name that no file has at the moment: prefix ("~pxtemp" when empty), "-", eight hexadecimal digits,
-// extension
-// (".tmp"). Another program may take it before the caller does, so create the file with fmCreateNew or as a
-// TPXTemporaryFileStream; who needs no certain name takes a TTemporaryFile.
+// Returns a name that no file has at the moment: prefix ("~pxtemp" when empty), "-", eight hexadecimal
+// digits, extension (".tmp" when empty). Another program may take the name before the caller does, so create
+// the file with fmCreateNew or as a TPXTemporaryFileStream. If the name doesn't matter, use a TTemporaryFile.
 QString MakeTempFileName(const QString& prefix = {}, const QString& folder = {},
                          const QString& extension = {});
 
@@ -24,8 +23,8 @@ QString MakeTempFileName(const QString& prefix = {}, const QString& folder = {},
 // ...".
 class TPXTemporaryFileStream : public TFileStream {
 public:
-    // With `autoDelete` the name is gone at once and the bytes are when the stream goes, however the program
-    // ends.
+    // With `autoDelete` the name is removed at once, and the bytes are freed with the stream, however the
+    // program ends.
     TPXTemporaryFileStream(const QString& fileName, bool autoDelete);
 };
 
@@ -35,7 +34,7 @@ enum TPXDataAccessItem : uint8_t {
 };
 using TPXDataAccess = TSet<TPXDataAccessItem, uint8_t>;
 
-// Views are copies: what is written through one is seen by others that are opened after it was closed.
+// Views are copies: a change through one is seen only by views that are opened after it was closed.
 class TPXFileBuffer {
 public:
     TPXFileBuffer() = default;
@@ -47,26 +46,27 @@ public:
     int64_t Size() const { return fStore ? fStore->Size() : 0; }
 
     // Begins a new store of `size` zero bytes, in a temporary file or in memory; an earlier one is freed.
-    // False, and nothing allocated, when disk or memory lack the space.
+    // Returns false, with nothing allocated, when disk or memory lack the space.
     bool AllocateFile(int64_t size, const QString& descriptor, bool useDisk);
-    // The bytes up to the smaller size survive. Raises EStreamError when the space is missing.
+    // Keeps the bytes up to the smaller size. Raises EStreamError when the space is missing.
     void ReAllocateFile(int64_t newSize);
     void DeAllocate();
 
-    // Memory for a range of the store, to be closed by UnMap; null when there is none. With pxdRead it holds
-    // the bytes of the store and zeros behind its end, without it anything.
+    // Returns memory for a range of the store, to be closed by UnMap, or null when there isn't enough. With
+    // pxdRead it holds the bytes of the store, and zeros behind its end; without pxdRead its contents are
+    // undefined.
     uint8_t* Map(int64_t position, int64_t size, TPXDataAccess access);
-    // Nothing for null. Raises EStreamError when the bytes can't be written back; the view is closed all the
-    // same.
+    // Ignores null. Raises EStreamError when the bytes can't be written back; the view is closed
+    // nevertheless.
     void UnMap(const void* view);
-    // From the last opened to the first.
+    // Closes the views from the last opened to the first.
     void UnMapAll();
 
-    // Both close all views first. Between buffers the position is the same in both.
+    // Both overloads close all views first. In the other buffer the position is the same.
     void CopyTo(TPXFileBuffer& destination, int64_t position, int64_t size);
-    // `size` -1: up to the end. 0: the whole store from its beginning.
+    // `size` -1 copies up to the end, 0 the whole store from its beginning.
     void CopyTo(TStream& destination, int64_t position, int64_t size);
-    // Writes into the store itself; open views don't see it.
+    // Writes into the store itself; open views don't see the change.
     void CopyFrom(int64_t position, const void* source, int64_t size);
 
 private:

@@ -12,8 +12,9 @@ namespace pixolan {
 
 using TPXHashAlgorithm = QCryptographicHash::Algorithm;
 
-// Takes bytes and gives their digest. A buffered one keeps the bytes too, so that they can be read, sought,
-// changed and saved before the digest is taken; the others raise EPXException at such calls.
+// Computes the digest of the bytes that are written to it. A buffered stream also keeps the bytes, so that
+// they can be read, sought, changed and saved before the digest is taken; the others raise EPXException at
+// such calls.
 class TPXHashStream : public TStream {
 public:
     explicit TPXHashStream(TPXHashAlgorithm algorithm, bool buffered = false);
@@ -24,12 +25,12 @@ public:
     void SetPosition(int64_t position) override;
     int64_t Size() const override;
 
-    // Lower-case hexadecimal digits. May be asked for at any time.
+    // Returns lower-case hexadecimal digits. Can be called at any time.
     QByteArray GetHash() const;
 
     void SaveToFile(const QString& fileName);
     void SaveToStream(TStream& stream);
-    // Takes the whole content in place of what was written before.
+    // These replace what was written before by the whole source.
     void LoadFromFile(const QString& fileName);
     void LoadFromStream(TStream& stream);
 
@@ -42,7 +43,7 @@ private:
     std::optional<TMemoryStream> fBuffer;
 };
 
-// The digest of the text's UTF-16 units, low byte first.
+// Returns the digest of the text's UTF-16 units, low byte first.
 QString HashString(const QString& text, TPXHashAlgorithm algorithm);
 
 }

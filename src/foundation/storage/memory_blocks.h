@@ -9,8 +9,8 @@ namespace pixolan {
 // Blocks begin at a multiple of 64 bytes and may be read up to 64 bytes behind their end.
 inline constexpr int MemBlockAlignment = 64;
 
-// A block of exactly `size` bytes, or null when the machine can't back it now. From 1 MiB on it is zeroed,
-// smaller ones only when `zeroed` says so. The caller gives it back with FreeMemBlock.
+// Returns a block of exactly `size` bytes, or null when the machine can't back it now. Blocks of 1 MiB or
+// more are always zeroed, smaller ones only with `zeroed`. The caller frees the block with FreeMemBlock.
 void* AllocMemBlock(int64_t size, bool zeroed = false);
 void FreeMemBlock(void* block);
 

@@ -40,7 +40,7 @@ static constexpr TStandardType StandardTypes[] = {
     {pxtrManifest, 24, "Manifest"},
 };
 
-// Little-endian numbers; those that lie outside of the bytes are 0.
+// Reads a little-endian number; one outside of the bytes is 0.
 template <typename T>
 static T NumberAt(QByteArrayView bytes, uint64_t offset) {
     if (offset + sizeof(T) > uint64_t(bytes.size()))
@@ -48,10 +48,10 @@ static T NumberAt(QByteArrayView bytes, uint64_t offset) {
     return qFromLittleEndian<T>(bytes.data() + offset);
 }
 
-// Finds the section that has the resource directory and reads it. Everything else of the file is left alone.
+// Finds the section with the resource directory and reads only that.
 bool TPXResourceExtractor::LoadSection(const QString& fileName) {
     TFileStream file(fileName, fmOpenRead);
-    // The headers lie at the beginning, at most as many as 65,535 sections need.
+    // The headers are at the beginning. Even those of 65,535 sections fit into this size.
     QByteArray headers = file.ReadBytes(4 << 20);
     uint32_t start = NumberAt<uint32_t>(headers, 0x3C);
     if (!headers.startsWith("MZ") || headers.mid(start, 4) != QByteArrayView("PE\0\0", 4))
@@ -87,7 +87,7 @@ struct TDirectoryEntry {
 };
 static constexpr uint32_t HighBit = 0x80000000; // of a name: it is a text; of a target: it is a directory
 
-// The entries of a directory, as many as lie inside the section.
+// Returns the entries of a directory that lie inside the section, but no more than `most`.
 static std::vector<TDirectoryEntry> ReadDirectory(QByteArrayView section, uint64_t offset,
                                                   uint64_t most = UINT64_MAX) {
     std::vector<TDirectoryEntry> entries;
@@ -110,10 +110,10 @@ static QString EntryText(QByteArrayView section, uint32_t root, uint32_t name) {
 }
 
 void TPXResourceExtractor::ReadTypes() {
-    // Damaged directories may lead to each other over and over. A sound one has no more entries than room for
-    // them.
+    // Damaged directories may refer to each other endlessly. An intact section can't have more entries than
+    // fit into it.
     int64_t entriesLeft = fSection.size() / 8;
-    // And all entries may share one long name.
+    // All entries of a damaged file may also share one long name.
     int64_t charactersLeft = fSection.size();
     auto nameOf = [&](const TDirectoryEntry& entry) {
         const QString text = EntryText(fSection, fRoot, entry.Name);
@@ -133,7 +133,7 @@ void TPXResourceExtractor::ReadTypes() {
              ReadDirectory(fSection, uint64_t(fRoot) + (typeEntry.Target & ~HighBit))) {
             if (--entriesLeft < 0 || charactersLeft < 0)
                 return;
-            // Below a name stands one entry for each language; the first one serves.
+            // A name has one entry for each language; the first one is used.
             uint32_t target = nameEntry.Target;
             if (target & HighBit) {
                 auto languages = ReadDirectory(fSection, uint64_t(fRoot) + (target & ~HighBit), 1);
@@ -271,11 +271,11 @@ std::vector<TPXGroupFrame> TPXResourceExtractor::GetGroupFrames(int typeIndex, i
     for (uint64_t at = HeaderSize; count > 0 && at + EntrySize <= buffer.size(); --count, at += EntrySize) {
         TPXGroupFrame frame;
         if (isIcon) {
-            // A byte has no room for 256.
+            // A byte can't hold 256, so 0 stands for it.
             frame.Width = buffer[at] == 0 ? 256 : buffer[at];
             frame.Height = buffer[at + 1] == 0 ? 256 : buffer[at + 1];
         } else {
-            // The mask below the picture counts too.
+            // The stored height includes the mask below the picture.
             frame.Width = NumberAt<uint16_t>(group, at);
             frame.Height = NumberAt<uint16_t>(group, at + 2) / 2;
         }

@@ -35,7 +35,7 @@ enum TPXResourceType : uint8_t {
     pxtrOther
 };
 
-// Where a resource stands; FrameIndex -1 means all of it.
+// The place of a resource. FrameIndex -1 means the whole resource.
 struct TPXResourceBookmark {
     int TypeIndex = -1;
     int NameIndex = -1;
@@ -49,15 +49,15 @@ struct TPXGroupFrame {
     int Width = 0;
     int Height = 0;
     int Depth = 0; // bits per pixel
-    QString Name;  // that of the icon or cursor resource with its pixels
+    QString Name;  // of the icon or cursor resource that holds the pixels
 };
 
-// Types and names are numbers or texts in the file; a number reads as "INTRESOURCE:" and its digits. Nothing
-// in the file is trusted: what lies outside of it is missing, and a file that is no program is not valid and
-// has no types.
+// Types and names are numbers or texts in the file; a number is returned as "INTRESOURCE:" and its digits.
+// Nothing in the file is trusted: data outside of it count as missing, and a file that is no program is not
+// valid and has no types.
 class TPXResourceExtractor {
 public:
-    // The buffers live as long as the extractor. Null data: there is no such resource.
+    // A buffer is valid as long as the extractor lives. Its data are null when there is no such resource.
     using TBuffer = std::span<const uint8_t>;
 
     explicit TPXResourceExtractor(const QString& fileName);
@@ -69,10 +69,10 @@ public:
     const QString& GetTypes(int typeIndex) const;
     const QString& GetNames(int typeIndex, int nameIndex) const;
     TPXResourceType GetResourceTypes(int typeIndex) const;
-    // "Icon", "Bitmap"; the type's own text when it is none of the standard ones.
+    // Returns "Icon" or "Bitmap", for example, or the type's own text when it is none of the standard ones.
     QString GetFriendlyTypes(int typeIndex) const;
 
-    // -1 when there is none. Names may be the type's text or the friendly one.
+    // These return -1 when there is none. A type is found by its text and by its friendly name.
     int IndexOfType(const QString& typeName, bool caseSensitive = false) const;
     int IndexOfType(TPXResourceType type) const;
     int IndexOfName(int typeIndex, const QString& name) const;
@@ -85,16 +85,16 @@ public:
 
     bool GetIsGroup(int typeIndex) const;
     bool GetIsGrouped(int typeIndex) const;
-    // Empty for anything but a group.
+    // Returns nothing for a type that is no group.
     std::vector<TPXGroupFrame> GetGroupFrames(int typeIndex, int nameIndex) const;
     TBuffer GetFrameBuffer(int typeIndex, int nameIndex, int frameIndex) const;
-    // The group and frame that an icon or cursor resource belongs to.
+    // Returns the group and frame that an icon or cursor resource belongs to.
     std::optional<TPXResourceBookmark> GetGroupAndFrame(int typeIndex, int nameIndex) const;
 
 private:
     struct TName {
         QString Text;
-        uint32_t Offset; // of its data, in the section
+        uint32_t Offset; // where its data begin in the section
         uint32_t Size;
     };
     struct TType {
@@ -108,8 +108,8 @@ private:
 
     bool fIsValid = false;
     QByteArray fSection;
-    uint32_t fSectionAddress = 0; // where the program has the section in memory
-    uint32_t fRoot = 0;           // of the directory, in the section
+    uint32_t fSectionAddress = 0; // the section's address in the memory of the program
+    uint32_t fRoot = 0;           // where the directory begins in the section
     std::vector<TType> fTypes;
 };
 

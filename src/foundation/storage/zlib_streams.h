@@ -12,9 +12,9 @@
 
 namespace pixolan {
 
-// One of the pieces of raw Deflate data that several threads make at once; joined, they are as good as one.
-// It ends at a whole byte and may repeat what stands in the 32 KB before `data`, of which `known` bytes can
-// be read.
+// Compresses a piece of raw Deflate data. Several threads can make pieces at once; joined, the pieces are as
+// good as a single one. A piece ends at a whole byte and may refer to the 32 KB before `data`, of which
+// `known` bytes can be read.
 QByteArray DeflatePiece(std::span<const uint8_t> data, int64_t known, int level, int strategy, bool isLast);
 
 class TZlibStream : public TStream {
@@ -31,28 +31,28 @@ protected:
     int64_t fPosition = 0;
 };
 
-// Writes when it has a piece for every core, and at its end.
+// Writes to the target when there is a piece for every core, and at the end.
 class TDeflatingStream : public TZlibStream {
 public:
-    // Without compression it is as fast as a copy, and as large.
+    // Without compression the stream is as fast as a copy, and its output as large.
     explicit TDeflatingStream(TStream& target, bool compresses = true);
 
     int64_t Write(const void* buffer, int64_t count) override;
     int64_t Size() const override { return fPosition; }
-    // Without it the target doesn't get the end.
+    // Writes the end of the data. Without this call the target is incomplete.
     void Finish();
 
 private:
     void Deflate(bool isLast);
 
     int fLevel;
-    std::vector<uint8_t> fData; // the end of what was written, then what waits
-    size_t fKnown = 0;          // bytes that were written
+    std::vector<uint8_t> fData; // the last bytes that were written to the target, then those that wait
+    size_t fKnown = 0;          // the number of written bytes in fData
     size_t fMostWaiting;
     uint32_t fChecksum = 1;
 };
 
-// Reads gzip's format, too. Damaged data end the stream early.
+// Also reads gzip's format. Damaged data end the stream early.
 class TInflatingStream : public TZlibStream {
 public:
     // Takes at most `count` bytes of `source`.
@@ -60,9 +60,9 @@ public:
     ~TInflatingStream() override;
 
     int64_t Read(void* buffer, int64_t count) override;
-    // The most that so many bytes can stand for: the true size isn't stored.
+    // Returns the largest size that so many compressed bytes can expand to: the true size isn't stored.
     int64_t Size() const override { return fLargestSize; }
-    // Whether the data end here, and with the checksum of what was read. The source then stands behind them.
+    // Returns whether the data end here and match their checksum. The source then stands behind them.
     bool Finish();
 
 private:

@@ -13,7 +13,7 @@ namespace {
 
 struct TUse;
 
-// A few at most: those of the operations on the stack of this thread.
+// The uses by the operations on the stack of this thread: a few at most.
 std::vector<TUse*>& Uses() {
     static thread_local std::vector<TUse*> uses;
     return uses;
@@ -26,7 +26,7 @@ struct TUse : std::enable_shared_from_this<TUse> {
     TUse& operator=(const TUse&) = delete;
 
     const void* Object;
-    int Depth; // of the operation among the handlers; deeper ones are refused
+    int Depth; // how deep in handlers the operation runs; deeper handlers are refused
     std::shared_ptr<const void> Owned = {};
 };
 
@@ -70,7 +70,7 @@ TPXUse Keep(const void* object) {
 }
 
 void FreeAfterUse(const void* object, std::shared_ptr<const void> owned) {
-    // Each of them keeps it, since nobody knows which ends last.
+    // Each use keeps the object, since nobody knows which one ends last.
     for (TUse* use : Uses())
         if (use->Object == object)
             use->Owned = owned;

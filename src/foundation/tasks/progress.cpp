@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// No event was reported yet: differs from every percentage.
+// Differs from every percentage: no event has been reported yet.
 constexpr int cNoPercent = -99;
 
 std::mutex gLogLock;
@@ -57,9 +57,9 @@ bool NotifyProgressIfChanged(TProgressRec& progress, int percent, int& lastPerce
     try {
         CallProgressEventIfChanged(progress.Sender, percent, lastPercent, progress.OnProgress);
     } catch (const EControlDestroyed&) {
-        throw; // whose work it is has gone
+        throw; // the object that does the work is gone
     } catch (...) {
-        // A handler that fails must not spoil the work it watches.
+        // A handler that fails must not spoil the work that it watches.
         lastPercent = percent;
     }
     return !progress.Aborting || !*progress.Aborting;

@@ -1,4 +1,4 @@
-// Questions to the user from threads other than that of the windows.
+// Questions to the user from threads other than the GUI thread.
 #pragma once
 
 #include <functional>
@@ -11,16 +11,17 @@
 
 namespace pixolan {
 
-// Shows a dialog. Nothing: the user has given no answer.
+// Shows a dialog. Returns nothing when the user has given no answer.
 using TPXQuestion = std::function<std::optional<QString>()>;
 
-// How this thread has the GUI thread put a question. Unset, nobody can be asked from here.
+// How this thread puts a question to the user, usually on the GUI thread. When it is unset, the question is
+// put on this thread itself, but only the GUI thread can show dialogs.
 inline std::function<std::optional<QString>(const TPXQuestion&)>& QuestionsOfThisThread() {
     static thread_local std::function<std::optional<QString>(const TPXQuestion&)> ask;
     return ask;
 }
 
-// Around the work of an object, which ends when a handler of a question ends the object.
+// Lives as long as an object works. The work ends when the handler of a question destroys the object.
 class TQuestionsFor {
 public:
     explicit TQuestionsFor(const TEventSource& object)

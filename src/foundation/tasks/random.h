@@ -7,16 +7,16 @@
 
 namespace pixolan {
 
-// Xorshift with 128 bits of state. Enciphered pixels depend on its exact sequence.
+// Xorshift with 128 bits of state. Encrypted pixels depend on its exact sequence.
 class TPXRandomGenerator {
 public:
     explicit TPXRandomGenerator(int32_t seed = 0);
     explicit TPXRandomGenerator(const QByteArray& seed);
-    // The state itself; all zeros give nothing but zeros.
+    // Sets the state itself. With all zeros, every number is 0.
     TPXRandomGenerator(uint32_t seed1, uint32_t seed2, uint32_t seed3, uint32_t seed4);
 
     uint32_t NextDWORD();
-    // The first draw is the low half.
+    // The first number drawn is the low half.
     int64_t NextINT64();
 
 private:

@@ -30,7 +30,7 @@ void RunInBandCount(int bands, int rows, const TPXBandWork& work) {
     TPXThreadPool pool;
     for (int band = 1; band < bands; ++band)
         pool.Add([=, &work] { work(band, firstRow(band), firstRow(band + 1)); });
-    // When this raises, the pool waits for the others before it goes.
+    // When this raises, the pool's destructor waits for the other bands.
     work(0, 0, firstRow(1));
     pool.Join();
 }

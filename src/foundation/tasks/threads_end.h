@@ -1,22 +1,23 @@
-// The end of threads that still work when the library stops.
+// Ends the threads that still work when the library stops.
 #pragma once
 
 #include <functional>
 
 namespace pixolan {
 
-// A member of each object that has threads which use the library. The object may belong to a window that is
-// never deleted.
+// A member of every object whose threads use the library. The object may belong to a window that is never
+// deleted.
 class TPXThreadsEnd {
 public:
-    // `end` returns when the threads do nothing any more. The thread that stops the library calls it, once.
+    // `end` must not return before the threads have stopped working. It is called once, on the thread that
+    // stops the library.
     explicit TPXThreadsEnd(std::function<void()> end);
-    // Waits while another thread is in `end`.
+    // Waits while another thread runs `end`.
     ~TPXThreadsEnd();
     TPXThreadsEnd(const TPXThreadsEnd&) = delete;
     TPXThreadsEnd& operator=(const TPXThreadsEnd&) = delete;
 
-    // Before any part of the library stops.
+    // Called before any part of the library stops.
     static void EndAll();
 
 private:

@@ -14,13 +14,13 @@ void Base64EncodeStream(TStream& source, TStream& destination, int lineLength) {
     }
 }
 
-// Where the data of a "data:image/png;base64,..." address begin; 0 for plain data.
+// Returns where the data of a "data:image/png;base64,..." address begin, or 0 for plain data.
 static int64_t SkipAddress(TStream& source) {
     qsizetype marker = source.ReadBytes(60).indexOf("base64,");
     return marker < 1 ? 0 : marker + 7;
 }
 
-// 0 to 63; -1 for a character that isn't of the alphabet.
+// Returns 0 to 63, or -1 for a character outside the alphabet.
 static int DigitValue(char character) {
     if (character >= 'A' && character <= 'Z')
         return character - 'A';
@@ -109,7 +109,7 @@ QByteArray PackBitsEncode(std::span<const uint8_t> bytes) {
             packed += char(257 - (next - at));
             packed += char(bytes[at]);
         } else {
-            // The first byte of the next run still belongs here.
+            // The first byte of the next run still belongs to this packet.
             while (next < end && (next + 1 == bytes.size() || bytes[next] != bytes[next + 1]))
                 ++next;
             next = std::min(next + 1, end);

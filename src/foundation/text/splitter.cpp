@@ -3,7 +3,7 @@
 namespace pixolan {
 
 TPXStringSplitter::TPXStringSplitter(const QString& text, const QString& delimiters, TSpaces spaces) {
-    // Blanks may be delimiters themselves, so those at the ends go first.
+    // Blanks may be delimiters themselves, so those at the ends are removed first.
     QString rest = spaces == BypassSpaces ? text.trimmed() : text;
     if (rest.isEmpty())
         return;

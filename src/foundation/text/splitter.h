@@ -1,4 +1,4 @@
-// Texts that are lists.
+// Splitting texts into lists.
 #pragma once
 
 #include <QStringList>
@@ -14,7 +14,7 @@ public:
 
     int Count() const { return int(fStrings.size()); }
     const QStringList& Strings() const { return fStrings; }
-    // Empty where there is no such piece.
+    // Returns an empty text when there is no such piece.
     QString GetString(int index) const { return fStrings.value(index); }
 
 private:

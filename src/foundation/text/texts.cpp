@@ -39,7 +39,7 @@ TPXUrlProtocol GetURLProtocol(const QString& text) {
 QString ShortenTextToWidth(const QString& text, TPXShortenSide side, TCanvas& canvas, int maxWidth) {
     if (text.size() < 2 || canvas.TextWidth(text) <= maxWidth)
         return text;
-    // Both halves of a character outside the basic plane stay or go.
+    // Both halves of a character outside the basic plane are kept or dropped together.
     auto shortened = [&](qsizetype kept) {
         if (side == pxshEnd)
             return text.left(text[kept - 1].isHighSurrogate() ? kept - 1 : kept).trimmed() + "...";
@@ -86,7 +86,8 @@ bool TPXSearchFilter::Matches(const QString& text) const {
     return true;
 }
 
-// Splits seconds of arc; those of a tenth of a micrometre on the ground are noise of the calculation.
+// Splits seconds of arc into degrees, minutes and seconds. Anything below 1e-7 seconds, some micrometres on
+// the ground, is noise of the calculation.
 static TPXGPSCoordinate SplitSeconds(double total, const QString& ref) {
     total = std::nearbyint(total * 1e7) / 1e7;
     double degrees = std::floor(total / 3600);

@@ -12,24 +12,25 @@ namespace pixolan {
 
 class TCanvas;
 
-// Without characters below 32 and without character 127.
+// Removes the characters below 32 and character 127.
 QString RemoveControlChars(const QString& text);
-// Removes these characters from both ends.
+// Removes the given characters from both ends.
 QString TrimChars(const QString& text, const QString& characters);
-// The separator stands between the texts only when both have something in them.
+// Adds the separator only when neither text is empty.
 QString JoinWithSeparator(const QString& a, const QString& b, const QString& separator);
 
 enum TPXUrlProtocol : uint8_t { pxurlNone, pxurlHttp, pxurlHttps, pxurlFtp };
 TPXUrlProtocol GetURLProtocol(const QString& text);
 
-// Which side of a text gives way to "...".
+// The side of a text that "..." replaces.
 enum TPXShortenSide : uint8_t { pxshEnd, pxshStart };
-// Shortened until it is no wider than `maxWidth` pixels in the canvas's font, or next to nothing is left.
+// Shortens a text until it is no wider than `maxWidth` pixels in the canvas's font, or next to nothing is
+// left.
 QString ShortenTextToWidth(const QString& text, TPXShortenSide side, TCanvas& canvas, int maxWidth);
 
-// What a user types to search by, without regard to case: "text" or "*text*" occurs somewhere, "text*" stands
-// at the beginning, "*text" at the end; in double quotes it is the whole text. "*" and nothing find
-// everything.
+// A search text as the user types it, compared without regard to case: "text" and "*text*" match anywhere,
+// "text*" at the beginning, "*text" at the end, and a text in double quotes must be the whole text. "*" and
+// an empty text match everything.
 class TPXSearchFilter {
 public:
     explicit TPXSearchFilter(const QString& text);
@@ -49,22 +50,23 @@ struct TPXGPSCoordinate {
     double Seconds = 0;
     QString Ref; // N, S, E or W
 };
-// "48° 12' 30.5" N"; empty when there is neither a number nor a reference. Cameras that write no seconds put
-// them into the decimals of the minutes.
+// Returns a text such as "48° 12' 30.5" N", or an empty one without degrees and reference. Decimals of the
+// minutes are shown as seconds, as some cameras store no seconds.
 QString FormatGPSCoordinate(const TPXGPSCoordinate& coordinate);
-// Negative in the west and south.
+// Returns a negative value in the west and south.
 double GPSToDecimalDegrees(const TPXGPSCoordinate& coordinate);
 // `refs` has the letter for negative values first: "SN" or "WE".
 TPXGPSCoordinate DecimalDegreesToGPS(double value, const QString& refs);
 
-// What the user is told of a picture that can't be opened; with the reason, or at least its name, below.
+// Returns the message for a picture that can't be opened, with the reason, or at least the picture's name,
+// below it.
 QString NotLoadedText(const QString& reason = {});
 
 // Identifiers
 
-// `open`, the groups joined by `separator` in lower case, `close`.
+// Returns `open`, the groups joined by `separator` in lower case, and `close`.
 QString GUIDToAnsiStr(const QUuid& guid, const QString& open, const QString& separator, const QString& close);
-// "{00000000-0000-0000-0000-000000000000}"; nothing for any other text.
+// Understands only "{00000000-0000-0000-0000-000000000000}", and returns nothing for any other text.
 std::optional<QUuid> TextToGUID(const QString& text);
 
 }

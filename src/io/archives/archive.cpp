@@ -1,4 +1,4 @@
-// Opening an archive, and taking single members out of it.
+// Opens archives, and unpacks single members.
 #include <algorithm>
 #include <array>
 #include <mutex>
@@ -32,7 +32,7 @@ QString Get7ZipDLLVersion() {
     return PXGlobalSettings().PixolanVersion().GetPlugInVersion(pxpiSevenZip);
 }
 
-// The mark of a member, or that of the end of an empty archive.
+// Looks for the signature of a member, or for that of the end of an empty archive.
 bool IsZipStream(TStream& stream) {
     const QByteArray mark = PeekStream(stream, QByteArray(), [&] { return stream.ReadBytes(4); });
     return mark == "PK\3\4" || mark == "PK\5\6";
@@ -47,7 +47,7 @@ int GetArchiveItemCount(const QString& fileName) {
 }
 
 static std::mutex gPasswordLock;
-static QStringList gPasswords; // the last one first
+static QStringList gPasswords; // the most recent one first
 
 static QStringList RememberedPasswords() {
     std::lock_guard lock(gPasswordLock);
@@ -146,11 +146,12 @@ struct ETooLarge : EPX7zException {
 
 }
 
-// False when the receiver has stopped it.
+// Returns False when the receiver has stopped it.
 bool T7zInArchive::Unpack(int index, const TReceiver& receive) {
     const int64_t declared = Item(index).Size;
     MoveTo(index);
-    std::array<char, 1 << 16> buffer; // not from the heap, which would give it back after each member
+    // On the stack, as the heap would return it to the system after each member.
+    std::array<char, 1 << 16> buffer;
     for (int64_t position = 0;;) {
         const int64_t count = fReader->Read(buffer.data(), int64_t(buffer.size()));
         if (count < 0)
@@ -160,8 +161,8 @@ bool T7zInArchive::Unpack(int index, const TReceiver& receive) {
         if (count == 0 || !receive(position, {buffer.data(), count}))
             return count == 0;
         position += count;
-        // Behind the first piece, by which a caller may find that it wants no more. A size that isn't
-        // declared is looked at as it grows.
+        // The memory is checked after the first piece, which may be all that the caller wants. If the size
+        // isn't declared, it is checked again as the member grows.
         constexpr int64_t Step = 64 << 20;
         const bool isDue =
             position == count || (declared < 0 && position / Step != (position - count) / Step);
@@ -170,7 +171,7 @@ bool T7zInArchive::Unpack(int index, const TReceiver& receive) {
     }
 }
 
-// A wrong password may pass the format's short test and show only as damaged data.
+// A wrong password may pass the short check of the format, and only lead to damaged data.
 void T7zInArchive::ExtractItem(int index, const TReceiver& receive, bool prompt) {
     if (index < 0 || index >= ItemCount() || Item(index).Kind != TArchiveMember::File)
         throw EPX7zException("The archive has no such file");
@@ -200,7 +201,7 @@ void T7zInArchive::ExtractItem(int index, const TReceiver& receive, bool prompt)
         return;
     for (bool wasWrong = false; prompt; wasWrong = true) {
         const auto given = AskForPassword(this, fFileName, ioPlugInArchive, wasWrong);
-        // A handler that always gives the same would never end.
+        // A handler that always returns the same password would keep this loop running forever.
         if (!given || tried.contains(*given))
             break;
         if (opensWith(*given))

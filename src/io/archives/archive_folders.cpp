@@ -8,7 +8,7 @@ static TOpenArchive OpenFolder(const QString& folder) {
     return TArchiveSource(AddTrailingPathDelimiter(folder), {}).Open();
 }
 
-// Only the end of a member tells that the password is right, so the smallest one is unpacked.
+// Whether the password is right is only certain at the end of a member, so the smallest one is unpacked.
 static void Unlock(T7zInArchive& archive) try {
     int smallest = -1;
     for (int index = 0; index < archive.ItemCount(); ++index) {
@@ -21,7 +21,7 @@ static void Unlock(T7zInArchive& archive) try {
         archive.ExtractItem(
             smallest, [](int64_t, QByteArrayView) { return true; }, true);
 } catch (const EPlatformError&) {
-    // Its names can be shown all the same.
+    // The names can be listed without a password.
 }
 
 std::vector<TArchiveMember> ListArchiveFolder(const QString& folder, bool unlocks) {
@@ -55,7 +55,7 @@ TArchivedPicture TMemberReader::Read(const QString& path) {
         fFolder = folder;
         fFile = file;
     }
-    // Whoever is asked for its password may close it.
+    // The handler that is asked for the password may close the archive.
     const std::shared_ptr<T7zInArchive> archive = fOpened.Archive;
     return ExtractPicture(*archive, archive->FindItemByPath(fOpened.Member + ExtractFileName(path)));
 }

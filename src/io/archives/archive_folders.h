@@ -1,4 +1,4 @@
-// Archives as folders: what stands in one, and its pictures one after another.
+// Archives as folders: lists their entries, and reads their pictures one after another.
 #pragma once
 
 #include "foundation/desktop/file_stamp.h"
@@ -6,19 +6,19 @@
 
 namespace pixolan {
 
-// The entries of "album.zip" or "album.zip/2020", each once, with their names for paths. Folders are there
-// also where the archive only implies them; links and devices aren't. Raises EPX7zException or EFileError for
-// what can't be read.
+// Returns the entries of "album.zip" or "album.zip/2020", each once, with their names as used in paths.
+// Folders are included even if the archive only implies them; links and devices are not. Raises
+// EPX7zException or EFileError when the archive can't be read.
 //
-// With `unlocks` the user is asked for the password of a protected archive, unless the last one opens it. It
-// is then remembered for workers, which can ask nobody.
+// With `unlocks` the user is asked for the password of a protected archive, unless the last one opens it. The
+// password is then remembered for worker threads, which can't ask.
 std::vector<TArchiveMember> ListArchiveFolder(const QString& folder, bool unlocks);
 
-// Keeps the archive open from which it has read last: all pictures of a folder cost one pass over it when
-// they are read in the order of the archive.
+// Keeps the archive open from which it has read last, so that reading all pictures of a folder in the order
+// of the archive takes only one pass over it.
 class TMemberReader {
 public:
-    // As ExtractPicture.
+    // Returns the same as ExtractPicture.
     TArchivedPicture Read(const QString& path);
     void Close() { fOpened = {}; }
 

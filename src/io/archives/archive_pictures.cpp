@@ -15,7 +15,7 @@ TArchiveSource::TArchiveSource(const QString& path, const QString& password)
     : Path(path), File(GetArchiveFileOfPath(path, true)), Member(path.mid(File.size() + 1)),
       Password(password) {}
 
-// Archives hardly shrink when they are packed once more: what grows beyond that is no archive.
+// Archives hardly shrink when they are packed again, so a member that grows beyond this limit isn't one.
 static std::unique_ptr<TStream> UnpackArchive(T7zInArchive& outer, int index, int64_t sizeOfFile) {
     const int64_t mostBytes = (64 << 20) + 20 * sizeOfFile;
     auto unpacked = std::make_unique<TTemporaryFile>(TemporaryFolder());
@@ -92,8 +92,8 @@ int FindArchivedPicture(const QString& archiveFile, int index, int step) {
         const TArchiveMember& member = archive.Item(index);
         if (member.Kind != TArchiveMember::File)
             continue;
-        // Beside "a.jpg" macOS keeps "._a.jpg", which is none. Only what isn't called a picture is looked
-        // into: that may take a pass over all members before it.
+        // macOS stores "._a.jpg" beside "a.jpg", which isn't a picture. The content is only checked if the
+        // name isn't that of a picture, as this may take a pass over all members before it.
         bool isPicture =
             NamedPictureType(archive, index) != 0 && !ExtractFileName(member.Path).startsWith("._");
         const auto lookAtBeginning = [&](int64_t, QByteArrayView piece) {
@@ -117,14 +117,14 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::fun
     const auto collect = [&](int64_t position, QByteArrayView piece) {
         bytes.truncate(position);
         bytes += piece;
-        // A name alone is no reason to unpack gigabytes of zeros.
+        // The name alone is no reason to unpack gigabytes of zeros.
         return isWanted = (!goesOn || goesOn()) &&
                           (position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0);
     };
     archive.ExtractItem(index, collect, true);
     if (!isWanted)
         return {};
-    // Many cameras write a TIFF that only the name tells from an ordinary one.
+    // Many cameras write TIFF files that only differ from ordinary ones by their name.
     const TIOFileType found = PictureTypeOf(bytes);
     return {bytes, found == 0 || (named == ioRAW && found == ioTIFF) ? named : found,
             named != 0 && found != 0};

@@ -1,4 +1,4 @@
-// Members of an archive as files in a folder. Their names were chosen by somebody else.
+// Extracts members of an archive into a folder. Their names can't be trusted.
 #include <filesystem>
 #include <numeric>
 
@@ -15,7 +15,7 @@
 
 namespace pixolan {
 
-// The folders and the name. Archives made under Windows may have its delimiter and its drives.
+// Splits a path into its folders and the name. Archives made under Windows may have backslashes and drives.
 static QStringList PartsOf(const QString& path) {
     static const QRegularExpression Delimiter(R"([/\\])"), Absolute(R"(^([A-Za-z]:)?[/\\])");
     QStringList parts = path.split(Delimiter, Qt::SkipEmptyParts);
@@ -25,7 +25,7 @@ static QStringList PartsOf(const QString& path) {
     return parts;
 }
 
-// Makes the folders on the way, and passes through no link.
+// Creates the folders of the path, but follows no link.
 static QString PrepareTarget(const QString& folder, const QStringList& parts) {
     std::error_code error;
     std::filesystem::create_directories(NativeName(folder).toStdString(), error);
@@ -38,8 +38,8 @@ static QString PrepareTarget(const QString& folder, const QStringList& parts) {
     return path;
 }
 
-// Without their folders, members may have one name. They don't replace each other, and under a new name no
-// file that stood there before: "notes.txt" is followed by "notes (2).txt".
+// Without their folders, several members may have the same name. They must not replace each other. A new name
+// must not replace an existing file either: "notes.txt" is followed by "notes (2).txt".
 static QString DistinctName(const QString& name, const QString& folder, const QSet<QString>& taken) {
     QString distinct = name;
     for (int number = 2; taken.contains(distinct) ||

@@ -1,4 +1,4 @@
-// One picture out of an archive, and members into a folder.
+// Loads a picture from an archive, and extracts members into a folder.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_stamp.h"
@@ -12,7 +12,7 @@
 
 namespace pixolan {
 
-// The member that was loaded last, and what was asked for to get it.
+// The member that was loaded last, and the request that has led to it
 struct TArchiveCache {
     TFileStamp File;
     QString Member;
@@ -22,8 +22,8 @@ struct TArchiveCache {
     TArchivedPicture Picture = {};
 };
 
-// `Wanted` -1 is the first picture, whatever stands before it. That may take a while: `goesOn` is asked
-// behind each member, and between the pieces of one.
+// A `Wanted` of -1 stands for the first picture, whatever members precede it. The search may take a while:
+// `goesOn` is called after each member and between the pieces of a member.
 static void FindPicture(const TArchiveSource& source, TArchiveCache& found,
                         const std::function<bool(int percent)>& goesOn) {
     const TOpenArchive opened = source.Open();
@@ -69,7 +69,8 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
             if (cache->Picture.FileType == 0)
                 return SetAborting(true);
 
-            // The index counts members, unless the name has chosen one: then it counts that one's pages.
+            // The index counts members, unless the path already names one: then it counts the pages of that
+            // member.
             TPixolanIO member(picture);
             member.AssignParams(Params());
             member.Params().SetImageIndex(isNamed ? index : 0);
@@ -110,7 +111,7 @@ bool TPixolanIO::LoadFromStreamZIP(TStream& stream, int fileIndex, const QString
 }
 
 TPXFormatMethods ArchiveMethods() {
-    // Its parameters are no more than the number of its members.
+    // The only parameter of an archive is the number of its members.
     static const TCodecFormat Listing = {
         .FileType = ioPlugInArchive,
         .Read =

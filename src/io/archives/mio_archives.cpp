@@ -1,4 +1,4 @@
-// All pictures of an archive into a list, and members into a folder.
+// Loads all pictures of an archive into a list, and extracts members into a folder.
 #include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_pictures.h"
@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Leaves the image empty for a member that is no picture. False for a picture that can't be had.
+// Leaves the image empty if the member isn't a picture. Returns False for a picture that can't be read.
 static bool ReadMember(T7zInArchive& archive, int index, TPXImageRead& image) {
     TArchivedPicture picture;
     try {
@@ -29,7 +29,7 @@ static bool ReadMember(T7zInArchive& archive, int index, TPXImageRead& image) {
     return true;
 }
 
-// The view shows name, size and dates, and the tag leads from a selection back to the members.
+// The view shows the name, size and dates. The tag identifies the member when its image is selected.
 static void DescribeMember(TPXAttachedMView& view, int idx, const TArchiveMember& member, int index) {
     TPXImageInfo& info = *view.PXMBitmap().GetImageInfo(idx);
     info.Filename = member.Path;

@@ -62,8 +62,8 @@ void TPXIOQueue::Execute() {
         fRunning = true;
         lock.unlock();
         work();
-        // What the work holds goes before it counts as done: the waiting thread may destroy what it refers
-        // to.
+        // Destroys what the work holds before it counts as done: the thread that waits for it may then
+        // destroy the objects that it refers to.
         work = {};
         lock.lock();
         fRunning = false;
@@ -81,14 +81,14 @@ bool TPXIOQueue::Wait(bool abortAll) {
     }
     if (canAsk && fIsAsking && fQuestion)
         return false;
-    // The GUI thread may be waiting for this one.
+    // Questions get no answer now, as the GUI thread may be waiting for this one.
     if (!canAsk) {
         ++fOthersWaiting;
         if (!fIsAsking)
             fQuestion.reset();
     }
     while (!IsEmpty()) {
-        // A line that stands still would be waited for without end.
+        // Waiting for a suspended queue would never end.
         fSuspended = false;
         fChanged.notify_all();
         fChanged.wait(lock, [&] { return IsEmpty() || (canAsk && fQuestion); });

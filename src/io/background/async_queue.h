@@ -1,4 +1,4 @@
-// The work that an IO component does on a thread of its own.
+// The queue of the work that an IO component does on a thread of its own
 #pragma once
 
 #include <atomic>
@@ -15,48 +15,49 @@
 
 namespace pixolan {
 
-// One line for each component: what was put in first is done first, and never two works at a time, since they
-// share a bitmap and its parameters.
+// Each component has one queue. Works are done in order, and never two at a time, since they share a bitmap
+// and its parameters.
 //
-// What a work has to ask the user is asked on the GUI thread: by `Wait`, when that thread waits there, else
-// as soon as it comes to it. Meanwhile the work waits for the handler, so that none there waits for the work.
+// Questions of a work to the user are asked on the GUI thread: by `Wait` if that thread is waiting there,
+// otherwise from its event loop. The work waits until the handler has returned, so `Wait` doesn't wait for
+// the work when such a handler calls it.
 class TPXIOQueue : public std::enable_shared_from_this<TPXIOQueue> {
 public:
-    // `stop` asks the work that is running to stop. `put` puts a question of it. `refuseLoads` is called when
-    // the library stops before the line is empty: what is loaded then has nowhere to go.
+    // `stop` asks the running work to stop. `put` asks the user a question of that work. `refuseLoads` is
+    // called when the library stops before the queue is empty, as loaded pictures have nowhere to go then.
     TPXIOQueue(std::function<void()> stop, std::function<std::optional<QString>(const TPXQuestion&)> put,
                std::function<void()> refuseLoads)
         : fStop(std::move(stop)), fPut(std::move(put)), fRefuseLoads(std::move(refuseLoads)) {}
-    // The line must be empty.
+    // The queue must be empty.
     ~TPXIOQueue();
 
-    // Starts the thread on first use. False when the system grants no more of them.
+    // Starts the thread on first use. Returns False when the system can't provide another thread.
     bool HasThread();
-    // Needs the thread. `work` must not throw.
+    // Adds a work. `HasThread` must have returned True. `work` must not throw.
     void Add(std::function<void()> work);
-    // Returns when the line is empty; at once, with False, in the handler of a question of the running work.
-    // With `abortAll` that work is asked to stop, and those behind it never begin. Must not be called by a
-    // work. A handler may end the component meanwhile.
+    // Waits until the queue is empty. Returns False at once in the handler of a question of the running work.
+    // With `abortAll`, the running work is asked to stop and the works behind it never begin. Must not be
+    // called by a work. A handler may destroy the component meanwhile.
     bool Wait(bool abortAll);
-    // Before the component or its view goes. The question in whose handler that happens, if any, stays
-    // without an answer, so that `Wait` can wait for the works.
+    // Called before the component or its view is destroyed. If a handler of a question does that, the
+    // question gets no answer, so that `Wait` can wait for the works.
     void LeaveQuestion();
-    // Works that run or wait.
+    // Returns the number of works that are running or waiting.
     int Count() const;
     bool IsWorker() const { return std::this_thread::get_id() == fWorker.load(); }
 
-    // Whoever calls off a work that has just been put in line doesn't know whether it has begun. If not, it
-    // will be over before its first step. `stop` stops the one that runs, and answers whether the first one
-    // is meant at all; none begins or ends meanwhile.
+    // Cancels the first work. A caller can't know whether a work that was just queued has begun; if it
+    // hasn't, it will end before its first step. `stop` stops the running work, and returns whether the first
+    // work is meant at all. No work begins or ends during the call.
     void StopFirst(const std::function<bool()>& stop);
-    // Tells a work that begins whether one of these, or a `Wait` with `abortAll`, means it. None can come in
-    // between.
+    // Called when a work begins. `begin` is told whether the work was cancelled by `StopFirst`, or by `Wait`
+    // with `abortAll`. Neither can intervene during the call.
     void Begin(const std::function<void(bool stopped)>& begin);
 
-    // Returns when nothing moves any more.
+    // Suspends the queue. Returns once the running work has paused or ended.
     void Suspend();
     void Resume();
-    // Called by the running work now and then: holds it while the line is suspended.
+    // Called regularly by the running work. Holds it while the queue is suspended.
     void Pause();
 
 private:
@@ -67,7 +68,7 @@ private:
     bool IsEmpty() const { return !fRunning && fLine.empty(); }
     // Holds the running work until there is an answer.
     std::optional<QString> Ask(const TPXQuestion& put);
-    // On the GUI thread.
+    // Called on the GUI thread.
     void AnswerQuestion();
 
     const std::function<void()> fStop;
@@ -76,11 +77,11 @@ private:
     mutable std::mutex fMutex;
     std::condition_variable fChanged;
     std::deque<std::function<void()>> fLine;
-    std::shared_ptr<TQuestion> fQuestion; // that the running work waits with
+    std::shared_ptr<TQuestion> fQuestion; // whose answer the running work is waiting for
     bool fIsAsking = false;               // the GUI thread is in the handler of a question
-    int fOthersWaiting = 0;               // threads in `Wait` that can't ask
-    uint64_t fBegun = 0;                  // works that have left the line
-    uint64_t fDropped = 0;                // up to which of them none may begin
+    int fOthersWaiting = 0; // threads in `Wait` that can't ask the user
+    uint64_t fBegun = 0; // number of works that have left the queue
+    uint64_t fDropped = 0; // works up to this number are cancelled
     bool fRunning = false;
     bool fPaused = false;
     bool fSuspended = false;

@@ -37,7 +37,7 @@ void TPXHandOver::DeliverNext() {
     lock.unlock();
     if (notice.Report.Outcome)
         fKnownEnd = std::max(fKnownEnd, notice.Report.Number);
-    // A handler may destroy the component, and this with it.
+    // A handler may destroy the component, and this object with it.
     const auto deliver = fDeliver;
     deliver(notice);
 }

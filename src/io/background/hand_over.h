@@ -1,5 +1,5 @@
-// What passes between the thread of an IO component and the view that it works for. The view paints while the
-// work goes on, so the thread touches neither the view nor its bitmap.
+// Passes notices and pictures between the thread of an IO component and the view that it works for. The view
+// goes on painting meanwhile, so the thread touches neither the view nor its bitmap.
 #pragma once
 
 #include <atomic>
@@ -20,39 +20,40 @@ class TPixolanIO;
 
 struct TPXIONotice {
     TMessage Message;
-    TPXIOOperation::TReport Report;  // of the work that it comes from
-    std::function<void()> Then = {}; // in place of a message
+    TPXIOOperation::TReport Report; // of the work that sends the notice
+    std::function<void()> Then = {}; // called instead of handling the message
 };
 
-// Made and destroyed on the GUI thread.
+// Created and destroyed on the GUI thread
 class TPXHandOver {
 public:
-    // `deliver` gets each notice on the GUI thread, in order. They wait while `isBusy` says so.
+    // `deliver` gets each notice on the GUI thread, in order. Notices wait while `isBusy` returns True.
     TPXHandOver(std::function<void(const TPXIONotice&)> deliver, std::function<bool()> isBusy);
     ~TPXHandOver();
 
     void PostNotice(TPXIONotice notice);
-    // Those that have not arrived yet, and now never will.
+    // Removes and returns the notices that haven't been delivered yet.
     std::deque<TPXIONotice> TakeNotices();
-    // Whether the GUI thread knows of all works that have ended: it has got their notices, or has seen that
-    // nothing is left.
+    // Whether the GUI thread knows of all works that have ended, because it has received their notices or has
+    // seen that no work is left.
     bool EndsAreKnown() const { return fKnownEnd == fLastEnd; }
     void KnowEnds() { fKnownEnd = fLastEnd; }
 
-    // A picture that was loaded. It takes the place of one that nobody has fetched yet.
+    // A loaded picture. It replaces an earlier one that hasn't been fetched yet.
     struct TPicture {
         std::unique_ptr<TPXBitmap> Bitmap;
-        bool IsDocument = false; // it replaces all that the view shows
-        bool HasName = false;    // of a file
+        bool IsDocument = false; // it replaces everything that the view shows
+        bool HasName = false; // it comes from a file with a name
         const TPixolanIO* Reader = nullptr;
     };
-    // The one that the GUI thread is putting in. The parameters may be at work for the next one.
+    // The picture that the GUI thread is putting in. The parameters may already be in use for the next one.
     static inline const TPicture* Arriving = nullptr;
     void PostPicture(TPicture picture);
     TPicture TakePicture();
 
-    // The picture for a save that waits in line: what the loads before it bring, else the view's own as it
-    // was when the save was asked for. Book first, then fetch what has arrived, then fill in.
+    // The picture for a queued save: the one that the loads before it bring, or else the view's picture at
+    // the time of the request. Call `Book` first, then fetch the picture that has arrived, then call
+    // `FillIn`.
     using TBooking = std::shared_ptr<std::shared_ptr<TPXBitmap>>;
     TBooking Book();
     void FillIn(const TBooking& booking, const TPXBitmap& current);
@@ -65,7 +66,7 @@ private:
     TMessageReceiver fReceiver;
     std::mutex fMutex;
     std::deque<TPXIONotice> fNotices;
-    std::atomic<uint64_t> fLastEnd = 0; // the number of the operation
+    std::atomic<uint64_t> fLastEnd = 0; // number of the operation that ended last
     uint64_t fKnownEnd = 0;
     TPicture fPicture;
     std::vector<TBooking::weak_type> fBookings;

@@ -1,4 +1,4 @@
-// Which work goes to the component's own thread, and how its results come back.
+// Decides which work goes to the component's own thread, and takes over its results.
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/tasks/occupancy.h"
@@ -9,8 +9,8 @@
 
 namespace pixolan {
 
-// Nobody waits for the screen while the component works on a bitmap of its own. Without a thread the work is
-// done at once.
+// While the component works on a bitmap of its own, there is no view that must stay responsive. Without a
+// thread the work is done at once.
 bool TPixolanIO::WorksInBackground() const {
     return AsyncMode && !fOwnBitmap && fQueue->HasThread();
 }
@@ -39,7 +39,7 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
     if (IsInsideWork())
         return false;
     if (!WorksInBackground()) {
-        // What runs now must not meet what is still in line on the same bitmap.
+        // Work that runs now must not use the same bitmap as work that is still queued.
         WaitThreads(false);
         return false;
     }
@@ -65,13 +65,13 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
                     work();
             });
         } catch (...) {
-            // `Aborting` and the last notice have told it.
+            // `Aborting` and the last notice report it.
         }
         if (then)
             then(done);
         if (ended && fPixolanView) {
             TPXIOOutcome outcome = fOperation->Outcome();
-            outcome.HasFailed = !done; // what others have set since isn't meant
+            outcome.HasFailed = !done; // other threads may have set it since
             fHandOver->PostNotice(
                 {{}, {fOperation->Number(), outcome}, [=, kind = outcome.Kind()] { ended(kind); }});
         }
@@ -113,7 +113,7 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
 bool TPixolanIO::QueuedSave(std::function<void()> save) {
     if (IsInsideWork())
         return false;
-    // The picture from before a load that has failed must not get the new one's name.
+    // When a load has failed, the picture from before it must not be saved under the new one's name.
     const auto loadFailed = [load = fLoadInLine] { return load && *load; };
     const QString reason = "The picture that was to be saved couldn't be loaded";
     const auto work = [this, save = std::move(save), loadFailed, reason] {
@@ -135,7 +135,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     }
     if (!fPixolanView || !fPXBitmap)
         return PutInLine([work, inLine = fOperation->SaveInLine] { work(); });
-    fPixolanView->FileMayHaveChanged(); // whether it has failed, the view would hear too late
+    fPixolanView->FileMayHaveChanged(); // the view would learn too late whether the save has failed
     const TPXHandOver::TBooking booking = HandOver().Book();
     TakeLoadedPicture();
     HandOver().FillIn(booking, *fPXBitmap);
@@ -147,7 +147,7 @@ bool TPixolanIO::QueuedSave(std::function<void()> save) {
     return PutInLine(saveBooked, [this](bool done) { AwaitsSave = !done; });
 }
 
-// For a view that loads in the background, the load takes the place of the one that is on its way.
+// In a view that loads in the background, a new load cancels the one that is still running.
 bool TPixolanIO::LoadLater(std::function<void()> load, bool opensDocument) {
     if (IsInsideWork() || fOwnBitmap || !fPXBitmap)
         return false;
@@ -155,14 +155,14 @@ bool TPixolanIO::LoadLater(std::function<void()> load, bool opensDocument) {
         fPixolanView && fPixolanView->AsyncLoading() && (opensDocument || fPixolanView->LayersCurrent() == 0);
     if (!AsyncMode && !inBackground)
         return false;
-    if (!AsyncMode) // a save may still be in line from when it was on
+    if (!AsyncMode) // a save may still be queued from when `AsyncMode` was on
         WaitThreads(fOperation->SaveInLine.use_count() == 1);
     const TTemporarily async(AsyncMode, true);
     CheckBitmapAvailable(false);
     return Queued(std::move(load));
 }
 
-// It waits while an operation works on the old one.
+// Puts in the picture that was loaded, unless an operation is working on the old one.
 bool TPixolanIO::TakeLoadedPicture() {
     if (!fHandOver || !IsGuiThread() || !fPXBitmap || !IsFree(fPXBitmap))
         return false;
@@ -174,7 +174,8 @@ bool TPixolanIO::TakeLoadedPicture() {
     return true;
 }
 
-// A question from the work, which has the component meanwhile as if it ran on this thread.
+// Asks the user a question of the running work. Meanwhile the component is occupied, as if the work ran on
+// this thread.
 std::optional<QString> TPixolanIO::AskForWork(const TPXQuestion& question) {
     if (fOperation->StopRequested() || fOperation->RefusesLoads)
         return {};
@@ -184,7 +185,7 @@ std::optional<QString> TPixolanIO::AskForWork(const TPXQuestion& question) {
     return question();
 }
 
-// False in the handler of such a question.
+// Returns False in the handler of a question of the running work.
 bool TPixolanIO::FinishLine(bool abortAll) {
     if (fQueue->Count() > 0) {
         const std::weak_ptr<const void> life = Life();
@@ -201,7 +202,7 @@ bool TPixolanIO::FinishLine(bool abortAll) {
 }
 
 void TPixolanIO::WaitThreads(bool abortAll) {
-    // A view that makes room for a picture must not get a later one first.
+    // While a view is making room for a picture, it must not get a later one.
     if (CalledFromWorkerThread() || fTakingOver || !FinishLine(abortAll))
         return;
     fLoadInLine.reset();
@@ -218,7 +219,8 @@ void TPixolanIO::ResumeThreads() {
 
 int TPixolanIO::ThreadsCount() {
     const int count = fQueue->Count();
-    // Who sees that nothing is left may look at the picture, unless an earlier one is just being put in.
+    // A caller that gets 0 may look at the picture, so the last one must be put in, unless an earlier one is
+    // just being put in.
     if (count == 0 && !fTakingOver && FinishLine(false))
         TakeLoadedPicture();
     return count;

@@ -1,4 +1,4 @@
-// What the component does with the pages of a scanner's dialog that stays open.
+// Handles the pages that arrive while a scanner's dialog stays open.
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
 

@@ -1,4 +1,4 @@
-// How an IO component holds its scanners and cameras, which live in a higher folder.
+// How an IO component holds its scanners and cameras, whose code belongs to a higher folder.
 #pragma once
 
 #include <memory>
@@ -10,9 +10,9 @@ class IPXAcquisition {
 public:
     virtual ~IPXAcquisition() = default;
 
-    // From any thread.
+    // Can be called from any thread.
     virtual void SetAborting(bool value) = 0;
-    // The component goes. A scan that is still on the stack ends, and tells nobody.
+    // Called when the component is destroyed. A scan that is still on the stack ends without any notice.
     virtual void Disown() = 0;
 };
 
@@ -23,7 +23,7 @@ public:
             fAcquisition->Disown();
     }
 
-    // Null until first need.
+    // Returns null until the first use of a device.
     std::shared_ptr<IPXAcquisition> Get() const {
         const std::lock_guard lock(fLock);
         return fAcquisition;
@@ -36,7 +36,7 @@ public:
         if (const std::shared_ptr<IPXAcquisition> acquisition = Get())
             acquisition->SetAborting(value);
     }
-    // Expires with the component, which a handler may destroy in the middle of a scan.
+    // Expires with the component, which a handler may destroy during a scan.
     std::weak_ptr<void> Life() const { return fLife; }
 
 private:

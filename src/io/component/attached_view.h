@@ -1,4 +1,5 @@
-// What the IO component asks and tells the view that it is attached to. The viewer control implements it.
+// The interface between the IO component and the view that it is attached to. The viewer control implements
+// it.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@ namespace pixolan {
 class TPXBitmap;
 class TStream;
 
-// The kinds of notification of an IO operation.
+// The kinds of notice about the work of an IO component
 enum TPXIOWorkType : uint8_t {
     pxftBeforeLoad,
     pxftAfterLoad,
@@ -30,23 +31,24 @@ enum TPXIOWorkType : uint8_t {
 
 enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext, pxioSeekLast };
 
-// What the component tells the view. From its own thread it arrives later, on the GUI thread.
-inline constexpr uint32_t PXM_IO_UPDATE = 8024;     // WParam: a loaded picture is there, not a change
+// Messages of the component to the view. Those of its own thread are delivered later, on the GUI thread.
+inline constexpr uint32_t PXM_IO_UPDATE = 8024; // WParam: whether a picture was loaded, rather than changed
 inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
 inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
 inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
-// These two stay with the component, whose own handlers hear of them.
+// These two are handled by the component itself, which then calls its own handlers.
 inline constexpr uint32_t PXM_IO_PROGRESS = 8046; // WParam: percent
 inline constexpr uint32_t PXM_IO_FINISHED = 8047; // WParam: TPXIOWorkType
 
-// The document that a view shows in place of its bitmap.
+// A document that the view shows instead of its bitmap
 class TPXAttachedPdfViewer {
 public:
     virtual ~TPXAttachedPdfViewer() = default;
 
     virtual bool NeedSync() = 0;
     virtual void SyncToBitmap() = 0;
-    // The current page, with all that lies over it, as fine as a scan. The answer is its pixels an inch.
+    // Draws the current page, with everything that lies over it, at the resolution of a scan. Returns that
+    // resolution in pixels per inch.
     virtual double MakePicture(TPXBitmap& picture) = 0;
     virtual void Close() = 0;
     virtual int PageCount() const = 0;
@@ -55,68 +57,71 @@ public:
     virtual bool Print(const QString& taskName) = 0;
 };
 
-// All methods are called on the GUI thread, except those marked so.
+// All methods are called on the GUI thread, except where a comment says otherwise.
 class TPXAttachedView {
 public:
     virtual ~TPXAttachedView() = default;
 
-    // Where posted messages go; 0 while the view has no parent: then it hears of no start and end of work.
+    // Returns the number that messages are posted to. 0 while the view has no parent; it isn't told of the
+    // start and end of work then.
     virtual TControlNumber MessageNumber() = 0;
 
-    // The one that files are read into and written from: that of the current layer, or of layer 0 where the
-    // current one has none.
+    // Returns the bitmap that files are read into and written from: that of the current layer, or of layer 0
+    // if the current layer has none.
     virtual TPXBitmap* FileBitmap() = 0;
-    // What the view's only layer makes of that bitmap, such as soft edges; so it is saved. False where the
-    // layer shows the bitmap as it is, and where there are several.
+    // Gets what the view's only layer makes of the file bitmap, such as soft edges, so that it can be saved.
+    // Returns False when the layer shows the bitmap as it is, and when there are several layers.
     virtual bool GetLookOfOnlyLayer(TPXBitmap& /*look*/) { return false; }
-    // That bitmap is to stay a TBitmap, whatever is loaded. Also called on worker threads.
+    // Whether the file bitmap must stay a TBitmap, whatever is loaded. Also called on worker threads.
     virtual bool LegacyBitmap() const { return false; }
-    // The background, where that bitmap is a picture over it: what is loaded there gets its colours.
+    // Returns the background when the file bitmap is a picture on top of it; pictures loaded there are
+    // converted to its colours. Otherwise null.
     virtual const TPXBitmap* BackgroundBelowFile() { return nullptr; }
-    // Of its background: see TPXTurns::Picture.
+    // Returns the PictureNumber of the background.
     virtual int ShownPicture() { return 0; }
-    // Called after each change of that bitmap, and with `destroying` before the view goes. The result ends
-    // the subscription.
+    // `handler` is called after the file bitmap has been replaced, and with `destroying` before the view is
+    // destroyed. The result is used to end the subscription.
     virtual void* SubscribeBitmapChange(std::function<void(bool destroying)> handler) = 0;
     virtual void UnsubscribeBitmapChange(void* subscription) = 0;
 
-    // Whether files are loaded on a worker thread, and waiting for those that are on their way.
+    // Whether files are loaded on a worker thread. `WaitForImageReady` waits for those that are being loaded.
     virtual bool AsyncLoading() = 0;
     virtual void WaitForImageReady() = 0;
 
     virtual int LayersCount() = 0;
     virtual int LayersCurrent() = 0;
-    // The layer of that bitmap.
+    // Moves the layer of the file bitmap.
     virtual void MoveFileLayer(int x, int y) = 0;
-    // Called before a loaded picture is put in. Alone in the view, its layer is to show it as it is.
+    // Called before a loaded picture is put in. If the view has no other layers, the layer is reset to show
+    // the picture as it is.
     virtual void BeginPicture() {}
-    // Called in its place for another document: what belongs to the old one goes, and layer 0 is as in a new
-    // view.
+    // Called instead of `BeginPicture` for another document. Removes everything that belongs to the old one,
+    // and leaves layer 0 as in a new view.
     virtual void BeginDocument() {}
 
     virtual void DoIONotify(TPXIOWorkType workType) = 0;
     // Also called on worker threads.
     virtual void SetProgressTask(TPXTask task) = 0;
-    // `Update` with the reason pxurIO.
+    // Calls `Update` with the reason pxurIO.
     virtual void UpdateAfterIO() = 0;
     virtual void ImageChange() = 0;
-    // Tells of a loaded picture. `SetModified` has said by then whether the view counts as changed, as
-    // whoever hears of the picture may edit it at once.
+    // Tells the view that a picture was loaded. `SetModified` is called before, as a handler of this event
+    // may edit the picture at once.
     virtual void PictureLoaded() = 0;
     virtual void SetModified(bool modified) = 0;
-    // From now on a file may hold something else than it did.
+    // Called when a file may hold something else than before, so that the view forgets what it has saved.
     virtual void FileMayHaveChanged() {}
-    // May change the index that a seek goes to.
+    // May change the index of the picture that a seek loads.
     virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;
 
     virtual TColor Background() = 0;
     virtual void SetBackground(TColor color) = 0;
 
-    // nullptr unless the view shows a document now.
+    // Returns nullptr unless the view is showing a document.
     virtual TPXAttachedPdfViewer* AttachedPdfViewer() = 0;
 };
 
-// Does what a posted message stands for. False for messages that are none of these.
+// Carries out a posted message. Returns False for other messages than those above.
 bool HandleIOMessage(TPXAttachedView& view, const TMessage& message);
 
 }

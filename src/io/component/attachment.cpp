@@ -38,7 +38,7 @@ TPixolanIO::~TPixolanIO() {
     fQueue->Wait(false);
     StopFollowingView();
     ForgetTImage();
-    // An operation that ends with the component may still have threads at work on its picture.
+    // An operation that ends with the component may still have threads working on its picture.
     FreeAfterUse(std::shared_ptr<TPXBitmap>(std::move(fOwnBitmap)));
 }
 
@@ -53,7 +53,7 @@ void TPixolanIO::WrapBitmap() {
 }
 
 void TPixolanIO::StopFollowingView() {
-    // Work in line goes to the bitmap that it was meant for.
+    // Queued work must reach the bitmap that it was meant for.
     WaitThreads(false);
     if (fPixolanView && fHandOver)
         for (const auto& [message, report, then] : fHandOver->TakeNotices())
@@ -82,7 +82,8 @@ void TPixolanIO::SetAttachedPixolan(TPXAttachedView* view) {
         view->SubscribeBitmapChange([this](bool destroying) { ViewBitmapChanged(destroying); });
 }
 
-// Saves must reach their files; what is loaded has nowhere to go, unless a save needs it.
+// Queued saves must still reach their files. Loads have nowhere to go, and are refused unless a save needs
+// their picture.
 void TPixolanIO::RefuseLoads() {
     fOperation->RefusesLoads = fOperation->SaveInLine.use_count() == 1;
     if (fOperation->RefusesLoads && fProgressTask == pxtLoading && !fOperation->RunsOnThisThread())
@@ -106,7 +107,7 @@ void TPixolanIO::ViewBitmapChanged(bool destroying) {
     }
     if (IsRefused(this)) {
         fOperation->HasMissedChange = true;
-        // The view may let go of the old one, by which the component still goes until the operation does.
+        // The view may delete its old bitmap, which the component uses until the operation ends.
         if (!fOperation->PictureUse)
             fOperation->PictureUse = Keep(fPXBitmap);
         return;
@@ -262,7 +263,7 @@ void TPixolanIO::SetDialogsMeasureUnit(TPXDialogsMeasureUnit unit) {
 
 void TPixolanIO::CheckBitmapAvailable(bool forSave) {
     if (!fPixolanView) {
-        // With work in line, a save looks at the bitmap when its turn has come.
+        // While work is queued, a save checks the bitmap when its turn comes.
         const bool later = !IsInsideWork() && WorksInBackground() && fQueue->Count() > 0;
         if (forSave && !later && !CalledFromWorkerThread())
             FinishLine(false);
@@ -270,12 +271,12 @@ void TPixolanIO::CheckBitmapAvailable(bool forSave) {
             throw EPXException("Bitmap is not valid");
         return;
     }
-    // Whoever put the work in line has looked at the view already.
+    // The view was already checked when the work was queued.
     if (CalledFromWorkerThread())
         return;
-    // Work in line for the component's own thread waits there.
+    // With `AsyncMode` the new work waits in the queue instead.
     if (fPixolanView->AsyncLoading() && !AsyncMode) {
-        // A save still has to know whether the load before it has failed.
+        // A save must still be able to see whether the load before it has failed.
         const auto load = fLoadInLine;
         fPixolanView->WaitForImageReady();
         fLoadInLine = load;

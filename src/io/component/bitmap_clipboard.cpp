@@ -23,10 +23,10 @@ namespace pixolan {
 
 namespace {
 
-// Our own form keeps every pixel format, the alpha channel and the tone settings.
+// The program's own format keeps every pixel format, the alpha channel and the tone settings.
 constexpr QLatin1String RawFormat("application/x-pixolan-raw");
 constexpr QLatin1String PNGFormat("image/png");
-// A packed DIB with the 14 bytes that a file has in front of it.
+// A packed DIB after the 14 bytes of a file header
 constexpr QLatin1String BMPFormat("image/bmp");
 
 constexpr qsizetype FileHeaderSize = 14;
@@ -43,7 +43,7 @@ QByteArray AddFileHeader(const QByteArray& dib, int width, int height) {
     return header + dib;
 }
 
-// For forms without alpha. `opaque` is used only where something is transparent.
+// Returns the picture for formats without alpha. `opaque` is only used if something is transparent.
 const TPXBitmap& LaidOver(TColor background, const TPXBitmap& bitmap, TPXBitmap& opaque) {
     if (!IsTranslucent(bitmap))
         return bitmap;
@@ -54,7 +54,7 @@ const TPXBitmap& LaidOver(TColor background, const TPXBitmap& bitmap, TPXBitmap&
     return opaque;
 }
 
-// The selected pixels on the background colour.
+// Returns the selected pixels on the background colour.
 QByteArray CutOutAsDIB(const TPXBitmap& picture, const TPXMask& mask, const TClipboardCopy& copy) {
     TPXBitmap opaque;
     const TPXBitmap& bitmap = LaidOver(copy.Background.ToColor(), picture, opaque);
@@ -65,7 +65,7 @@ QByteArray CutOutAsDIB(const TPXBitmap& picture, const TPXMask& mask, const TCli
     return CopyBitmapToDIB(*box, {}, copy.Dpi);
 }
 
-// Its colour profile stands behind the raw form.
+// The colour profile follows the raw picture.
 bool ReadRaw(const QByteArray& bytes, TPXBitmap& bitmap) {
     TMemoryStream stream(bytes);
     if (!bitmap.LoadRawFromStream(stream))
@@ -82,7 +82,7 @@ bool ReadPNG(const QByteArray& bytes, TPXBitmap& bitmap) {
 bool ReadBMP(const QByteArray& bytes, TPXBitmap& bitmap) {
     if (bytes.size() <= FileHeaderSize)
         return false;
-    // The file header knows where the pixels begin, where the DIB alone leaves it to a guess.
+    // The file header tells where the pixels begin, which the DIB alone leaves to a guess.
     const qsizetype pixelsAt = qFromLittleEndian<uint32_t>(bytes.constData() + 10);
     const bool isPlausible = pixelsAt >= FileHeaderSize + 40 && pixelsAt < bytes.size();
     return bitmap.CopyFromDIB(bytes.sliced(FileHeaderSize),
@@ -94,7 +94,8 @@ bool ReadEMF(const QByteArray& bytes, TPXBitmap& bitmap) {
     return TPixolanIO(bitmap).ImportMetafile(stream, -1, -1, true, clWhite, false);
 }
 
-// Other programs take one of the files. Qt's widgets in this one ask for a picture, which is made for them.
+// Other programs take one of the file formats. Qt's widgets in this program ask for a QImage, which is
+// created on demand.
 class TPictureData : public QMimeData {
 public:
     QStringList formats() const override { return QMimeData::formats() << QtFormat; }
@@ -118,7 +119,7 @@ struct TReadableFormat {
     bool (*Read)(const QByteArray& bytes, TPXBitmap& bitmap);
 };
 
-// The richest first.
+// Ordered from the richest format to the poorest
 constexpr TReadableFormat ReadableFormats[] = {
     {RawFormat, ReadRaw},
     {PNGFormat, ReadPNG},
@@ -151,12 +152,12 @@ std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TC
     data->setData(BMPFormat, AddFileHeader(dib, picture.Width(), picture.Height()));
     TIOParams params;
     params.UpdateDpi(copy.Dpi.X, copy.Dpi.Y);
-    // Wide-gamut colours are no sRGB.
+    // Wide-gamut colours aren't sRGB, so they need their profile.
     if (const TPXICC* profile = bitmap.ColorProfileOpt(); profile && !profile->IsApplied())
         params.InputICCProfile().Assign(*profile);
     if (copy.Formats.Has(pxfPixolan))
         data->setData(RawFormat, picture.SaveRawToBuffer() + params.InputICCProfile().Raw());
-    // Saving isn't const because it may note the file's name; a stream has none.
+    // Saving isn't const because it may store the file's name, which a stream doesn't have.
     if (TMemoryStream png;
         copy.Formats.Has(pxfPNG) && const_cast<TPXBitmap&>(picture).Write(png, ioPNG, &params))
         data->setData(PNGFormat, png.Bytes());
@@ -182,7 +183,7 @@ std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard() {
     const QMimeData* data = SystemClipboard()->mimeData();
     if (!data)
         return nullptr;
-    // One form after the other: each has to be fetched from the program that offers it.
+    // The formats are tried one by one, as each has to be fetched from the program that offers it.
     for (const TReadableFormat& format : ReadableFormats)
         if (auto bitmap = std::make_unique<TPXBitmap>(); data->hasFormat(format.Name) &&
                                                          format.Read(data->data(format.Name), *bitmap) &&
@@ -202,13 +203,13 @@ double ClipboardPixelHeight() {
     const QByteArray bmp = data && data->hasFormat(RawFormat) ? data->data(BMPFormat) : QByteArray();
     if (bmp.size() < PixelsPerMetre + 8)
         return 1;
-    TIOParams params; // only their ratio counts
+    TIOParams params; // only used for the ratio of the two resolutions
     params.UpdateDpi(qFromLittleEndian<int32_t>(bmp.constData() + PixelsPerMetre),
                      qFromLittleEndian<int32_t>(bmp.constData() + PixelsPerMetre + 4));
     return params.PixelHeightOnScreen();
 }
 
-// ---- The bitmap's own methods ----
+// ---- Methods of the bitmap ----
 
 bool TPXBitmap::CopyToClipboard(bool includePixolanFormat, bool includePNGFormat, int dpiX, int dpiY) {
     const TPXGlobalSettings& settings = PXGlobalSettings();

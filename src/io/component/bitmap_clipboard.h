@@ -1,4 +1,4 @@
-// How a bitmap travels over the clipboard.
+// Copying bitmaps to the clipboard and pasting them
 #pragma once
 
 #include <memory>
@@ -12,23 +12,25 @@ class QMimeData;
 namespace pixolan {
 
 struct TClipboardCopy {
-    TPXClipboardCopyFormats Formats; // besides the BMP, which is always there
+    TPXClipboardCopyFormats Formats; // in addition to BMP, which is always copied
     TDpi Dpi;
-    TRect Region;            // without right and bottom; empty: the whole bitmap
-    TPXMask* Mask = nullptr; // one that isn't empty takes the region's place
-    TRGB Background{};       // around what the mask selects, in the form that has no alpha
+    TRect Region; // right and bottom are exclusive; empty: the whole bitmap
+    TPXMask* Mask = nullptr; // used instead of the region unless it is empty
+    TRGB Background{}; // around the selected pixels, in the format without alpha
 };
 
-// The bitmap in all its forms, for a caller who has more to add. nullptr when it is empty.
+// Returns the bitmap in all its formats, so that the caller can add more. Returns nullptr when the bitmap is
+// empty.
 std::unique_ptr<QMimeData> CreateClipboardData(const TPXBitmap& bitmap, const TClipboardCopy& copy);
-// False when the clipboard stays as it was.
+// Returns False when the clipboard is left unchanged.
 bool CopyBitmapToClipboard(const TPXBitmap& bitmap, const TClipboardCopy& copy);
 
-// Whether a form of picture is offered; it may still prove unreadable.
+// Whether the clipboard offers a picture format. The picture may still prove unreadable.
 bool ClipboardHasBitmap();
-// From the richest form that can be read; nullptr when there is none.
+// Reads the richest format that can be read. Returns nullptr when there is none.
 std::unique_ptr<TPXBitmap> PasteBitmapFromClipboard();
-// So high are its pixels, by their width, when it was copied from a fax. 1 for what other programs offer.
+// Returns the height of the picture's pixels relative to their width, which isn't 1 for a fax. Always 1 for
+// pictures of other programs.
 double ClipboardPixelHeight();
 
 }

@@ -1,4 +1,4 @@
-// How a bitmap loads and saves itself.
+// The methods with which a bitmap loads and saves itself
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "foundation/text/texts.h"
@@ -57,7 +57,7 @@ QString WithoutPassword(const QString& fileName) {
     return QString(fileName).replace(Login, "\\1@");
 }
 
-// -1 stands for the type that the content or the name has.
+// -1 means that the content or the name decides, for which the component expects 0.
 TIOFileType KnownType(TIOFileType fileType) {
     return std::max(fileType, 0);
 }
@@ -87,7 +87,8 @@ bool TPXBitmap::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOFileTy
 bool TPXBitmap::Read(const QString& fileName, TIOParams* params, bool checkUnknown) {
     TBitmapIO file(*this, params);
     return file.Load([&] {
-        // The parameters have the name of a damaged file when some of its pixels have come.
+        // If some pixels of a damaged file could be read, the load returns False but the parameters have the
+        // file's name.
         if (file.IO.LoadFromFile(fileName, checkUnknown) ||
             file.IO.Params().Filename == SplitFileNameAndIndex(fileName).Name)
             file.KeepName(WithoutPassword(fileName));

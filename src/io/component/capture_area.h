@@ -1,4 +1,4 @@
-// Which part of the screen each source of a capture means.
+// Finds the part of the screen that each source of a capture stands for.
 #pragma once
 
 #include <vector>
@@ -10,14 +10,14 @@ namespace pixolan {
 
 struct TWindowPlace;
 
-// Whether the source is a window, and is taken even where something covers it.
+// Whether the source is the window itself, which is copied even where something covers it
 bool CapturesWindow(TPXCSSource source);
-// Whether the source is about a window, the one in the foreground or a given one.
+// Whether the source refers to a window, either the one in the foreground or a given one
 bool NeedsWindow(TPXCSSource source);
 bool IsForegroundSource(TPXCSSource source);
 
-// `window` counts for the sources about a window; monitors have the primary one first. Raises EPXException
-// for a monitor that doesn't exist.
+// `window` is only used by sources that refer to a window. The first of `monitors` is the primary one. Raises
+// EPXException for a monitor that doesn't exist.
 TRect CaptureArea(TPXCSSource source, const std::vector<TRect>& monitors, int monitor,
                   const TWindowPlace& window);
 

@@ -29,7 +29,7 @@ struct TPicturePlace {
 
 }
 
-// Leaves the stream at the picture's first byte. False when a header should be there and is not.
+// Moves the stream to the picture's first byte. Returns False when an expected header is missing.
 static bool FindPicture(TPixolanIO& io, const TCodecFormat& format, TStream& stream, TPicturePlace& place) {
     int64_t start = stream.Position();
     place.Length = stream.Size() - start;
@@ -48,7 +48,7 @@ static bool FindPicture(TPixolanIO& io, const TCodecFormat& format, TStream& str
         stream.SetPosition(start);
         return true;
     }
-    // An older form: the tag's first three letters and one more byte.
+    // The older form of the header is the tag's first three letters and one more byte.
     if (format.FileType == ioPCX && complete && std::memcmp(header.Tag.data(), "PCX", 3) == 0) {
         stream.SetPosition(start + 4);
         place.Length -= 4;
@@ -108,7 +108,7 @@ std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, T
 
 // Saving
 
-// `write` gets the stream ready and calls the writer that it is given.
+// `write` prepares the stream and calls the writer that is passed to it.
 static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader,
                       const std::function<void(const std::function<void(TStream&)>& writer)>& write) {
     io.RunWork(pxftBeforeSave, [&] {
@@ -122,7 +122,7 @@ static void RunWriter(TPixolanIO& io, const TCodecFormat& format, bool hasHeader
                 ReportFailureReason("There is no room left, or the device has failed");
                 io.SetAborting(true);
             }
-            NotifyProgress(progress, 100); // the last moment to call it off
+            NotifyProgress(progress, 100); // the last chance to cancel
         });
     });
 }

@@ -1,5 +1,5 @@
-// What all formats with a codec of their own have in common when they are loaded and saved, and a record of
-// where each differs.
+// Loading and saving for all formats that have a codec of their own. TCodecFormat describes what differs
+// between them.
 #pragma once
 
 #include <cstdint>
@@ -25,8 +25,8 @@ struct TCodecLoad {
     TPXBitmap* Bitmap; // a new, empty one; nullptr when only the parameters are wanted
     TIOParams& Params;
     TProgressRec& Progress;
-    bool HasHeader; // the picture's length is known, and others may follow it
-    int64_t Length; // bytes from the stream's position on that belong to the picture
+    bool HasHeader; // a stream header gives the picture's length, and other pictures may follow
+    int64_t Length; // bytes of the picture, from the stream's position on
     int PageCount = 1;
     std::unique_ptr<TPXMask> AlphaMask = {}; // becomes the bitmap's alpha channel
 };
@@ -34,16 +34,16 @@ struct TCodecLoad {
 struct TCodecSave {
     TPixolanIO& IO;
     TStream& Stream;
-    TPXBitmap& Bitmap; // in the form that the file gets (io/picture/written_picture.h)
+    TPXBitmap& Bitmap; // already in the form that the file gets (io/picture/written_picture.h)
     TIOParams& Params;
     TProgressRec& Progress;
-    bool HasHeader = false; // a stream header stands before the picture
+    bool HasHeader = false; // a stream header precedes the picture
 };
 
 enum TStreamHeaderUse : uint8_t {
     shNone,
     shWhenAsked,  // written and expected with `StreamHeaders`
-    shReadAlways, // written with `StreamHeaders`, and expected never: a picture without one is read as well
+    shReadAlways, // written with `StreamHeaders`, but always optional when reading
 };
 
 struct TCodecFormat {
@@ -55,12 +55,13 @@ struct TCodecFormat {
     bool HasResolution = true; // the pixels may be made square after a load
 };
 
-// Loading, saving and reading parameters by type find the format from now on. The record must stay.
+// Makes loading, saving and reading parameters by type use the format. The record must stay valid.
 void RegisterCodecFormat(const TCodecFormat& format);
-// Of a registered codec or of a plug-in; nothing for other types.
+// Returns the format of a registered codec or of a plug-in, or nothing for other types.
 std::optional<TCodecFormat> FindCodecFormat(TIOFileType fileType);
 
-// The number of pages, -1 when it failed; nothing when it was put in line, with a copy of the record.
+// The loading functions return the number of pages, or -1 on failure. They return nothing when the work was
+// queued, with a copy of the record.
 std::optional<int> LoadCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);
 std::optional<int> LoadCodecStream(TPixolanIO& io, const TCodecFormat& format, TStream& stream);
 void SaveCodecFile(TPixolanIO& io, const TCodecFormat& format, const QString& fileName);

@@ -9,13 +9,15 @@ namespace pixolan {
 
 class TMemoryStream;
 
-// True for "WPD:…", and for "\\?\…" without a drive letter, unless a file or folder of that name exists.
+// Whether the path begins with "WPD:", or with "\\?\…" and no drive letter, and isn't the name of an existing
+// file or folder
 bool IsPortableDevicePath(const QString& path);
 
-// The bytes of the file; null when it isn't there or did not arrive whole. "WPD:" may be left out.
+// Reads a file from a device. Returns null when the file doesn't exist or didn't arrive completely. "WPD:"
+// may be left out.
 std::unique_ptr<TMemoryStream> LoadPortableDeviceFile(const QString& path);
 
-// Who reaches the devices says so when the library starts. Until then no file is found.
+// Set at the start of the library by the code that can reach devices. Until then no file is found.
 using TDeviceFileLoader = std::unique_ptr<TMemoryStream> (*)(const QString& path);
 void SetDeviceFileLoader(TDeviceFileLoader loader);
 

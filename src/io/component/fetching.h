@@ -1,4 +1,4 @@
-// Pictures from the network.
+// Downloading pictures
 #pragma once
 
 #include <functional>
@@ -11,11 +11,11 @@ namespace pixolan {
 
 struct TFetchedFile {
     QByteArray Bytes;
-    QString Extension; // as the server names it, without a dot; may be empty
+    QString Extension; // as given by the server, without a dot; may be empty
 };
 
-// By way of the settings' proxy. Nothing when the download failed, was stopped by `tellProgress`, or is more
-// than the memory can hold beside its picture.
+// Downloads a file through the proxy of the settings. Returns nothing when the download failed, was stopped
+// by `tellProgress`, or would leave no memory for the picture.
 std::optional<TFetchedFile> FetchFile(const QString& url,
                                       const std::function<bool(int percent)>& tellProgress);
 

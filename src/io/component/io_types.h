@@ -19,22 +19,23 @@ enum TPXGIFFrameCaching : uint8_t {
     pxfcNever,
     pxfcAuto, // only while seeking
     pxfcAlways,
-    pxfcAllFrames, // with a view: all frames of the file are composed at once, and kept
+    pxfcAllFrames, // with a view: all frames of the file are composed at once and kept
 };
 
 enum class TPXWorkOutcome : uint8_t { Done, Failed, Stopped };
 
-// How hard the picture of a file is compressed, which readers don't report.
+// How strongly the picture in a file is compressed. The readers don't report this.
 struct TFineness {
-    int Quality = 0; // at which our writer is as fine as the file's, for JPEG and WebP; 0: not known
-    TIOJPEGCromaSubsampling JpegSubsampling = ioJPEG_HIGH; // the coarsest with no fewer colour samples
-    bool IsLossless = false;                               // where the format has both
+    int Quality = 0; // setting of our JPEG or WebP writer that matches the file; 0: unknown
+    // The coarsest setting that keeps the file's colour samples
+    TIOJPEGCromaSubsampling JpegSubsampling = ioJPEG_HIGH;
+    bool IsLossless = false; // for formats that can be lossless or lossy
 };
 
 enum TPXTextFormat : uint8_t { pxtfPascal, pxtfHex, pxtfBase64, pxtfASCIIArt };
 
-// What a screen capture takes. Those ending in 2 take the window's place on the screen without its side and
-// bottom borders; the others take the window itself, also where something covers it.
+// What a screen capture takes. Sources ending in 2 copy the window's place on the screen, without its side
+// and bottom borders. The other window sources copy the window itself, even where something covers it.
 enum TPXCSSource : uint8_t {
     pxcsScreen, // all monitors
     pxcsPrimary,
@@ -57,7 +58,7 @@ enum TPXCreateAVIFileResult : uint8_t {
 
 enum TPXDialogType : uint8_t { pxdtDialog, pxdtMaxi };
 
-// The pages of the dialog for save parameters.
+// Pages of the dialog for save parameters
 enum TPreviewParam : uint8_t { ppALL, ppAUTO, ppJPEG, ppTIFF, ppGIF, ppBMP, ppPNG, ppJ2000, ppPDF };
 using TPreviewParams = TSet<TPreviewParam, uint16_t>;
 
@@ -65,7 +66,7 @@ enum TIOPreviewsParam : uint8_t { ioppDefaultLockPreview, ioppApplyButton };
 using TIOPreviewsParams = TSet<TIOPreviewsParam, uint8_t>;
 
 using TNotifyEvent = std::function<void(void* Sender)>;
-// A handler that sets `handled` takes the picture, or the place of the dialog.
+// A handler sets `handled` when it has taken the picture, or has replaced the dialog.
 using TPXAcquireBitmapEvent =
     std::function<void(void* Sender, TPXBitmap& bitmap, int dpiX, int dpiY, bool& handled)>;
 using TPXDoPreviewsEvent = std::function<void(void* Sender, bool& handled)>;

@@ -1,4 +1,4 @@
-// Finds out what a file or stream holds, and hands it to the methods of that type.
+// Finds the type of a file or stream, and calls the methods of that type.
 #include <exception>
 
 #include <QFile>
@@ -26,7 +26,8 @@
 
 namespace pixolan {
 
-// Drawings and documents come in the size that the parameters ask for.
+// Returns the size in which drawings and documents are to be rendered, or -1 where the parameters don't ask
+// for one.
 static TSize WantedSize(const TIOParams& params, bool enabled) {
     return {enabled && params.LoadToWidth > 0 ? params.LoadToWidth : -1,
             enabled && params.LoadToHeight > 0 ? params.LoadToHeight : -1};
@@ -43,11 +44,11 @@ static TIOFileType TypeByName(const QString& fileName) {
     return GetFileExtLower(fileName, true) == ".avi" ? ioAVI : GetFileTypeByFileName(fileName);
 }
 
-// Films are in no registry. 0 for what is none.
+// Returns the type of a film, or 0 for other files. Films aren't in the registry of formats.
 static TIOFileType VideoType(const QString& fileName, TIOFileType fileFormat) {
     if (fileFormat == ioAVI)
         return ioAVI;
-    // ImageMagick claims two kinds, but needs an outside program for them, and unpacks the whole film.
+    // ImageMagick claims two of the types, but needs an external program for them and unpacks the whole film.
     constexpr TIOFileType MagickMPEG = 0x200C, MagickMP4 = 0x2010;
     const bool isClaimed = fileFormat == MagickMPEG || fileFormat == MagickMP4;
     if (fileFormat == 0 || (GetFileFormatInfoByType(fileFormat) && !isClaimed))
@@ -60,7 +61,7 @@ static bool LoadsFast(TPixolanIO& io, TIOFileType fileType) {
            (fileType == ioPNG || (fileType == ioJPEG && io.Params().JPEG_Scale == ioJPEG_FULLSIZE));
 }
 
-// The index that comes with a name is for that file alone.
+// An index that was given with a name applies to that file only.
 bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
                              const std::function<void()>& load) {
     return RunOperation([&] {
@@ -68,10 +69,10 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
             fOperation->Run.FileName = fileName;
         if (!index)
             return load();
-        // The index may still be that of a page that was inserted somewhere.
+        // An index above 0 may be left over from a page that was inserted elsewhere.
         if (*index > 0 && FormatRow(DetectFileFormat(fileName, dmContentThenExtension)).Is(ftOnePicture))
             return void(RefuseWork());
-        // A document that is shown stays on its page until the file takes its place.
+        // A displayed document must stay on its page until the file replaces it.
         const auto exchangeIndex = [this](int next) {
             const TTemporarily loading(fLoading, true, IsGuiThread());
             const int former = Params().ImageIndex();
@@ -81,7 +82,8 @@ bool TPixolanIO::LoadIndexed(const QString& fileName, std::optional<int> index,
         const int formerIndex = exchangeIndex(*index);
         bool loaded = false;
         const TControlScope tie = AtEnd([&] {
-            // A picture of another file that has stayed keeps its number: replacing a page goes by it.
+            // If the load has failed, a picture of another file keeps its index, which tells what page to
+            // replace.
             if (loaded || Params().Filename == fileName)
                 Params().TieImageIndexTo(fileName);
             else
@@ -198,7 +200,8 @@ bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
     if (fileFormat != ioPXN)
         CheckBitmapAvailable(false);
     if (fileFormat == 0 && !IsInsideWork() && fQueue->Count() == 0) {
-        // With nothing in line the stream stands at its picture, and the answer need not wait.
+        // With nothing queued, the stream is already at its picture, so an unknown type can be reported at
+        // once.
         fileFormat = DetectStreamFormat(stream);
         if (fileFormat == 0)
             return RunOperation([this] { SetAborting(true); });
@@ -266,7 +269,7 @@ bool TPixolanIO::LoadFromResource(const QString& name, TIOFileType format) {
     return LoadFromBuffer(bytes.constData(), bytes.size(), format);
 }
 
-// Modules keep their bitmaps and icons without the header of a file.
+// Modules store their bitmaps and icons without a file header.
 bool TPixolanIO::LoadModuleResource(const void* bytes, int64_t size, TIOFileType format) {
     const TControlScope isResource = Temporarily(Params().IsResource, true);
     return LoadFromBuffer(bytes, size, format);

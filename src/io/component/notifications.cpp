@@ -32,7 +32,7 @@ bool HandleIOMessage(TPXAttachedView& view, const TMessage& message) {
     }
 }
 
-// What handlers do in between is their own affair.
+// Once a handler returns, the outcome of its own operations no longer counts.
 TControlScope TPixolanIO::CallingHandlers() {
     return AtEnd([this] {
         if (fOperation->RunsOnThisThread())
@@ -67,7 +67,7 @@ void TPixolanIO::DeliverNotice(const TPXIONotice& notice) {
         Fire(OnProgress, this, int(wParam));
     else
         TellView(message, wParam, lParam);
-    // Who has called it off since was too late.
+    // A request to cancel the work has come too late.
     if (notice.Report.Outcome && notice.Report.Number == operation->Number())
         operation->RestoreOutcome(*notice.Report.Outcome);
 }
@@ -108,7 +108,7 @@ void TPixolanIO::DoStartWork(TPXIOWorkType workType) {
     if (!fPixolanView)
         return;
     TellView(PXM_IO_NOTIFY, workType);
-    if (!fPixolanView) // nobody is left for whom the work could begin
+    if (!fPixolanView) // the view that the work was for is gone
         throw EControlDestroyed();
 }
 
@@ -126,7 +126,7 @@ void TPixolanIO::DoFinishWork(TPXIOWorkType workType) {
         if (fPixolanView)
             TellView(PXM_IO_NOTIFY, workType);
         tellEnd();
-        fOperation->RestoreOutcome(outcome); // it is too late to call it off
+        fOperation->RestoreOutcome(outcome); // it is too late to cancel
         Fire(OnFinishWork, this);
     }
     SetProgressTask(pxtUnknown);
@@ -143,7 +143,7 @@ void TPixolanIO::DoProgress(void* sender, int percent) {
         TellView(PXM_IO_PROGRESS, percent);
     else
         Fire(OnProgress, sender, percent);
-    // A load has nowhere to go without the view that it was for; a save goes to its file.
+    // Without its view a load has nowhere to go, while a save still has its file.
     if (hadView && !fPixolanView && fProgressTask != pxtSaving)
         SetAborting(true);
 }

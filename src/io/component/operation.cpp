@@ -1,4 +1,4 @@
-// What every operation of the component goes through: its outcome, and one notice at each end.
+// Runs every operation of the component, and determines its outcome and its notices.
 #include "io/component/operation.h"
 
 #include <QScopeGuard>
@@ -84,7 +84,7 @@ bool TPXIOOperation::HearsOfReported() const {
 
 bool TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
-    // Who hears late of a work doesn't mean the next one.
+    // A handler that is told of a work after its end doesn't mean the next one.
     if (HearsOfReported() && (Reported->Number != fNumber || fThread == std::thread::id()))
         return false;
     if (RunsOnThisThread())
@@ -110,7 +110,7 @@ void TPXIOOperation::Stop() {
     StopOthers();
 }
 
-// Who asks from another thread means all that runs, not only what a handler is doing.
+// A request from another thread stops everything that runs, not only what a handler is doing.
 void TPXIOOperation::StopOthers() {
     if (fThread != std::thread::id() && !RunsOnThisThread() && !Run.IsDone)
         fFailed = fStopRequested = true;
@@ -134,11 +134,11 @@ QString TPixolanIO::FailureText() const {
     return fOperation->Outcome().FailureText;
 }
 
-// Each reason with the file's name, in the log; the last one is why it failed.
+// Writes each reason to the log, with the file's name. The last one becomes the failure text.
 static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
-    if (operation.StopRequested()) // whoever has called it off knows why
+    if (operation.StopRequested()) // the caller who has cancelled it knows why
         return operation.SetFailureText({});
-    reasons.removeDuplicates(); // of a writer, and of the stream below it
+    reasons.removeDuplicates(); // a writer and the stream below it may give the same reason
     const QString name = WithoutLogin(operation.Run.FileName);
     if (operation.Aborting() && !PXGlobalSettings().FileFormats())
         reasons += QStringLiteral("No file format is known before the program has made a TPXLibrary object");
@@ -163,8 +163,8 @@ void TPixolanIO::SetAborting(bool value) {
     };
     if (!value || fOperation->HearsOfReported() || IsInsideWork())
         return set();
-    // The user still sees a work that has ended since. He doesn't mean the next one, unless that is asking
-    // him something.
+    // The work that the user sees may have ended by now. The next work isn't meant, unless it is asking the
+    // user something.
     fQueue->StopFirst([&] {
         const bool isMeant = !IsGuiThread() || !IsFree(this) || !fHandOver || fHandOver->EndsAreKnown();
         if (isMeant)
@@ -177,11 +177,12 @@ void TPixolanIO::ClearAborting() {
     fOperation->ForgetFailure();
 }
 
-// A handler may destroy the component, or the view that owns it. The operation then ends without a word.
+// A handler may destroy the component, or the view that owns it. The operation then ends without a notice.
 bool TPixolanIO::RunOperation(const std::function<void()>& body) {
     const std::shared_ptr<TPXIOOperation> operation = fOperation;
     CheckFree(this);
-    if (!CalledFromWorkerThread() && fTakingOver) // a handler hears of the layers that make room
+    // A handler is called while a loaded picture is being put in.
+    if (!CalledFromWorkerThread() && fTakingOver)
         throw EPXException("Another operation is still working on this image");
     if (operation->RunsOnThisThread()) {
         if (operation->HasCalledHandler()) {
@@ -196,7 +197,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         operation->Reported.reset();
     const std::weak_ptr<const void> life = Life();
     const TPXUse kept = Keep(this);
-    const std::shared_ptr<TIOParams> params = fParams; // who describes the file goes back to them at its end
+    const std::shared_ptr<TIOParams> params = fParams; // kept alive: a reader still uses them at its end
     const TFileStamp holder = CalledFromWorkerThread() ? TFileStamp() : PictureSource.Holder;
     fQueue->Begin([&](bool stopped) { operation->Begin(stopped); });
     std::exception_ptr error;
@@ -211,7 +212,7 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
             return false;
         SetAborting(true);
     } catch (const EPlatformError& raised) {
-        if (!reasons.contains(raised.Text())) // a part of the operation may have told it
+        if (!reasons.contains(raised.Text())) // a part of the operation may have reported it
             reasons += raised.Text();
         error = std::current_exception();
     } catch (const std::bad_alloc&) {
@@ -229,15 +230,16 @@ bool TPixolanIO::RunOperation(const std::function<void()>& body) {
         error = std::exchange(operation->Run.RaisedAfterLoad, {});
     TellReasons(*operation, reasons);
     LetGoOfPicture();
-    // Whoever put the work in line waits for its notice, however early it has ended.
+    // The code that has queued the work waits for its notice, however early the work has ended.
     if (CalledFromWorkerThread() && !operation->Run.Finish && !operation->Run.FinishSent)
         operation->Run.Finish = Aborting() ? pxftAborted : pxftAfterOther;
     const std::optional<TPXIOWorkType> finish = operation->Run.Finish;
     const TPXIOOutcome outcome = operation->End();
     if (!outcome.HasFailed)
         AwaitsSave = false;
-    // Undoing can lead back to what the file holds until that is another picture, or half of one.
-    // Layers may also have gone into a file that isn't theirs.
+    // Undoing can lead back to the saved state only as long as the file holds it. After a save the file may
+    // hold another picture, or an incomplete one. Layers may also have been saved into a file that isn't
+    // theirs.
     if (fPixolanView && !CalledFromWorkerThread()) {
         const bool wasToSave = std::exchange(operation->SaveIsNext, false) ||
                                (finish == pxftAfterSave && !(PictureSource.Holder == holder));
@@ -268,13 +270,13 @@ bool TPixolanIO::RunWork(TPXIOWorkType workType, const std::function<void()>& bo
         }
         if (!std::exchange(fOperation->Run.StartSent, true))
             DoStartWork(workType);
-        // A handler may have taken the bitmap away, or emptied it.
+        // A handler may have removed or emptied the bitmap.
         if (!PXBitmap() || (workType == pxftBeforeLoad && fOperation->RefusesLoads) ||
             (workType == pxftBeforeSave && PXBitmap()->IsEmpty())) {
             SetAborting(true);
             return;
         }
-        // On its own thread the component has a picture to itself.
+        // The worker thread has a bitmap of its own.
         if (!CalledFromWorkerThread()) {
             fOperation->ComponentUse = Occupy(this);
             fOperation->PictureUse = workType == pxftBeforeLoad ? nullptr : Occupy(PXBitmap());
@@ -295,7 +297,7 @@ bool TPixolanIO::SaveView(const std::function<void()>& save) {
     });
 }
 
-// The view's current layer may have changed meanwhile.
+// Follows the view if its current layer has changed meanwhile.
 void TPixolanIO::LetGoOfPicture() {
     fOperation->LetGo();
     if (std::exchange(fOperation->HasMissedChange, false) && fPixolanView)

@@ -1,4 +1,4 @@
-// The state of the one operation that an IO component is doing, and the outcome of the last.
+// The state of the operation that an IO component is running, and the outcome of the last one
 #pragma once
 
 #include <atomic>
@@ -24,7 +24,7 @@ class TIOParams;
 
 struct TPXIOOutcome {
     bool HasFailed = false;
-    QString FailureText = {}; // why, with the file's name; empty when that isn't known
+    QString FailureText = {}; // with the file's name; empty when the reason isn't known
     bool WasCalledOff = false;
 
     TPXWorkOutcome Kind() const {
@@ -34,90 +34,93 @@ struct TPXIOOutcome {
     }
 };
 
-// Three things are kept apart: that somebody wants the operation to stop, that it has failed so far, and how
-// it ended. While it runs, other threads see only the first.
+// Distinguishes a request to stop the operation, the fact that it has failed so far, and its outcome. While
+// it runs, other threads see only the first.
 class TPXIOOperation {
 public:
-    // The calling thread begins one. `stopped`: it is over before its first step.
+    // Begins an operation of the calling thread. With `stopped` it is cancelled before its first step.
     void Begin(bool stopped);
     TPXIOOutcome End();
-    // For the last one again, after the handlers of its end: what they have done meanwhile has an outcome of
-    // its own.
+    // Restores the outcome of the last operation after the handlers of its end, which may have run operations
+    // with outcomes of their own.
     void RestoreOutcome(const TPXIOOutcome& outcome);
-    // Names the one that runs, or ran last.
+    // Identifies the operation that is running, or ran last.
     uint64_t Number() const { return fNumber; }
     bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
 
     bool Aborting() const;
-    // The operation itself says whether it has failed; with False all is done, and whoever calls it off from
-    // now on is too late. Any other thread asks it to stop. While none runs, it sets the outcome. False from
-    // one who means a work that has ended.
+    // Called by the operation itself, sets whether it has failed; after False it counts as done, and is too
+    // late to cancel. Called on another thread, True asks the operation to stop. While none runs, sets the
+    // outcome. Returns False when the caller means a work that has ended.
     bool SetAborting(bool value);
-    // One more work within the operation, which can be called off again.
+    // Begins another work within the operation, which can be cancelled again.
     void GoOn();
-    // Of whatever runs on other threads.
+    // Asks whatever runs on other threads to stop.
     void Stop();
-    // Another try within the operation; a request to stop stays.
+    // Clears the failure before another try within the operation. A request to stop stays.
     void ForgetFailure();
     bool StopRequested() const { return fStopRequested; }
-    // What readers and writers watch and raise.
+    // The flag that readers and writers watch and set
     std::atomic<bool>& Flag() { return fFailed; }
-    // A handler that the operation itself has called wants it to stop.
+    // Called when a handler of the operation wants it to stop.
     void CallOff() { fFailed = fStopRequested = true; }
 
-    // Of the last one; without a text while one runs.
+    // Returns the outcome of the last operation. While one runs, the failure text is empty.
     TPXIOOutcome Outcome() const;
     void SetFailureText(const QString& text);
 
-    // What the operation doesn't share with its handlers: the component with its parameters, and the picture.
+    // Keep handlers from using the component with its parameters, and the picture, while the operation works
+    // on them
     TPXUse ComponentUse;
     TPXUse PictureUse;
     void LetGo() {
         ComponentUse.reset();
         PictureUse.reset();
     }
-    // The view's current layer has changed since.
+    // The view's current layer has changed while the component was in use.
     bool HasMissedChange = false;
-    // What the GUI thread does next writes the picture.
+    // The next operation of the GUI thread writes the picture.
     bool SaveIsNext = false;
-    // Shared by the saves in line: they may need what the loads before them bring.
+    // Shared by the queued saves, which may need the pictures of the loads before them
     const std::shared_ptr<const void> SaveInLine = std::make_shared<char>();
-    // The view is going: what is loaded now has nowhere to go.
+    // The view is being destroyed, so there is no place for a loaded picture.
     std::atomic<bool> RefusesLoads = false;
 
-    // What the work in line that runs knows of the view, beside the background: as it was when the work was
-    // put there. The GUI thread goes on changing the view, and never looks here.
+    // What the running queued work knows of the view, apart from the background, as it was when the work was
+    // queued. The GUI thread goes on changing the view, and never reads this.
     struct TViewThen {
         bool HearsProgress = false;
-        // Of the picture, when it has its own.
+        // The picture's own parameters, if it has them
         TIOParams* Params = nullptr;
-        // Of the background that a loaded picture lies over; null where there is none, and an empty one where
-        // it has no profile.
+        // Colour profile of the background that a loaded picture lies over. Null when there is no background;
+        // an empty profile when the background has none.
         std::shared_ptr<const TPXICC> ProfileBelow = {};
     } ViewThen;
 
-    // What only the running operation's thread looks at.
+    // Only used by the thread of the running operation
     struct TRun {
         int Depth = HandlerDepth();
-        // Its notices.
+        // Notices of the operation
         bool StartSent = false;
         bool FinishSent = false;
         std::optional<TPXIOWorkType> Finish;
         int Percent = 0;
-        // What it loads takes the place of all that the view shows.
+        // The loaded picture replaces everything that the view shows.
         bool OpensDocument = false;
-        // Nobody can call it off any more. Guarded as the requests to stop are.
+        // The operation can no longer be cancelled. Guarded by `fMutex`, like the requests to stop.
         bool IsDone = false;
-        // The file that it reads, for the log.
+        // Name of the file being read, for the log
         QString FileName;
-        // For the handler that it is calling: whether that one's own last operation has failed.
+        // For the handler that is being called: whether the last operation of its own has failed
         std::optional<bool> HandlersFailure;
-        // By a handler that heard of the loaded picture: its caller gets that, and the picture stays.
+        // Exception of a handler that was told of the loaded picture. It is passed on to the caller, but the
+        // picture stays.
         std::exception_ptr RaisedAfterLoad;
     } Run;
-    // What a handler of the running operation does with the component is no part of that operation.
+    // Whether the caller is a handler of the running operation. What a handler does with the component isn't
+    // part of that operation.
     bool HasCalledHandler() const { return HandlerDepth() > Run.Depth; }
-    // Sets the running operation aside while a handler has one of its own.
+    // Sets the running operation aside while a handler runs one of its own.
     class TInterlude {
     public:
         explicit TInterlude(TPXIOOperation& operation);
@@ -135,17 +138,18 @@ public:
         bool fFailed, fStopRequested;
     };
 
-    // While the GUI thread hears of work that was in line: of which one, and at its end how that has ended.
-    // The next may have ended since.
+    // The queued work whose notice is being delivered to the GUI thread, and its outcome if it has ended. The
+    // next work may have ended since.
     struct TReport {
         uint64_t Number = 0;
         std::optional<TPXIOOutcome> Outcome = {};
     };
     std::optional<TReport> Reported;
-    int ReportedAtLoop = 0; // of the thread's event loops
-    // Whoever calls now means that work. Not so in a dialog that its handler has opened.
+    int ReportedAtLoop = 0; // nesting level of the thread's event loops
+    // Whether the caller is a handler of the reported work, and so refers to that work. False in a dialog
+    // that the handler has opened.
     bool HearsOfReported() const;
-    // Goes with the next work that is put in line.
+    // Attached to the next work that is queued
     std::function<void(TPXWorkOutcome)> Follower;
 
 private:
@@ -156,16 +160,16 @@ private:
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
-    bool fWasCalledOff = false;       // the last one
+    bool fWasCalledOff = false; // of the last operation
     TInterlude* fInterlude = nullptr; // the innermost
     QString fFailureText;
 };
 
-// An empty bitmap to read into, whose memory the component's can take over.
+// Creates an empty bitmap to read into, whose memory the component's bitmap can take over.
 std::unique_ptr<TPXBitmap> RoomForPicture(const TPixolanIO& io);
 
-// For a component that does a part of the running operation of another. Who follows the whole, or calls it
-// off, knows that other one alone.
+// Returns the progress event for `part`, a component that does a part of the running operation of `whole`.
+// Progress is reported, and the operation cancelled, through `whole` alone.
 TPXProgressEvent ProgressOfPart(TPixolanIO& whole, TPixolanIO& part);
 
 }

@@ -1,4 +1,4 @@
-// Parameters without the picture.
+// Reads the parameters of a file without its picture.
 #include "codecs/guard.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/progress.h"

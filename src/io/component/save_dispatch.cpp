@@ -16,11 +16,11 @@ namespace pixolan {
 static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
     if (fileType == 0)
         fileType = io.Params().FileType != 0 ? io.Params().FileType : ioJPEG;
-    // Whichever plug-in reads documents, the library writes them.
+    // PDF files are always written by the library, whichever plug-in reads them.
     return fileType == ioPlugInPDF || fileType == ioPlugInPDFReader ? ioPDF : fileType;
 }
 
-// An operation that can do nothing.
+// Runs an operation that only fails, for the given reason.
 static void Fail(TPixolanIO& io, const char* reason) {
     io.RunOperation([&] {
         ReportFailureReason(reason);
@@ -60,7 +60,7 @@ void TPixolanIO::TakeNameOfSaved(const QString& fileName, TIOFileType fileType) 
     Params().FileType = fileType;
     PictureSource.Holder = StampOfNew(fileName);
     PictureSource.HeldPicture = ShownPicture();
-    PictureSource.HeldLook = 1; // that of none: what was coded anew may be coarser than the picture
+    PictureSource.HeldLook = 1; // matches no picture: the encoded file may be coarser than the picture
     if (PictureSource.OtherFile == fileName)
         PictureSource.OtherFile.clear();
     if (PictureSource.FileName == fileName) {

@@ -1,4 +1,4 @@
-// Pictures of the screen.
+// Captures the screen.
 #include <algorithm>
 #include <string_view>
 
@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// The arrow: its tip is the point that it stands for. X is its outline, a full stop its inside.
+// The mouse pointer, whose tip is at the mouse position. X is its outline, a full stop its inside.
 static constexpr std::string_view Arrow[] = {
     "X",         "XX",        "X.X",        "X..X",        "X...X",     "X....X",   "X.....X",
     "X......X",  "X.......X", "X........X", "X.....XXXXX", "X..X..X",   "X.X X..X", "XX  X..X",

@@ -22,7 +22,7 @@ static int SeekTarget(TPXIOSeekDestination destination, const TIOParams& params)
     }
 }
 
-// An archive may hold anything between its pictures. Where no further one comes, the present one stays.
+// Skips the members of an archive that aren't pictures. Returns `present` when no further picture follows.
 static int PassOtherMembers(const QString& fileName, int target, TPXIOSeekDestination destination,
                             int present) {
     const std::optional<TArchivePath> path = SplitArchivePath(fileName, true);
@@ -33,11 +33,11 @@ static int PassOtherMembers(const QString& fileName, int target, TPXIOSeekDestin
         const int picture = FindArchivedPicture(path->ArchiveFile, target, isBackwards ? -1 : 1);
         return picture >= 0 ? picture : present;
     } catch (const EPX7zException&) {
-        return target; // loading will say why
+        return target; // loading will report the reason
     }
 }
 
-// The document whose pages the parameters count in place of the pictures of a file.
+// Returns the document whose pages the parameters count instead of the pictures of a file, or nullptr.
 TPXAttachedPdfViewer* TPixolanIO::PagedDocument() const {
     return fPixolanView && IsGuiThread() && !fLoading ? fPixolanView->AttachedPdfViewer() : nullptr;
 }

@@ -15,7 +15,7 @@ namespace pixolan {
 static constexpr int MaxLineLength = 70;
 static constexpr int Base64LineLength = 76;
 
-// Writes the bytes behind `prefix`, with commas between them and `end` behind the last.
+// Writes `prefix` before each byte, commas between the bytes, and `end` after the last one.
 static void WriteByteList(TStream& stream, const QByteArray& bytes, const char* indent, const char* prefix,
                           const char* end) {
     QByteArray line;

@@ -11,7 +11,8 @@ static bool MayFallBack(const TIOParams& params) {
            !params.RAW_GetExifThumbnail && !params.RAW_GetEmbeddedJpeg;
 }
 
-// Of a file that can't be developed the camera's own picture is shown, if that is large enough.
+// If the file can't be developed, the preview that the camera has stored is loaded, provided it is large
+// enough.
 static void Read(TCodecLoad& load) {
     const int64_t start = load.Stream.Position();
     if (CameraRawReadStream(load.Stream, load.Bitmap, load.Params, load.Progress) == roFailed &&

@@ -1,4 +1,4 @@
-// The formats with a codec of their own: where each differs from the common frame, and its methods.
+// The formats that have a codec of their own: where each differs from the common frame, and its methods
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
@@ -22,7 +22,7 @@ static const TCodecFormat BMPFormat = {
     .FileType = ioBMP,
     .Read =
         [](TCodecLoad& load) {
-            // Files named .dib may begin where those named .bmp go on: with the size of the second header.
+            // Files named .dib may have no file header. They begin with the size of the second header.
             const int64_t start = load.Stream.Position();
             const bool noFileHeader = load.Stream.ReadBytes(4) == QByteArrayView("\x28\0\0\0", 4);
             load.Stream.SetPosition(start);
@@ -46,7 +46,7 @@ static const TCodecFormat CURFormat = {
         },
 };
 
-// Its pictures are read as an animation shows them (gif_loading.cpp).
+// Frames are read as the animation shows them (gif_loading.cpp).
 static const TCodecFormat GIFFormat = {
     .FileType = ioGIF,
     .Read = [](TCodecLoad& load) { load.IO.LoadGIFComposed(load); },
@@ -64,7 +64,7 @@ static const TCodecFormat ICOFormat = {
             TIOParams& params = save.Params;
             auto sizes = params.ICO_Sizes;
             auto bitCounts = params.ICO_BitCount;
-            // A mask would make holes of all that isn't quite opaque.
+            // A mask would turn everything that isn't quite opaque into holes.
             if (sizes[0].Width <= 0) {
                 sizes = {TSize{save.Bitmap.Width(), save.Bitmap.Height()}};
                 bitCounts[0] = HasPartialAlpha(save.Bitmap) ? 32 : 0;

@@ -1,12 +1,12 @@
-// A format's door into the IO component is one file in this folder. Like dicom_door.cpp, it holds
+// A format's door into the IO component is a file in this folder. Like dicom_door.cpp, it contains
 //
 //   static const TCodecFormat DICOMFormat = {.FileType = ioDICOM, .Read = ..., .Write = ...};
 //   PX_LOAD_METHODS(DICOM)
 //   PX_SAVE_METHODS(DICOM)
 //   void OpenDICOMDoor() { RegisterCodecFormat(DICOMFormat); }
 //
-// and `RegisterCodecFormats` calls the last. Queueing, notices, stream headers, the safe replacement of files
-// and parameters without the picture are the frame's business (codec_frame.h).
+// and `RegisterCodecFormats` calls the last function. The frame in codec_frame.h takes care of queueing,
+// notices, stream headers, the safe replacement of files, and reading parameters without the picture.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -29,7 +29,7 @@ void OpenPSDDoor();
 void OpenRawPixelsDoor();
 void OpenSimpleDoors();
 
-// Such loads are never put in line.
+// Such loads are never queued.
 bool KeepsAllGIFFrames(TPixolanIO& io);
 
 }
@@ -42,7 +42,7 @@ bool KeepsAllGIFFrames(TPixolanIO& io);
         return LoadCodecStream(*this, Name##Format, stream).value_or(0) >= 0;                                \
     }
 
-// For methods that answer the number of pages.
+// For methods that return the number of pages
 #define PX_COUNTING_LOAD_METHODS(Name)                                                                       \
     int TPixolanIO::LoadFromFile##Name(const QString& fileName) {                                            \
         return LoadCodecFile(*this, Name##Format, fileName).value_or(-1);                                    \

@@ -20,7 +20,7 @@ static void FillTransparent(TPXBitmap& picture, const TRect& rect, TRGB color) {
 void TGIFComposer::DisposeOfLast() {
     if (fLast.Action == ioGIF_RestorePrev)
         fRestore.CopyRectTo(fPicture, 0, 0, fLastRect.Left, fLastRect.Top, fLastRect.Width(),
-                            fLastRect.Height(), true); // nothing for a frame outside the picture
+                            fLastRect.Height(), true); // empty for a frame outside the picture
     else if (fLast.Action == ioGIF_DrawBackground)
         FillTransparent(fPicture, fLastRect, fLast.Background);
 }
@@ -55,7 +55,7 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
     TPXBitmap& alpha = *fPicture.AlphaChannel();
     const TRect covered = Intersection(Bounds(place.X, place.Y, frame.Width(), frame.Height()),
                                        {0, 0, fPicture.Width(), fPicture.Height()});
-    // Kept behind the disposal of the frame before: a row of vanishing frames must not pile up.
+    // Copied after the previous frame was removed, so that a series of vanishing frames doesn't pile up.
     if (place.Action == ioGIF_RestorePrev && !covered.IsEmpty()) {
         TPXBitmap below;
         if (!below.Allocate(covered.Width(), covered.Height(), px24RGB))
@@ -91,7 +91,7 @@ void TGIFComposition::Show(TPXBitmap& picture) const {
     picture.AssignEx(Composer.Picture(), false);
     if (PixelFormat != px1g)
         return picture.SetPixelFormat(PixelFormat);
-    // All frames are black and white, and no level between them has to be found.
+    // All frames are black and white, so no threshold has to be determined.
     constexpr int middle = 128;
     TPXBitmap bits;
     if (!bits.Allocate(picture.Width(), picture.Height(), px1g))
@@ -112,7 +112,7 @@ void TGIFComposition::Describe(TIOParams& params) const {
 void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                   int& frameCount, TGifBookmark* bookmark) {
     std::unique_ptr<TPXMask> mask;
-    bitmap.ReplaceAlphaChannel(nullptr); // of the frame that it held before
+    bitmap.ReplaceAlphaChannel(nullptr); // of the previous frame
     GifReadStream(stream, &bitmap, params, progress, frameCount, &mask, bookmark);
     if (mask && !bitmap.IsEmpty())
         bitmap.AlphaChannel()->CopyFromTPXMask(mask.get());

@@ -1,4 +1,4 @@
-// What an animation shows while a frame is on: the frame over what the ones before have left behind.
+// Composes what an animation shows at a frame: the frame, over what the frames before it have left behind.
 #pragma once
 
 #include <cstdint>
@@ -15,18 +15,18 @@ struct TGIFFrame {
     int Y = 0;
     int ScreenWidth = 0;
     int ScreenHeight = 0;
-    TPXGIFAction Action = ioGIF_None; // what becomes of it before the next frame
+    TPXGIFAction Action = ioGIF_None; // what happens to it before the next frame
     TRGB Background = {};
 };
 
 class TGIFComposer {
 public:
-    // Draws the next frame, whose alpha is 0 or 255; it is px24RGB afterwards. `dataBytes` is the size of the
-    // file, which no screen may exceed by too much.
+    // Draws the next frame, whose alpha must be 0 or 255. The frame becomes px24RGB. `dataBytes` is the size
+    // of the file, which limits the size of the screen.
     void Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataBytes);
-    // px24RGB with an alpha channel.
+    // Returns a px24RGB bitmap with an alpha channel.
     const TPXBitmap& Picture() const { return fPicture; }
-    // What the last frame leaves behind for the next one.
+    // Returns what the last frame leaves behind for the next one.
     const TPXBitmap& Ground();
 
 private:
@@ -34,18 +34,18 @@ private:
     void Enlarge(int width, int height, TRGB background, int64_t dataBytes);
 
     TPXBitmap fPicture;
-    TPXBitmap fRestore; // what lies below a frame that is to vanish
+    TPXBitmap fRestore; // what lies below a frame that will be removed
     TGIFFrame fLast;
     TRect fLastRect;
 };
 
-// The animation at the frame that was shown last, from where the next one is a single step.
+// The animation at the last frame that was shown, from which the next one is only a step away
 struct TGIFComposition {
-    // The next frame, with the parameters that were read with it.
+    // Draws the next frame. `params` must have been read with it.
     void Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes);
-    // The whole screen.
+    // Copies the whole screen.
     void Show(TPXBitmap& picture) const;
-    // The parameters then describe it as a frame that owes nothing to the others.
+    // Describes the screen as a frame that doesn't depend on others.
     void Describe(TIOParams& params) const;
 
     TGIFComposer Composer;
@@ -55,7 +55,7 @@ struct TGIFComposition {
     TPXPixelFormat PixelFormat = pxNull;
 };
 
-// Frame ImageIndex as it stands in the file, with its alpha.
+// Reads frame ImageIndex as it is stored in the file, with its alpha.
 void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                   int& frameCount, TGifBookmark* bookmark = nullptr);
 

@@ -26,7 +26,7 @@ static int64_t Distance(TRGB one, TRGB other) {
     return red * red + green * green + blue * blue;
 }
 
-// The frame with fewer colours, and what that costs.
+// Reduces the colours of the frame, and returns the resulting error.
 static int64_t ReduceColors(TPXBitmap& frame, int colors) {
     TIndexedPicture fewer(frame, colors);
     std::vector<uint8_t> indexes(size_t(frame.Width()));
@@ -71,21 +71,22 @@ TGifDifference DifferenceWithin(int tolerance, const TPXBitmap& ground, const TP
     if (size == TGifFrameSize::Whole)
         changed = {0, 0, frame.Width() - 1, frame.Height() - 1};
     else if (changed.Left > changed.Right)
-        changed = {0, 0, 0, 0}; // a frame has a pixel at least
+        changed = {0, 0, 0, 0}; // a frame has at least one pixel
     TRect drawn = changed;
     if (result.PixelCount == int64_t(changed.Width() + 1) * (changed.Height() + 1))
-        // Some programs clear a frame without a transparent colour to the background colour.
+        // Adds a transparent border, as some programs clear a frame without a transparent colour to the
+        // background colour.
         drawn = {std::max(changed.Left - 1, 0), std::max(changed.Top - 1, 0),
                  std::min(changed.Right + 1, frame.Width() - 1),
                  std::min(changed.Bottom + 1, frame.Height() - 1)};
     frame.Crop(drawn);
     result.Place = {drawn.Left, drawn.Top};
-    constexpr int MostColors = 256; // one of them for what is transparent
+    constexpr int MostColors = 256; // one of them for transparency
     if (const TExactColors few = IndexExactly(frame, MostColors); few.Bitmap) {
         result.ColorCount = int(few.Colors.size());
         return result;
     }
-    // What is the same may be drawn again where no colour can be spared for transparency.
+    // When no colour can be spared for transparency, pixels that stay the same may be drawn again.
     TPXBitmap opaque(picture);
     opaque.Crop(changed);
     if (size == TGifFrameSize::AsNeeded && opaque.AlphaChannel()->SyncFull() &&
@@ -145,7 +146,7 @@ void PutOnGIFScreen(TPXBitmap& picture, TSize screen) {
     if (whole.IsSize(picture.Width(), picture.Height()))
         return;
     picture.SetPixelFormat(px24RGB);
-    picture.AlphaChannel(); // created where there is none
+    picture.AlphaChannel(); // created if there is none
     picture.CopyRectTo(whole, 0, 0, 0, 0, picture.Width(), picture.Height(), true);
     whole.SwitchTo(picture);
 }

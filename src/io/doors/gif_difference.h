@@ -1,4 +1,5 @@
-// What a GIF frame has to draw on the ground that those before it have left. Pictures are px24RGB.
+// Finds out what a GIF frame has to draw on the ground that the frames before it have left. Pictures are
+// px24RGB.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +11,7 @@
 
 namespace pixolan {
 
-// A row of pixels: nullptr for those that are transparent, or lie outside.
+// A row of pixels. Returns nullptr for pixels that are transparent or outside.
 class TGifPixels {
 public:
     TGifPixels(const TPXBitmap& picture, int y) {
@@ -34,45 +35,45 @@ inline bool IsSamePixel(const TRGB* one, const TRGB* other) {
     return one && other ? *one == *other : one == other;
 }
 
-// How many pixels a frame has to draw to make the picture of the ground; nothing when it can't, since one has
-// to go.
+// Returns how many pixels a frame has to draw to turn the ground into the picture. Returns nothing when a
+// pixel of the ground would have to be removed, which no frame can do.
 std::optional<int64_t> PixelsToDraw(const TPXBitmap& ground, const TPXBitmap& picture);
 
 struct TGifDifference {
     std::unique_ptr<TPXBitmap> Frame;
     TPoint Place;
     int64_t PixelCount = 0;
-    int ColorCount = 256; // at most; all that is transparent counts as one
-    int64_t Error = 0;    // of all colours that come out otherwise, the squares of their distances
+    int ColorCount = 256; // at most; transparency counts as one colour
+    int64_t Error = 0; // sum of the squared distances of all colours that come out differently
 };
 
-// One of the whole size takes all that is below it along when it is cleared.
+// A frame of the whole size removes everything below it when it is cleared.
 enum class TGifFrameSize : uint8_t { AsNeeded, Whole };
 
-// Leaves out what is no farther from the ground than the tolerance. Where that has too many colours, they are
-// reduced, or the error is past all bounds.
+// Leaves out the pixels whose distance from the ground is within the tolerance. If the others have too many
+// colours, these are reduced, or without `reduces` the error is INT64_MAX.
 TGifDifference DifferenceWithin(int tolerance, const TPXBitmap& ground, const TPXBitmap& picture,
                                 TGifFrameSize size = TGifFrameSize::AsNeeded, bool reduces = false);
-// Where a frame has no room for all colours, those that are next to the ground's may have to wait for a later
-// one.
+// Finds the frame with the smallest error. If a frame has no room for all colours, pixels that are close to
+// the ground may have to wait for a later frame.
 TGifDifference DifferenceOf(const TPXBitmap& ground, const TPXBitmap& picture,
                             TGifFrameSize size = TGifFrameSize::AsNeeded);
 
-// What a frame may leave behind, which nobody sees of itself.
+// What a frame can leave behind for the next one. The choice isn't visible by itself.
 struct TGifGround {
     TPXGIFAction Action;
     const TPXBitmap& Left;
 };
 
-// `picture` has the size of the screen, and becomes what is seen. The result is the largest square of a
-// distance to what it was.
+// `picture` has the size of the screen, and becomes what is visible. Returns the largest squared distance of
+// a pixel from its old colour.
 int64_t DrawOnGround(const TPXBitmap& frame, TPoint place, const TPXBitmap& ground, TPXBitmap& picture);
 
-// The parameters are those of the picture that is shown.
+// `shown` are the parameters of the picture that is shown.
 TGifFrameBlocks EncodeDifference(const TGifDifference& difference, const TIOParams& shown);
 
-// Many programs fill the room beside the first frame with one of its colours, unless it says itself that it
-// is transparent there.
+// Extends the first frame to the whole screen. Otherwise many programs would fill the space beside it with
+// one of its colours.
 void PutOnGIFScreen(TPXBitmap& picture, TSize screen);
 
 }

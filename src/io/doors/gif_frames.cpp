@@ -1,4 +1,4 @@
-// Changing single frames of a GIF file.
+// Changes single frames of a GIF file.
 #include <climits>
 #include <span>
 
@@ -21,8 +21,8 @@ namespace pixolan {
 
 namespace {
 
-// In pixels that are looked at or copied. A file of one pixel a frame can have a large screen, and to find
-// what a later frame needs takes many looks at all of it.
+// In pixels that are compared or copied. A file with one pixel per frame can have a large screen, and finding
+// out what a later frame needs takes many passes over all of it.
 constexpr TDocumentCost EditedPixels{1.5e9, 1000};
 constexpr int LooksForDifference = 4;
 
@@ -30,14 +30,14 @@ int64_t AreaOf(const TPXBitmap& picture) {
     return int64_t(picture.Width()) * picture.Height();
 }
 
-// The frames of a file, one after the other.
+// Reads the frames of a file one after the other.
 class TFrameReader {
 public:
     TFrameReader(TStream& stream, TWorkBudget& work)
         : fStream(stream, BufferSize, false), fStart(stream.Position()), fLength(BytesLeft(stream)),
           fWork(work) {}
 
-    // Draws the next frame. False behind the last one.
+    // Draws the next frame. Returns False after the last one.
     bool Advance() {
         if (fIndex + 1 >= fCount)
             return false;
@@ -46,15 +46,16 @@ public:
         DrawNext();
         return true;
     }
-    // Those before it are only drawn: most cover a small part of the screen.
+    // The frames before `index` are drawn without keeping what lies below them, as most cover a small part of
+    // the screen.
     void AdvanceTo(int index) {
         while (fIndex + 1 < std::min(index, fCount))
             DrawNext();
         Advance();
     }
 
-    TPXBitmap Frame; // by itself
-    TPXBitmap Below; // what it was drawn on
+    TPXBitmap Frame; // the frame by itself
+    TPXBitmap Below; // what the frame was drawn on
     TIOParams Params;
     TGIFComposer Shown;
 
@@ -88,7 +89,7 @@ bool LooksAlike(const TPXBitmap& one, const TPXBitmap& other) {
     return PixelsToDraw(one, other) == 0;
 }
 
-// The frame, as it stands in the file, makes the picture of the ground.
+// Whether the ground becomes the picture when the frame is drawn on it as it is stored in the file
 bool Makes(const TPXBitmap& picture, const TPXBitmap& frame, TPoint place, const TPXBitmap& ground) {
     for (int y = 0; y < picture.Height(); ++y) {
         const TGifPixels drawn(frame, std::max(y - place.Y, 0)), below(ground, y), wanted(picture, y);
@@ -101,8 +102,8 @@ bool Makes(const TPXBitmap& picture, const TPXBitmap& frame, TPoint place, const
     return true;
 }
 
-// The one on which the picture comes out best, and then with the least to draw. Null where something has to
-// go.
+// Returns the ground on which the picture comes out best and, among equals, has the fewest pixels to draw.
+// Returns null when each ground has pixels that would have to be removed.
 const TGifGround* BestGround(std::span<const TGifGround> grounds, const TPXBitmap& picture,
                              TWorkBudget& work) {
     const TGifGround* best = nullptr;
@@ -120,10 +121,10 @@ const TGifGround* BestGround(std::span<const TGifGround> grounds, const TPXBitma
     return best;
 }
 
-// Later frames often hold only what changes. Where a frame was put in, replaced or taken out, the one before
-// the place may leave something else behind, which nobody sees of itself: what the next one needs, or comes
-// closest to it. The next one then draws what is missing, and so on until one finds what it did in the old
-// file. `shift` is the number of frames that have come in before them.
+// Later frames often hold only what changes. When a frame was inserted, replaced or removed, the frame before
+// that place may be told to leave something else behind, which isn't visible by itself: what the next frame
+// needs, or what comes closest to it. The next frame then draws what is missing, and so on, until a frame
+// finds the same ground as in the old file. `shift` is the number of frames that were inserted before them.
 std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile, int place, int shift,
                                              TWorkBudget& work) {
     int last = place - (shift < 0 ? 1 : 0);
@@ -151,9 +152,9 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         const TPXBitmap &expected = old.Below, &wanted = old.Shown.Picture();
         const auto lookAtScreen = [&] { work.Take(AreaOf(wanted)); };
 
-        // Programs differ in what they restore behind the first frame. Behind the others, a frame that has
-        // come in is best taken away so: where it has no transparent colour, some clear it to the background
-        // colour.
+        // Programs differ in what they restore after the first frame. After the others, restoring is the best
+        // way to remove an inserted frame: if it has no transparent colour, some programs clear it to the
+        // background colour.
         const bool isNew = shift > 0 && last == place && last > 0;
         const TPXGIFAction removal = last > 0 ? ioGIF_RestorePrev : ioGIF_DrawBackground;
         const TGifGround choices[] = {{isNew ? removal : action, isNew ? before : left},
@@ -164,7 +165,7 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
             return LooksAlike(choice.Left, expected);
         });
         const bool isDone = chosen != std::end(choices);
-        // A frame that covers what has changed needs no other colours than its own.
+        // A frame that covers everything that has changed can keep its colours.
         if (!isDone)
             chosen = std::ranges::find_if(choices, [&](const auto& choice) {
                 lookAtScreen();
@@ -181,7 +182,7 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         };
         TPXBitmap ground;
         if (chosen == std::end(choices)) {
-            // What has to go, goes with a frame that lies over all of it.
+            // To remove pixels, the last frame is extended to the whole screen and cleared afterwards.
             changeOfLast() = {last, ioGIF_DrawBackground,
                               EncodeDifference(DifferenceOf(before, picture, TGifFrameSize::Whole), shown)};
         } else {
@@ -200,7 +201,7 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
         work.Take(LooksForDifference * AreaOf(wanted));
         if (!stays)
             difference = DifferenceWithin(0, before, wanted);
-        // What little an earlier frame had no room for can wait until one has it.
+        // Small differences that an earlier frame had no colours for can wait until a later frame has them.
         constexpr int64_t HardlySeen = 24 * 24;
         const bool canWait = difference.Error > 0 && oldAction != ioGIF_DrawBackground &&
                              DrawOnGround(old.Frame, {old.Params.GIF_XPos, old.Params.GIF_YPos}, before,
@@ -219,9 +220,9 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
     }
 }
 
-// A frame of the size of the screen has been put in. Where it has more colours than a frame can hold, it
-// becomes what differs from the one before. And one that `wasSeen` by itself is transparent in places: those
-// before it must leave nothing behind there.
+// For an inserted frame of the size of the screen. If it has more colours than a frame can hold, it is
+// reduced to the difference from the frame before. If it `wasSeen` by itself, and is transparent in places,
+// the frames before it must leave nothing behind there.
 std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, TPXBitmap& picture,
                                              const TIOParams& params, bool wasSeen, TWorkBudget& work) {
     if (place == 0)
@@ -256,7 +257,7 @@ std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, TPXBitmap
              EncodeDifference(DifferenceOf(frames.Below, last, TGifFrameSize::Whole), frames.Params)}};
 }
 
-// The first frame covers the whole screen then: see PutOnGIFScreen.
+// Makes the first frame cover the whole screen: see PutOnGIFScreen.
 bool CopyWithWholeFirst(TMemoryStream& source, TStream& target, TWorkBudget& work) {
     source.SetPosition(0);
     TFrameReader frames(source, work);
@@ -271,7 +272,7 @@ bool CopyWithWholeFirst(TMemoryStream& source, TStream& target, TWorkBudget& wor
     return CopyGIFWithChanges(source, target, changes);
 }
 
-// From the old file and what was made of it to the new one.
+// Copies `made`, the changed version of `source`, to `target`, and adapts the later frames to the change.
 bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& made, TStream& target, int place,
                          int shift, TWorkBudget& work) {
     source.SetPosition(start);
@@ -282,8 +283,8 @@ bool CopyWithLaterFrames(TStream& source, int64_t start, TMemoryStream& made, TS
 }
 }
 
-// The frames are composed and compared on the whole screen, which takes some thirty bytes for each pixel. A
-// few bytes of the file can ask for any number of pixels.
+// The frames are composed and compared on the whole screen, which takes about thirty bytes per pixel. A few
+// bytes of the file can ask for any number of pixels.
 static void CheckScreen(TStream& file) {
     constexpr TDocumentCost screenPixels{35e6, 200};
     const int64_t start = file.Position(), length = BytesLeft(file);
@@ -295,8 +296,8 @@ static void CheckScreen(TStream& file) {
                                             screen.Width, screen.Height, length));
 }
 
-// Puts the picture in as frame GIF_ImageIndex, before the old one or in its place, on a screen that has room
-// for it. A picture that becomes an animation by this repeats for ever.
+// Inserts the picture before frame GIF_ImageIndex or replaces that frame, and enlarges the screen if
+// necessary. A single picture that becomes an animation repeats for ever.
 static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
     int frames = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
@@ -352,7 +353,7 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                                      bitmap.IsSize(params.GIF_WinWidth, params.GIF_WinHeight);
                 filled.SetPosition(0);
                 TPXBitmap drawn;
-                bitmap.SwitchTo(drawn); // on a large screen there is no room for many copies
+                bitmap.SwitchTo(drawn); // frees memory, as a large screen leaves no room for many copies
                 shown.FreeImage();
                 const std::vector<TGifFrameChange> changes =
                     isWhole

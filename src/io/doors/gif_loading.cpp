@@ -1,4 +1,4 @@
-// GIF pictures as an animation shows them.
+// Loads the frames of a GIF file as the animation shows them.
 #include <algorithm>
 
 #include "bitmap/pxxBitmaps.h"
@@ -46,13 +46,13 @@ void TPixolanIO::TakeKeptGIFFrame(TCodecLoad& load) {
     const int index = std::clamp(load.Params.ImageIndex(), 0, frames.Count() - 1);
     frames.CopyToPXBitmap(index, *load.Bitmap);
     load.Params.Assign(*frames.Params(index));
-    // Not known of a frame before its picture is made.
+    // The list doesn't know this before the frame's picture was made.
     load.Params.GIF_FlagTranspColor = load.Bitmap->HasAlphaChannel();
     if (frames.GetImageInfo(index)->IsPartial)
         SetAborting(true);
 }
 
-// Whoever asks for one frame after the other is spared the walk along all of them.
+// Keeps a bookmark, so that describing one frame after the other doesn't begin at the first frame each time.
 static void DescribeGIFFrame(TCodecLoad& load, std::unique_ptr<TGIFComposition>& last) {
     TIOParams& params = load.Params;
     const TFileStamp file = StampOf(params.Filename);
@@ -94,7 +94,7 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
                          (GIFFrameCaching >= pxfcAlways || (GIFFrameCaching == pxfcAuto && fSeeking));
     const TFileStamp file = caching ? StampOf(params.Filename) : TFileStamp();
 
-    // The frame shown last is the way to itself and to those behind it.
+    // The last frame shown can be used again, for itself and for later frames.
     std::unique_ptr<TGIFComposition> composition = std::move(fGIFComposition);
     const bool reuse = caching && composition && composition->File == file && composition->Index <= target;
     if (!reuse)
@@ -117,7 +117,7 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
             return;
         }
         RunCodec(progress, [&] { composition->Add(frame, params, load.Length); });
-        // Behind the last frame there is nothing more to show.
+        // There is nothing more to show after the last frame.
         if (!NotifyProgress(progress, index * 100 / frameCount) || index + 1 >= frameCount)
             break;
     }

@@ -15,12 +15,12 @@
 
 namespace pixolan {
 
-// Image editors keep the resolution a second time, in resource 0x03ED: "8BIM", the number, a name with its
-// length in front, padded to an even length, the size of the data, the data.
+// Image editors store the resolution a second time, in resource 0x03ED. A resource has "8BIM", the number, a
+// name after its length, padded to an even length, the size of the data, and the data.
 static void UpdateJpegResolutionResource(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const int index = markers.IndexOf(jmAPP13);
-    // A file that names several resolutions keeps them until one is set.
+    // A file with several different resolutions keeps them until one is set.
     if (index < 0 || params.EXIF_XResolution() != params.DpiX())
         return;
     QByteArray data = markers.GetMarkerData(index);
@@ -45,7 +45,7 @@ static void UpdateJpegResolutionResource(TIOParams& params) {
     markers.SetMarker(index, jmAPP13, data);
 }
 
-// A block that no marker can hold is left out.
+// A block that is too long for a marker is left out.
 static void ReplaceMarker(TPXMarkerList& markers, uint8_t type, int index, const QByteArray& data) {
     if (data.isEmpty() || data.size() > LongestMarkerData) {
         if (index >= 0)
@@ -57,7 +57,7 @@ static void ReplaceMarker(TPXMarkerList& markers, uint8_t type, int index, const
     }
 }
 
-// The first that holds such data; -1 when there is none.
+// Returns the index of the first marker with such data, or -1.
 static int FindAPP1(const TPXMarkerList& markers, bool (*holds)(const QByteArray& data)) {
     for (int index = 0; index < markers.Count(); ++index)
         if (markers.GetMarkerType(index) == jmAPP1 && holds(markers.GetMarkerData(index)))
@@ -69,7 +69,8 @@ static void UpdateIPTC(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const TPXIPTCInfoList& info = params.IPTC_Info();
     const QList<QByteArray> old = markers.DataOfAll(jmAPP13);
-    const QByteArray rights = old.isEmpty() ? RightsToWrite(params) : QByteArray(); // of another format
+    // Only needed when the file comes from another format
+    const QByteArray rights = old.isEmpty() ? RightsToWrite(params) : QByteArray();
     if (rights.isEmpty() && !info.UserChanged() && (info.Count() == 0 || markers.Count() > 0))
         return;
     const std::optional<QList<QByteArray>> segments = ReplaceIPTCResource(old, info, rights);
@@ -80,7 +81,8 @@ static void UpdateIPTC(TIOParams& params) {
         markers.AddMarker(jmAPP13, segment);
 }
 
-// As an earlier save has left it, of which another resolution has nothing to keep.
+// Whether the marker only has a resolution, as written by an earlier save. It isn't needed any more when the
+// resolution has changed.
 static bool HasOnlyResolution(const QByteArray& marker) {
     TIOParams old;
     if (!ParseExifBlock(marker, old, true))

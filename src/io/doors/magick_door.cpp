@@ -1,4 +1,4 @@
-// The formats of the ImageMagick plug-in in the registry.
+// Registers the formats of the ImageMagick plug-in.
 #include "codecs/bridges/magick.h"
 #include "codecs/system/wic_formats.h"
 #include "foundation/pxsettings.h"
@@ -15,7 +15,7 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
     info->FileType = format.Typ;
     info->FullName = format.Des;
     info->Extensions = format.Ext;
-    // The library's own codecs know metadata and profiles.
+    // The library's own codecs are used for these types, as they support metadata and profiles.
     info->ServedAs = format.Typ == ioPlugInWebP ? ioWEBP : format.Typ == ioPlugInHEIF ? ioHEIF : 0;
     info->CountFunction = [&format](TStream& stream) { return GetMagickImageCount(stream, format); };
     if (format.Read) {
@@ -23,7 +23,7 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
                                        TProgressRec& progress) {
             MagickReadStream(stream, bitmap, params, progress, format);
         };
-        // Drawings that are opened by their content are the library's own business.
+        // Drawings that are recognised by their content are opened by the library itself.
         if (format.Typ != ioPlugInSVG)
             info->TryFunction = [&format](TStream& stream, TIOFileType) {
                 return IsMagickStream(stream, format);
@@ -34,7 +34,7 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
                                         TProgressRec& progress) {
             MagickWriteStream(stream, bitmap, params, progress, format);
         };
-    else if (format.Typ == ioPlugInHEIF) // which the library can do
+    else if (format.Typ == ioPlugInHEIF) // written by the library itself
         info->WriteFunction = [](TStream& stream, TPXBitmap& bitmap, TIOParams& params,
                                  TProgressRec& progress) {
             WicWriteStream(stream, ioHEIF, bitmap, params, progress);
@@ -42,7 +42,7 @@ static std::unique_ptr<TPXFileFormatInfo> RowFor(const TPXMiscPluginsImageMagick
     return info;
 }
 
-// Names the package that a user must install.
+// Returns a text that names the package to install.
 static QString WhyMissing(const QString& folder) {
     try {
         EngineLoader<IMagickEngine>().Load(folder);

@@ -16,7 +16,7 @@ namespace pixolan {
 namespace {
 
 constexpr int kLargestMerge = 16000;
-// What is still of this colour after the drawing has not been painted. Smooth edges blend into it.
+// Pixels that still have this colour after drawing weren't painted. Smooth edges blend into it.
 constexpr TColor kLightKey = 0xFDFEFF, kDarkKey = 0x010203;
 
 TSize WithLongerSideAtMost(TSize size, int limit) {
@@ -48,7 +48,7 @@ void Describe(TIOParams& params, TSize size) {
     params.FreeColorMap();
 }
 
-// False for a partial picture.
+// Returns False when only a part could be drawn.
 bool Draw(TPixolanIO& io, const TPXMetafile& metafile, TCanvas& canvas, const TRect& place, bool smooth) {
     TPXCanvas drawing(canvas, smooth);
     drawing.SetInterpolationMode(pxiiHighQuality);
@@ -58,7 +58,7 @@ bool Draw(TPixolanIO& io, const TPXMetafile& metafile, TCanvas& canvas, const TR
                         [&](int percent) { return NotifyProgressIfChanged(progress, percent, last); });
 }
 
-// A partial picture stays, with `Aborting` set.
+// When only a part could be drawn, the picture is kept and `Aborting` is set.
 void Rasterize(TPixolanIO& io, const TPXMetafile& metafile, TPXBitmap& picture, TSize size, TColor fill,
                bool smooth) {
     picture.SetLocation(pxTBitmap);
@@ -70,7 +70,7 @@ void Rasterize(TPixolanIO& io, const TPXMetafile& metafile, TPXBitmap& picture, 
     }
 }
 
-// Where `keyed` shows the key, `picture` becomes transparent and takes the background.
+// Makes `picture` transparent where `keyed` has the key, and gives it the background colour there.
 void KeyOut(TPXBitmap& picture, const TPXBitmap& keyed, TColor key, TColor background) {
     const TRGB unpainted = ColorToTRGB(key), behind = ColorToTRGB(background);
     TPXBitmap& alpha = *picture.AlphaChannel();
@@ -135,7 +135,8 @@ TSize MergedSize(TSize own, TSize request) {
     return WithLongerSideAtMost(size, kLargestMerge);
 }
 
-// Within `area`. The drawing is made in 24 bits, and only what it paints goes back: the rest keeps its depth.
+// Draws within `area`. This is done in 24 bits, and only changed pixels are written back, so that the others
+// keep their depth.
 bool DrawOver(TPixolanIO& io, TPXBitmap& bitmap, const TRect& area, const TPXMetafile& metafile,
               TRect place) {
     TPXBitmap part;
@@ -143,7 +144,7 @@ bool DrawOver(TPixolanIO& io, TPXBitmap& bitmap, const TRect& area, const TPXMet
     if (!part.Allocate(area.Width(), area.Height(), px24RGB))
         return false;
     if (bitmap.PixelFormat() == px1g || bitmap.PixelFormat() == px8p)
-        bitmap.SetPixelFormat(px24RGB); // these have no room for its colours
+        bitmap.SetPixelFormat(px24RGB); // these formats have no room for the drawing's colours
     for (int y = 0; y < part.Height(); ++y) {
         TRGB* row = part.Row<TRGB>(y);
         for (int x = 0; x < part.Width(); ++x)
@@ -181,7 +182,7 @@ bool TPixolanIO::ImportMetafile(TPXMetafile& metafile, int width, int height, bo
                        [&](TPXBitmap& picture) { Import(*this, metafile, import, picture); });
 }
 
-// Drawn with hard edges, and a second time to find out what it leaves unpainted.
+// Draws with hard edges, and then a second time to find out which pixels stay unpainted.
 bool TPixolanIO::ImportMetafile(TMetafile& metafile, int width, int height, bool withAlpha,
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
@@ -244,7 +245,7 @@ void TPixolanIO::MergeMetafile(const QString& fileName, int x, int y, int width,
         TPXBitmap& bitmap = *PXBitmap();
         if (x >= bitmap.Width() || y >= bitmap.Height())
             return;
-        // The drawing's last column and row are left out.
+        // The last column and row of the drawing are left out.
         const TRect area{std::max(x, 0), std::max(y, 0), std::min(x + size.Width - 1, bitmap.Width()),
                          std::min(y + size.Height - 1, bitmap.Height())};
         if (area.Right <= area.Left || area.Bottom <= area.Top)

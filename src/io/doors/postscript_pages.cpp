@@ -1,4 +1,4 @@
-// A PostScript document that is written page by page.
+// Writes a PostScript document page by page.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/simple/postscript.h"
 #include "io/picture/written_picture.h"
@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// It takes the old file's place when it is closed, if it has pages and none of them has failed.
+// Replaces the old file when it is closed, if it has pages and none of them has failed.
 struct TPSFile {
     TPSFile(const QString& fileName, TIOParams& params)
         : File(fileName), Stream(std::in_place, File.Stream(), 65536),
@@ -17,7 +17,7 @@ struct TPSFile {
         try {
             Close();
         } catch (const std::exception&) {
-            // Who has not closed it himself can't be told.
+            // Failures are only reported when the program calls `ClosePSFile`.
         }
     }
 

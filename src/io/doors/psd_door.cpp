@@ -1,5 +1,5 @@
-// Photoshop documents. Work that takes or changes the layers of a view is never put in line: they belong to
-// the GUI thread.
+// Photoshop documents. Work that reads or changes the layers of a view is never queued, as they belong to the
+// GUI thread.
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "codecs/psd/psd.h"
@@ -49,8 +49,8 @@ static bool LoadsLayers(TPixolanIO& io) {
     return LayeredViewOf(io) && io.Params().PSD_LoadLayers;
 }
 
-// The view's layers go only when there is something to take their place. `letGo`: handlers may use the
-// component from then on.
+// The view's layers are only replaced if there are others to show. `letGo` is called as soon as handlers may
+// use the component.
 static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& fileName,
                                const std::function<void()>& letGo) {
     TIOParams& params = io.Params();
@@ -68,7 +68,7 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     params.UpdateDpi(dpiCheckValidity);
     TieMetadataToPicture(params, *merged);
 
-    // The view has parameters for each of its layers.
+    // A copy is needed, as the view has parameters for each of its layers.
     TIOParams found;
     found.AssignWithPicture(params);
     if (layers.empty())
@@ -76,7 +76,8 @@ static void ReadLayersIntoView(TPixolanIO& io, TStream& source, const QString& f
     if (found.JPEG_WarningTot > 0)
         ReportFailureReason("The layers are damaged, and the picture is shown without them");
     LayeredViewOf(io)->AssignPSDLayersToView(found.PSD_ReplaceLayers, layers, DocumentSize(found), [&] {
-        // What layers are added to keeps its name: saving it must not replace their file.
+        // When layers are added to a document, it keeps its name, so that saving it doesn't replace their
+        // file.
         if (found.PSD_ReplaceLayers) {
             io.Params().AssignWithPicture(found);
             io.PictureSource = {.FileName = fileName,
@@ -116,12 +117,12 @@ bool TPixolanIO::LoadFromStreamPSD(TStream& stream) {
 
 // Saving
 
-// `save` runs the frame with the record that it is given.
+// `save` runs the frame with the record that is passed to it.
 static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
                          const std::function<void(const TCodecFormat&)>& save) {
     const std::shared_ptr<IPXLayeredView> view = io.CalledFromWorkerThread() ? nullptr : LayeredViewOf(io);
     const TPXBitmap* picture = io.PXBitmap();
-    // An only layer may lie anywhere in the view, and be hidden.
+    // A single layer may lie anywhere in the view, and may be hidden.
     const auto isPicture = [&](const TPXLayer& layer) {
         return !picture ||
                (layer.Visible() && layer.LayerRect() == Bounds(0, 0, picture->Width(), picture->Height()));
@@ -141,7 +142,7 @@ static void SaveDocument(TPixolanIO& io, std::optional<bool> isLarge,
             drawn = view->DrawDocument([&](int percent) { return NotifyProgress(progress, percent); });
             if (!drawn.Picture)
                 return;
-            // So far it was that of the current layer.
+            // Until now the metadata described the current layer.
             FitMetadataToPicture(to.Params, *drawn.Picture);
         }
         std::vector<TPXLayer*> layers;

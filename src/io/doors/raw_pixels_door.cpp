@@ -1,4 +1,4 @@
-// Pixels without a header. The bitmap tells their size and format, the parameters how they are laid out.
+// Pixels without a header. The bitmap determines their size and format, and the parameters their layout.
 #include "codecs/simple/raw_pixels.h"
 #include "io/doors/door.h"
 
@@ -11,7 +11,7 @@ static const TCodecFormat BMPRAWFormat = {
     .HasResolution = false,
 };
 
-// Reads into a copy of the picture that is there.
+// Reads into a copy of the current picture.
 static TCodecFormat FormatLike(const TPXBitmap& pattern) {
     TCodecFormat format = BMPRAWFormat;
     format.Read = [&pattern](TCodecLoad& load) {
@@ -24,7 +24,7 @@ static TCodecFormat FormatLike(const TPXBitmap& pattern) {
     return format;
 }
 
-// Like saves, these loads need the picture as it is at their turn.
+// Like saves, these loads need the picture as it is when their turn comes.
 
 bool TPixolanIO::LoadFromFileBMPRAW(const QString& fileName) {
     CheckBitmapAvailable(false);

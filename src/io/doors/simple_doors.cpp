@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// For codecs that take nothing but the usual.
+// For codecs that only take the usual arguments
 static auto Reader(void (*read)(TStream&, TPXBitmap*, TIOParams&, TProgressRec&)) {
     return [read](TCodecLoad& load) { read(load.Stream, load.Bitmap, load.Params, load.Progress); };
 }

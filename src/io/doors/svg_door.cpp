@@ -1,4 +1,4 @@
-// SVG documents, drawn into the picture, and written from it or from the layers of the view.
+// Draws SVG documents into the picture, and writes them from the picture or from the layers of the view.
 #include <algorithm>
 #include <optional>
 
@@ -23,19 +23,20 @@
 
 namespace pixolan {
 
-// The type under which the registry has what draws documents better than the library's own parser: the
-// engine, or the plug-in of a program. Everywhere else they are of the type ioSVG.
+// The type under which the registry has a renderer that is better than the library's own parser: the engine,
+// or the plug-in of a program. Everywhere else, SVG documents have the type ioSVG.
 static constexpr TIOFileType ioDrawnSVG = 4118;
 
-// Empty for a damaged document.
+// Returns an empty text for a damaged document.
 static QByteArray MendedSVG(const QString& text) {
     const TSVGDocument document(text);
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
-// Of a document without end comes what was drawn until then; where that is nothing, the load fails. Nothing
-// where the engine is missing or gives up soon, or the document is damaged: then the parser shows a part.
-// `text` is what it has read: it forgives more than the engine.
+// Draws the document with the engine. If drawing takes endless time, returns what was drawn until then; if
+// that is nothing, the load fails. Returns a null image when the engine is missing or gives up early, or when
+// the document is damaged: then the parser draws a part of it. `text` is the document as the parser has read
+// it, which tolerates more errors than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
                         TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };
@@ -51,7 +52,7 @@ static QImage DrawWhole(const QByteArray& document, const QString& text, QSize p
     if (!withoutEnd)
         return {};
     if (withoutEnd->IsLate && withoutEnd->Part.isNull() && progress.Aborting)
-        *progress.Aborting = true; // the parser would need as long again
+        *progress.Aborting = true; // the parser would take as long again
     return withoutEnd->Part;
 }
 
@@ -59,7 +60,7 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     const TPXFileFormatInfo* drawer = GetFileFormatInfoByType(ioDrawnSVG);
     if (load.Bitmap && drawer && drawer->ServedAs == 0)
         return drawer->ReadFunction(load.Stream, load.Bitmap, load.Params, load.Progress);
-    // It starts while the document is read.
+    // The engine starts while the document is being read.
     const bool isDrawn = load.Bitmap && drawer && IsEngineAvailable<ISvgEngine>();
     const QByteArray bytes = UnpackSVG(load.Stream.ReadBytes(BytesLeft(load.Stream)));
     TMemoryStream document(bytes);
@@ -106,7 +107,7 @@ bool TPixolanIO::ImportFromStreamSVG(TStream& stream, int width, int height, boo
     return RunOperation([&] { LoadCodecStream(*this, SVGFormat({width, height}, maintainAR), stream); });
 }
 
-// Layers belong to the GUI thread, so this is never put in line; and the current one need not have a bitmap.
+// Never queued, as layers belong to the GUI thread. The current layer need not have a bitmap.
 void TPixolanIO::SaveToStreamSVG(TStream& stream) {
     SaveView([&] {
         auto* view = dynamic_cast<TPXLayerHost*>(AttachedPixolan());
@@ -160,8 +161,8 @@ void OpenSVGDoor() {
     drawer->FullName = QStringLiteral("Scalable Vector Graphics");
     drawer->ServedAs = ioSVG;
     RegisterFileFormat(std::move(drawer));
-    // A program that is started with a drawing wants to show it at once: what draws it starts while the
-    // program builds its window.
+    // When the program is started with a drawing, the engine starts while the window is being built, so that
+    // the drawing appears sooner.
     if (std::ranges::any_of(QCoreApplication::arguments().mid(1), [](const QString& argument) {
             return FileHasExt(argument, ".svg") || FileHasExt(argument, ".svgz");
         }))

@@ -1,4 +1,4 @@
-// TIFF files: loading, saving, and changing single pages.
+// Loads and saves TIFF files, and changes single pages.
 #include <algorithm>
 
 #include <QHashFunctions>
@@ -16,28 +16,29 @@
 
 namespace pixolan {
 
-// Who turns or changes a picture with smaller copies below its page gets them anew.
+// Returns the scales of the smaller copies that the page of the picture has in its file, so that the saved
+// page gets new ones.
 static std::vector<double> SmallerCopiesFor(TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     const bool isAnother = source.HeldPicture / WaysToLie != io.ShownPicture() / WaysToLie;
     if (isAnother || !CheckFileExists(source.FileName))
         return {};
     TFileStream file(source.FileName, fmOpenRead);
-    if (IsTIFFCameraRaw(file)) // its previews
+    if (IsTIFFCameraRaw(file)) // its smaller pictures are previews
         return {};
     return PicturesBelowTIFFPage(file, source.ImageIndex).SmallerCopies;
 } catch (const EPlatformError&) {
     return {};
 }
 
-// Behind a stream header, offsets count from the beginning of the stream.
+// After a stream header, offsets count from the beginning of the stream.
 static const TCodecFormat TIFFFormat = {
     .FileType = ioTIFF,
     .Read =
         [](TCodecLoad& load) {
             TiffReadStream(load.Stream, load.Bitmap, load.Params, load.Progress, load.PageCount,
                            &load.AlphaMask, {.OffsetsFromHere = !load.HasHeader});
-            // Nobody is to take it for a picture that can be had.
+            // Without an error, the parameters would suggest that the picture can be read.
             if (!load.Bitmap && load.Params.TIFF_Compression == ioTIFF_UNKNOWN && !load.IO.Aborting())
                 throw EImageDataError("TIFF", "its compression is not known");
         },
@@ -57,7 +58,7 @@ void OpenTIFFDoor() {
     RegisterCodecFormat(TIFFFormat);
 }
 
-// The number of pages afterwards, 0 when it failed.
+// Returns the number of pages afterwards, or 0 on failure.
 static int InsertPicture(TPixolanIO& io, TStream& stream) {
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
@@ -70,7 +71,7 @@ static bool IsBigEndian(TStream& stream) {
     return PeekStream(stream, false, [&] { return stream.ReadBytes(2) == "MM"; });
 }
 
-// Only a little-endian file gets more pages. Others are copied as one.
+// Pages can only be added to a little-endian file. Others are converted while they are copied.
 static int InsertIntoCopy(TPixolanIO& io, TStream& source, TStream& target) {
     if (!IsBigEndian(source))
         target.CopyFrom(source);
@@ -111,7 +112,7 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
     return isDone ? pages : 0;
 }
 
-// Made in strips: in colour, a large fax would take 24 times its room.
+// Works in strips, as a large fax in colour would take 24 times its memory.
 static size_t HashInColor(const TPXBitmap& picture, bool isDeep) {
     constexpr int StripHeight = 256;
     size_t hash = 0;
@@ -125,7 +126,7 @@ static size_t HashInColor(const TPXBitmap& picture, bool isDeep) {
     return hash;
 }
 
-// Whether that page of the file has the component's picture.
+// Whether page `index` of the file shows the component's picture
 static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
     return PeekStream(file, false, [&] {
         TPXBitmap page;
@@ -141,12 +142,13 @@ static bool HasPicture(TStream& file, int index, TPixolanIO& io) {
             return false;
         if (page.PixelFormat() == format)
             return HashOfLook(page) == HashOfLook(picture);
-        // In the format of a picture that was made grey, the page would look the same.
+        // Compared in colour, since a page that is converted to grey would match a picture that was made
+        // grey.
         return HashInColor(page, isDeep) == HashInColor(picture, isDeep);
     });
 }
 
-// With the smaller copies that would go on showing what the page has shown so far.
+// Includes the reduced copies of the page if they would go on showing its old picture.
 static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
     const int index = io.Params().TIFF_ImageIndex();
     std::vector<int> pages = ReducedCopiesOfTIFFPage(file, index);
@@ -156,7 +158,7 @@ static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
     return pages;
 }
 
-// `rewrite` opens what is to be changed. The number of pages afterwards, -1 when it failed.
+// `rewrite` opens what is to be changed. Returns the number of pages afterwards, or -1 on failure.
 static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite) {
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {

@@ -22,7 +22,7 @@ static void ReadWebP(TCodecLoad& load) {
     load.Params.UpdateDpi(dpiCheckValidity);
 }
 
-// Where the reason is that the engine can't be loaded, the log says so, as it does for a failing codec.
+// If the engine can't be loaded, the reason is logged, as for a codec that fails.
 static void RefuseSave(TPixolanIO& io) {
     TProgressRec unwatched;
     RunCodec(unwatched, Engine<IWebPEngine>);
@@ -46,7 +46,7 @@ static const TCodecFormat WebPFormat = {
     .Write = WriteWebP,
 };
 
-// Without an engine no work begins, and nobody is notified.
+// Without an engine no work begins, and no notices are sent.
 static bool CanLoad() {
     return PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;
 }

@@ -1,4 +1,4 @@
-// The system's codecs. A format for which only the library has one goes through its own door.
+// The formats of the system's codecs. A format that only the library supports has a door of its own.
 #include "codecs/guard.h"
 #include "codecs/system/shared_codecs.h"
 #include "codecs/system/wic_formats.h"
@@ -14,7 +14,7 @@ static bool IsWICType(TIOFileType fileType) {
     return FormatRow(fileType).Is(ftSystemCodec) || IsSharedCodec(fileType);
 }
 
-// The settings may send any extension here.
+// The settings can assign any extension to this type.
 static void ReadOther(TCodecLoad& load) {
     const TIOFileType found = DetectStreamFormat(load.Stream);
     const std::optional<TCodecFormat> own = IsWICType(found) ? std::nullopt : FindCodecFormat(found);
@@ -32,7 +32,7 @@ static TCodecFormat FormatOf(TIOFileType fileType, THEIFCoding coding = hcHEVC) 
         .FileType = fileType,
         .Read =
             [=](TCodecLoad& load) {
-                // Who asks for the parameters alone gets them whatever the file is named.
+                // The parameters can be read whatever extension the file has.
                 WicReadStream(load.Stream, load.Bitmap ? fileType : 0, load.Bitmap, load.Params,
                               load.Progress);
             },
@@ -57,7 +57,7 @@ static TCodecFormat FormatToLoad(TIOFileType fileType) {
     return format && format->Read ? *format : OtherFormat;
 }
 
-// One without a writer of the library fails in that of the system.
+// A format that the library can't write fails in the system's writer.
 static TCodecFormat FormatToSave(TIOFileType fileType) {
     const std::optional<TCodecFormat> format = FindCodecFormat(fileType);
     return format && format->Write && !HasSharedWriter(fileType) ? *format : FormatOf(fileType);
@@ -91,7 +91,7 @@ void OpenWICDoors() {
     for (const TCodecFormat* format : {&HDPFormat, &DDSFormat, &HEIFFormat, &OtherFormat}) {
         RegisterCodecFormat(*format);
         TPXFormatMethods methods = *FindFormatMethods(format->FileType);
-        // The name has a say in what is written.
+        // The name of the file influences how it is written.
         methods.SaveToFile = [fileType = format->FileType](TPixolanIO& io, const QString& fileName) {
             io.SaveToFileWIC(fileName, fileType);
         };

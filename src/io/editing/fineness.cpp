@@ -60,7 +60,7 @@ QByteArray JpegHeaders(TStream& file) {
     return headers;
 }
 
-// The tables that all strips or tiles share, and the start of the first.
+// Returns the tables that all strips or tiles share, followed by the start of the first one.
 QByteArray JpegHeadersOfTIFF(TStream& file, int index) {
     constexpr uint16_t Compression = 259, StripOffsets = 273, TileOffsets = 324, JPEGTables = 347;
     TPXTIFFIFDReader page;
@@ -70,7 +70,8 @@ QByteArray JpegHeadersOfTIFF(TStream& file, int index) {
     const QByteArray tables = page.ReadRawData(JPEGTables);
     file.SetPosition(page.ReadInteger(StripOffsets, 0, page.ReadInteger(TileOffsets, 0, 0)));
     const QByteArray strip = file.ReadBytes(UsualHeaders);
-    return tables.isEmpty() ? strip : tables.chopped(2) + strip.mid(2); // without the markers between them
+    // The two markers between the tables and the strip are left out.
+    return tables.isEmpty() ? strip : tables.chopped(2) + strip.mid(2);
 }
 
 QByteArray JpegHeadersOfDICOM(TStream& file) {
@@ -103,7 +104,7 @@ public:
         }
         return number;
     }
-    // With a sign; 0 where there is none.
+    // Reads an optional number with a sign. Returns 0 if there is none.
     int TakeOptional(int bits) {
         const int number = Take(1) ? Take(bits + 1) : 0;
         return number % 2 ? -(number / 2) : number / 2;
@@ -119,10 +120,10 @@ private:
 
     QByteArrayView fRest;
     qsizetype fShifted = 0;
-    uint32_t fRange = 255, fValue = 0; // which grows over all bounds in a damaged frame
+    uint32_t fRange = 255, fValue = 0; // may overflow in a damaged frame
 };
 
-// What the encoder was asked for, by the steps that it has made of that.
+// Returns the quality that the encoder was asked for, which it has converted to the steps in the header.
 int QualityOfVP8(QByteArrayView frame) {
     TVP8Numbers header(frame);
     int step = 0;
@@ -130,7 +131,7 @@ int QualityOfVP8(QByteArrayView frame) {
     header.Take(2); // colours
     if (header.Take(1)) {
         const bool hasMap = header.Take(1);
-        if (header.Take(1)) { // the steps of four kinds of places, the coarsest first
+        if (header.Take(1)) { // the steps of four segments, the coarsest first
             isRelative = !header.Take(1);
             header.TakeOptional(7);
             step = header.TakeOptional(7);
@@ -140,7 +141,7 @@ int QualityOfVP8(QByteArrayView frame) {
         for (int i = 0; hasMap && i < 3; ++i)
             header.TakeOptional(7);
     }
-    header.Take(10); // the filter of edges, and what changes it
+    header.Take(10); // the edge filter and its adjustments
     if (header.Take(1) && header.Take(1))
         for (int i = 0; i < 8; ++i)
             header.TakeOptional(6);
@@ -160,7 +161,7 @@ TFineness FinenessOfWebP(TStream& file) {
             return {.IsLossless = true};
         if (chunk.startsWith("VP8 "))
             return {.Quality = QualityOfVP8(QByteArrayView(chunk).sliced(chunkHeader + frameHeader))};
-        // A frame of an animation has chunks of its own behind its place and time.
+        // A frame of an animation has its own chunks after its position and time.
         place += chunk.startsWith("ANMF")
                      ? chunkHeader + 16
                      : chunkHeader + (int64_t(qFromLittleEndian<uint32_t>(chunk.data() + 4)) + 1) / 2 * 2;

@@ -1,4 +1,4 @@
-// How hard the picture of a file is compressed, so that it loses nothing more when it is saved back.
+// Finds out how strongly the picture of a file is compressed, so that saving it back loses nothing more.
 #pragma once
 
 #include <QString>
@@ -10,14 +10,15 @@ namespace pixolan {
 class TIOParams;
 class TStream;
 
-// Reads its headers alone; nothing is known of a file that can't be read. `page` counts in a TIFF file.
+// Read only the headers of the file. Nothing is known about a file that can't be read. `page` is the page of
+// a TIFF file.
 TFineness FinenessOfFile(const QString& fileName, int page);
 TFineness FinenessOf(TStream& file, int page);
-// Has the writer compress no harder than the file is compressed now or, when it is gone, was when it was
-// loaded. Of JPEG 2000 and HD Photo nothing tells how hard that is: they are written without loss.
+// Makes the writer compress no more strongly than the file is compressed now or, if it is gone, was when it
+// was loaded. For JPEG 2000 and HD Photo this can't be determined, so they are written without loss.
 void KeepQualityOfFile(const QString& fileName, TIOParams& params, const TFineness& asLoaded = {});
-// And no finer, where the quality is for this file alone: the usual one of HEIF takes several times the room
-// of a phone's photograph.
+// Also makes the quality no higher than that of the file. Only for parameters that are used for this file
+// alone: the usual quality of HEIF takes several times the space of a phone's photograph.
 void KeepSizeOfFile(const QString& fileName, TIOParams& params);
 
 }

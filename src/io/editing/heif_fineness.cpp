@@ -13,15 +13,15 @@ namespace pixolan {
 
 namespace {
 
-// Red, green and blue as they are, in place of brightness and colour differences.
+// Whether the samples are red, green and blue, instead of brightness and colour differences
 bool HasPlainColors(const QByteArray& headers) {
     constexpr QByteArrayView colors("colrnclx");
     const qsizetype at = headers.indexOf(colors);
-    const QByteArray matrix = headers.mid(at + colors.size() + 4, 2); // behind primaries and transfer curve
+    const QByteArray matrix = headers.mid(at + colors.size() + 4, 2); // after primaries and transfer curve
     return at >= 0 && matrix == QByteArrayView("\0\0", 2);
 }
 
-// Of any lengths, the highest first.
+// Reads numbers of any length, the highest bit first.
 class TBits {
 public:
     explicit TBits(QByteArray data, qsizetype place = 0) : fData(std::move(data)), fBit(place * 8) {}
@@ -44,14 +44,14 @@ private:
 
 // ---- HEVC (ITU-T H.265, 7.3) ----
 
-// The numbers at the start of a unit of data, behind its header.
+// Reads the numbers at the start of a unit of data, after its header.
 class THEVCNumbers : public TBits {
 public:
-    // Where zeros would look like the start of another unit, a 3 stands between them.
+    // Removes the 3 that stands between zeros which would otherwise look like the start of another unit.
     explicit THEVCNumbers(QByteArray unit)
         : TBits(unit.replace(QByteArray("\0\0\3", 3), QByteArray(2, 0)), 2) {}
 
-    // It has as many zeros before its highest bit as other bits behind that.
+    // The number of zeros before the highest bit is the number of bits after it.
     uint32_t TakeLong() {
         int bits = 0;
         while (!Next())
@@ -85,13 +85,13 @@ TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
 
     THEVCNumbers sequence(coding.Sequence);
     const bool isFilm = sequence.Take(7) % 8 > 0;
-    for (int bits : {1, 32, 32, 32}) // kind and level of decoder
+    for (int bits : {1, 32, 32, 32}) // profile and level of the decoder
         sequence.Take(bits);
     sequence.SkipLong(1);
     const uint32_t colors = sequence.TakeLong();
     const bool areApart = colors == AllColors && sequence.Next();
     sequence.SkipLong(2);
-    sequence.SkipLong(sequence.Next() ? 4 + 3 : 3); // edges that are cut off, and depths
+    sequence.SkipLong(sequence.Next() ? 4 + 3 : 3); // cropped edges, and depths
     sequence.Take(1);
     sequence.SkipLong(3 + 6);
     const bool hasWeights = sequence.Next() && sequence.Next();
@@ -101,7 +101,8 @@ TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
     TFineness found{.JpegSubsampling = colors == AllColors      ? ioJPEG_NONE
                                        : colors == HalfOfColors ? ioJPEG_MEDIUM
                                                                 : ioJPEG_HIGH};
-    // Exact, but of fewer colours: all of them would take twice the room.
+    // The blocks are exact, but colours may have fewer samples. A lossless file with all of them would take
+    // twice the space.
     if (mayHaveExactBlocks) {
         found.Quality = 100;
         return found;
@@ -116,7 +117,7 @@ TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
     header.Take(moreBits);
     header.SkipLong(1);
     header.Take(isSeenBits + (areApart ? 2 : 0) + (!isSmoothed ? 0 : colors == Grey || areApart ? 1 : 2));
-    // The encoder's own way from a quality to the step of a picture that stands alone.
+    // Reverses how the encoder derives the step of a single picture from the quality.
     const int step = usualStep + header.TakeSigned();
     const int quality = std::clamp(100 - 2 * (step + 3), 1, 100);
     found.Quality = std::max(int(std::lround(JpegQualityOf(quality))), 1);
@@ -125,7 +126,7 @@ TFineness FinenessOfHEVC(const THeifCoding& coding, const QByteArray& data) {
 
 // ---- AV1 (its bitstream specification, 5.5 and 5.9) ----
 
-// The data of the first unit of a kind; empty where there is none.
+// Returns the data of the first unit of one of these kinds, or nothing.
 QByteArray UnitOfAV1(QByteArrayView data, std::initializer_list<int> kinds) {
     while (!data.isEmpty()) {
         const int header = uint8_t(data[0]), kind = header >> 3 & 15;
@@ -150,7 +151,7 @@ constexpr uint32_t SaidByFrame = 2;
 struct TAV1Sequence {
     explicit TAV1Sequence(TBits bits);
 
-    bool IsStill = false; // its headers leave out what only films need
+    bool IsStill = false; // headers of stills leave out what only films need
     uint32_t Width = 0, Height = 0;
     int FrameNumberBits = 0, OrderBits = 0;
     bool HasLargeBlocks = false;
@@ -205,7 +206,7 @@ TAV1Sequence::TAV1Sequence(TBits bits) {
                                                                      : ioJPEG_HIGH;
 }
 
-// Passes over how the picture is cut into tiles of equal size.
+// Skips the division of the picture into tiles of equal size.
 void SkipTiles(TBits& bits, const TAV1Sequence& sequence) {
     const int blockBits = sequence.HasLargeBlocks ? 7 : 6;
     const auto doublings = [](uint32_t from, uint32_t to) {
@@ -249,7 +250,7 @@ TFineness FinenessOfAV1(const QByteArray& data) {
     frame.Take(sequence.OrderBits);
     if (hasOwnSize || (sequence.MayBeNarrower && frame.Next()))
         throw EPXException("The AV1 picture has a size of its own");
-    if (frame.Next()) // shown at another size
+    if (frame.Next()) // meant to be shown at another size
         frame.Take(32);
     if (isForScreens)
         frame.Take(1);
@@ -257,7 +258,7 @@ TFineness FinenessOfAV1(const QByteArray& data) {
         frame.Take(1);
     SkipTiles(frame, sequence);
     const int step = int(frame.Take(8));
-    // The encoder has 64 steps, which lie 4 apart in the file.
+    // The encoder has 64 steps, which are 4 apart in the file.
     return {.Quality = std::clamp(100 - step * 100 / 252, 1, 100), .JpegSubsampling = sequence.Subsampling};
 }
 

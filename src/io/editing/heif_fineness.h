@@ -1,4 +1,4 @@
-// How hard the picture of a HEIF or AVIF file is compressed.
+// Finds out how strongly the picture of a HEIF or AVIF file is compressed.
 #pragma once
 
 #include "io/component/io_types.h"
@@ -7,7 +7,8 @@ namespace pixolan {
 
 class TStream;
 
-// `start` has the table of contents. Raises where that, or the coded picture, isn't understood.
+// `start` is the beginning of the file, with its table of contents. Raises when the table or the coded
+// picture isn't understood.
 TFineness FinenessOfHEIF(TStream& file, const QByteArray& start);
 
 }

@@ -19,7 +19,7 @@ namespace pixolan {
 
 static constexpr int ThumbnailSide = 160;
 
-// Of a photograph of the given size, what the cut leaves of a smaller picture of the same.
+// `picture` is the size of a smaller version of the photograph. Returns the part of it that the cut leaves.
 static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
     auto scale = [](int value, int from, int to) { return int(int64_t(value) * to / std::max(from, 1)); };
     const int left = scale(cut.Left, photo.Width, picture.Width),
@@ -28,7 +28,8 @@ static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
             std::max(scale(cut.Bottom + 1, photo.Height, picture.Height) - 1, top)};
 }
 
-// A cut grows to whole blocks, 8 to 32 pixels wide. Where it begins then, if so much of a side is left.
+// A cut is extended to whole blocks of 8 to 32 pixels. Returns where it begins then, given that `left` pixels
+// of the side are left.
 static int BeginOfCut(int first, int last, int side, int left) {
     for (const int block : {8, 16, 32})
         if (const int begin = first / block * block;
@@ -37,7 +38,7 @@ static int BeginOfCut(int first, int last, int side, int left) {
     return first;
 }
 
-// What the metadata says of the picture itself.
+// Updates what the metadata say about the picture itself.
 static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform) {
     std::optional<int> orientation;
     if (transform != jtCrop) {
@@ -52,8 +53,8 @@ static void FitMetadata(TIOParams& params, TSize size, TJpegTransform transform)
     }
 }
 
-// `photo` is the size that the photograph had; nothing for a preview or a gain map. These need no thumbnail,
-// for which they may have no room.
+// `photo` is the size that the photograph had. It is nullopt for a preview or a gain map, which need no
+// thumbnail and may have no room for one.
 static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& options,
                            std::optional<TSize> photo) {
     TPixolanIO io;
@@ -64,7 +65,7 @@ static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& opt
     if (!io.LoadFromStreamJpeg(jpeg))
         return false;
     TProgressRec progress;
-    // A turn may cut off the outermost blocks, too.
+    // A turn may also cut off the outermost blocks.
     const TSize size{params.OriginalWidth, params.OriginalHeight},
         left = SizeTurnedUpright(size, OrientationOf(options.Transform)), before = photo.value_or(left);
     QTransform toWhatIsLeft;
@@ -99,7 +100,8 @@ static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& opt
     return InjectEXIFIntoJpeg(jpeg, jpeg, params, progress);
 }
 
-// Without coding it anew. Nothing when that isn't possible, or would take more room.
+// Turns the picture without coding it anew. Returns nothing when that isn't possible, or would take more
+// space.
 static QByteArray TurnedLossless(const QByteArray& picture, TJpegTransform transform, bool updateEXIF) {
     for (const TJpegPacking packing : {TJpegPacking::Optimal, TJpegPacking::Progressive}) {
         std::atomic<bool> failed = false;
@@ -114,7 +116,7 @@ static QByteArray TurnedLossless(const QByteArray& picture, TJpegTransform trans
     return {};
 }
 
-// A preview or a gain map takes the same turn or cut as its photograph, and no more room than it had.
+// Turns or crops a preview or a gain map like its photograph. It takes no more space than before.
 static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOptions& options, TSize photo,
                               bool updateEXIF) {
     if (options.Transform != jtCrop)
@@ -129,13 +131,13 @@ static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOpt
     params.SetEnableAdjustOrientation(false);
     JpegReadStream(stream, &bitmap, params, progress);
     if (failed)
-        return picture; // nothing that shows the photograph
+        return picture; // not a picture of the photograph
     if (options.Transform == jtCrop)
         bitmap.Crop(ScaledCut(options.CutRect, photo, {bitmap.Width(), bitmap.Height()}));
     ApplyExifOrientation(bitmap, OrientationOf(options.Transform));
     if (updateEXIF) {
         FitMetadata(params, {bitmap.Width(), bitmap.Height()}, options.Transform);
-        params.SetEXIF_Bitmap(nullptr); // small enough without one
+        params.SetEXIF_Bitmap(nullptr); // the picture is small enough without one
         UpdateJpegMarkers(params);
     }
     params.JPEG_OptimalHuffman = true;

@@ -1,6 +1,5 @@
-// Turning, mirroring and cropping JPEG files without loss. Only whole blocks of a picture can be moved so: a
-// turn or a mirror cuts off up to 15 rows or columns at the edges, unless the options say
-// `KeepsWholePicture`.
+// Turns, mirrors and crops JPEG files without loss. This can only move whole blocks of a picture, so turning
+// or mirroring cuts off up to 15 rows or columns at the edges, unless the options say `KeepsWholePicture`.
 #pragma once
 
 #include <QString>
@@ -12,19 +11,20 @@ namespace pixolan {
 class TStream;
 struct TProgressRec;
 
-// With `updateEXIF` the result gets a new thumbnail and its new size, and unless it was only cropped, the
-// orientation 1. What follows the picture in its file comes along: films as they are, previews and gain maps
-// turned or cut like it. A picture that is cut off or damaged is refused, and the output gets nothing.
+// With `updateEXIF` the result gets a new thumbnail, its new size and, unless it was only cropped, the
+// orientation 1. The data after the picture in its file are kept: films as they are, previews and gain maps
+// turned or cropped like the picture. A picture that is cut off or damaged is refused, and nothing is written
+// to the output.
 
-// Failure is the abort flag.
+// Sets the abort flag on failure.
 void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
                       const TJpegTransformOptions& options, bool updateEXIF);
 bool JpegTransformStream(TStream& input, TStream& output, const TJpegTransformOptions& options,
                          bool updateEXIF);
-// The output file is replaced when the new one is complete; it may be the input.
+// The output file is only replaced when the new one is complete. It may be the input file.
 bool JpegTransformFile(const QString& inFileName, const QString& outFileName,
                        const TJpegTransformOptions& options, bool updateEXIF);
-// With `force` also a file that is write-protected, which it stays.
+// With `force` this also changes a write-protected file, which stays write-protected.
 bool JpegTransformFileInPlace(const QString& fileName, const TJpegTransformOptions& options, bool updateEXIF,
                               bool force);
 

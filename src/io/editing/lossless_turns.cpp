@@ -31,14 +31,14 @@ namespace pixolan {
 
 namespace {
 
-// What lets a picture lie again as it did before the turn.
+// Returns the turn that takes back `turn`.
 TPXTurns Inverse(TPXTurns turn) {
     if (!turn.IsMirrored)
         turn.Quarters = uint8_t(-turn.Quarters & 3);
     return turn;
 }
 
-// Both as one.
+// Combines two turns into one.
 TPXTurns Then(TPXTurns turn, const TPXTurns& next) {
     if (next.IsMirrored)
         turn.Mirror(fdHorizontal);
@@ -46,7 +46,7 @@ TPXTurns Then(TPXTurns turn, const TPXTurns& next) {
     return turn;
 }
 
-// By IsMirrored and Quarters.
+// Indexed by IsMirrored and Quarters
 constexpr std::array<std::array<TJpegTransform, 4>, 2> Transforms{
     {{jtNone, jtRotate270, jtRotate180, jtRotate90},
      {jtFlipHorizontal, jtTranspose, jtFlipVertical, jtTransverse}}};
@@ -55,7 +55,7 @@ TJpegTransform TransformOf(const TPXTurns& turn) {
     return Transforms[turn.IsMirrored][turn.Quarters];
 }
 
-// What makes a picture with that tag upright.
+// Returns the turn that makes a picture with this orientation tag upright.
 TPXTurns TurnsOfOrientation(int orientation) {
     for (const bool isMirrored : {false, true})
         for (uint8_t quarters = 0; quarters < 4; ++quarters)
@@ -64,12 +64,13 @@ TPXTurns TurnsOfOrientation(int orientation) {
     return {};
 }
 
-// The picture doesn't know of it.
+// Turns the pixels, but doesn't record the turn in the picture.
 void TurnPixels(TPXBitmap& picture, const TPXTurns& turn) {
     ApplyExifOrientation(picture, OrientationOf(TransformOf(turn)));
 }
 
-// The frames around faces count from the picture as its EXIF data describe it, which don't know of the turn.
+// Turns the frames around faces as well. They refer to the picture as its EXIF data describe it, which don't
+// include the turn.
 QByteArray WithFramesTurned(const QByteArray& turned, const QByteArray& original, const TPXTurns& turn) {
     TMemoryStream file(original);
     TIOParams params;
@@ -86,7 +87,7 @@ QByteArray WithFramesTurned(const QByteArray& turned, const QByteArray& original
 bool TurnHeifStream(TStream& input, TStream& output, const TPXTurns& turn) try {
     const QByteArray original = input.ReadBytes(BytesLeft(input)),
                      turned = WithFramesTurned(TurnHeif(original, turn), original, turn);
-    // Usual readers can't mirror a picture of more than 8 bits a sample.
+    // Usual readers can't mirror a picture of more than 8 bits per sample.
     TMemoryStream trial(turned);
     if (turn.IsMirrored && !TPXBitmap().Read(trial, ioHEIF))
         return false;
@@ -102,14 +103,15 @@ bool CanTurnHeif(const QString& fileName, const TPXTurns& turn) {
     return TurnHeifStream(file, turned, turn);
 }
 
-// `stored` is what the file says. Its thumbnail lies upright there.
+// Changes only the orientation tag. `stored` are the parameters of the file, with the thumbnail upright.
 bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurns& turn) {
     const int orientation =
         OrientationOf(TransformOf(Then(TurnsOfOrientation(stored.EXIF_Orientation()), turn)));
     if (TPXBitmap* const thumbnail = stored.EXIF_Bitmap())
         TurnPixels(*thumbnail, turn);
     const TSize size{stored.OriginalWidth, stored.OriginalHeight};
-    // Frames that count from the upright picture don't know of the turn.
+    // Frames that refer to the upright picture wouldn't follow the turn, so they are made to refer to the
+    // stored one.
     stored.MoveFrames({{{}, size}}, {{{}, size}});
     stored.EXIF_HasEXIFData = true;
     stored.SetEXIF_Orientation(orientation);
@@ -119,8 +121,8 @@ bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurn
     return InjectMetadataIntoJpeg(input, output, stored, {.XMP = !stored.XMP_Info().isEmpty()}, progress);
 }
 
-// Its tag becomes 1. But what is less than a block, at the far edges, can't be moved, and would lose a little
-// with each turn. For a reader that turns pictures upright, the tag is enough there.
+// Turns the pixels and sets the orientation tag to 1. Incomplete blocks at the far edges can't be moved, and
+// would lose a little with each turn. If such a picture is shown upright, only its tag is changed.
 bool TurnJpegStream(TStream& input, TStream& output, TPXTurns turn, bool isShownUpright) {
     constexpr int largestBlock = 16;
     TIOParams stored;
@@ -165,10 +167,10 @@ TPXTurns TurnSinceHeld(TPixolanIO& io) {
     return TurnBetween(io.PictureSource.HeldPicture, io.ShownPicture());
 }
 
-// Apart from the turn.
+// Whether the component's picture is that of the file, apart from the turn
 bool IsPictureOfFile(TPixolanIO& io, const TPXTurns& turn) {
     TPixolanIO::TPictureSource& source = io.PictureSource;
-    if (source.HeldLook == 0) { // it has come from a list
+    if (source.HeldLook == 0) { // the picture comes from a list
         TPixolanIO reader;
         reader.Params().NativePixelFormat = io.Params().NativePixelFormat;
         reader.Params().SetEnableAdjustOrientation(io.Params().EnableAdjustOrientation());
@@ -183,7 +185,7 @@ QByteArray ProfileOf(TIOParams& params) {
     return params.InputICCProfile_Assigned() ? params.InputICCProfile().Raw() : QByteArray();
 }
 
-// What was set since the file was read, or isn't as that says since the picture was turned.
+// Whether metadata were set since the file was read, or don't match it any more since the picture was turned
 bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
     TIOParams& params = io.Params();
     if (file.FileType == ioJPEG && params.JPEG_EnableAdjustOrientation)
@@ -198,7 +200,7 @@ bool SaysMore(TPixolanIO& io, TIOParams& file, const TPXTurns& turn) {
         params.JPEG_MarkerList().DataOfAll(jmCOM) != file.JPEG_MarkerList().DataOfAll(jmCOM))
         return true;
     TIOParams now;
-    now.Assign(params); // may be put in order for that
+    now.Assign(params); // a copy, as the next calls may change it
     now.FitFramesTo(file);
     const TMetadataBlocks wanted = MetadataToWrite(now, "RGB "), found = MetadataToWrite(file, "RGB ");
     return wanted.Exif != found.Exif || wanted.Xmp != found.Xmp;
@@ -225,7 +227,8 @@ bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
     TIOParams file;
     if (!file.Read(fileName, type) || file.ImageCount() > 1 || ProfileOf(io.Params()) != ProfileOf(file))
         return false;
-    return type != ioWEBP || file.EXIF_Orientation() <= 1; // the picture was turned upright when it was read
+    // Otherwise the picture was turned upright when it was read.
+    return type != ioWEBP || file.EXIF_Orientation() <= 1;
 }
 
 void SaveByTurning(const QString& fileName, TPixolanIO& io) {
@@ -238,7 +241,7 @@ void SaveByTurning(const QString& fileName, TPixolanIO& io) {
         const bool isTurned = !turn.IsAsLoaded(),
                    saysMore = file.Read(fileName, type) && SaysMore(io, file, turn);
         if (isTurned)
-            params.EXIF_OrientationIsOpen = true; // what it was counts no more
+            params.EXIF_OrientationIsOpen = true; // the former orientation doesn't count any more
         const auto write = [&](TStream& input, TStream& output) {
             TMemoryStream turned;
             if (isTurned && !TurnStream(type, input, turned, turn, params.EnableAdjustOrientation()))
@@ -253,8 +256,8 @@ void SaveByTurning(const QString& fileName, TPixolanIO& io) {
         if ((isTurned || saysMore) && !RewriteFile(fileName, write))
             return io.SetAborting(true);
         TPictureFacts before(io);
-        params.Read(fileName, type);       // what it says of the picture is true of that as it lies now
-        before.GiveColorProfileTo(params); // by which the pixels may have been converted
+        params.Read(fileName, type); // describes the picture as it lies now
+        before.GiveColorProfileTo(params); // the pixels may have been converted to it
         if (type == ioJPEG && params.JPEG_EnableAdjustOrientation)
             TellUpright(params, {io.PXBitmap()->Width(), io.PXBitmap()->Height()});
         const size_t look = TieMetadataToPicture(params, *io.PXBitmap());

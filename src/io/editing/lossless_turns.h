@@ -1,5 +1,5 @@
-// Pictures that are turned without coding them anew. What lies beside them in their file, such as a phone's
-// gain map or film, stays or turns along.
+// Turns pictures without coding them anew. Other data in their file, such as a phone's gain map or film, is
+// kept, and turned if necessary.
 #pragma once
 
 #include <functional>
@@ -15,21 +15,22 @@ class TPXBitmap;
 class TStream;
 struct TPXTurns;
 
-// A JPEG, HEIC or AVIF picture, or all frames of a GIF. False where readers couldn't follow. With
-// `isShownUpright` the file's own orientation counts as a turn that was done before. `goesOn` is asked where
-// a large frame is read or written without many bytes going through the streams.
+// Turns a JPEG, HEIC or AVIF picture, or all frames of a GIF. Returns False when usual readers couldn't show
+// the result. With `isShownUpright` the file's own orientation counts as a turn that was done before.
+// `goesOn` is called where a large frame is read or written while few bytes go through the streams.
 bool TurnStream(TIOFileType type, TStream& input, TStream& output, const TPXTurns& turn, bool isShownUpright,
                 const std::function<bool()>& goesOn = {});
 
-// What was done between two numbers of a picture (`PictureNumber`).
+// Returns the turn that lies between two numbers of a picture (`PictureNumber`).
 TPXTurns TurnBetween(int before, int now);
-// Whether nothing but that turn was done to the picture since it looked as `look` says (`HashOfLook`).
+// Whether the picture only differs by that turn from how it looked before. `look` is the `HashOfLook` of that
+// time.
 bool DiffersByTurn(const TPXBitmap& picture, const TPXTurns& turn, size_t look);
 
-// The pixels of the component's picture have at most been turned since it was read from the file or written
-// there, and the file can follow.
+// Whether the component's picture has at most been turned since it was read from the file or written there,
+// and the file can be turned as well
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io);
-// Then it is saved so, with what was set of its metadata.
+// Saves such a picture by turning the file, and writes the metadata that have changed.
 void SaveByTurning(const QString& fileName, TPixolanIO& io);
 
 }

@@ -27,7 +27,7 @@ namespace pixolan {
 
 using TInjection = std::function<bool(TStream& input, TStream& output)>;
 
-// The result is written beside the output, so it doesn't matter whether the two names are one file.
+// The result is written to a separate file first, so both names may be the same.
 static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const QString& outputFileName,
                            const TInjection& inject) {
     return io.RunOperation([&] {
@@ -48,8 +48,9 @@ static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const Q
     });
 }
 
-// The XMP packet and the IPTC records may tell the same place, title and author as the EXIF data. Those of
-// another file stay there, and what a program has made is only to be added. Streams have no name.
+// Tells whether the XMP packet and the IPTC records are written with the EXIF data, as they may repeat the
+// same place, title and author. They are when they were read from this file, or when the program has created
+// some. A stream has no name to compare.
 static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFileName) {
     const bool isRead = params.FileType != 0 && params.GetMetaData;
     const bool isOfFile =
@@ -58,8 +59,8 @@ static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFi
             .IPTC = isOfFile || (!isRead && params.IPTC_Info().Count() > 0)};
 }
 
-// The pixels stay as they lie in the file. Unless the program has set another, so do their orientation, which
-// the XMP packet may tell as well, their thumbnail and their size.
+// The pixels stay as they are in the file. So do their orientation, which the XMP packet may repeat, their
+// thumbnail and their size, unless the program has set others.
 static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOParams& written) {
     const bool isOpen = params.EXIF_OrientationIsOpen;
     const int orientation = isOpen ? file.EXIF_Orientation() : params.EXIF_Orientation();
@@ -72,7 +73,7 @@ static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOPar
     written.FitFramesTo(file);
     written.SetEXIF_Orientation(orientation);
 
-    TIOParams asRead; // or as saved last, with another picture
+    TIOParams asRead; // as they were read, or as they were last saved with another picture
     if (!params.EXIF_Block.isEmpty())
         ParseExifBlock(params.EXIF_Block, asRead, IsExifMarker(params.EXIF_Block));
     if (file.EXIF_Bitmap() && asRead.EXIF_Bitmap() && params.EXIF_Bitmap() &&
@@ -85,23 +86,23 @@ static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOPar
     }
 }
 
-// `inject` gets what is to be written; what the component has of its picture stays.
+// `inject` gets the metadata to write. What the component knows about its own picture stays.
 static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams& params, TBesideEXIF beside,
                          const std::function<bool(TIOParams& written, const TBesideEXIF& beside)>& inject) {
     TIOParams file, written;
     file.SetImageIndex(page);
     PeekStream(input, false, [&] { return file.Read(input, format); });
-    if (beside.XMP || beside.IPTC) // the next call begins with these texts
+    if (beside.XMP || beside.IPTC) // the next call starts from these texts
         RepeatTexts(params);
     written.Assign(params);
     KeepPictureOf(file, params, written);
-    // Of those that stay in the file, the texts go with its EXIF data.
+    // An XMP packet and IPTC records that stay in the file get the texts of its new EXIF data.
     TIOParams own;
     own.Assign(file);
     RepeatTextsOf(params, own);
     if (!beside.XMP) {
         written.SetXMP_Info(own.XMP_Info());
-        written.JPEG_MarkerList().Assign(own.JPEG_MarkerList()); // with the rest of it
+        written.JPEG_MarkerList().Assign(own.JPEG_MarkerList()); // which have the rest of the packet
         beside.XMP = own.XMP_Info() != file.XMP_Info();
     }
     if (!beside.IPTC) {
@@ -111,7 +112,7 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
     }
     if (!inject(written, beside))
         return false;
-    if (params.EXIF_Block.isEmpty()) { // who switches off what was written wants it to go
+    if (params.EXIF_Block.isEmpty()) { // so that the written data can be removed later
         params.EXIF_Block = written.EXIF_Block;
         params.EXIF_HasEXIFData = written.EXIF_HasEXIFData;
     }

@@ -1,4 +1,4 @@
-// An editor for the pages and tags of classic TIFF files, which decodes no picture.
+// Edits the pages and tags of classic TIFF files without decoding pictures.
 //
 //   files and pages     tiff_handler.cpp
 //   tags                tiff_handler_tags.cpp, their names: tiff_tag_names.cpp
@@ -18,7 +18,7 @@ class TPixolanIO;
 class TPixolanView;
 class TPXBitmap;
 
-// As the file numbers them.
+// Numbered as in the file
 enum TPXTagType : uint16_t {
     ttUnknown,
     ttByte,
@@ -36,8 +36,9 @@ enum TPXTagType : uint16_t {
     ttLongOffset
 };
 
-// Holds everything in memory: the streams that were read may go. A file begins at its stream's position, and
-// its offsets count from there. An index that doesn't exist raises EPXException where nothing else is said.
+// Holds everything in memory, so the streams that were read aren't needed any more. A file begins at its
+// stream's position, and its offsets count from there. An index that doesn't exist raises EPXException,
+// unless a comment says otherwise.
 class TPXTIFFHandler : public TEventSource {
 public:
     TPXTIFFHandler() = default;
@@ -53,26 +54,26 @@ public:
 
     // ---- Files ----
     //
-    // False for a file that doesn't exist or is no TIFF. BigTIFF raises, and so do pages of another byte
-    // order than those that are there. What can't be read of a damaged file is left out.
+    // Return False for a file that doesn't exist or isn't a TIFF. BigTIFF raises, and so do pages whose byte
+    // order differs from that of the existing ones. Parts of a damaged file that can't be read are left out.
 
     bool ReadFile(const QString& fileName);
     bool ReadStream(TStream& stream);
-    // All pages of the file. An index outside the pages appends.
+    // Insert all pages of the file. An index outside the pages appends them.
     bool InsertTIFFFile(const QString& fileName, int pageIndex);
     bool InsertTIFFStream(TStream& stream, int pageIndex);
-    // A picture of any format, coded anew.
+    // Insert a picture of any format, which is coded anew.
     bool InsertPageAsFile(const QString& fileName, int pageIndex);
     bool InsertPageAsStream(TStream& stream, int pageIndex);
     bool InsertPageAsImage(TPXBitmap& bitmap, int pageIndex);
     bool InsertPageAsImage(TPixolanIO& io, int pageIndex);
     bool InsertPageAsImage(TPixolanView& view, int pageIndex); // defined with the view
 
-    // One page, or all for an index outside the pages. Raises, with nothing written, when something of them
-    // was left out on reading. A file is replaced when the new one is complete.
+    // Write one page, or all pages when the index is outside. Raise, without writing anything, when a part of
+    // them couldn't be read. A file is only replaced when the new one is complete.
     void WriteFile(const QString& fileName, int page = -1);
     void WriteStream(TStream& stream, int page = -1);
-    // False when the page can't be decoded.
+    // Return False when the page can't be decoded.
     bool GetPageBitmap(TPXBitmap& dest, int page);
     bool GetPageBitmap(TBitmap& dest, int page);
 
@@ -81,7 +82,7 @@ public:
     void Clear();
     int PageCount() const { return int(fTree.Pages.size()); }
     int GetPagesCount() const { return PageCount(); }
-    // An empty page, or a copy of one. An index outside the pages appends; the result is the new page's.
+    // Insert an empty page or a copy of one, and return its index. An index outside the pages appends it.
     int InsertPage(int pageIndex);
     int InsertPage(int pageIndex, const TPXTIFFHandler& sourceHandler, int sourcePage);
     void DeletePage(int pageIndex);
@@ -90,35 +91,36 @@ public:
 
     // ---- Tags, by their place in the page ----
 
-    // For a page that doesn't exist these answer 0, -1 or ttUnknown.
+    // Return 0, -1 or ttUnknown for a page that doesn't exist.
     int GetTagsCount(int pageIndex) const;
     int FindTag(int pageIndex, int tagCode) const;
     int GetTagCode(int pageIndex, int tagIndex) const;
     TPXTagType GetTagType(int pageIndex, int tagIndex) const;
-    int64_t GetTagLength(int pageIndex, int tagIndex) const; // values
+    int64_t GetTagLength(int pageIndex, int tagIndex) const; // number of values
     int64_t GetTagLengthInBytes(int pageIndex, int tagIndex) const;
     QByteArray GetTagDescription(int pageIndex, int tagIndex) const;
 
-    // 0 for a tag of another type, and behind its last value.
+    // Return 0 for a tag of another type, and after its last value.
     int GetInteger(int pageIndex, int tagIndex, int arrayIndex = 0) const;
     double GetFloat(int pageIndex, int tagIndex, int arrayIndex = 0) const;
-    // Without the zeros at its end; empty for a negative tag index.
+    // Returns the text without the zeros at its end, or an empty one for a negative tag index.
     QByteArray GetString(int pageIndex, int tagIndex) const;
-    // Text, double or int, as the type is; invalid for the other types.
+    // Returns a text, double or int, depending on the type of the tag. Invalid for other types.
     QVariant GetValue(int pageIndex, int tagIndex, int arrayIndex = 0) const;
-    // In the byte order of the file. Valid until the page changes.
+    // Returns the value in the byte order of the file. The pointer is valid until the page changes.
     uint8_t* GetValueRAW(int pageIndex, int tagIndex, int arrayIndex = 0);
 
     // Both replace a tag of the same code. Without `buffer` the values are 0.
     void SetValue(int pageIndex, int tagCode, TPXTagType tagType, const QVariant& value);
     void SetValueRAW(int pageIndex, int tagCode, TPXTagType tagType, int dataNum, const void* buffer);
     void DeleteTag(int pageIndex, int tagIndex);
-    // Tags that point to pixels or to directories keep their code.
+    // Does nothing for tags that point to pixels or directories.
     void ChangeTagCode(int pageIndex, int tagIndex, int newCode);
-    // With all that it points to. Nothing happens when the byte orders differ, or a page or the tag is
-    // missing.
+    // Copies the tag with everything that it points to. Does nothing when the byte orders differ, or when a
+    // page or the tag is missing.
     void CopyTag(int srcPageIndex, int srcTagIndex, const TPXTIFFHandler& source, int dstPageIndex);
-    // Its values, or the strips, tiles or directory that it points to. Nothing for a negative tag index.
+    // Saves the values of the tag, or the strips, tiles or directory that it points to. Does nothing for a
+    // negative tag index.
     void SaveTagToFile(int pageIndex, int tagIndex, const QString& fileName) const;
 
 private:

@@ -109,7 +109,7 @@ uint8_t* TPXTIFFHandler::GetValueRAW(int pageIndex, int tagIndex, int arrayIndex
 
 // ---- Changing tags ----
 
-// In ten-thousandths; whole numbers where those don't fit.
+// Written in ten-thousandths, or as a whole number where those don't fit.
 template <typename T>
 static QByteArray FractionBytes(double value, bool littleEndian) {
     constexpr double Least = std::numeric_limits<T>::min(), Most = std::numeric_limits<T>::max();

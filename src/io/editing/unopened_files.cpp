@@ -32,7 +32,7 @@ void Require(bool holds, const QString& reason) {
         throw EPXException(reason);
 }
 
-// Says what the codecs tell of it.
+// Raises with the reason that the codecs give.
 void RequireSaved(const std::function<bool()>& save,
                   const char* otherwise = "The picture could not be written.") {
     const TFailureReasons reasons;
@@ -54,10 +54,10 @@ void Watch(TPixolanIO& io, const TGoesOn& goesOn) {
 
 TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayBeDeep,
                       const std::function<void(TPixolanIO&)>& change) {
-    // To draw a metafile once more takes seconds.
+    // Checked first, as drawing a metafile takes seconds.
     const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     Require(named == 0 || !CanOnlyBeRead(named), "Such files can only be read.");
-    // A view has 8 bits a sample. Only what is turned can be had with more.
+    // The first try has 8 bits per sample, as in a view. Only turning can be done with more.
     for (const bool isDeep : {false, true}) {
         io.Params().NativePixelFormat = isDeep;
         Require(io.LoadFromFile(fileName, true), "The file is damaged.");
@@ -90,8 +90,8 @@ std::function<void(TPixolanIO&)> Turning(const TPXTurns& turn) {
     };
 }
 
-// What pages of a file have in common, such as a profile, they have in common in the new one, too, unless it
-// isn't the same any more. Nothing else: programs that change one page alone wouldn't expect that.
+// Values that pages share in the old file, such as a profile, are also shared in the new one, unless they
+// differ now. Other values are not, since programs that change a single page wouldn't expect that.
 class TSharedValues {
 public:
     void Share(const TTIFFDirectory& page, TTIFFDirectory& changed) {
@@ -108,10 +108,10 @@ public:
     }
 
 private:
-    std::map<const char*, QByteArray> fValues; // by the address of what they were
+    std::map<const char*, QByteArray> fValues; // by the address of the old value
 };
 
-// As if it were a file of its own.
+// Turns the page as if it were a file of its own.
 std::shared_ptr<TStream> TurnedPage(const TTIFFTree& tree, int index, const TPXTurns& turn,
                                     const TGoesOn& goesOn) {
     TTemporaryFile page(PXGlobalSettings().TempPath(), "page", ".tif");
@@ -147,7 +147,7 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
     for (int i = 0; i < std::ssize(tree->Pages); ++i) {
         place.SetImageIndex(i);
         const TTIFFDirectory& page = tree->Pages[size_t(i)];
-        // A small file can name the same one a thousand times.
+        // A small file can refer to the same page a thousand times.
         if (i > 0 && page == tree->Pages[size_t(i) - 1]) {
             file.Stream().SetPosition(0);
             RequireSaved([&] { return TiffRepeatPage(file.Stream(), place, progress) > 0; });
@@ -171,13 +171,14 @@ void TurnByCodingAnew(const QString& fileName, const TPXTurns& turn, const TGoes
     SaveChanged(fileName, io, way, 0);
 }
 
-// False, and an unchanged file, where it can't be done, or readers couldn't follow.
+// Returns False, and leaves the file unchanged, when this isn't possible or usual readers couldn't show the
+// result.
 bool TurnWithoutLoss(const QString& fileName, TIOFileType type, const TPXTurns& turn, bool isShownUpright,
                      const TGoesOn& goesOn) {
     if (type != ioJPEG && type != ioHEIF && type != ioGIF)
         return false;
     return RewriteFile(fileName, [&](TStream& input, TStream& output) {
-        // As many bytes go out as come in.
+        // As many bytes are written as are read.
         const double all = 2 * double(input.Size());
         double done = 0;
         const auto count = [&](int64_t bytes) {

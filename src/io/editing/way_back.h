@@ -1,4 +1,4 @@
-// What must be known of a file before a picture is written over it, or into it.
+// Finds out what must be known about a file before a picture is written over it or into it.
 #pragma once
 
 #include <cstdint>
@@ -12,59 +12,61 @@ namespace pixolan {
 
 class TPixolanIO;
 
-// A document whose file may be signed electronically, which holds for the file's bytes alone.
+// A document whose file may have an electronic signature, which is only valid for the file as it is
 class TSignable {
 public:
     virtual ~TSignable() = default;
-    // The file is signed, and what would be saved now isn't.
+    // Whether the file is signed, and saving the document now would lose the signature
     virtual bool LosesSignature() = 0;
 };
 
-// How the picture can go back into its file without harm to what else is there.
-// `TurnedFile`: its pixels are those of the file, or have only been turned. So is the file, with all that
-// lies beside the picture, and it gets what else was set.
+// How the picture can go back into its file without harm to anything else in it. `TurnedFile` means that the
+// picture has the pixels of the file, or that they have only been turned. Then the file is turned, with
+// everything else in it, and gets the other changes.
 enum class TWayBack : uint8_t { None, WholeFile, TurnedFile, TiffPage, GifFrame };
 struct TFoundWayBack {
     TWayBack Way = TWayBack::None;
-    // What a save would do harm to when there is none, for people; a part of a sentence. May be empty.
+    // If there is no way: what a save would harm, as a part of a sentence for the user. May be empty.
     const char* Obstacle = "";
 
     operator TWayBack() const { return Way; }
 };
-// One picture is all that the file holds afterwards.
+// Whether the file holds nothing but the picture afterwards
 constexpr bool TakesWholeFile(TWayBack way) {
     return way == TWayBack::WholeFile || way == TWayBack::TurnedFile;
 }
-// `fileName` is where the component's picture came from, or was saved to last.
+// `fileName` is where the component's picture came from, or where it was saved last.
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
-// Nothing can ever be saved into files of that type.
+// Whether files of that type can never be written
 bool CanOnlyBeRead(TIOFileType type);
-// For a file that isn't one picture alone.
+// Returns the obstacle for a file that holds more than one picture.
 const char* ObstacleOfMore(const QString& fileName);
-// The type that the component's picture gets in a file of that name: its own, where the name tells none.
+// Returns the type that the component's picture gets in a file of that name. If the name doesn't tell, this
+// is the picture's own type.
 TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io);
-// What would be lost when the component's picture became all that the file holds, whether or not it has been
-// a part of it. A sentence for people; empty when it only takes the place of another picture.
+// Returns what would be lost if the component's picture replaced the whole content of the file, whether or
+// not it was a part of it. This is a sentence for the user, and empty if the picture only replaces another
+// one.
 QString LossByReplacing(const QString& fileName, TPixolanIO& io);
 
-// By its name, a type that is more than the one picture that can be made of it.
+// Whether a file of that name has layers or pages, so that it holds more than the picture made of them
 bool HoldsLayers(const QString& fileName);
-// What such a file keeps of layers: nothing, what they look like (as a page or a drawing does), the pictures
-// but not texts and figures, or all.
+// What a file of that name keeps of layers: nothing, their look (in a page or a drawing), the pictures
+// without texts and figures, or everything
 enum class TKeptLayers : uint8_t { None, Look, Pictures, All };
 TKeptLayers LayersKeptIn(const QString& fileName);
-// One picture is all that the file holds: no layers, pages or frames.
+// Whether the file holds one picture and nothing else, such as layers, pages or frames
 bool HoldsOnePictureAlone(const QString& fileName);
 
-// What is transparent in the component's picture would become white in a file of that name.
+// Whether transparent parts of the component's picture would become white in a file of that name
 bool LosesTransparency(const QString& fileName, TPixolanIO& io);
-// Or only what is translucent, such as shadows. Smooth edges don't count.
+// Whether translucent parts, such as shadows, would be lost there. Smooth edges don't count.
 bool LosesTranslucentParts(const QString& fileName, TPixolanIO& io);
-// A picture of that size would become smaller there, though nobody has chosen a size for it.
+// Whether a picture of that size would become smaller there, although the program hasn't chosen a size for it
 bool LosesPixels(const QString& fileName, TPixolanIO& io, TSize picture);
-// The type of a new file for the component's picture, as long as nobody has chosen one. Its own, unless that
-// can only be read, loses what is transparent or is meant for drawings; then only what a camera took becomes
-// a JPEG. 0: not known.
+// Returns the type to propose for a new file with the component's picture. This is its own type, unless that
+// can only be read, loses transparency or is meant for drawings. Then it is JPEG for photographs from a
+// camera and for frames of films, and PNG for the rest. 0: not known.
 TIOFileType TypeToPropose(TPixolanIO& io);
 
 }

@@ -1,4 +1,4 @@
-// The formats of the library itself with their methods.
+// Registers the formats of the library itself and their methods.
 #include <map>
 
 #include "foundation/pxsettings.h"
@@ -15,7 +15,7 @@ static std::map<TIOFileType, TPXFormatMethods>& Registered() {
     return methods;
 }
 
-// Formats of plug-ins come behind all of the table.
+// Formats of plug-ins come after the whole table.
 static ptrdiff_t PlaceInTable(TIOFileType fileType) {
     return std::ranges::find(FormatTable(), fileType, &TFormatRow::FileType) - FormatTable().begin();
 }

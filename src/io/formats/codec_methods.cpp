@@ -1,4 +1,4 @@
-// Codecs and plug-ins get their methods from the common frame.
+// Creates the methods of codecs and plug-ins from the common frame.
 #include "io/component/codec_frame.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
@@ -41,7 +41,7 @@ static TCodecFormat PlugInCodec(const TPXFileFormatInfo& info) {
         };
     if (info.WriteFunction)
         format.Write = [write = info.WriteFunction, type = info.FileType](TCodecSave& save) {
-            // One routine may serve many types.
+            // A plug-in may use one function for several types.
             save.Params.FileType = type;
             write(save.Stream, save.Bitmap, save.Params, save.Progress);
         };

@@ -1,4 +1,4 @@
-// The content tests, in an order in which the sure and cheap ones come first.
+// The content tests, in an order in which reliable and cheap ones come first
 #include "io/formats/detection.h"
 
 #include <algorithm>
@@ -33,9 +33,9 @@ namespace pixolan {
 namespace {
 
 struct TSample {
-    TStream& Stream;  // stands at the beginning of the data
+    TStream& Stream; // positioned at the beginning of the data
     int64_t Size;     // of the data
-    QByteArray Head;  // its first bytes, as many as there are
+    QByteArray Head; // its first bytes, up to HeadSize
     bool IsCameraRaw; // a camera's file, which may look like a TIFF or hold a JPEG
 
     bool Has(int offset, QByteArrayView bytes) const { return Head.mid(offset, bytes.size()) == bytes; }
@@ -92,7 +92,7 @@ const TContentTest ContentTests[] = {
      [](const TSample& data) {
          return data.Size > 4 && data.Has(0, {"PCX", 4});
      }},
-    // Without its bits a pixel it would be a Targa file with a description of ten bytes.
+    // If the bits per pixel are 0, it is a Targa file with a description of ten bytes.
     {ioPCX,
      [](const TSample& data) {
          return data.Size > 128 && data.Byte(0) == 10 && data.Byte(1) <= 5 && data.Byte(3) != 0;
@@ -102,7 +102,7 @@ const TContentTest ContentTests[] = {
          return data.Size > 12 && data.Has(0, {"TIFF", 5});
      }},
     {ioPXN, [](const TSample& data) { return data.Size >= 25 && data.Has(0, "PIXOLANLAYERS"); }},
-    // Before the search for a JPEG, which a document may begin with.
+    // Must precede the search for a JPEG, which a document may begin with.
     {ioPDF,
      [](const TSample& data) {
          return data.Has(0, "%PDF-") && PXGlobalSettings().PlugInAvailable({pxpiPDFium});
@@ -123,7 +123,7 @@ const TContentTest ContentTests[] = {
     {ioPSD, [](const TSample& data) { return IsPSDStream(data.Stream); }},
     {ioWMF, [](const TSample& data) { return IsWMFStream(data.Stream); }},
     {ioEMF, [](const TSample& data) { return IsEMFStream(data.Stream); }},
-    // Before the search for a JPEG, which would find one in an archive or among the pixels of a bitmap.
+    // Must precede the search for a JPEG, which would find one in an archive or among the pixels of a bitmap.
     {ioPlugInArchive, IsArchive},
     {ioDDS, IsForSystemCodec<ioDDS>},
     {ioHEIF, IsForSystemCodec<ioHEIF>},
@@ -145,15 +145,15 @@ bool IsSVG(const TSample& data) {
     return QString::fromLatin1(head).contains(start);
 }
 
-// Asked only when nothing else matched.
+// Only used when nothing else matches
 const TContentTest LastTests[] = {
     {ioSVG, IsSVG},
     {ioWEBP,
      [](const TSample& data) {
          return IsWebPStream(data.Stream) && PXGlobalSettings().ActiveWebPEngine(true) != pxenNone;
      }},
-    // After those with a signature: it loads its engine, and knows some files by their size alone. It also
-    // takes its time, of which an archive full of texts would cost a lot.
+    // Must follow the formats that have a signature, as it recognises some files by their size alone. It also
+    // loads its engine and takes time, which would add up in an archive full of texts.
     {ioRAW, [](const TSample& data) { return !data.IsText() && IsCameraRawStream(data.Stream); }},
     {ioOtherWIC, IsForSystemCodec<ioOtherWIC>},
 };
@@ -189,7 +189,7 @@ TIOFileType DetectStreamFormat(TStream& stream) {
     try {
         fileType = DetectContent(stream, start);
     } catch (const std::exception&) {
-        // What can't even be looked at is of no known type.
+        // Data that can't be read is of no known type.
     }
     stream.SetPosition(start);
     return fileType;
@@ -216,7 +216,8 @@ TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode) {
         TFileStream file(fileName, fmOpenRead);
         content = DetectStreamFormat(file);
         if (named && named->FileType == ioRAW) {
-            // Many cameras write a TIFF that only the name tells from an ordinary one, which may have it too.
+            // Many cameras write TIFF files that only differ from ordinary ones by their name. An ordinary
+            // one may have such a name, too.
             if (content == ioTIFF)
                 return IsRefusedAsCameraRaw(file) ? ioTIFF : ioRAW;
             if (content == ioOtherWIC && mode != dmContent)

@@ -1,4 +1,4 @@
-// Which file type some data or a file has.
+// Finds the type of files and of data in streams.
 #pragma once
 
 #include <array>
@@ -12,36 +12,36 @@ namespace pixolan {
 
 class TStream;
 
-// By the bytes from the stream's position on, which is the same afterwards. 0 when nothing matches.
+// Checks the bytes from the stream's position on, and restores the position. Returns 0 when no type matches.
 TIOFileType DetectStreamFormat(TStream& stream);
-// False, with the reason in the log, also for a file that only holds a JPEG, as those of cameras do: changed
-// like one, it would be unreadable, or nothing but that JPEG.
+// Returns False, and logs the reason, when the data isn't a JPEG file. Files that merely contain a JPEG, as
+// those of cameras do, don't count: edited like a JPEG, they would become unreadable or lose everything else.
 bool IsJpegItself(TStream& stream);
 
 enum TDetectionMode : uint8_t {
-    dmContent,              // the content decides; a plug-in registered for the extension still wins
-    dmContentLikeExtension, // 0 unless the content is what the extension says
-    dmContentThenExtension, // the extension decides where the content says nothing
+    dmContent, // the content decides, but a plug-in registered for the extension takes precedence
+    dmContentLikeExtension, // 0 unless the content matches the extension
+    dmContentThenExtension, // the extension decides when the content isn't recognised
 };
 
-// 0 for a file that is missing or can't be read.
+// Returns 0 for a file that is missing or can't be read.
 TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode);
 
 inline constexpr TIOFileType ioPlugInHEIF = 8197;
 
 enum TExtensionLookup : uint8_t {
     elBuiltin = 0,
-    elWithAVI = 1,        // ".avi" counts too
-    elWithRegistry = 2,   // what the table doesn't know is looked up among the registered formats
-    elWithoutWICList = 4, // the settings' `WICFileTypes` don't count
+    elWithAVI = 1, // includes ".avi"
+    elWithRegistry = 2, // extensions that the table lacks are looked up among the registered formats
+    elWithoutWICList = 4, // ignores the settings' `WICFileTypes`
 };
 
-// By a fixed table, which is what saving goes by. It differs from the registry on purpose: it knows types
-// that no plug-in has registered.
+// Returns the type from a fixed table, which determines how a file is saved. It differs from the registry on
+// purpose, as it has types for which no plug-in is registered.
 TIOFileType GetBuiltinFileTypeByExtension(const QString& fileName, unsigned lookup);
 
-// Stands before an image in a stream, so that several can follow one another. Written only when the IO
-// component is asked for it.
+// Precedes an image in a stream, so that several can follow one another. Only written when the IO component
+// is asked to do so.
 struct TStreamHeader {
     std::array<char, 4> Tag; // "JFIF", "TIFF" or "PCX2"
     uint32_t Zero;

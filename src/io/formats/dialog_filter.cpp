@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// They come first, in this order.
+// These formats come first, in this order.
 constexpr TIOFileType CommonFormats[] = {ioJPEG, ioPNG,  ioBMP, ioTIFF, ioGIF, ioDICOM, ioRAW,
                                          ioPXN,  ioPSD,  ioSVG, ioPDF,  ioPS,  ioJP2,   ioJ2K,
                                          ioHEIF, ioWEBP, ioHDP, ioWMF,  ioEMF, ioICO,   ioCUR};
@@ -45,7 +45,7 @@ private:
     QStringList fDefaultEntries;
     QStringList fAllMasks;
     QStringList fFirstMasks;
-    std::set<TIOFileType> fDone = {ioPXV, ioALL}; // nothing here shows vector objects
+    std::set<TIOFileType> fDone = {ioPXV, ioALL}; // vector objects can't be shown
 };
 
 }

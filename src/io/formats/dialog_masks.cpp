@@ -1,4 +1,4 @@
-// What file dialogs offer.
+// The wildcard masks of file dialogs
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/video_masks.h"

@@ -1,4 +1,4 @@
-// The file types that saving goes by.
+// Finds the file type that saving uses for an extension.
 #include <QStringTokenizer>
 
 #include "foundation/desktop/file_names.h"
@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// HEIF and WebP are left to a plug-in where the library has nothing of its own for them.
+// HEIF and WebP are left to a plug-in when the library doesn't support them itself.
 static TIOFileType OwnOrPlugIn(TIOFileType own, TIOFileType plugIn) {
     if (!GetFileFormatInfoByType(own) && PXGlobalSettings().PlugInAvailable({pxpiImageMagick}))
         return plugIn;
@@ -23,7 +23,7 @@ static bool IsListed(const QString& extension, const char* extensions) {
     return false;
 }
 
-// Medical pictures may be called "name.v2". So is the second version of a photograph by its owner.
+// Medical pictures may be called "name.v2", but so may the second version of a photograph.
 static bool IsSecondVersion(const QString& fileName) {
     const TIOFileType content = FileHasExt(fileName, ".v2") ? DetectFileFormat(fileName, dmContent) : 0;
     return content != 0 && content != ioDICOM;

@@ -17,8 +17,8 @@ static TPXFileFormatList& Formats() {
     return formats ? *formats : none;
 }
 
-// The extensions of the system's decoders are a setting, which may change at any time. Many threads look them
-// up at once: only a change is written.
+// The extensions of the system's decoders are a setting, which may change at any time. As many threads look
+// them up at once, they are only written when they have changed.
 static TPXFileFormatInfo* WithCurrentExtensions(TPXFileFormatInfo* info) {
     static std::mutex mutex;
     if (info->FileType != ioOtherWIC)

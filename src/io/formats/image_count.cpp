@@ -1,4 +1,4 @@
-// Files that hold several pictures.
+// Counts the pictures of a file.
 #include "codecs/bmp/icon.h"
 #include "codecs/bridges/pdf_page_count.h"
 #include "codecs/dicom/dicom.h"

@@ -1,4 +1,4 @@
-// What the parameters ask of the format registry and of the IO component.
+// The methods of the parameters that need the format registry or the IO component
 #include "foundation/text/texts.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -15,7 +15,7 @@ TPXMetaInfoItems TIOParams::SupportsInfo() const {
     return GetFileMetaInfoSupport(FileType);
 }
 
-// What tells files of one format apart.
+// Returns the detail that distinguishes files of the same format.
 static QString FormatDetail(const TIOParams& params) {
     static constexpr const char* tiff[] = {"Uncompressed", "Huffman", "Group 3 Fax", "Group 3 Fax 2D",
                                            "Group 4 Fax",  "LZW",     "Jpeg v5",     "Jpeg",
@@ -57,7 +57,7 @@ QString TIOParams::FileTypeStr() const {
 
 // ---- Reading ----
 
-// The present values steer the read, and what it finds replaces them.
+// The current values control the reading, and are replaced by those of the file.
 template <typename TRead>
 static bool ReadThroughComponent(TIOParams& params, TRead read) {
     TPixolanIO component;

@@ -1,4 +1,4 @@
-// What a user's new name makes of a file.
+// Completes the new name that the user types for a file.
 #include "foundation/desktop/file_names.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"

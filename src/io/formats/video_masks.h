@@ -1,4 +1,4 @@
-// Films are in no registry: their names alone tell what they are.
+// Films aren't in the registry of formats. They are only recognised by their names.
 #pragma once
 
 #include "foundation/definitions/file_types.h"
@@ -14,7 +14,7 @@ inline QString VideoMasks() {
     return QStringList{QLatin1String(AVIMasks), QLatin1String(MPEGMasks), QLatin1String(WMVMasks)}.join(u';');
 }
 
-// ioMPEG, ioWMV or 0. The extension has its dot.
+// Returns ioMPEG, ioWMV or 0. The extension includes its dot.
 inline TIOFileType MediaTypeOfExtension(const QString& extension) {
     return ExtMatchesMask(extension, QLatin1String(MPEGMasks))  ? ioMPEG
            : ExtMatchesMask(extension, QLatin1String(WMVMasks)) ? ioWMV

@@ -1,4 +1,4 @@
-// The list of images: its settings, what it says of each entry, lending, and whom it tells of changes.
+// The list of images: its settings, the properties of its entries, lending, and notices of changes
 #include "bitmap/lists/multi_bitmap.h"
 
 #include "codecs/color_conversion.h"
@@ -130,7 +130,7 @@ TIOParams* TPXCustomMultiBitmap::Params(int idx) {
         AskVirtual(idx, nullptr, fVirtualParams.get());
         return fVirtualParams.get();
     }
-    // Anybody may have emptied the parameter list.
+    // The program may have emptied the parameter list.
     fParamsList->Allocate(Count());
     return fParamsList->GetParams(idx);
 }
@@ -271,7 +271,7 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
             else
                 LoadOnDemand(idx);
         } catch (const std::exception&) {
-            // The entry stays without pixels, which is what its getters then say.
+            // The entry stays without pixels, and its getters report that.
         }
         if (life.expired())
             throw EControlDestroyed();
@@ -309,7 +309,7 @@ void TPXCustomMultiBitmap::MakeImage(int idx) {
         return;
     TPXImageInfo& info = *GetImageInfo(idx);
     if (info.MadeSize.Width > 0) {
-        ReplacePixels(info, *made); // all else is known, or was changed since
+        ReplacePixels(info, *made); // everything else is known, or was changed since
     } else {
         const auto make = info.Make;
         StorePixels(info, *made);
@@ -318,8 +318,8 @@ void TPXCustomMultiBitmap::MakeImage(int idx) {
     }
 }
 
-// Pictures that can be had again must not fill the store when somebody goes through the list. The nearest to
-// the one that was just loaded stay.
+// When a program goes through the list, pictures that can be made or loaded again must not fill the store.
+// Those nearest to the one that was just loaded stay.
 void TPXCustomMultiBitmap::DropSpareImages(int idx) {
     constexpr int64_t mostPixels = 100'000'000;
     int64_t pixels = 0;
@@ -336,7 +336,8 @@ void TPXCustomMultiBitmap::DropSpareImages(int idx) {
 }
 
 void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
-    const TSize size{bitmap.Width(), bitmap.Height()}; // it may be a loan that ends with the old pixels
+    // The bitmap may be a loan that ends with the old pixels.
+    const TSize size{bitmap.Width(), bitmap.Height()};
     ReplacePixels(info, bitmap);
     info.ImageOriginalWidth = size.Width;
     info.ImageOriginalHeight = size.Height;
@@ -345,7 +346,7 @@ void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& 
     info.Make = nullptr;
 }
 
-// The old pixels go last, as there may be no room for the new ones.
+// The old pixels are deleted last, as there may be no room for the new ones.
 void TPXCustomMultiBitmap::ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
     CheckFree(this);
     const auto image = fImageList->AddPXBitmap(const_cast<TPXBaseBitmap&>(bitmap));
@@ -440,7 +441,7 @@ void TPXLentImage::SaveChanges() {
     GiveBack(true);
 }
 
-// The entry may have moved since, or gone with the list.
+// The entry may have moved since, or may have been destroyed with the list.
 void TPXLentImage::GiveBack(bool saveChanges) {
     const TPXBitmap* bitmap = std::exchange(fBitmap, nullptr);
     if (fListLife.expired() || fList.fImageList != fStore)
@@ -480,17 +481,18 @@ void TPXCustomMultiBitmap::TellParams(TPXUpdateParamsOp operation, int index, in
     fParamsList->UpdateEx(fIsVirtual ? pxpuClear : operation, index, paramEx);
 }
 
-// The owner comes first, so that a handler finds its selection in step and may change the list again.
+// The owner is told first, so that a handler of OnChanged finds the owner's selection up to date, and may
+// change the list again.
 void TPXCustomMultiBitmap::DoImageChanged(int idx, bool pixels) {
     fModified = true;
     ++fChangeCount;
-    fTempBitmapKey = {}; // whoever holds the copy keeps it, but it isn't handed out again
+    fTempBitmapKey = {}; // the caller who has the copy keeps it, but it isn't returned again
     if (TPXImageInfo* info = GetImageInfo(idx); info && pixels) {
         info->Hash.clear();
         if (info->Source)
             info->Source->IsChanged = true;
         if (info->image)
-            info->Make = nullptr; // it would bring back the picture from before the change
+            info->Make = nullptr; // it would make the picture as it was before the change
     }
     const TIOMultiParams::TUpdate last = fParamsList->GetLastOperation(true);
     try {
@@ -499,7 +501,7 @@ void TPXCustomMultiBitmap::DoImageChanged(int idx, bool pixels) {
         if (fOwner)
             fOwner->DoEntryChanged(pixels ? idx : -1);
     } catch (const std::exception&) {
-        // The change has been made, whatever a listener thinks of it.
+        // The list has changed even if a listener fails.
     }
     if (fFilling == 0)
         TellChanged(idx);
@@ -511,7 +513,7 @@ void TPXCustomMultiBitmap::TellChanged(int idx) {
     try {
         Fire(OnChanged, this, idx);
     } catch (const std::exception&) {
-        // The same.
+        // The list has changed even if the handler fails.
     }
 }
 

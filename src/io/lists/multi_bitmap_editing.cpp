@@ -26,14 +26,14 @@ void TPXCustomMultiBitmap::InsertImage(int idx) {
     DoImageChanged(-1);
 }
 
-// The new entry stays only when `fill` succeeds. Handlers hear of it when it is complete.
+// The new entry only stays if `fill` succeeds. Handlers are told of it when it is complete.
 bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int idx)>& fill) {
     if (fIsVirtual)
         return false;
     idx = std::min(idx, Count());
     const TControlScope filling = Filling();
     InsertImage(idx);
-    // Who was asked for a password may have emptied the list meanwhile, and filled it anew.
+    // A handler that is asked for a password may empty the list and fill it anew.
     QScopeGuard takeBack([&, life = Life(), images = fImageList, entry = GetImageInfo(idx)] {
         for (int at = 0; !life.expired() && fImageList == images && at < Count(); ++at)
             if (GetImageInfo(at) == entry)
@@ -70,7 +70,7 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
         if (list.fIsVirtual || list.EnsureImageLoaded(source)) {
             InsertImage(idx, *TPXLentImage(list, source));
         } else {
-            // The file may be readable later.
+            // The entry can't be loaded now, but its file may be readable later.
             InsertAndFill(idx, [&](int at) {
                 const TPXImageInfo& from = *list.GetImageInfo(source);
                 SetImageFileName(at, from.Filename);
@@ -224,7 +224,7 @@ void TPXCustomMultiBitmap::SwapImages(int idx1, int idx2) {
     DoImageChanged(-1);
 }
 
-// By swaps along each cycle of the order: those leave the parameters that nobody has asked for uncreated.
+// Swaps entries along each cycle of the order. This doesn't create parameters that nobody has asked for.
 void TPXCustomMultiBitmap::Reorder(std::span<const int> order) {
     RefuseVirtual();
     CheckFree(this);
@@ -272,7 +272,7 @@ static void Become(TPXCustomMultiBitmap& list, Source& source, bool copyParams =
 }
 
 void TPXMultiBitmap::Assign(const TPXBitmap& source, bool copyParams) {
-    const TPXBitmap copy(source); // it may be a loan of this list
+    const TPXBitmap copy(source); // the source may be a loan of this list
     Become(*this, copy, copyParams);
 }
 

@@ -1,4 +1,4 @@
-// How a list of images loads and saves itself.
+// The methods with which a list of images loads and saves itself
 #include "bitmap/lists/multi_bitmap.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// The list keeps one slot for each of its images, however many the caller has.
+// The list has parameters for each of its images, however many `params` has.
 static bool RunWithComponent(TPXMultiBitmap& list, TIOMultiParams* params,
                              const std::function<void(TPixolanMIO&)>& work) {
     for (int idx = 0; params && idx < std::min(params->Count(), list.Count()); ++idx)
@@ -70,7 +70,8 @@ bool TPXMultiBitmap::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOF
     return Read(buffer, bufferSize, imageFormat);
 }
 
-// Loading an entry brings its parameters along, which must not replace those that the caller asks for.
+// The entries are loaded first, since loading one also brings its parameters, which must not replace those of
+// the caller.
 static bool WriteFrom(TPXMultiBitmap& list, TIOMultiParams* params,
                       const std::function<void(TPixolanMIO&)>& save) {
     for (int idx = 0; params && idx < std::min(params->Count(), list.Count()); ++idx)

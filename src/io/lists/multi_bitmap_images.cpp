@@ -1,4 +1,4 @@
-// Single images of a list from and to files, streams and the clipboard, and filling it from a folder.
+// Loads and saves single images of a list, copies them to the clipboard, and fills a list from a folder.
 #include "bitmap/lists/multi_bitmap.h"
 #include "foundation/desktop/folder_walk.h"
 #include "io/formats/detection.h"
@@ -8,8 +8,9 @@
 
 namespace pixolan {
 
-// A question for a password lets anything happen while a file is read: the list may be emptied, filled anew,
-// or gone. `images` is its store, of which it gets another one when it is emptied.
+// Returns a function that tells whether the entry still exists. While a file is being read, a handler that is
+// asked for a password may empty, refill or destroy the list. `images` is the list's store, which is replaced
+// when the list is emptied.
 static auto WatchEntry(TPXCustomMultiBitmap& list, int idx,
                        const std::shared_ptr<TPXVirtualImageList>& images) {
     return [&, life = list.Life(), before = images, idx, entry = list.GetImageInfo(idx),
@@ -45,12 +46,12 @@ void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     io.SetBackground(info.Background);
     const auto isThere = WatchEntry(*this, idx, fImageList);
     const TPXPixelSource source = SourceOf(info.Filename);
-    // What is left of a picture would be saved as if it were all of it.
+    // A partial picture would be saved as if it were complete.
     if (!io.LoadFromFileAuto(QString(info.Filename)) || bitmap.IsEmpty() || !isThere())
         return;
     KeepLoadedImage(idx, bitmap, &io.Params());
     info.Background = io.Background();
-    // Not earlier: a second try after a failure would bring the file's first image.
+    // Only done after success: otherwise a second try would load the first image of the file.
     info.Filename = SplitFileNameAndIndex(info.Filename).Name;
     info.OnDemand = false;
     info.Source = source;
@@ -124,7 +125,7 @@ bool TPXCustomMultiBitmap::InsertImage(int idx, const void* buffer, int64_t buff
     bitmap.Params().IsResource = isResource;
     if (fIsVirtual || !bitmap.Read(buffer, bufferSize, fileType))
         return false;
-    bitmap.Params().IsResource = false; // it would be saved without its header
+    bitmap.Params().IsResource = false; // otherwise the image would be saved without its header
     InsertImage(idx, bitmap);
     return true;
 }

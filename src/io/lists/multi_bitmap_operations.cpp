@@ -1,4 +1,4 @@
-// Processing the images of a list, comparing them, and weeding some out.
+// Processes the images of a list, compares them, and removes some of them.
 #include <cstdlib>
 #include <map>
 
@@ -105,9 +105,9 @@ bool TPXCustomMultiBitmap::Equals(TPXCustomMultiBitmap& list) {
     return true;
 }
 
-// ---- Weeding out ----
+// ---- Removing ----
 
-// The digest knows neither the shape of an image nor its alpha: it only finds the candidates.
+// The hash covers neither the shape of an image nor its alpha, so it only finds candidates.
 int TPXMultiBitmap::RemoveDuplicates() {
     RefuseVirtual();
     const int countBefore = Count();
@@ -125,7 +125,8 @@ int TPXMultiBitmap::RemoveDuplicates() {
     return countBefore - Count();
 }
 
-// In percent of what is seen of a px24RGB page. The noise and the shadows of a scanner are paper, too.
+// Returns how many percent of the visible pixels of a px24RGB page are paper, or -1 if none are visible. The
+// noise and the shadows of a scanner count as paper.
 static double ShareOfPaper(const TPXBitmap& page, TColor paper) {
     constexpr int Most = 32;
     const TRGB wanted = ColorToTRGB(paper);

@@ -21,7 +21,8 @@ void TPXCustomMultiBitmap::SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions 
     for (int idx = 0; idx < Count(); ++idx) {
         if (GetImageInfo(idx)->HasPixels() && !EnsureImageLoaded(idx))
             throw EPXException(FormatPXError(pxerBitmapUnavailable));
-        GetImageInfo(idx)->Make = nullptr; // the store is written whole: none may go before
+        // The store is written as a whole, so no picture may be dropped before.
+        GetImageInfo(idx)->Make = nullptr;
     }
     StreamWriteAnsiString(stream, Signature.toByteArray());
     stream.WriteValue(TPXImageInfo::StreamVersion);
@@ -34,7 +35,7 @@ void TPXCustomMultiBitmap::SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions 
     body.WriteValue<int32_t>(Count());
     body.WriteValue<uint8_t>(withParams);
     {
-        const TPXUse use = Occupy(this); // the entries must be those that were counted
+        const TPXUse use = Occupy(this); // keeps the entries as they were counted
         fImageList->SaveToStream(body, Firing(OnProgress), this);
     }
     for (int idx = 0; idx < Count(); ++idx) {
@@ -54,7 +55,8 @@ void TPXCustomMultiBitmap::SaveSnapshot(const QString& fileName, TPXSaveSnapshot
     file.Commit();
 }
 
-// All is read aside. The records grow with what is really there, whatever the count says.
+// Everything is read into new objects first. The number of records grows with the data that is really there,
+// whatever the count says.
 bool TPXCustomMultiBitmap::ReadSnapshot(TStream& stream, int version,
                                         const std::function<bool()>& isComplete) {
     const int count = stream.ReadValue<int32_t>();

@@ -1,4 +1,4 @@
-// TPXCustomMultiBitmap: frames that lead from one image to the next.
+// Inserts frames that lead from one image to the next.
 #include "bitmap/lists/multi_bitmap.h"
 #include "processing/pixolanproc.h"
 #include "processing/transitions/transitions.h"
@@ -22,7 +22,7 @@ void TPXCustomMultiBitmap::InsertTransitionFrames(int idx, int frameCount, TPXTr
         CopyToPXBitmap(idx - 1, from);
     if (!isLast && !panZoom)
         CopyToPXBitmap(idx, to);
-    // The one that is left empty gives a frame of the background.
+    // An empty bitmap becomes a frame of the background colour.
     proc.PrepareTransitionBitmaps(&from, &to, effect,
                                   {frames.StartRect,
                                    frames.EndRect,
@@ -33,7 +33,7 @@ void TPXCustomMultiBitmap::InsertTransitionFrames(int idx, int frameCount, TPXTr
                                    frames.ResamplingFilter},
                                   params ? *params : TPXTransitionParams());
 
-    // An end that no image of the list shows is among the frames.
+    // If no image of the list shows the start or the end, it is one of the frames.
     const int withStart = isFirst || panZoom, withEnd = isLast || panZoom;
     const double step = 100.0 / std::max<int64_t>(int64_t(frameCount) - withStart - withEnd + 1, 1);
     TPXBitmap frame;

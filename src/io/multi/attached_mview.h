@@ -1,4 +1,4 @@
-// What the multi-image IO component asks and tells the view that it is attached to. The thumbnail view
+// The interface between the multi-image IO component and the view that it is attached to. The thumbnail view
 // implements it. All methods are called on the GUI thread.
 #pragma once
 
@@ -13,7 +13,7 @@ namespace pixolan {
 
 class TFont;
 
-// The three texts of a thumbnail.
+// The three texts of a thumbnail
 enum TPXTextPos : uint8_t { pxtpTop, pxtpBottom, pxtpInfo };
 
 class TPXAttachedMView {
@@ -21,16 +21,17 @@ public:
     virtual ~TPXAttachedMView() = default;
 
     virtual TPXCustomMultiBitmap& PXMBitmap() = 0;
-    // `handler` is called before the view goes. The result ends the subscription.
+    // `handler` is called before the view is destroyed. The result is used to end the subscription.
     virtual void* SubscribeDestroying(std::function<void()> handler) = 0;
     virtual void UnsubscribeDestroying(void* subscription) = 0;
 
     // Selection
 
     virtual int SelectedImage() const = 0; // -1: none
-    // In the order in which they were selected. Without multi-selection the selected image alone.
+    // Returns the selected images in the order in which they were selected. Without multi-selection, there is
+    // only the selected image.
     virtual std::vector<int> MultiSelectedImagesList() const = 0;
-    // The frame of a view that shows one image at a time; -1 in a grid.
+    // Returns the frame that a view of single images shows, or -1 for a grid.
     virtual int SingleVisibleFrame() const = 0;
     virtual bool SelectsOnAdd() const = 0;
 
@@ -38,16 +39,16 @@ public:
 
     virtual void InsertImageEx(int idx, bool select) = 0;
     virtual void DeleteImage(int idx) = 0;
-    // The entry keeps all these pixels: there may be no file to load them from again.
+    // The entry keeps the pixels at full size, as there may be no file to load them from again.
     virtual void SetPXBitmapEx(int idx, const TPXBitmap& bitmap) = 0;
     virtual bool SetImageFromFile(int idx, const QString& fileName, int sourceImageIndex,
                                   TIOFileType fileFormat) = 0;
     virtual bool SetImageFromStream(int idx, TStream& stream, int sourceImageIndex,
                                     TIOFileType fileFormat) = 0;
-    // An entry without pixels is loaded from there when it is shown.
+    // An entry without pixels is loaded from this file when it is shown.
     virtual void SetImageFileName(int idx, const QString& fileName) = 0;
-    // With `fullResolution` never a thumbnail. The first raises EPXException, the second answers null, when
-    // there are no pixels.
+    // With `fullResolution` these never use a thumbnail. If there are no pixels, the first method raises
+    // EPXException and the second returns null.
     virtual void CopyToPXBitmap(int idx, TPXBitmap& bitmap, bool fullResolution) = 0;
     virtual TPXBitmap* GetTPXBitmap(int idx, bool fullResolution) = 0;
     virtual void ReleaseBitmap(int idx, bool saveChanges) = 0;
@@ -58,7 +59,7 @@ public:
     virtual int UnlockPaint() = 0;
     virtual void SetProgressTask(TPXTask task) = 0;
     virtual void DoImageLoaded(int idx) = 0;
-    // `Update` with the reason pxurIO, then `ImageChange`.
+    // Calls `Update` with the reason pxurIO, then `ImageChange`.
     virtual void UpdateAfterIO() = 0;
 
     // How cells look, for contact sheets
@@ -67,7 +68,7 @@ public:
     virtual int ThumbHeight() const = 0;
     virtual const TFont& TextFont(TPXTextPos position) const = 0;
     virtual TPXShortenSide TextTruncSide() const = 0;
-    // What the cell shows there: the entry's own text, else the view's default text.
+    // Returns the text that the cell shows there: the entry's own, or else the view's default text.
     virtual QString GetDefaultText(int idx, TPXTextPos position) = 0;
 };
 

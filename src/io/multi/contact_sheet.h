@@ -1,4 +1,4 @@
-// How many images are laid out on one page.
+// How several images are laid out on one page
 #pragma once
 
 #include <optional>
@@ -15,22 +15,23 @@ struct TPXContactSheet {
     double HorizSpace = 0; // between the cells
     double VertSpace = 0;
     TPXPrintMargins Margins = {0, 0, 0, 0};
-    bool SelectedOnly = false;                   // counts with a view
-    std::optional<std::vector<int>> Images = {}; // these, in place of all or the selected ones
+    bool SelectedOnly = false; // ignored without a view
+    std::optional<std::vector<int>> Images = {}; // used instead of all or the selected images
     bool CellBorder = true;
     bool ImageBorder = false;
     bool ShowText = true;
     bool DropShadow = false;
-    bool AllowUnreadable = false; // such an image leaves only its captions; else it raises EPXException
+    // An unreadable image leaves only its captions, instead of raising EPXException.
+    bool AllowUnreadable = false;
     TColor BorderColor = clBlack;
     TColor BackgroundColor = clWhite; // paper is always white
-    // "###" in its text stands for the number of the page, from the second on.
+    // "###" in the text is replaced by the number of the page, from the second page on.
     TPXPrintHeading Heading = {};
 
     int PagesFor(int imageCount) const; // 0 without columns or rows
 };
 
-// "a.jpg" for page 0, then "a_2.jpg" and so on.
+// Returns "a.jpg" for page 0, then "a_2.jpg" and so on.
 QString ContactSheetFileName(const QString& fileName, int page);
 
 }

@@ -1,4 +1,4 @@
-// The multi-image IO component: what it is attached to, and the frame in which its operations run.
+// The multi-image IO component: what it is attached to, and the frame in which its operations run
 #include <numeric>
 
 #include <QFileInfo>
@@ -76,7 +76,7 @@ void TPixolanMIO::SetPXMBitmap(TPXCustomMultiBitmap* list) {
 
 // ---- The list ----
 
-// A handler may have destroyed the view in the middle of an operation.
+// A handler may have destroyed the view during an operation.
 TPXCustomMultiBitmap& TPixolanMIO::List() const {
     if (!HasImageList())
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
@@ -99,7 +99,7 @@ void TPixolanMIO::StoreImageBitmap(int idx, const TPXBitmap& bitmap) {
     fMView ? fMView->SetPXBitmapEx(idx, bitmap) : List().SetImage(idx, bitmap);
 }
 
-// A damaged page may be found out only now. The error says which one it is.
+// Damage to a page may only be noticed now. The error names the image.
 void TPixolanMIO::CopyImageToBitmap(int idx, TPXBitmap& bitmap) {
     try {
         if (const std::unique_ptr<TPXBitmap> made = List().MakePicture(idx))
@@ -110,7 +110,7 @@ void TPixolanMIO::CopyImageToBitmap(int idx, TPXBitmap& bitmap) {
     }
 }
 
-// What is left of a picture would be saved as if it were all of it.
+// A partial picture would be saved as if it were complete.
 void TPixolanMIO::CheckImageIsWhole(int idx) {
     const TPXImageInfo* info = List().GetImageInfo(idx);
     if (!AllowMalformedPages && info && info->IsPartial)
@@ -145,7 +145,7 @@ void TPixolanMIO::Update() {
 TIOParams* TPixolanMIO::Params(int idx) {
     if (!HasImageList())
         return nullptr;
-    // A view that reads the file only later would overwrite what the caller is going to set.
+    // A view that reads the file later would overwrite what the caller sets, so it must read it now.
     if (IPXMultiBitmapOwner* view = List().Owner())
         view->ObtainImageNow(idx, true, true);
     return List().Params(idx);
@@ -224,7 +224,7 @@ bool TPixolanMIO::DoProgress(int percent) {
     try {
         Fire(OnProgress, this, percent);
     } catch (const std::exception&) {
-        // A handler that fails must not spoil the work it watches.
+        // A failing handler must not stop the work that it watches.
     }
     fStopRequested = fStopRequested || (fAborting && !hadFailed);
     return !fAborting;
@@ -234,12 +234,12 @@ void TPixolanMIO::DoFinishWork() {
     const bool hasFailed = fAborting;
     if (fPercent < 100)
         Fire(OnProgress, this, 100);
-    SetAborting(hasFailed); // it is over
+    SetAborting(hasFailed); // it is too late to cancel
     Fire(OnFinishWork, this);
     SetProgressTask(pxtUnknown);
 }
 
-// A handler may destroy the component, or the view that owns it. The operation then ends without a word.
+// A handler may destroy the component, or the view that owns it. The operation then ends without a notice.
 bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) {
     const std::weak_ptr<const void> life = Life();
     const TPXUse kept = Keep(this);
@@ -305,7 +305,7 @@ bool TPixolanMIO::AddingImages(const std::function<void()>& add) {
             const int countBefore = List().Count();
             const TControlScope settle = AtEnd([=, this] {
                 Update();
-                // What comes to unsaved changes doesn't make them look saved.
+                // A list with unsaved changes must not look saved after images were added.
                 if (HasImageList() && (!wasModified || (countBefore == 0 && List().Count() > 0)))
                     List().SetModified(false);
             });
@@ -326,7 +326,7 @@ bool TPixolanMIO::InsertAndFill(int idx, const std::function<bool()>& fill) {
     return isFilled;
 }
 
-// Where the next image goes. A handler may have dropped those that it doesn't want.
+// Returns the index for the next image. A handler may have removed images.
 int TPixolanMIO::IndexAfterAdding(int idx, int countBefore) const {
     return HasImageList() ? std::clamp(idx + List().Count() - countBefore, 0, List().Count()) : 0;
 }
@@ -357,7 +357,8 @@ void TPixolanMIO::AddImage(int idx, const TPXImageRead& image) {
     NotifyImageLoaded(idx);
 }
 
-// An image is read aside: what fails never stands in the list, and never moves a view's selection.
+// Each image is read into a bitmap of its own, so that a failed one never appears in the list, nor changes a
+// view's selection.
 bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::function<void(TPXImageRead&)>& read,
                              int64_t fileSize) {
     return AddingImages([&] {
@@ -365,7 +366,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
         TSharedMetadata metadata;
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         int idx = InsertionIndex(), known = List().Count();
-        // A handler may have dropped images that it doesn't want.
+        // A handler may have removed images.
         const auto follow = [&] {
             idx = IndexAfterAdding(idx, known);
             known = HasImageList() ? List().Count() : 0;
@@ -386,7 +387,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
                         .arg(index + 1));
                 return SetAborting(true);
             }
-            // Of 24 bits: dozens of blank faxes fill no more memory than one photograph.
+            // Counted as pixels of 24 bits: dozens of blank faxes take no more memory than one photograph.
             if (!bitmap.IsEmpty())
                 pixels.Take(std::max(int64_t(bitmap.Width()) * bitmap.Height() * bitmap.BitCount() / 24,
                                      PixelsOfAnEntry));
@@ -415,7 +416,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
     });
 }
 
-// A list comes from many files, so what a codec says of one needs its name.
+// Adds the name of the file to the failure reasons, as a list may come from many files.
 static void NamingFailures(const QString& fileName, const std::function<void()>& load) {
     QStringList reasons;
     const QScopeGuard tell([&] {
@@ -430,12 +431,12 @@ static void NamingFailures(const QString& fileName, const std::function<void()>&
 
 bool TPixolanMIO::LoadNamed(const QString& fileName, const std::function<void()>& load) {
     return RunOperation(pxtLoading, [&] {
-        // The address that a temporary file came from goes before that file's name.
+        // The address that a temporary file was downloaded from takes precedence over its name.
         const TControlScope loading =
             Temporarily(fLoadingFileName, fLoadingFileName.isEmpty() ? fileName : fLoadingFileName);
         const TFileStamp file = StampOf(fLoadingFileName);
         const bool wasEmpty = List().Count() == 0;
-        NamingFailures(QString(fLoadingFileName), load); // a handler may destroy the component
+        NamingFailures(QString(fLoadingFileName), load); // a copy, as a handler may destroy the component
         fLastFilename = fLoadingFileName;
         if (!HasImageList())
             return;
@@ -473,7 +474,7 @@ TIOParams* TPixolanMIO::DoAcquireBitmap(TPXBitmap& bitmap, int dpiX, int dpiY) {
     fTwainNextToInsert = idx + 1;
     const int count = List().Count();
     Fire(OnAfterAcquireBitmap, this, idx);
-    // A handler that has saved the page and taken it out has left another image in its place.
+    // If a handler has saved the page and removed it, another image is in its place.
     return !HasImageList() || List().Count() < count ? nullptr : Params(idx);
 }
 
@@ -491,8 +492,8 @@ std::vector<int> TPixolanMIO::ImagesToWrite(bool selectedOnly) const {
     return all;
 }
 
-// That the entry's picture is, or was before it was changed. The name is empty for one that has come from
-// elsewhere, and when others have written to the file since.
+// Returns the page that the entry's picture is, or was before it was changed. The name is empty when the
+// picture comes from elsewhere, or when the file has changed since.
 static TIndexedFileName PageOf(TPXCustomMultiBitmap& list, int idx) {
     const TPXImageInfo& info = *list.GetImageInfo(idx);
     const bool hasItsName = !info.HasPixels() || (list.Owner() && list.Owner()->IsFromItsFile(idx));
@@ -521,7 +522,7 @@ TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
         params.SetImageIndex(page.Index.value_or(0));
         make = file->second(params);
     });
-    // Whoever was asked for a password may have changed the list.
+    // A handler that is asked for a password may have changed the list.
     if (!make || List().GetImageInfo(idx) != info)
         return nullptr;
     if (IPXMultiBitmapOwner* view = List().Owner())
@@ -531,7 +532,8 @@ TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
     return make;
 }
 
-// Null for a picture that was changed since it came from its file, or may be at any time.
+// Returns null for a picture that was changed since it came from its file, or that is lent and may be changed
+// at any time.
 TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
     const TPXImageInfo* info = List().GetImageInfo(idx);
     if (!info || List().IsLent(idx))
@@ -542,7 +544,7 @@ TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
     return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
 }
 
-// The entry's page with all that its file has, whatever has become of the picture since.
+// Returns the entry's page in the pixel format of its file, whatever was done to the picture since.
 static TPXPictureMaker NativePageOf(const TPXImageInfo* info) {
     const auto* stored = info ? info->MakeOriginal.target<TStoredTIFFPage>() : nullptr;
     if (!stored)
@@ -577,14 +579,14 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         SetAborting(count == 0);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int source = sources[size_t(index)];
-            // Whoever watches the progress, or is asked for a password, may do anything.
+            // A handler that watches the progress, or is asked for a password, may change the list.
             const auto checkEntry = [&] {
                 if (List().GetImageInfo(source) != entries[size_t(index)])
                     throw EPXException("The list was changed while it was being saved");
             };
             const TPXPictureMaker page = copy || repeat ? UnchangedPage(source, fileType) : nullptr;
             checkEntry();
-            RepeatTexts(*Params(source)); // also where the page is copied unopened
+            RepeatTexts(*Params(source)); // also needed when the page is copied without decoding it
             metadata.Share(*Params(source));
             const auto before = std::exchange(last, std::nullopt);
             if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
@@ -602,7 +604,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
-            // A save before this one has told it its place in another file.
+            // An earlier save has set the index to the place in another file.
             if (const TIndexedFileName read = PageOf(List(), source); read.Name == own.Filename)
                 own.SetImageIndex(read.Index.value_or(0));
             {
@@ -618,13 +620,14 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         if (close && !fAborting)
             close();
         if (!fAborting)
-            DoProgress(100); // the last moment to call it off
-        // A handler may have edited what had been written.
+            DoProgress(100); // the last chance to cancel
+        // A handler may have edited images that were already written.
         fHasWrittenAll = !fAborting && count == List().Count() && List().ChangeCount() == changes;
     });
 }
 
-// Entries that still stand for pages of the file no longer need it: the new file may have other pages there.
+// Makes the entries independent of a file that is about to be replaced: the new file may have other pages
+// there.
 void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
     const QFileInfo file(fileName);
     if (!file.exists() || List().IsVirtual())
@@ -661,7 +664,7 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
 
 void TPixolanMIO::NoteSaved(const QString& fileName) {
     List().SetFilename(fileName);
-    // Single pages may go into a file of their own.
+    // Single pages may be saved into a file of their own.
     if (fHasWrittenAll || List().Document().Name == fileName)
         List().SetDocument(StampOfNew(fileName));
     if (fHasWrittenAll)

@@ -1,4 +1,4 @@
-// Finds out what a file or stream holds, or is to hold, and hands it to the methods of that type.
+// Finds the type of a file or stream to read or write, and calls the methods of that type.
 #include <QUrl>
 
 #include "codecs/failure_reasons.h"
@@ -75,7 +75,7 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
     });
 }
 
-// For types without a reader of lists: each image is loaded as a single picture.
+// For types without a reader of lists. Loads each image as a single picture.
 bool TPixolanMIO::LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load) {
     return AddingImages([&] {
         int idx = InsertionIndex();
@@ -181,7 +181,7 @@ bool TPixolanMIO::LoadFromURL(const QString& url) {
         if (MultiMethodsOf(fileType).LoadFromStream || MethodsOf(fileType).LoadFromStream)
             return void(LoadFromStream(reply, fileType));
 
-        // Videos are read from files only.
+        // Videos can only be read from files.
         constexpr int LongestExtension = 8;
         TTemporaryFile file({}, "pixolan", "." + fetched->Extension.left(LongestExtension));
         file.WriteBytes(reply.Bytes());
@@ -243,7 +243,7 @@ TIOFileType TPixolanMIO::TypeForSaving() {
 
 void TPixolanMIO::SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly) {
     const TIOFileType named = fileFormat != 0 ? fileFormat : TypeByExtension(fileName);
-    // Pages of another format would take the film's place.
+    // Pages of another format would replace the film.
     if (named == 0 && CanReadFileExtension(fileName, true) && !CanReadFileExtension(fileName, false)) {
         ReportFailureReason(fileName + ": of films, only AVI files can be written");
         return SetAborting(true);

@@ -1,4 +1,4 @@
-// All frames of a film into a list, and a list as an AVI file.
+// Loads all frames of a film into a list, and saves a list as an AVI file.
 #include "codecs/failure_reasons.h"
 #include "io/pxmio.h"
 #include "io/video/avi_writer.h"

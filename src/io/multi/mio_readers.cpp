@@ -1,5 +1,5 @@
-// All images of a file into a list. What each format needs to find the next image is kept from one to the
-// next, so that the time grows with their number and not with its square.
+// Loads all images of a file into a list. What each format needs to find the next image is kept, so that the
+// time grows with the number of images and not with its square.
 #include <climits>
 
 #include "bitmap/mask/mask.h"
@@ -25,7 +25,7 @@ constexpr double DefaultDelayTime = 100; // milliseconds
 
 using TReadImage = std::function<void(TPXImageRead&, std::unique_ptr<TPXMask>& alphaMask)>;
 
-// `read` finds the stream at the file's first byte.
+// `read` is called with the stream at the file's first byte.
 bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream, const TReadImage& read) {
     const int64_t start = stream.Position();
     const auto readNext = [&](TPXImageRead& image) {
@@ -41,13 +41,13 @@ bool LoadEach(TPixolanMIO& io, TIOFileType fileType, int count, TStream& stream,
 }
 
 bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
-    // Pages that nobody changes go into another file as they are. A window shows the beginning of a long
-    // document at once, and the others are decoded as they come into sight.
+    // Pages that aren't changed are copied into another file as they are. A view shows the beginning of a
+    // long document at once, and the other pages are decoded as they come into sight.
     const int decodedAtOnce = fMView ? 20 : INT_MAX;
-    // Elsewhere they wait only where a few bytes stand for a large page.
+    // Without a view, pages are only decoded later if a few bytes stand for a large page.
     constexpr double perByte = 500;
     TBudget pixelsAtOnce({DecodedPixels.AlwaysFree, fMView ? 0 : perByte}, BytesLeft(stream));
-    // Alone in a window it needs no second copy: there it is found again in its file.
+    // A single large picture isn't copied for a view, which finds it again in its file.
     constexpr int64_t LargePicture = 32 << 20;
     std::shared_ptr<TStoredTIFF> stored;
     const int64_t start = stream.Position();
@@ -82,7 +82,7 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
             SetAborting(true);
         if (Aborting() && AllowMalformedPages && page.Count > 0) {
             SetAborting(false);
-            // It holds the page's place, so that the others keep their numbers.
+            // An empty page keeps its place, so that the others keep their numbers.
             if (page.Bitmap.IsEmpty()) {
                 page.Bitmap.Allocate(1, 1, clWhite);
                 alphaMask.reset();
@@ -96,7 +96,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     TGifBookmark bookmark;
     TGIFComposition composition;
     std::shared_ptr<TStoredGIF> stored;
-    // A frame of one pixel takes the whole screen to be shown, however few bits that has.
+    // Showing a frame of one pixel takes the whole screen, however few bits its pixels have.
     TBudget screens({500e6, DecodedPixels.PerByte}, length);
     double delayTime = DefaultDelayTime;
     const auto read = [&](TPXImageRead& frame) {
@@ -110,8 +110,9 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
             RunCodec(frame.Progress, [&] {
                 composition.Add(frame.Bitmap, params, length);
                 composition.Describe(params);
-                // The frame's own colour table doesn't hold for what shows through it. Saved by that, the
-                // picture would lose colours, and get holes where one equals the transparent one.
+                // The frame's own colour table lacks the colours that show through the frame. If the picture
+                // were saved with it, it would lose colours, and get holes where one equals the transparent
+                // colour.
                 params.BitsPerSample = composition.PixelFormat == px1g ? 1 : 8;
                 params.GIF_FlagTranspColor = false;
                 screens.Take(int64_t(params.Width) * params.Height);
@@ -120,7 +121,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                     stored = std::make_shared<TStoredGIF>(stream);
                 }
                 if (stored && !frame.IsPartial) {
-                    frame.Bitmap.FreeImage(); // a part of what is seen
+                    frame.Bitmap.FreeImage(); // only a part of what is visible
                     frame.Pending = [stored, index = frame.Index, native = NativePixelFormat](TIOParams&) {
                         return stored->Compose(index, native);
                     };
@@ -131,17 +132,17 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
             });
         if (params.GIF_DelayTime >= 1)
             delayTime = params.GIF_DelayTime * 10;
-        // The parameters keep what the file says: a frame without a delay is saved as one.
+        // The parameters keep the file's value, so that a frame without a delay is saved without one.
         frame.Describe = [this, delayTime](int idx) { List().GetImageInfo(idx)->DTime = delayTime; };
         frame.Background = params.GIF_Background.ToColor();
     };
-    // Frames that come after the budget is spent are made later, which is quick where a few bytes hold one.
+    // Frames after the budget is spent are composed later, which is quick where a few bytes hold a frame.
     constexpr int64_t lessPerByte = 4;
     return LoadImages(ioGIF, 1, read, length / lessPerByte);
 }
 
-// Thousands of entries can name one picture. Of those that have their own, each byte stands for at most so
-// many pixels.
+// Thousands of entries can refer to one picture. For entries with pictures of their own, the number of pixels
+// per byte is limited.
 static TBudget IconPixels(TStream& stream) {
     return {{DecodedPixels.AlwaysFree, ExpansionDeflate / 4}, BytesLeft(stream)};
 }
@@ -174,7 +175,7 @@ bool TPixolanMIO::LoadFromStreamDCX(TStream& stream) {
     });
 }
 
-// Every frame gets the file's tags: the first may be deleted, or another saved alone.
+// Every frame gets the file's tags, as the first one may be deleted, or another one saved alone.
 bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
     std::optional<TDicomReadContext> file;
     TIOParams header;
@@ -197,7 +198,7 @@ bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
             file->SetWindowCenter(windowCenter);
             file->SetWindowWidth(windowWidth);
             file->GetImage(&frame.Bitmap, frame.Params);
-            // The tags stay as they are in the file, and the frames can share them.
+            // The tags stay as they are in the file, so that the frames can share them.
             const double frameTime = header.DICOM_FrameTime();
             frame.Describe = [this, time = frameTime > 0 ? frameTime : DefaultDelayTime](int idx) {
                 List().GetImageInfo(idx)->DTime = time;

@@ -1,4 +1,4 @@
-// The images of a list into one file.
+// Saves the images of a list into one file.
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/guard.h"
@@ -36,7 +36,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     };
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* stored = page.Pending.target<TStoredTIFFPage>();
-        // What can be read of a malformed page becomes a sound one.
+        // The readable part of a malformed page is written as a valid page.
         if (!stored || stored->AllowMalformed)
             return false;
         const std::optional<TStoredTIFF::TChanges> changes =
@@ -51,7 +51,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             });
             return true;
         }
-        // It can't be copied: the page is coded anew, in its own depth and colours.
+        // A page that can't be copied is coded anew, in its own depth and colours.
         TIOParams own;
         own.SetImageIndex(stored->Index);
         own.NativePixelFormat = true;
@@ -72,7 +72,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     SaveImages(ioTIFF, selectedOnly, write, {}, copy, repeat);
 }
 
-// Without making a picture that isn't there yet.
+// Returns the size without making a picture that doesn't exist yet.
 static TSize SizeOf(TPXCustomMultiBitmap& list, int idx) {
     const TPXImageInfo* info = list.GetImageInfo(idx);
     if (info && !info->image && info->Make && info->ImageOriginalWidth > 0)
@@ -85,7 +85,7 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
     for (const int source : io.ImagesToWrite(selectedOnly)) {
         const TSize size = SizeOf(*io.PXMBitmap(), source);
         screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
-        if (!io.DoProgress(0) || !io.HasImageList()) // each may have been made for that
+        if (!io.DoProgress(0) || !io.HasImageList()) // finding the size may have taken a picture to be made
             return;
     }
     TWholeFrames animation(screen);
@@ -97,7 +97,8 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
             // Only the parameters of a GIF follow the delay time of their entry.
             if (frame.Params.FileType != ioGIF && frame.Params.GIF_DelayTime == 0)
                 frame.Params.GIF_DelayTime = std::clamp(RoundCoordinate(frame.DelayTime / 10), 0, 0xFFFF);
-            // An animation goes on as it did, also behind a new title; a new one as it was told.
+            // An existing animation keeps its loop count, even after a new title frame. A new one gets the
+            // wanted count.
             const bool isAnimation = frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1;
             if (const int wanted = frame.Params.GIF_LoopCount; !isTold && (isAnimation || wanted != 0)) {
                 loopCount = wanted < 0 ? std::nullopt : std::optional(wanted);
@@ -168,7 +169,7 @@ void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
         ioICO, sources,
         [&](TPXImageWrite& image) {
             const TIconImage icon{&bitmaps[icons.size()], &params[icons.size()]};
-            FitToIcon(image.Bitmap); // all are in memory before the first is written
+            FitToIcon(image.Bitmap); // as all icons are in memory before the first one is written
             image.Bitmap.SwitchTo(*icon.Bitmap);
             icon.Params->Assign(image.Params);
             icons.push_back(icon);
@@ -194,7 +195,7 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
 }
 
 void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
-    TIOParams first; // the writer's for the whole file
+    TIOParams first; // used by the writer for the whole file
     TPXPixelFormat firstFormat = pxNull;
     TProgressRec progress;
     std::unique_ptr<TPXDicomWriteContext> file;

@@ -1,4 +1,5 @@
-// How the multi-image IO component loads and saves each type. Some of the methods stand in higher folders.
+// The methods with which the multi-image IO component loads and saves each type. Some of them belong to
+// higher folders.
 #pragma once
 
 #include <functional>
@@ -14,25 +15,26 @@ class TIOParams;
 class TPixolanMIO;
 class TStream;
 
-// Reads what the file says of the page that the parameters name, and answers with how its picture is made,
-// whatever becomes of the file. Empty for one that can only be read at once.
+// Reads the parameters of the page that `page` names, and returns a function that makes its picture, whatever
+// happens to the file. The function is empty for a page that can only be read at once.
 using TPXPagesOfFile = std::function<TPXPictureMaker(TIOParams& page)>;
 
-// What is missing can't be done with the type. Failures are told through the component's `Aborting`.
+// A missing method means that the type doesn't support it. Failures are reported through the component's
+// `Aborting`.
 struct TPXMultiFormatMethods {
     std::function<void(TPixolanMIO&, const QString& fileName)> LoadFromFile = {};
     std::function<void(TPixolanMIO&, TStream&)> LoadFromStream = {};
     std::function<void(TPixolanMIO&, const QString& fileName, bool selectedOnly)> SaveToFile = {};
     std::function<void(TPixolanMIO&, TStream&, bool selectedOnly)> SaveToStream = {};
-    // For types whose pages can go from one file into another as they are.
+    // For types whose pages can be copied from one file into another as they are
     std::function<TPXPagesOfFile(TPixolanMIO&, const QString& fileName)> PagesOf = {};
 };
 
-// Called by the start of the folder that has the methods.
+// Called when the folder that has the methods is started.
 void RegisterMultiFormatMethods(TIOFileType fileType, const TPXMultiFormatMethods& methods);
-// Registers those of this folder.
+// Registers the methods of this folder.
 void RegisterMultiFormats();
-// All are missing for a type that the component has no methods of its own for.
+// Returns the methods for a type. All are missing when the component has no methods of its own for it.
 TPXMultiFormatMethods MultiMethodsOf(TIOFileType fileType);
 
 }

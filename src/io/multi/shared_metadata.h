@@ -1,5 +1,5 @@
-// The pages of a document mostly have the same metadata, and thousands can name the same bytes of their file.
-// In memory they stand once.
+// Keeps equal metadata of several pages in memory only once. The pages of a document mostly have the same
+// metadata, and thousands can refer to the same bytes of their file.
 #pragma once
 
 #include "bitmap/color_profile/icc.h"
@@ -10,11 +10,11 @@ namespace pixolan {
 
 class TSharedMetadata {
 public:
-    // Of a page that was just read or is written. What equals that of the page before becomes the same bytes,
-    // also in what is remembered of the file.
+    // Called for a page that was just read or is being written. Values that equal those of the page before
+    // share their bytes, also in what is remembered of the file.
     void Share(TIOParams& page) {
         if (IsKnown(page.XMP_Info(), fXmp)) {
-            page.SetXMP_Info({}); // which wouldn't take what it has
+            page.SetXMP_Info({}); // otherwise the equal packet would be ignored
             page.SetXMP_Info(fXmp);
         }
         if (IsKnown(page.TIFF_PhotoshopImageResources, fResources))
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    // Those that may be long.
+    // Fields that may be long
     static constexpr QByteArray TIOExifFields::*Bytes[] = {
         &TIOExifFields::EXIF_Block, &TIOExifFields::EXIF_ImageDescription, &TIOExifFields::EXIF_Artist,
         &TIOExifFields::EXIF_Copyright};

@@ -35,7 +35,7 @@ std::unique_ptr<TPXBitmap> TStoredGIF::Compose(int frame, bool nativePixelFormat
     }
     auto picture = std::make_unique<TPXBitmap>();
     fComposition->Show(*picture);
-    picture->HasAlphaChannel(true); // drops one that says nothing
+    picture->HasAlphaChannel(true); // drops a channel that is opaque everywhere
     return picture;
 }
 

@@ -1,4 +1,4 @@
-// A copy of an animation, whose frames are made when they are needed, whatever becomes of the file.
+// A copy of an animation, whose frames are composed when they are needed, whatever happens to the file
 #pragma once
 
 #include <memory>
@@ -12,11 +12,11 @@ namespace pixolan {
 
 class TStoredGIF {
 public:
-    // Of what follows in the stream. Raises when there is no room for it.
+    // Copies the rest of the stream. Raises when there is no space for it.
     explicit TStoredGIF(TStream& stream);
 
-    // As the animation shows it; null when it can't be read. All frames that lie between it and the one that
-    // was last asked for have to be drawn, or those from the first one.
+    // Returns the frame as the animation shows it, or null when it can't be read. This has to draw all frames
+    // between the last one that was returned and this one, or from the first one on.
     std::unique_ptr<TPXBitmap> Compose(int frame, bool nativePixelFormat);
 
 private:

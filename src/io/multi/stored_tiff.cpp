@@ -70,19 +70,19 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     };
 }
 
-// Of a page: what a writer can obey in it, whatever its file's name and its own number.
+// Returns the values that a writer obeys, without the name of the file and the number of the page.
 static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     TIOParams form;
     form.Assign(params);
     form.SetImageIndex(0);
     form.Filename.clear();
     form.FileType = 0;
-    form.TGA_Date = 0;      // when they were made
-    form.PS_Title.clear();  // those that a file was read into have no default
-    form.SetXMP_Info({});   // it would be parsed, and is compared by itself
-    form.TakeTextsOfFile(); // and the texts stay as they are
+    form.TGA_Date = 0; // time at which the parameters were created
+    form.PS_Title.clear(); // reading a file removes the default title
+    form.SetXMP_Info({}); // returned separately, as it would be parsed
+    form.TakeTextsOfFile(); // keeps the texts as they are
     if (form.InputICCProfile_Assigned())
-        form.InputICCProfile().SetApplied(false); // it still describes the page in the file
+        form.InputICCProfile().SetApplied(false); // the profile still describes the page in the file
     TMemoryStream stream;
     form.SaveToStream(stream);
     return {stream.Bytes(), params.XMP_Info()};

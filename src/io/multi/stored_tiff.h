@@ -1,4 +1,4 @@
-// A copy of a TIFF file, whose pages are decoded when they are needed, whatever becomes of the file.
+// A copy of a TIFF file, whose pages are decoded when they are needed, whatever happens to the file
 #pragma once
 
 #include <memory>
@@ -17,45 +17,46 @@ class TPXBitmap;
 
 class TStoredTIFF {
 public:
-    // Of what follows in the stream; null when there is no room for it, or too many are open.
+    // Copies the rest of the stream. Returns null when there is no space for it, or when too many files are
+    // open.
     static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream);
 
-    // Reads what the file says of the page that `page` names. False, and nothing read, when it takes the
-    // pixels to know the rest, and for a damaged page, which is to fail now.
+    // Reads the parameters of the page that `page` names. Returns False, and reads nothing, when some of them
+    // depend on the pixels, and when the page is damaged, which must be reported now.
     bool CanDecodeLater(TIOParams& page);
-    // The page that `page` names, in the pixel format that it asks for. Null for a damaged page, unless that
-    // is allowed: then what can be read of it.
+    // Decodes the page that `page` names, in the pixel format that it asks for. For a damaged page, returns
+    // the readable part with `allowMalformed`, and otherwise null.
     std::unique_ptr<TPXBitmap> Decode(TIOParams& page, bool allowMalformed);
     struct TChanges {
         bool EXIF = false;
         TBesideEXIF Beside;
     };
-    // What `params` want other metadata in than the page has. Nothing when they want the page in another
-    // form.
+    // Returns which metadata of the page have to change to match `params`. Returns nothing when `params` ask
+    // for another form of the page.
     std::optional<TChanges> ChangesFor(int page, const TIOParams& params);
-    // For `TiffCopyPage`. Nothing for a damaged page, in a BigTIFF, and for a big-endian page that can't be
-    // turned.
+    // Returns the page for `TiffCopyPage`. Returns nothing for a damaged page, for a BigTIFF, and for a
+    // big-endian page that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
-    // Whether all that they say is the same, down to the place of the pixels.
+    // Whether the tags of two pages are equal, including the positions of their pixels
     bool AreSame(int page, int other);
 
 private:
-    const TTIFFDirectory* Find(int page); // null for a damaged one, and in a BigTIFF
+    const TTIFFDirectory* Find(int page); // null for a damaged page, and in a BigTIFF
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
     const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
     TTIFFPageTable fPages;
-    std::optional<TTIFFTree> fTree; // once it was asked for
-    TTIFFTurnedValues fTurned;      // of a big-endian one
+    std::optional<TTIFFTree> fTree; // read on first use
+    TTIFFTurnedValues fTurned; // converted values of a big-endian file
 };
 
-// EXIF data, XMP packet and IPTC records.
+// Copies EXIF data, XMP packet and IPTC records.
 void TakeMetadata(const TIOParams& source, TIOParams& page);
 
-// For TPXMultiFormatMethods.
+// The method `PagesOf` of TPXMultiFormatMethods for TIFF
 TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName);
 
-// How an entry of a list makes its picture.
+// Makes the picture of a list's entry.
 struct TStoredTIFFPage {
     std::shared_ptr<TStoredTIFF> File;
     int Index;
@@ -65,12 +66,12 @@ struct TStoredTIFFPage {
     std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const {
         read.SetImageIndex(Index);
         read.NativePixelFormat = NativePixelFormat;
-        read.GetMetaData = false; // which the entry has
+        read.GetMetaData = false; // the entry already has it
         return File->Decode(read, AllowMalformed);
     }
 };
 
-// Such a page, and what it is to become in a new file of whatever type.
+// A stored page together with what it is to become in a new file of any type
 class TWantedTIFFPage {
 public:
     TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams& params, double delayTime);

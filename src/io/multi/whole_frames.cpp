@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// What the last frame can leave behind, which nobody sees of itself.
+// Returns what the last frame can leave behind. The choice isn't visible by itself.
 std::vector<TGifGround> TWholeFrames::Grounds() const {
     if (fShown.IsEmpty())
         return {};
@@ -26,7 +26,7 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
     params.GIF_XPos = part.Place.X;
     params.GIF_YPos = part.Place.Y;
     params.GIF_FlagTranspColor = false;
-    // What stays as it is counts as a colour, too. One bit would never do for a single colour.
+    // Transparency counts as a colour, too. One bit isn't enough for a single colour.
     params.BitsPerSample = std::max(params.BitsPerSample, 2);
     while (1 << params.BitsPerSample < part.ColorCount)
         ++params.BitsPerSample;
@@ -41,16 +41,16 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
                     uint8_t(0));
 }
 
-// Only a program that has set the depth asks for fewer than there are.
+// Only a program that has set the depth asks for fewer colours than the picture has.
 static bool LosesColors(const TPXBitmap& picture, int bits) {
     return bits < 8 && picture.PixelFormat() != px1g &&
            (picture.PixelFormat() != px8p || picture.PaletteUsed() > 1 << bits);
 }
 
 void TWholeFrames::Add(TPXImageWrite& frame) {
-    // What a program puts at a place of its own is a part of a frame.
+    // A frame at a position of its own is a part of the picture.
     if (frame.Params.GIF_XPos == 0 && frame.Params.GIF_YPos == 0 && !frame.Params.GIF_RAWLoad) {
-        // A picture that was alone in its file doesn't say what becomes of it.
+        // A picture that was alone in its file doesn't say what happens to it before the next frame.
         if (frame.Params.GIF_Action == ioGIF_None)
             frame.Params.GIF_Action = ioGIF_DrawBackground;
         if (frame.Index == 0)
@@ -60,11 +60,11 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
     TIOParams& params = frame.Params;
     TPXBitmap picture(frame.Bitmap);
     picture.SetPixelFormat(px24RGB);
-    picture.AlphaChannel(); // created where there is none
+    picture.AlphaChannel(); // created if there is none
     const bool isOnWholeScreen = params.GIF_XPos == 0 && params.GIF_YPos == 0;
     const std::vector<TGifGround> grounds = isOnWholeScreen ? Grounds() : std::vector<TGifGround>();
 
-    const TGifGround* hiding = nullptr; // nothing of which would be seen beside the picture
+    const TGifGround* hiding = nullptr; // a ground that wouldn't show through the picture
     for (const TGifGround& ground : grounds) {
         if (!PixelsToDraw(ground.Left, picture))
             continue;
@@ -78,7 +78,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
     }
     const TExactColors few = IndexExactly(picture, MostColors);
 
-    // It lies over what a part leaves of the frames before.
+    // If the last frame was a part, nothing below it may show through this one.
     if (!fBelow.IsEmpty()) {
         if (hiding)
             fChanges.push_back({frame.Index - 1, hiding->Action});
@@ -97,7 +97,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
 bool TWholeFrames::Repeat(int index) {
     const bool isPart = !fBelow.IsEmpty();
     if (isPart && !fDrawsNothing)
-        return false; // it would lie on another ground
+        return false; // it would be drawn on another ground
     if (isPart)
         fChanges.push_back({index - 1, ioGIF_DontRemove});
     fAnimation.RepeatLast();

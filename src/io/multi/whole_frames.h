@@ -1,5 +1,5 @@
-// Frames of an animation, each as it is seen, back into a file. Behind the first one they draw only what they
-// change, unless that would cost colours.
+// Writes an animation from frames that show its whole picture. Frames after the first one only draw what has
+// changed, unless that would cost colours.
 #pragma once
 
 #include <optional>
@@ -17,9 +17,9 @@ public:
     explicit TWholeFrames(TSize screen) : fScreen(screen) {}
 
     void Add(TPXImageWrite& frame);
-    // The last one once more. False where that has to be added like any other.
+    // Adds the last frame once more. Returns False when it must be added like any other.
     bool Repeat(int index);
-    // `loopCount` as for TGifAnimation. False when it can't be done.
+    // See TGifAnimation for `loopCount`. Returns False on failure.
     bool Write(TStream& stream, std::optional<int> loopCount) const;
 
 private:
@@ -27,15 +27,16 @@ private:
     void AddPart(TPXImageWrite& frame, const TGifDifference& part, const TPXBitmap& ground,
                  const TPXBitmap& picture);
 
-    const TSize fScreen; // has room for all of them
+    const TSize fScreen; // has room for all frames
     TGifAnimation fAnimation;
-    std::vector<TGifFrameChange> fChanges; // that others behind them have asked for
-    TPXBitmap fShown;                      // what the last frame shows; empty where it has lost colours
-    // Where it draws only a part: what that lies on, what is left when it is cleared, and its own parameters.
+    std::vector<TGifFrameChange> fChanges; // needed by the frames that follow
+    TPXBitmap fShown; // what the last frame shows; empty if it has lost colours
+    // If the last frame draws only a part: what lies below it, what is left when it is cleared, and its
+    // parameters
     TPXBitmap fBelow;
     TPXBitmap fCleared;
     TIOParams fParams;
-    bool fDrawsNothing = false; // since nothing has changed
+    bool fDrawsNothing = false; // as nothing has changed
 };
 
 }

@@ -1,4 +1,4 @@
-// The parameters of all images of a file.
+// Reads the parameters of all images of a file.
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "foundation/desktop/file_stamp.h"
@@ -11,7 +11,7 @@
 
 namespace pixolan {
 
-// The list grows with the images that are really there, whatever the first says of their number.
+// The list grows with each image that was read, as the number that the first one gives may be wrong.
 static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
                           const std::function<bool(TPixolanIO&)>& readOne) {
     TPixolanIO io;
@@ -20,8 +20,7 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
     list.Clear();
     for (int index = 0, count = 1; index < count; ++index) {
         io.Params().SetImageIndex(index);
-        // The frames of a DICOM file have one header together, and an archive only says how many members it
-        // has.
+        // The frames of a DICOM file share one header, and an archive only gives the number of its members.
         const TIOFileType type = io.Params().FileType;
         const bool isRead = index > 0 && (type == ioDICOM || type == ioPlugInArchive);
         if (!isRead) {
@@ -37,7 +36,8 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
             count = io.Params().ImageCount();
         list.Allocate(index + 1);
         list.GetParams(index)->Assign(io.Params());
-        list.GetParams(index)->TIFF_Pages = {}; // which grows with their number, and only finds the next one
+        // Only needed to find the next page, and grows with their number
+        list.GetParams(index)->TIFF_Pages = {};
     }
     return true;
 }

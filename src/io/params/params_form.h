@@ -1,4 +1,4 @@
-// One list of values serves for writing the parameters' record and for reading it.
+// Defines a single list of values for both writing and reading the record of the parameters.
 #pragma once
 
 #include <concepts>
@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// An enumeration, stored as a byte, with the last of its values: a stream that has a higher one is refused.
+// An enumeration, stored as a byte, with its last value. A stream with a higher value is refused.
 template <typename E>
 struct TChoice {
     E& Value;
@@ -36,13 +36,13 @@ public:
     void operator()(Values&&... values) {
         (Exchange(values), ...);
     }
-    // The values that records have from this version on.
+    // Values that records have from this version on
     template <typename... Values>
     void From(int version, Values&&... values) {
         if (Version >= version)
             (*this)(values...);
     }
-    // A value that older records hold in another type.
+    // Reads a value that older records store as another type.
     template <typename Stored, typename T>
     void Older(T& value) {
         Stored stored{};
@@ -88,7 +88,7 @@ private:
         else
             write(Stream, value);
     }
-    // Objects with a stream form of their own. Some say by their answer that it was damaged, the others
+    // Objects that have stream methods of their own. Some return False when the data is damaged, the others
     // raise.
     template <typename T>
     requires requires(T& object, TStream& stream) { object.LoadFromStream(stream); }

@@ -1,5 +1,6 @@
-// The parameters' own stream form, in which lists of images keep them. Numbers are little-endian; texts and
-// blobs stand behind their 32-bit length. Values that came later say from which version on a record has them.
+// The stream format of the parameters, which is also stored in lists of images. Numbers are little-endian;
+// texts and blobs follow their 32-bit length. Values that were added later give the version that introduced
+// them.
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/dicom_tags.h"
 #include "bitmap/metadata/meta_lists.h"
@@ -15,10 +16,10 @@
 namespace pixolan {
 
 static constexpr QByteArrayView Magic = "PXIOPARAMSMAGIC";
-// Stands in the dictionary, as the record has no place for it that older programs could pass over.
+// Stored in the dictionary, because older programs couldn't skip a new value in the record
 static constexpr const char* LoopCountKey = "GIF_LoopCount";
 
-// Plug-ins get the password of a document through the dictionary.
+// Removes the passwords of documents, which plug-ins get through the dictionary.
 static void RemovePasswords(TPXDictionaryValue& value);
 static void RemovePasswords(TPXDictionary& dictionary) {
     QStringList keys;
@@ -136,8 +137,8 @@ void TIOParamsRecord::TIFF() {
     QByteArray description = p.TIFF_ImageDescription();
     form(p.TIFF_XPos, p.TIFF_YPos, p.TIFF_DocumentName, description, p.TIFF_PageName, p.TIFF_PageNumber,
          p.TIFF_PageCount);
-    // That of the tags before is the same one, but in older streams a page without EXIF data has it here
-    // alone.
+    // The tags read before have the same description. In older streams, a page without EXIF data has it only
+    // here.
     if (form.Version < 43 || p.TIFF_ImageDescription().isEmpty())
         p.TIFF_ImageDescription() = description;
     form.From(4, p.fCounts.TIFF);
@@ -157,7 +158,7 @@ void TIOParamsRecord::TIFF() {
         ImageSourceData();
 }
 
-// It holds the layers of the picture, and may be too much for the memory.
+// This data holds the layers of the picture, and may be too large for the memory.
 void TIOParamsRecord::ImageSourceData() {
     std::unique_ptr<TStream>& data = p.fPhotoshopImageSourceData;
     if (data && data->Size() > INT32_MAX && !form.IsReading)
@@ -190,7 +191,7 @@ void TIOParamsRecord::GIF() {
          p.GIF_TranspColor, p.GIF_Interlaced, p.GIF_WinWidth, p.GIF_WinHeight, p.GIF_Background, p.GIF_Ratio);
     form.From(4, p.fCounts.GIF);
     form.From(9, p.GIF_Comments);
-    // A file's three bits are kept as they came.
+    // The three bits of a file are kept as they are.
     form.From(12, Choice(p.GIF_Action, TPXGIFAction(7)));
     form.From(49, p.GIF_RAWLoad);
 }
@@ -239,7 +240,7 @@ void TIOParamsRecord::DICOM() {
     form.From(48, p.DICOM_WindowCenterOffset, Choice(p.DICOM_Range, pxdrSetBlackWhite));
     TPXDicomCompression compression = p.DICOM_Compression();
     form.From(50, Choice(compression, pxdcMPEG), p.DICOM_JPEGQuality, p.DICOM_J2000Rate);
-    // The tags may name a syntax that has no value here; they keep it.
+    // The tags may name a transfer syntax that has no value here, and must keep it.
     if (compression != p.DICOM_Compression())
         p.SetDICOM_Compression(compression);
     form.From(52, p.DICOM_RescaleIntercept, p.DICOM_RescaleSlope);
@@ -284,7 +285,7 @@ void TIOParamsRecord::Documents() {
     form.From(51, p.PixolanAnnot());
 }
 
-// An empty one stands for none. One that has been applied no longer describes the pixels.
+// An empty profile stands for none. A profile that has been applied no longer describes the pixels.
 void TIOParamsRecord::Profiles() {
     auto exchange = [this](int from, std::unique_ptr<TPXICC>& profile) {
         if (form.Version < from)
@@ -339,7 +340,7 @@ void TIOParamsRecord::Rest() {
 }
 
 void TIOParams::SaveToStream(TStream& stream) {
-    RepeatTexts(*this); // whoever reads it doesn't know which have changed
+    RepeatTexts(*this); // the reader can't know which of them have changed
     StreamWriteAnsiString(stream, Magic.toByteArray());
     TIOParamsForm form(stream, TIOParamsForm::Writing);
     TIOParamsRecord(*this, form).Exchange();

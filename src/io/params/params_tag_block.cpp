@@ -10,9 +10,9 @@
 
 namespace pixolan {
 
-// Has the EXIF data as the picture's file had it.
+// Holds the EXIF data exactly as in the picture's file
 static constexpr uint16_t FileBlockTag = 65000;
-// Says that the fields are but a few words about a picture without EXIF data.
+// Marks a picture without EXIF data, whose fields only hold a few texts about it
 static constexpr uint16_t FieldsAloneTag = 65001;
 
 QByteArray BuildTagBlock(const TIOParams& params) {
@@ -39,7 +39,8 @@ QByteArray BuildTagBlock(const TIOParams& params) {
     return block.Bytes();
 }
 
-// The reader would take the parameters' page number for this block, and put its own values into them.
+// Reads into separate parameters: the reader would apply the page number of `params` to the block, and change
+// their other values.
 bool ReadTagBlock(const QByteArray& block, TIOParams& params) {
     std::atomic<bool> aborting = false;
     TProgressRec progress = InitProgressRecNoEvent(aborting, true);

@@ -1,5 +1,5 @@
-// The part of the parameters' record that is a TIFF structure without pixels: EXIF and GPS fields, the maker
-// note, the XMP packet and the imaging annotations.
+// The part of the parameters' record that is a TIFF structure without pixels. It holds EXIF and GPS fields,
+// the maker note, the XMP packet and the imaging annotations.
 #pragma once
 
 #include <QByteArray>
@@ -9,7 +9,8 @@ namespace pixolan {
 class TIOParams;
 
 QByteArray BuildTagBlock(const TIOParams& params);
-// What the block lacks is gone from the parameters afterwards, the thumbnail too. False when it is damaged.
+// Replaces the values in the parameters, and removes those that the block lacks, including the thumbnail.
+// Returns False when the block is damaged.
 bool ReadTagBlock(const QByteArray& block, TIOParams& params);
 
 }

@@ -17,7 +17,7 @@ bool LoadOnFormerBackground(TPixolanIO& io, const std::function<bool()>& load) {
     TIOParams& params = io.Params();
     const TColor shown = io.Background(), ofFile = std::exchange(params.FileBackground, clNone),
                  former = std::exchange(params.FormerBackground, clNone);
-    // One that differs has been set by somebody else since.
+    // A different colour was set by the user or the program since then, and stays.
     if (ofFile == clNone || ofFile != shown)
         return load();
     io.SetBackground(former);

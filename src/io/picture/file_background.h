@@ -1,4 +1,4 @@
-// The background that some files bring along for what is transparent in them. It goes with its file.
+// The background colour that some files have for their transparent parts. It is only shown with its file.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@ namespace pixolan {
 class TPixolanIO;
 
 void ShowFileBackground(TPixolanIO& io, TColor color);
-// Runs a load with the background that was there before the last file. One that fails changes nothing.
+// Runs a load with the background that was shown before the last file. If the load fails, nothing changes.
 bool LoadOnFormerBackground(TPixolanIO& io, const std::function<bool()>& load);
 
 }

@@ -14,8 +14,8 @@ TIndexedFileName SplitFileNameAndIndex(const QString& text) {
     qsizetype separator = text.lastIndexOf("::");
     if (separator < 0 || CheckFileExists(text))
         return {text, {}};
-    // The colons of an address such as http://[::1]/ are no index, nor are those in the name of a file that
-    // stands in an archive.
+    // The colons of an address such as http://[::1]/ aren't followed by an index, nor are those in the name
+    // of a member of an archive.
     const QString ending = text.mid(separator + 2);
     const bool isNumber =
         !ending.isEmpty() && std::ranges::all_of(ending, [](QChar c) { return c.isDigit(); });

@@ -9,14 +9,15 @@ namespace pixolan {
 
 struct TIndexedFileName {
     QString Name;
-    std::optional<int> Index; // none when the name has no such ending
+    std::optional<int> Index; // empty when the name has no such ending
 };
 
-// A file that has the whole text as its name wins. An ending that is no number counts as 0, or as a part of a
-// URL or of a path in an archive.
+// Splits the text, unless a file has all of it as its name. An ending that isn't a number counts as 0, or
+// stays part of a URL or of a path into an archive.
 TIndexedFileName SplitFileNameAndIndex(const QString& text);
 
-// An address without its user and password, for where names are shown or stored. A file's name stays.
+// Returns an address without its user and password, for showing or storing it. File names are returned
+// unchanged.
 QString WithoutLogin(const QString& name);
 
 }

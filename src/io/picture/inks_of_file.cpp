@@ -30,7 +30,7 @@ std::shared_ptr<TFileOfInks> FileOfInks(const QString& fileName, const TPXBitmap
     return nullptr;
 }
 
-// As the picture was read, but for its colors.
+// Reads the picture once more as it was read before, but with its inks.
 static bool ReadInks(TIOParams& params, const TPXPictureMaker& page, TPXBitmap& inks, TIOParams& options) {
     options.SetEnableAdjustOrientation(params.EnableAdjustOrientation());
     if (page) {
@@ -41,9 +41,9 @@ static bool ReadInks(TIOParams& params, const TPXPictureMaker& page, TPXBitmap& 
     }
     const TPixolanIO* const io = params.PixolanIO();
     const bool isKnown = io && !io->PictureSource.FileName.isEmpty(); // the parameters may name a later copy
-    const int known = isKnown ? io->PictureSource.ImageIndex : -1;    // and a list may have moved it
+    const int known = isKnown ? io->PictureSource.ImageIndex : -1; // a list may have moved the picture
     const QString name = isKnown ? io->PictureSource.FileName : params.Filename;
-    const int listed = params.ImageCount() > 1 ? params.ImageIndex() : 0; // that in the list
+    const int listed = params.ImageCount() > 1 ? params.ImageIndex() : 0; // the index in the list
     options.SetImageIndex(known < 0 ? listed : known);
     options.NativePixelFormat = true;
     if (const std::shared_ptr<TFileOfInks> file = isKnown ? io->PictureSource.Inks : nullptr) {
@@ -54,8 +54,8 @@ static bool ReadInks(TIOParams& params, const TPXPictureMaker& page, TPXBitmap& 
     return (CheckFileExists(name) || IsArchivePath(name, true, true)) && inks.Read(name, &options);
 }
 
-// A row of the picture. The answer is how many of its pixels have got those of the file, whose look is
-// `shown`.
+// Fills a row of the result. Returns how many pixels have got the inks of the file. `shown` is the file's
+// picture in screen colours.
 static int TakeInks(const TPXBitmap& picture, int y, const TPXBitmap& shown, const TPXBitmap& inks,
                     TPXICC& screen, TPXBitmap& result) {
     const QTransform back = picture.Turns().Place.inverted();
@@ -70,7 +70,7 @@ static int TakeInks(const TPXBitmap& picture, int y, const TPXBitmap& shown, con
             shown.Row<TRGB>(row)[column] == color[x])
             found[size_t(x)] = inks.Row<TCMYK>(row) + column;
     }
-    // What is new looks as it was seen, too. Without a profile it has the usual inks.
+    // New pixels are converted so that they look as on the screen. Without a profile they get the usual inks.
     const int missing = int(std::ranges::count(found, nullptr));
     if (missing > 0 && !screen.Transform(*inks.ColorProfileOpt(), pxcmsBGR, pxcmsCMYK, color, ink, width))
         ConvertColorRow(color, pxcmsBGR, ink, pxcmsCMYK, width, nullptr);
@@ -107,7 +107,7 @@ TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFi
             count += TakeInks(picture, y, shown, inks, screen, *result);
     });
     const bool isWhole = count == int64_t(picture.Width()) * picture.Height();
-    // A TIFF file can hold what is new as it was seen.
+    // A TIFF file can keep screen colours instead, in which new pixels look as they did.
     return isWhole || fileType == ioJPEG ? TPictureInInks{std::move(result), isWhole} : TPictureInInks();
 }
 

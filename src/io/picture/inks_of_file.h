@@ -1,5 +1,6 @@
-// CMYK files are shown in colors of the screen. No way leads from these back to the same inks: pure black
-// would be printed with all four.
+// CMYK files are shown in the colours of the screen. Converting these back doesn't lead to the same inks:
+// pure black would be printed with all four. So the inks are read from the file again when the picture is
+// saved.
 #pragma once
 
 #include <memory>
@@ -14,26 +15,26 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// That of a picture which is shown without its inks stays open: it may be replaced, moved or deleted before
-// the picture is saved.
+// The file of a picture that is shown without its inks. It stays open, as it may be replaced, moved or
+// deleted before the picture is saved.
 struct TFileOfInks {
     explicit TFileOfInks(const QString& fileName) : Stream(fileName, fmOpenRead) {}
 
     TFileStream Stream;
     std::mutex InUse;
 };
-// Null where the picture has all that the file has, and where too many are open already.
+// Returns null when the file has no inks that the picture lacks, and when too many files are already open.
 std::shared_ptr<TFileOfInks> FileOfInks(const QString& fileName, const TPXBitmap& picture,
                                         const TIOParams& params);
 
-// In place of a picture in colors of the screen, for a file that is to have inks. Each pixel has those of the
-// file that it was read from, wherever it still looks the same, also when the picture was turned or cropped.
+// Replaces a picture in screen colours when the file to be written has inks. Pixels that still look as they
+// did in the file get their inks from there, even if the picture was turned or cropped.
 struct TPictureInInks {
-    std::unique_ptr<TPXBitmap> Bitmap; // null where the file has none, or can't be read any more
-    bool IsWhole = false;              // all of them are the file's
+    std::unique_ptr<TPXBitmap> Bitmap; // null when the file has no inks or can't be read any more
+    bool IsWhole = false; // all inks come from the file
 };
-// `page` reads what the picture was before it was changed, with its inks. Without that, the parameters tell
-// its file.
+// `page` reads the picture as it was before it was changed, with its inks. Without it, the file is found
+// through the parameters.
 TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
                               const TPXPictureMaker& page = {});
 

@@ -1,4 +1,4 @@
-// What an IO component knows of its picture.
+// What an IO component knows about its picture
 #pragma once
 
 #include "bitmap/color_profile/icc.h"
@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-// The parameters and where the picture came from, as they were: for a load that may still fail, and for a
-// picture that goes to another component.
+// A copy of the parameters and of the picture's source. Restores them after a load that has failed, or passes
+// them to another component together with the picture.
 class TPictureFacts {
 public:
     explicit TPictureFacts(TPixolanIO& io) : fSource(io.PictureSource) {
@@ -18,7 +18,7 @@ public:
         io.Params().AssignWithPicture(fParams);
         io.PictureSource = fSource;
     }
-    // What else is said of the picture stays.
+    // Restores only the colour profile.
     void GiveColorProfileTo(TIOParams& params) {
         params.ResetInfo({pxrICC});
         if (fParams.InputICCProfile_Assigned())
@@ -30,18 +30,19 @@ private:
     const TPixolanIO::TPictureSource fSource;
 };
 
-// Not one that has come to where its own was.
+// Whether the file is the picture's own, and not another one that has its name now
 inline bool IsFileOfPicture(TPixolanIO& io, const QString& fileName) {
     return !fileName.isEmpty() && fileName == io.Params().Filename && fileName != io.PictureSource.OtherFile;
 }
 
-// What comes next is in no file, and nothing that was said of the last picture is true of it.
+// Forgets everything that is known about the last picture. The next one doesn't come from a file.
 inline void ForgetFile(TPixolanIO& io) {
     io.Params().ForgetLastFile({});
     io.PictureSource = {};
 }
 
-// The program itself has changed a file: if it is the picture's, it still is.
+// Called when the program itself has changed a file. If it is the picture's file, it still counts as
+// unchanged.
 inline void NoteOwnChange(TPixolanIO& io, const QString& fileName) {
     if (TFileStamp& holder = io.PictureSource.Holder; holder.Name == fileName)
         holder = StampOfNew(fileName);

@@ -1,4 +1,5 @@
-// How a new picture takes the place of the component's: read aside, and put in when there is one.
+// Replaces the component's picture. The new one is read into a bitmap of its own, and put in only if the load
+// has succeeded.
 #include <algorithm>
 #include <optional>
 
@@ -23,17 +24,17 @@
 
 namespace pixolan {
 
-// A TBitmap holds none of the deeper formats.
+// A TBitmap can't hold the deeper pixel formats.
 static bool FitsSurface(TPXPixelFormat format) {
     return TPXPixelFormats{px1g, px8p, px8g, px24RGB, px32RGB}.Has(format);
 }
 
-// The bitmap keeps its place and its layout; all that describes pixels, or how they are seen, comes with the
-// picture.
+// The bitmap keeps its kind of storage and its layout. Everything that describes the pixels, or how they are
+// shown, comes from the picture.
 void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     const TControlScope taking = Temporarily(fTakingOver, true);
-    const bool modified = picture.Modified(); // before it is taken to pieces
-    // The picture would lie behind the pages, and beneath what is drawn over them.
+    const bool modified = picture.Modified(); // before it is taken apart
+    // An open document would hide the picture behind its pages.
     TPXAttachedPdfViewer* document = fPixolanView ? fPixolanView->AttachedPdfViewer() : nullptr;
     if (document)
         document->Close();
@@ -67,7 +68,7 @@ void TPixolanIO::TakeOver(TPXBitmap& picture, bool asDocument) {
     SetLoadedModified(modified);
 }
 
-// On the GUI thread: null where the view has no layers below the one that files are read into.
+// Called on the GUI thread. Returns null when the view has no layers below the one that files are read into.
 std::shared_ptr<const TPXICC> TPixolanIO::ProfileBelow() const {
     const TPXBitmap* const background = fPixolanView ? fPixolanView->BackgroundBelowFile() : nullptr;
     if (!background)
@@ -79,11 +80,11 @@ std::shared_ptr<const TPXICC> TPixolanIO::ProfileBelow() const {
 }
 
 std::unique_ptr<TPXBitmap> RoomForPicture(const TPixolanIO& io) {
-    const TPXBitmap& bitmap = *io.PXBitmap(); // for work in line, the room that was made for it
+    const TPXBitmap& bitmap = *io.PXBitmap(); // for queued work, the bitmap that was created for it
     const TPXAttachedView* const view = io.AttachedPixolan();
     auto room = std::make_unique<TPXBitmap>();
     room->SetMinFileSize(bitmap.MinFileSize());
-    // A surface that is there only because somebody has drawn on it gives way to a deeper picture.
+    // A surface that was only created for drawing on the bitmap isn't kept, as a deeper picture wouldn't fit.
     if (bitmap.Location() == pxTBitmap &&
         (bitmap.EncapsulatedFromTBitmap() || (view && (io.CalledFromWorkerThread() || view->LegacyBitmap()))))
         room->SetLocation(pxTBitmap);
@@ -114,7 +115,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         make(*picture);
         if (!life.expired() && !Aborting()) {
             TProgressRec progress = ProgressRecord();
-            NotifyProgress(progress, 100); // the last moment to call it off
+            NotifyProgress(progress, 100); // the last chance to cancel
         }
         if (life.expired())
             throw EControlDestroyed();
@@ -126,8 +127,8 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     }
     // A medical report has tags and no pixels.
     const bool isReport = params.FileType == ioDICOM && !params.DICOM_ContainsImage && !Aborting();
-    // Nothing but a picture that can be shown takes a document's place. Who has called a load off does not
-    // want to see its first rows. And the layer that it was for may have been removed.
+    // A document is only replaced by a picture that can be shown. The first rows of a cancelled load aren't
+    // wanted. The layer that the picture was for may have been removed.
     const bool isRefused = fOperation->Run.OpensDocument && Aborting();
     if ((picture->IsEmpty() && !isReport) || isRefused || fOperation->StopRequested() ||
         IsAbandoned(PXBitmap())) {
@@ -136,13 +137,14 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
         return false;
     }
     const bool isPartial = Aborting();
-    // The parameters speak for all layers.
+    // The parameters describe all layers, so they keep the document's colour profile and the picture is
+    // converted to it.
     const auto profileBelow = forView ? fOperation->ViewThen.ProfileBelow : ProfileBelow();
     if (profileBelow && !fOperation->Run.OpensDocument) {
         before.GiveColorProfileTo(params);
         BringFromElsewhere(*picture, ProfileForDocument(&params, profileBelow.get()));
     }
-    // The handlers that hear of the new picture may work on it at once.
+    // The handlers that are told of the new picture may work on it at once.
     LetGoOfPicture();
     if (forView)
         fHandOver->PostPicture(
@@ -152,11 +154,11 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
             TakeOver(*picture, fOperation->Run.OpensDocument);
         } catch (const EControlDestroyed&) {
             throw;
-        } catch (...) { // a handler: the old picture stays, and must not get the new one's name
+        } catch (...) { // raised by a handler: the old picture stays, and must not get the new one's name
             before.GiveTo(*this);
             throw;
         }
-    // The frame of an animation lies somewhere on its screen.
+    // A frame of an animation has its own position.
     if (params.FileType == ioGIF && params.GIF_RAWLoad && fPixolanView)
         TellView(PXM_IO_MOVELAYER, params.GIF_XPos, params.GIF_YPos);
     ShowLoaded();
@@ -165,14 +167,15 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     return true;
 }
 
-// Loaded for a small window, say. It may have been turned, too.
+// Whether the picture has fewer pixels than in the file, for example because it was loaded for a small
+// window. It may have been turned, so its sides can't be compared.
 static bool IsReduced(const TPXBitmap& picture, const TIOParams& params) {
     return int64_t(picture.Width()) * picture.Height() <
            int64_t(params.OriginalWidth) * params.OriginalHeight;
 }
 
-// What is left of a damaged file is shown in place of a document, too. Not where that is only the room for
-// its pixels, nor where the content is of another type, whose reader may find a whole picture.
+// Whether the readable part of a damaged file may replace a document. It may not if it is blank, nor if the
+// content is of another type, whose reader may find a complete picture.
 static bool IsWorthShowing(const TPXBitmap& rest, const QString& fileName, TIOFileType fileType) {
     if (rest.IsBlank())
         return false;
@@ -190,13 +193,13 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             PictureSource.Holder = StampOf(fileName);
             const bool opensDocument = fOperation->Run.OpensDocument;
             {
-                // What a device has failed to read isn't missing in the file.
+                // Errors of the device must be raised, since the data isn't missing in the file.
                 std::optional<TInsideCodec> raisesThat;
                 if (opensDocument)
                     raisesThat.emplace();
                 Params().ReadFrom(fileName, fileType, [&] { read(picture); });
             }
-            if (fOperation->StopRequested()) // nobody gets to see what there is by now
+            if (fOperation->StopRequested()) // what was read so far is discarded
                 return;
             TurnUprightAsWanted(Params(), picture);
             PictureSource.HeldLook = TieMetadataToPicture(Params(), picture);
@@ -204,18 +207,19 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
             isDamaged = (fileType == ioJPEG || fileType == ioTIFF) && Params().JPEG_WarningTot > 0;
             PictureSource.FileName = fileName;
             PictureSource.Inks = FileOfInks(fileName, picture, Params());
-            if (PictureSource.MergedFile != fileName) // another page of it, say
+            if (PictureSource.MergedFile != fileName) // it may be another page of the same file
                 PictureSource.MergedFile.clear();
             PictureSource.ImageIndex = Params().ImageIndex();
             PictureSource.IsFlat = FormatRow(fileType).Is(ftLayers);
             PictureSource.Warnings = std::max(Params().JPEG_WarningTot, int(Aborting()));
             if (fPixolanView)
                 PictureSource.Fineness = FinenessOfFile(fileName, Params().ImageIndex());
-            // Or what is left of a damaged one.
+            // The readable part of a damaged picture counts as reduced, too.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
             if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType))
                 ClearAborting();
-            // Such as a medical report: nobody could tell why the window is empty.
+            // For a file without a picture, such as a medical report, the user must learn why the window is
+            // empty.
             if (opensDocument && !Aborting() && picture.IsEmpty()) {
                 ReportFailureReason("There is no picture in the file");
                 SetAborting(true);

@@ -40,7 +40,7 @@ size_t TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture) {
     params.TieResolutions(picture);
     params.TieFramesToFile();
     const size_t hash = HashOfLook(picture);
-    // One that was reduced or turned for loading isn't the file's.
+    // A picture that was reduced or turned while loading isn't the one in the file.
     constexpr size_t Another = 1;
     params.EXIF_PixelHash = picture.IsSize(params.OriginalWidth, params.OriginalHeight) ? hash : Another;
     return hash;
@@ -53,9 +53,9 @@ static void RenewThumbnail(TIOParams& params, TPXBitmap& picture) {
     params.SetEXIF_Bitmap(std::move(thumbnail));
 }
 
-// Who turns a picture by hand, after it was loaded as it lay in its file, wants it to lie as it is shown
-// then: no other program is to turn it once more. A turn that is taken back brings the file's orientation
-// back.
+// When the user turns a picture that was loaded as it is stored in its file, the orientation in the metadata
+// is reset, so that other programs don't turn the picture once more. Undoing the turn restores the file's
+// orientation.
 static void FollowTurns(TIOParams& params, bool isTurned) {
     if (const int found = params.EXIF_Orientation(); isTurned && found > 1) {
         params.SetEXIF_Orientation(1);
@@ -71,7 +71,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         return;
     params.FollowTurns(picture);
     RepeatTexts(params);
-    // A picture of the program's own may have none.
+    // A picture that the program has created may have no metadata.
     if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
         return;
     if (const QByteArray packet = XmpOfPictureAlone(params.XMP_Info()); packet != params.XMP_Info())
@@ -79,7 +79,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     const TExifPictureFacts facts = PictureFactsOfExif(params.EXIF_Block);
     const size_t hash = HashOfLook(picture), oldHash = std::exchange(params.EXIF_PixelHash, hash);
     const bool hasBlock = !params.EXIF_Block.isEmpty();
-    // What was set for a picture that came from elsewhere is meant for it as it lies.
+    // Metadata that were set for a picture without a file describe it as it lies now.
     if (oldHash == 0) {
         TPXTurns turns = picture.Turns();
         turns.IsMirrored = false;
@@ -100,10 +100,10 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         params.SetEXIF_ExifImageWidth(picture.Width());
         params.SetEXIF_ExifImageHeight(picture.Height());
     }
-    // One that the program has set for a picture of its own stays.
+    // A thumbnail that was set for a picture without a file stays.
     if (oldHash != 0 && (params.EXIF_Bitmap() || facts.HasThumbnail))
         RenewThumbnail(params, picture);
-    // Without EXIF data, others go by the packet.
+    // Without EXIF data, other programs use the orientation of the packet.
     const std::optional<int> orientation =
         hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
     params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));

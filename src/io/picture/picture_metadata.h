@@ -1,4 +1,4 @@
-// What EXIF data and XMP packet say of the picture itself: its size, which side is up, and its thumbnail.
+// Keeps the EXIF data and the XMP packet in agreement with the picture: its size, orientation and thumbnail.
 #pragma once
 
 #include <cstddef>
@@ -8,13 +8,15 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// The readers of JPEG, TIFF and camera files turn photographs upright themselves. This is for the others.
+// Turns a photograph upright. The readers of JPEG, TIFF and camera files do this themselves, so this is for
+// the others.
 void TurnUprightAsWanted(TIOParams& params, TPXBitmap& picture);
-// Of the pixels, and of an alpha channel that lets something through: what was erased keeps its colors.
+// Returns the hash of the pixels, and of the alpha channel if something is transparent: what was erased keeps
+// its colours.
 size_t HashOfLook(const TPXBitmap& picture);
-// Remembers the picture that was loaded with the metadata. The hash of its look.
+// Remembers the picture that was loaded with the metadata. Returns the hash of its look.
 size_t TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture);
-// Before a save: where that isn't the picture any more, the metadata becomes that of the present one.
+// Called before a save. If the picture isn't the remembered one any more, adapts the metadata to it.
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture);
 
 }

@@ -1,5 +1,5 @@
-// The numbers that tell a view's picture from what is pasted in its place, and also from itself when it is
-// turned.
+// Numbers that distinguish a view's picture from one that is pasted in its place, and from itself after it
+// was turned
 #pragma once
 
 #include "bitmap/pixels/turns.h"

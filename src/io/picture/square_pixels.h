@@ -1,4 +1,4 @@
-// Pictures whose pixels are wider than high, or the other way round, such as faxes.
+// Pictures whose pixels aren't square, such as faxes
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -6,17 +6,19 @@
 
 namespace pixolan {
 
-// Stretches the shorter side until both resolutions are the same, in the parameters too.
+// Stretches the shorter side until both resolutions are the same, also in the parameters.
 void MakeSquarePixels(TPXBitmap& bitmap, TIOParams& params, bool filtered);
 
-// The same for a picture whose pixels are so high, by their width, and which has to keep all of them. A fax
-// gets each row as often as a fine one has it. Returns how much wider and higher the picture is now.
+// Makes the pixels square without losing any. `pixelHeight` is their height relative to their width. The rows
+// of a fax are repeated, so that it becomes one of fine resolution. Returns the factors by which the width
+// and the height have grown.
 TDPoint EnlargeToSquarePixels(TPXBitmap& bitmap, double pixelHeight);
 
-// The same for the picture that a file's resolution is of. That follows it, also when this is undone.
+// Does the same for a picture whose parameters have the resolution of its file. The resolution follows the
+// change, also when it is undone.
 TDPoint EnlargeWithResolution(TPXBitmap& bitmap, double pixelHeight);
 
-// The same before it is turned by so many degrees, for which only quarter turns leave a fax as it is.
+// Does the same before the picture is turned by `angle` degrees. For quarter turns a fax can stay as it is.
 void MakeSquareToTurn(TPXBitmap& bitmap, double pixelHeight, double angle);
 
 }

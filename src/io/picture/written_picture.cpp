@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// The tags of an X-ray have the distance of its pixels, and keep it.
+// Whether the tags give the distance between the pixels, as those of an X-ray do. It must stay true.
 static bool HasPixelSpacing(TIOParams& params) {
     TDicomImage image;
     image.TakeFrom(params.DICOM_Tags());
@@ -26,7 +26,7 @@ TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture
     square->Params.Assign(params);
     EnlargeToSquarePixels(square->Bitmap, pixelHeight);
     square->Params.SetDpi(std::max(params.DpiX(), params.DpiY()));
-    if (params.EXIF_ResolutionUnit == ruNone) // it tells only the shape of its pixels
+    if (params.EXIF_ResolutionUnit == ruNone) // then the resolution only tells the shape of the pixels
         square->Params.EXIF_ResolutionUnit = ruNone;
     FitMetadataToPicture(square->Params, square->Bitmap);
     return square;
@@ -34,8 +34,8 @@ TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture
 
 static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture, TIOFileType fileType) {
     FitMetadataToPicture(params, picture);
-    // Some files tell another resolution in their EXIF data than beside them, and programs differ in which
-    // they believe. One of another type gets that of the picture alone.
+    // Some files have one resolution in their EXIF data and another elsewhere, and programs differ in which
+    // one they use. A file of another type gets only the resolution of the picture.
     if (params.FileTypeAsRead() != fileType && params.EXIF_ResolutionUnit == ruInch)
         params.PutDpiIntoExif();
     return params;

@@ -1,5 +1,5 @@
-// What a file gets for a picture: metadata that is true of it, the shape that the window shows, and the form
-// that the file can hold. Every writer begins here.
+// Prepares a picture for a file: with metadata that match it, in the shape that the window shows, and in a
+// form that the file can hold. Every writer begins with this.
 #pragma once
 
 #include <memory>
@@ -12,13 +12,13 @@ namespace pixolan {
 
 class TWrittenPicture {
 public:
-    // The parameters keep the metadata. All else that they say of the file is theirs as long as the object
-    // lives. They and the picture must outlive it. For `page` see WithInksOfFile.
+    // The metadata in `params` stay as they are fitted here; all other changes to `params` end with the
+    // object. `picture` and `params` must outlive it. For `page` see WithInksOfFile.
     TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
                     const TPXPictureMaker& page = {});
 
     TPXBitmap& Bitmap() { return fForm.Bitmap(); }
-    // How the bitmap is to be coded.
+    // Returns the parameters with which the bitmap is to be coded.
     TIOParams& Params() { return fParams; }
 
 private:
@@ -29,7 +29,7 @@ private:
     static std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
                                                             TIOParams& params);
 
-    // Null where the picture itself will do.
+    // Null when the picture itself can be written
     const std::unique_ptr<TPXBitmap> fInks;
     const std::unique_ptr<TSquarePicture> fSquare;
     TIOParams& fParams;

@@ -1,4 +1,4 @@
-// Many images on a page: on paper, in a preview, in a bitmap, in files.
+// Draws many images on a page: on paper, in a preview, in a bitmap or in files.
 #include <QScopeGuard>
 
 #include "foundation/desktop/file_names.h"
@@ -21,7 +21,7 @@ enum class TPictures : uint8_t { Whole, Thumbnails };
 
 class TContactSheets {
 public:
-    // `textScale` serves without a view: pixels of the canvas for one of the screen.
+    // `textScale` is only used without a view: pixels of the canvas per pixel of the screen.
     TContactSheets(TPixolanMIO& io, const TPXPrintSheet& paper, const TPXContactSheet& layout,
                    TPictures pictures, double textScale)
         : fIO(io), fPaper(paper), fLayout(layout), fPictures(pictures), fTextScale(textScale),
@@ -30,8 +30,8 @@ public:
     }
 
     int Count() const { return fLayout.PagesFor(int(fImages.size())); }
-    // False, and nothing is drawn, when the layout leaves no room for the images. `begin` is called before
-    // the first stroke.
+    // Returns False without drawing anything when the layout leaves no room for the images. `begin` is called
+    // before the first stroke.
     bool Draw(int page, const std::function<void()>& begin = {});
 
 private:
@@ -91,8 +91,8 @@ bool TContactSheets::Draw(int page, const std::function<void()>& begin) {
     return true;
 }
 
-// `taken`: the height of the caption that stands between this one and its edge of the cell. The answer is
-// this one's own.
+// `taken` is the height of the caption between this one and the edge of the cell. Returns the height of this
+// caption.
 double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintRectangle& cell,
                                    double taken) {
     TPXAttachedMView* view = fIO.AttachedMView();
@@ -117,7 +117,8 @@ double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintR
     const double fontHeight = canvas.Font().Height() * scale;
     setHeight(fontHeight);
     const int room = RoundCoordinate(cell.Width * fPaper.DpiX);
-    // Large letters are there for a screen. On a sheet they give way to a whole name, down to the usual size.
+    // Large letters are meant for the screen. On a sheet they are reduced until the whole name fits, but not
+    // below the usual size.
     if (const int wanted = canvas.TextExtent(text).Width; view && wanted > room) {
         constexpr double UsualThumbnail = 100;
         const double usual = TFont().Height() * scale * view->ThumbWidth() / UsualThumbnail;
@@ -146,8 +147,8 @@ TPXBitmap TContactSheets::PictureOf(int idx) {
     return TPXBitmap(*lent);
 }
 
-// The shadow grows with the picture: three pixels of a photograph would not be seen on the sheet, though the
-// preview shows them around its thumbnail.
+// The shadow grows with the picture: the three pixels that the preview shows around a thumbnail would be
+// invisible around a photograph on the sheet.
 void TContactSheets::AddShadow(TPXBitmap& picture, const TPXPrintRectangle& cell) const {
     constexpr double ThumbnailSide = 150, ThumbnailShadow = 3;
     const auto side = [&] { return double(std::max(picture.Width(), picture.Height())); };
@@ -189,7 +190,7 @@ void TContactSheets::DrawCell(int idx, const TPXPrintRectangle& cell) {
         Outline(cell);
 }
 
-// One pixel outside.
+// Draws a frame one pixel outside the rectangle.
 void TContactSheets::Outline(const TPXPrintRectangle& rect) {
     TCanvas& canvas = fPaper.Canvas;
     canvas.Pen() = {};
@@ -209,7 +210,7 @@ TPXContactSheet OnPaper(TPXContactSheet layout) {
     return layout;
 }
 
-// For a layout in pixels.
+// The lengths in `layout` are pixels.
 bool DrawIntoBitmap(TPixolanMIO& io, TPXBitmap& bitmap, TSize size, TPXContactSheet layout, int page,
                     TPictures pictures) {
     const double dpiX = bitmap.ParamsEnabled() ? std::max(bitmap.Params().DpiX(), 1) : 1;

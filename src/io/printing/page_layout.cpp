@@ -7,14 +7,14 @@ namespace pixolan {
 
 namespace {
 
-// In one direction. More is a typing error, and would print for days.
+// In one direction. More pages are a typing error, and would take days to print.
 constexpr double MaxPosterPages = 1000;
 
 bool HasArea(const TPXPrintRectangle& rect) {
     return rect.Width > 0 && rect.Height > 0 && std::isfinite(rect.Width) && std::isfinite(rect.Height);
 }
 
-// What is over by a rounding error gets no page of its own.
+// An excess due to rounding gets no page of its own.
 int PagesFor(double length, double perPage) {
     return std::max(int(std::nearbyint(length / perPage + 0.49999)), 1);
 }
@@ -73,7 +73,8 @@ std::optional<TPXPicturePlacement> LayOutPicture(QSizeF picture, double pageWidt
     if (!HasArea(place))
         return std::nullopt;
 
-    // The positions count 0, 1 and 2: none, half and all of the free room lies before the picture.
+    // The positions have the values 0, 1 and 2, which put none, half or all of the free space before the
+    // picture.
     place.X = area.X + (area.Width * result.Across - place.Width) * int(layout.HorizontalPos) / 2;
     place.Y = area.Y + (area.Height * result.Down - place.Height) * int(layout.VerticalPos) / 2;
     return result;

@@ -1,4 +1,5 @@
-// Where a picture lies on the paper, and which part of it each page of a poster shows. Lengths are inches.
+// Finds out where a picture lies on the paper, and which part of it each page of a poster shows. Lengths are
+// in inches.
 #pragma once
 
 #include <optional>
@@ -11,17 +12,18 @@ namespace pixolan {
 
 struct TPXPicturePlacement {
     TPXPrintRectangle Area;    // of each page, within the margins and below the heading
-    TPXPrintRectangle Picture; // on the first page; that of a poster goes on over the others
+    TPXPrintRectangle Picture; // on the first page; a poster extends over the others
     int Across = 1;
     int Down = 1;
 
     int PageCount() const { return Across * Down; }
-    // The whole picture as it lies under a page, which shows what falls into `Area`. Pages count row by row.
+    // Returns the place of the whole picture relative to a page, which shows the part within `Area`. Pages
+    // are counted row by row.
     TPXPrintRectangle PictureOnPage(int page) const;
 };
 
-// `picture`: its size by its own resolution. Nothing when the margins use up the page, or the size that is
-// asked for is none.
+// `picture` is the picture's size at its own resolution. Returns nothing when the margins use up the page, or
+// when the wanted size is empty.
 std::optional<TPXPicturePlacement> LayOutPicture(QSizeF picture, double pageWidth, double pageHeight,
                                                  double headingHeight, const TPXPrintLayout& layout,
                                                  bool maintainAR);

@@ -1,4 +1,4 @@
-// One bitmap on paper or in a preview.
+// Prints or previews a single bitmap.
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
@@ -42,7 +42,8 @@ public:
                                 fSettings.GammaCorrection, false);
             return;
         }
-        // Each page is a window on the whole poster: tiles of whole source pixels would not join.
+        // Each page shows a part of the whole poster. Tiles that consist of whole source pixels would leave
+        // gaps.
         const auto restore = qScopeGuard([&, state = canvas.SaveState()] { canvas.RestoreState(state); });
         canvas.IntersectClip(fSheet.ToPixels(fLayout->Area));
         fIO.PrintImagePosEx(fBitmap, canvas, fSheet.DpiX, fSheet.DpiY, fLayout->PictureOnPage(page),
@@ -52,14 +53,14 @@ public:
 private:
     TPixolanIO& fIO;
     const TPXBitmap& fBitmap;
-    const TPXUse fUse = Occupy(&fBitmap); // from the handler that writes the heading
+    const TPXUse fUse = Occupy(&fBitmap); // protects the bitmap from the handler that changes the heading
     const TPXPrintSheet& fSheet;
     const TPXPrintLayout& fSettings;
     QString fHeading;
     std::optional<TPXPicturePlacement> fLayout;
 };
 
-// Without a resolution of its own it gets one pixel for each dot of the device.
+// A picture without a resolution gets one pixel per dot of the device.
 QSizeF InchesOf(const TPXBitmap& bitmap, const TIOParams& params, double deviceDpiX, double deviceDpiY) {
     if (params.DpiX() > 1 && params.DpiY() > 1)
         return params.InchesOf({bitmap.Width(), bitmap.Height()});
@@ -114,7 +115,7 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
     if (maintainAR && !box.IsEmpty())
         box = CalcFitRectInBox(Params().ShapeOf({bitmap.Width(), bitmap.Height()}), box,
                                {.CenterH = true, .CenterV = true});
-    // Greys would blur the letters of a fax, and an icon on a whole page is to show its pixels.
+    // Grey pixels would blur the letters of a fax, and an icon that fills a page should show its pixels.
     const int64_t mostDotsOfPixel = bitmap.PixelFormat() == px1g ? 1 : 64;
     const bool showsPixels = box.Width() >= bitmap.Width() * mostDotsOfPixel;
     const TResampleFilter filter = showsPixels ? rfNone : PrintingFilterOnSubsampling;

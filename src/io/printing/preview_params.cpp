@@ -23,7 +23,7 @@ struct TField {
                  TIOPrintPreviewPosition TParams::*, TIOPrintPreviewSize TParams::*,
                  TIOPrintPreviewThumbnailStyle TParams::*>
         Member;
-    int Fallback = 0; // of a whole number, for a text that is none
+    int Fallback = 0; // value of a whole number when the text is invalid
 };
 
 // In the order of the stream.
@@ -71,7 +71,7 @@ constexpr int LastOf(TIOPrintPreviewThumbnailStyle) {
     return ptCellBorder;
 }
 
-// The dialogs use an enumeration as the index of a list: a number that is none of its values is not taken.
+// The dialogs use enumerations as list indexes, so numbers that aren't one of the values are ignored.
 template <typename T>
 void Store(T& field, int number) {
     if constexpr (std::is_enum_v<T>)
@@ -123,7 +123,7 @@ const TField* FindField(const QString& name) {
     return nullptr;
 }
 
-// 0 for the form without a tag, which begins where the stream stood.
+// Returns 0 for the form without a tag, which begins at the stream's position.
 int32_t ReadVersion(TStream& stream) {
     const int64_t start = stream.Position();
     int32_t length = 0, version = 0;

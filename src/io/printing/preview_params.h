@@ -1,4 +1,4 @@
-// What the print dialogs remember between two uses.
+// The settings that the print dialogs remember
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,7 @@ enum TIOPrintPreviewSize : uint8_t {
 };
 enum TIOPrintPreviewThumbnailStyle : uint8_t { ptFlat, ptSoftShadow, ptBorder, ptCellBorder };
 
-// Lengths on paper are inches, whatever unit the dialogs show.
+// Lengths on paper are in inches, whatever unit the dialogs show.
 class TIOPrintPreviewParams {
 public:
     double MarginTop = 1;
@@ -41,7 +41,7 @@ public:
     double MarginBottom = 1;
     TIOPrintPreviewPosition Position = ppCenter;
     TIOPrintPreviewSize Size = psFitToPage;
-    // For psMultiplePages, pages across and down.
+    // With psMultiplePages: pages across and down
     double Width = -1;
     double Height = -1;
     double Gamma = 1;
@@ -68,13 +68,14 @@ public:
 
     void Reset() { *this = {}; }
 
-    // Also reads the older form without a tag. What a stream doesn't hold keeps its value.
+    // Also reads the older form without a tag. Values that the stream doesn't have are left unchanged.
     void LoadFromStream(TStream& stream);
     void SaveToStream(TStream& stream) const;
     void LoadFromFile(const QString& fileName);
     void SaveToFile(const QString& fileName) const;
 
-    // By the field's name in any case. An unknown name reads as an empty text and changes nothing.
+    // `name` is the name of a field in upper or lower case. An unknown name returns an empty text, and
+    // setting it does nothing.
     QString GetProperty(const QString& name) const;
     void SetProperty(const QString& name, const QString& value);
 

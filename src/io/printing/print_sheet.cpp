@@ -30,7 +30,7 @@ std::optional<TPXPrintSheet> TPXPrintSheet::Preview(TBitmap& destination, TSize 
     destination.SetSize(size.Width, size.Height);
     if (dpi * scale < 1)
         return std::nullopt;
-    // The resolution keeps its fraction, or the page would be larger in inches than the printer's.
+    // The resolution isn't rounded, or the page would have more inches than the printer's.
     return TPXPrintSheet{destination.Canvas(), dpi * scale, dpi * scale, width / dpi, height / dpi};
 }
 
@@ -44,7 +44,7 @@ void TPXPrintSheet::RequireRoomFor(const TPXPrintLayout& layout) const {
 }
 
 TRect TPXPrintSheet::ToPixels(const TPXPrintRectangle& rect) const {
-    constexpr double Farthest = 1 << 29; // so that a place and a size can be added
+    constexpr double Farthest = 1 << 29; // so that position and size can be added without overflow
     auto pixels = [&](double inches, double dpi) {
         return TruncCoordinate(std::clamp(inches * dpi, -Farthest, Farthest));
     };
@@ -70,7 +70,8 @@ QString TPXPrintSheet::PrepareHeading(const TPXPrintHeading& heading, const TPXP
                                       TPXShortenSide side, const TPXPrintPageEvent& onPrintPage, void* sender,
                                       TPXPrintPageInfo info) const {
     QString text = heading.Text;
-    // Also for a text that only the handler will give: the canvas's own font is a few dots high.
+    // The font is also needed when only the handler provides a text: the canvas's own font is a few dots
+    // high.
     if (!text.isEmpty() || onPrintPage) {
         TFont& font = Canvas.Font();
         font.SetStyle({fsBold});

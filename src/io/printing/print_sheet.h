@@ -1,4 +1,4 @@
-// A page on the canvas that it is drawn on: the printer's own, or a reduced one for a preview.
+// A page and the canvas that it is drawn on, which is the printer's own or a smaller one for a preview
 #pragma once
 
 #include <optional>
@@ -16,33 +16,34 @@ class TPrinter;
 
 struct TPXPrintSheet {
     TCanvas& Canvas;
-    // Pixels of the canvas in an inch
+    // Pixels of the canvas per inch
     double DpiX;
     double DpiY;
-    // Inches
+    // In inches
     double Width;
     double Height;
 
-    // With what `page` leaves open taken from the canvas, which has 96 pixels in an inch unless it is a
+    // Takes the values that `page` leaves open from the canvas, which has 96 pixels per inch unless it is a
     // printer's.
     static TPXPrintSheet On(TCanvas& canvas, const TPXPrintPage& page = {});
-    // Makes `destination` the printer's empty page, reduced to fit `maximum` with 5 pixels to spare. Nothing
-    // when an inch would be less than a pixel.
+    // Makes `destination` an empty page of the printer, reduced to fit `maximum` with 5 pixels to spare.
+    // Returns nothing when an inch would be less than a pixel.
     static std::optional<TPXPrintSheet> Preview(TBitmap& destination, TSize maximum, const TPrinter& printer);
 
-    // Raises EPXException when no picture at all would find room. To be asked before a job begins: a spooler
-    // prints the empty page of one that is given up.
+    // Raises EPXException when the layout leaves no room for any picture. Must be called before a job begins,
+    // as a spooler prints the empty page of an abandoned job.
     void RequireRoomFor(const TPXPrintLayout& layout) const;
     TRect ToPixels(const TPXPrintRectangle& rect) const;
-    // The dotted frame of a preview.
+    // Draws the dotted frame of a preview.
     void OutlineMargins(const TPXPrintMargins& margins) const;
 
-    // Gives the canvas the heading's font, lets `onPrintPage` change font and text, and answers the text as
-    // it fits between the margins. Of `info` only the index and the kind are taken.
+    // Sets the font of the canvas for the heading, lets `onPrintPage` change the font and the text, and
+    // returns the text shortened to fit between the margins. Only the index and the kind are taken from
+    // `info`.
     QString PrepareHeading(const TPXPrintHeading& heading, const TPXPrintMargins& margins,
                            TPXShortenSide side, const TPXPrintPageEvent& onPrintPage, void* sender,
                            TPXPrintPageInfo info) const;
-    // In the canvas's font, centred below the top margin.
+    // Draws the text in the font of the canvas, centred below the top margin.
     void DrawHeading(const QString& text, const TPXPrintMargins& margins) const;
 };
 

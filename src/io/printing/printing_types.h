@@ -1,4 +1,4 @@
-// How a picture is laid out on paper. Lengths are inches.
+// How a picture is laid out on paper. Lengths are in inches.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ class TFont;
 enum TPXVerticalPos : uint8_t { pxvpTop, pxvpCenter, pxvpBottom };
 enum TPXHorizontalPos : uint8_t { pxhpLeft, pxhpCenter, pxhpRight };
 enum TPXSize : uint8_t {
-    pxsNormal, // by the picture's own resolution
+    pxsNormal, // at the picture's own resolution
     pxsFitToPage,
     pxsFitToPageStretch,
     pxsFillPage,
@@ -67,7 +67,8 @@ struct TPXPrintPage {
     double Height = -1;
 };
 
-// What `OnPrintPage` learns about the page that is about to be drawn. It may change the heading and its font.
+// What `OnPrintPage` is told about the page that is about to be drawn. The handler may change the heading and
+// its font.
 struct TPXPrintPageInfo {
     int Index = 0;
     bool ThumbnailPrinting = false;

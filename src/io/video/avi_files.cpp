@@ -1,4 +1,4 @@
-// AVI files, frame by frame.
+// Reads and writes AVI files frame by frame.
 #include "bitmap/pxxBitmaps.h"
 #include "io/picture/written_picture.h"
 #include "io/pixolanio.h"
@@ -12,7 +12,7 @@ TPXVideoState::~TPXVideoState() {
         if (AVIWriter)
             AVIWriter->Close();
     } catch (const std::exception&) {
-        // Who wants to hear of a failure closes the file himself.
+        // Failures are only reported when the program calls `CloseAVIFile`.
     }
 }
 

@@ -64,7 +64,7 @@ bool WantsPaletteFilm(const TIOParams& params) {
 }
 
 static TVideoPicture CopyRows(const TPXBitmap& picture, TPixelLayout layout, const uint32_t* palette) {
-    auto* const top = const_cast<uint8_t*>(picture.Scanline(0)); // which is only read
+    auto* const top = const_cast<uint8_t*>(picture.Scanline(0)); // the picture is only read
     const int64_t step = picture.Height() > 1 ? picture.Scanline(1) - top : picture.RowLen();
     return Engine<IVideoEngine>().CopyPicture(
         {layout, {picture.Width(), picture.Height()}, top, int(step), palette});
@@ -79,7 +79,7 @@ static TVideoPicture PictureOf(const TPXBitmap& bitmap, TPixelLayout layout) {
     std::array<uint32_t, 256> palette{};
     if (copy.PixelFormat() != px8p || layout != TPixelLayout::Palette8)
         copy.SetPixelFormat(px24RGB);
-    // Players don't look at the alpha.
+    // Players ignore the alpha channel.
     if (copy.HasAlphaChannel())
         LayOverWhite(copy);
     if (layout == TPixelLayout::Palette8) {
@@ -158,10 +158,11 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
 }
 
 void TAVIWriter::RepeatFrame() {
-    // Some readers take the frames of a film as they stand there, and those that jump in one with sound count
-    // the frames of a gap twice. So there are gaps only where all frames would take much time and room. An
-    // AVI file takes none of more than 60,000 frames, and MPEG-4 none of an hour.
-    constexpr int64_t AlwaysWhole = 100'000'000; // pixels of a film
+    // Repeated frames can be left out, which makes a gap. Some readers don't fill gaps, and those that jump
+    // within a film with sound count the frames of a gap twice. So there are only gaps where writing all
+    // frames would take much time and space. An AVI file can't have gaps of more than 60,000 frames, and
+    // MPEG-4 none of an hour.
+    constexpr int64_t AlwaysWhole = 100'000'000; // in the whole film
     constexpr TMediaTime LongestPause = 600 * cMediaSecond;
     const int64_t pixels = ++fFrames * fSetup.Size.Width * fSetup.Size.Height;
     const int64_t longestGap = fWantsSound || pixels <= AlwaysWhole
@@ -171,8 +172,8 @@ void TAVIWriter::RepeatFrame() {
         EndRepetition();
 }
 
-// Through a gap the picture before it stays, but some programs end that a frame too soon, and take one at the
-// end of a film twice. So two frames follow each.
+// Ends a gap, during which the picture before it stays. Some programs end a gap one frame too early, and
+// count one at the end of a film twice. So two frames are written after each gap.
 bool TAVIWriter::EndRepetition() {
     constexpr int64_t AtEnd = 2;
     for (int64_t frame = std::max(fWritten, fFrames - AtEnd); frame < fFrames && !fFailed; ++frame)

@@ -1,4 +1,4 @@
-// Makes an AVI file of bitmaps, and perhaps the sound of a WAV file.
+// Writes an AVI file from bitmaps, optionally with the sound of a WAV file.
 #pragma once
 
 #include <optional>
@@ -10,27 +10,29 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// The engine's coding for four letters in any case, or without any the one that the user chooses; 0 stands
-// for no compression, also where nobody can be asked. Nothing when there is no such encoder, or he cancels.
+// Returns the engine's code for four letters in upper or lower case, or lets the user choose when `codec` is
+// empty. 0 means no compression, and is also the answer when there can be no dialog. Returns nothing when
+// there is no such encoder, or when the user cancels.
 std::optional<uint32_t> ChooseAVICoding(const QByteArray& codec);
-// Nothing for a rate that no film can have.
+// Returns nothing for a rate that no film can have.
 std::optional<TRatio> AVIRate(double framesPerSecond);
 // Raises EPXException for a name that is neither empty nor that of a WAV file.
 void CheckAVISound(const QString& wavFileName);
 bool WantsPaletteFilm(const TIOParams& params);
 
-// Without `Close` nothing but the old file is left.
+// Until `Close` is called, an existing file stays as it is.
 class TAVIWriter {
 public:
     // Raises EFileError.
     TAVIWriter(const QString& fileName, TRatio rate, uint32_t coding, const QString& wavFileName);
 
-    // The first frame decides size and depth. False when this or an earlier one could not be written.
+    // The first frame determines the size and depth of the film. Returns False when this frame or an earlier
+    // one couldn't be written.
     bool AddFrame(const TPXBitmap& bitmap, bool withPalette);
-    // The last one once more.
+    // Adds the last frame once more.
     void RepeatFrame();
-    // Replaces the old file when the new one is complete and has frames. What a failure has cut short is kept
-    // beside it. With a WAV file failures raise EPXException.
+    // Replaces the old file if the new one is complete and has frames. An incomplete film is kept beside the
+    // old file. With a WAV file, failures raise EPXException.
     bool Close();
 
 private:
@@ -41,7 +43,7 @@ private:
     TRecordingFile fFile;
     TRecordingSetup fSetup;
     int64_t fFrames = 0;
-    int64_t fWritten = 0; // of them; the rest repeats the last one
+    int64_t fWritten = 0; // number of frames written; the others repeat the last one
     bool fFailed = false;
 
     bool fWantsSound;

@@ -23,7 +23,8 @@ bool CopyPictureToBitmap(const IVideoPicture& picture, TPXBitmap& bitmap) {
     return !rows.isEmpty();
 }
 
-// The engine would make one up. The stream header holds scale and rate 20 bytes behind its type.
+// Checked here, as the engine would invent a frame rate. The stream header has scale and rate 20 bytes after
+// its type.
 static bool LacksFrameRate(const QString& fileName) {
     const QByteArray head = TFileStream(fileName, fmOpenRead).ReadBytes(64 << 10);
     for (qsizetype at = 0; (at = head.indexOf("strh", at)) >= 0 && at + 36 <= head.size(); at += 4)

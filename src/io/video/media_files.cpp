@@ -1,4 +1,4 @@
-// Single frames of any film.
+// Loads single frames of films in any format.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "io/component/operation.h"
@@ -17,7 +17,7 @@ TPXVideoState& TPixolanIO::VideoState() {
     return *fVideoState;
 }
 
-// For `LoadFromFile`. What the program has opened itself stays open.
+// Called by `LoadFromFile`. A film that the program itself has opened stays open.
 void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
     CheckBitmapAvailable(false);
     const std::unique_ptr<TFilmFrames> frames =
@@ -33,7 +33,7 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
     });
 }
 
-// The picture and what is known of it stay until a frame takes its place.
+// The picture and its parameters stay until a frame replaces them.
 std::unique_ptr<TFilmFrames>
 TPixolanIO::OpenFrames(const QString& fileName, const std::function<std::unique_ptr<TFilmFrames>()>& open) {
     std::unique_ptr<TFilmFrames> frames;
@@ -72,7 +72,7 @@ void TPixolanIO::CloseMediaFile() {
     fVideoState->MediaFrames.reset();
 }
 
-// Straight into the bitmap, whose storage serves one frame after the other.
+// Reads directly into the bitmap, whose storage is reused for each frame.
 bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     WaitThreads(false);
     CheckBitmapAvailable(false);
@@ -92,7 +92,7 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     }
     Params().SetImageIndex(frameIndex);
     Params().MEDIAFILE_FrameDelayTime = FrameDelay(*frames);
-    // Beside other layers it gets more pixels: they are all of one shape.
+    // All layers share the shape of their pixels, so a frame beside other layers is enlarged instead.
     TIOParams film;
     SetFrameResolution(film, *frames);
     const double pixelHeight = film.PixelHeightOnScreen(), shown = Params().PixelHeightOnScreen();

@@ -1,4 +1,5 @@
-// How players and source readers, which stand above, reach a view from their threads.
+// How players and source readers, whose code belongs to a higher folder, send messages to a view from their
+// threads.
 #pragma once
 
 #include "platform/controls/messages.h"
@@ -9,7 +10,7 @@ namespace pixolan {
 class TCanvas;
 class TPXMediaFoundationSourceReader;
 
-// LParam is the sender's number: it may be gone when the message arrives.
+// LParam is the number of the sender, which may be gone when the message arrives.
 inline constexpr uint32_t PXM_VIDEO_REPAINT = 8043;
 inline constexpr uint32_t PXM_VIDEO_NEWFRAME = 8044;
 inline constexpr uint32_t PXM_VIDEO_EVENT = 8045;
@@ -25,12 +26,12 @@ public:
     TPXVideoSender(const TPXVideoSender&) = delete;
     TPXVideoSender& operator=(const TPXVideoSender&) = delete;
 
-    // Never used twice.
+    // The number is never used again for another sender.
     intptr_t SenderNumber() const { return fNumber; }
-    // nullptr when it is gone.
+    // Returns nullptr when the sender is gone.
     static TPXVideoSender* Find(intptr_t number);
 
-    // Sends the messages above to that view from now on.
+    // Makes the sender post the messages above to that view.
     virtual void NotifyView(TControlNumber view) = 0;
     virtual TPXMediaFoundationSourceReader* AsSourceReader() { return nullptr; }
 
@@ -41,7 +42,7 @@ private:
     intptr_t fNumber;
 };
 
-// What a view needs of a TPXDirectShow.
+// The part of TPXDirectShow that a view needs
 class IPXVideoPlayer : public TPXVideoSender {
 public:
     virtual bool Connected() const = 0;
@@ -49,9 +50,9 @@ public:
     virtual bool GetEventCode(int& event) = 0;
     virtual void SetEndOfStream(bool ended) = 0;
 
-    // `RenderVideo` is on, and it is not stopped.
+    // Whether `RenderVideo` is on and the player isn't stopped
     virtual bool IsRendering() const = 0;
-    // PXM_VIDEO_REPAINT is posted again only after this.
+    // Allows PXM_VIDEO_REPAINT to be posted again.
     virtual void AcceptRepaint() = 0;
     virtual TSize GetVideoRenderNativeSize() const = 0;
     virtual void SetVideoRenderRect(const TRect& source, const TRect& dest) = 0;

@@ -1,4 +1,4 @@
-// What an IO component has open of films and devices.
+// The films and video devices that an IO component has open
 #pragma once
 
 #include <memory>
@@ -19,7 +19,7 @@ struct TPXVideoState {
 
     bool IsMediaFileOpen = false;
     QString MediaName;
-    std::unique_ptr<TFilmFrames> MediaFrames; // none in a file without pictures
+    std::unique_ptr<TFilmFrames> MediaFrames; // null for a file without pictures
 
     std::unique_ptr<IPXVideoPlayer> Player;
     std::unique_ptr<TPXVideoSender> SourceReader;

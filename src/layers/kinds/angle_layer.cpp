@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// Sine and cosine leave a hair, and 180 must not count as "below 180".
+// Removes rounding errors, as 180 must not count as "below 180".
 double Tidy(double degrees) {
     constexpr double steps = 1e9;
     return NormalizeAngleDeg(std::nearbyint(degrees * steps) / steps);
@@ -137,7 +137,7 @@ double TPXAngleLayer::ArmAngle(size_t end) const {
     return Tidy(RadiansToDegrees(CalcLineAngle(*fPoints[1], *fPoints[end])));
 }
 
-// Unless the first `count` points are there, they become those of a new layer.
+// Sets the first `count` points to those of a new layer, unless they all exist.
 void TPXAngleLayer::CompletePoints(size_t count) {
     constexpr TPXAnglePoints defaults{{{0, 0}, {0, 1000}, {1000, 1000}}};
     if (size_t(PointCount()) >= count)
@@ -226,7 +226,7 @@ void TPXAngleLayer::SetInnerBox(const TDRect& box) {
     fUpdatePending = true;
 }
 
-// The inner box comes to the points; they stay where they are.
+// Fits the inner box to the points, which stay where they are.
 void TPXAngleLayer::NormalizePoints() {
     if (PointCount() == 0)
         return;
@@ -314,7 +314,7 @@ TRect TPXAngleLayer::RenderAngle(TPXCanvas& canvas, const TPXDrawing& drawing) {
     for (const TDPoint& point : LeadingPoints())
         points.push_back({RoundCoordinate((point.X - fRealPosX + fOffset.Left) * drawing.ZoomX),
                           RoundCoordinate((point.Y - fRealPosY + fOffset.Top) * drawing.ZoomY)});
-    // A file has the exact angle, but rounds the points.
+    // Files store the exact angle, but round the points.
     const double between = Tidy(EndAngle() - StartAngle());
     const double exact = AsReported(between) == between ? SweepAngle() : 360 - SweepAngle();
     const TPXAngleStyle style{.Line = BorderStyle(),

@@ -11,12 +11,11 @@ using TPXAnglePoints = std::array<TPoint, 3>;
 
 struct TPXAngleLayerFields {
     QString fLabelText = QStringLiteral("%s°");
-    // In pixels of the picture; nothing for a point that isn't set.
+    // In pixels of the picture. A point that isn't set is empty.
     std::array<std::optional<TDPoint>, 3> fPoints{TDPoint{0, 0}, TDPoint{0, 100}, TDPoint{100, 100}};
     int fLabelDecimalPlaces = 1;
     TPXAngleMode fAngleMode = pxaNormal;
-    std::optional<double>
-        fSweepAngle; // as the mode reports it; a record keeps it more exactly than the points
+    std::optional<double> fSweepAngle; // as SweepAngle reports it; files round the points
     // The inner box, around the points.
     double fRealPosX = 0;
     double fRealPosY = 0;
@@ -24,7 +23,7 @@ struct TPXAngleLayerFields {
     double fRealHeight = 100;
     TRect fOffset; // the room that label and arc need on each side of it
     bool fUpdatePending = true;
-    double fWasRotate = 0; // the rotation that the arms have already been turned by
+    double fWasRotate = 0; // the rotation that is already applied to the arms
 };
 
 // Measures an angle: two arms, an arc between them and a label. The box follows the three points.
@@ -38,7 +37,8 @@ public:
     int PointCount() const; // up to the first that isn't set
     void Clear();
     void SetPoints(std::span<const TPoint> points, TPXPointBase base); // raises unless there are three
-    // In the picture, with parts of a pixel. `sweep` is what SweepAngle reports; nothing to measure it anew.
+    // Sets the points in pixels of the picture, with fractions. `sweep` is the value for SweepAngle; if it is
+    // empty, the angle is measured.
     void SetPointsD(std::span<const TDPoint> points, std::optional<double> sweep);
     // `snapAngles` turns the point about its neighbour, to a multiple of the view's rotation step.
     void SetPoints(int index, int x, int y, TPXPointBase base, bool snapAngles);
@@ -47,7 +47,7 @@ public:
     TPXDPointArray LeadingPoints() const; // in the picture, up to the first that isn't set
     TPoint GetPointR(int index) const { return GetPoints(index, pxpbRange).ToPoint(); }
     void SetPointR(int index, TPoint point) { SetPoints(index, point.X, point.Y, pxpbRange, false); }
-    void InvertAngle(); // the arms change places
+    void InvertAngle(); // exchanges the arms
 
     // ---- Angles, from 0 to below 360; 0 while points are missing. Arms keep their length ------------------
 
@@ -55,10 +55,10 @@ public:
     void SetStartAngle(double angle) { TurnArm(0, angle); }
     double EndAngle() const { return ArmAngle(2); }
     void SetEndAngle(double angle) { TurnArm(2, angle); }
-    // From the first arm to the second, or the rest of the circle when the mode says so.
+    // The angle from the first arm to the second, or the rest of the circle if the mode asks for it.
     double SweepAngle() const;
     void SetSweepAngle(double angle);
-    // The same in what the picture shows, whose pixels may be higher than wide.
+    // The same angle as the picture shows it, whose pixels may not be square.
     double TrueSweep() const;
     TPXAngleMode AngleMode() const { return fAngleMode; }
     void SetAngleMode(TPXAngleMode mode);
@@ -77,7 +77,7 @@ public:
     void SetLabelFont(const TFont& font) { *fFont = font; }
     TPXCanvasTextStyling& LabelTextStyling() { return TextStyling(); }
     void SetLabelTextStyling(const TPXCanvasTextStyling& styling);
-    // The label with its number, and the point of the picture that it hangs from: the vertex.
+    // The label with its number, and the vertex of the angle, from which the label hangs, in the picture.
     QString FormattedLabel(bool stripZeros = true) const;
     TPoint TextDrawPos() const { return Flipped(GetPoints(1, pxpbBitmap)).ToPoint(); }
 
@@ -116,7 +116,7 @@ private:
     friend class TPXLayerVocabulary;
     TPXAngleLayerFields& Fields() { return *this; }
     TDRect InnerBox() const;
-    void SetInnerBox(const TDRect& box); // the points go along
+    void SetInnerBox(const TDRect& box); // moves and scales the points, too
     void NormalizePoints();
     void StorePoint(size_t index, std::optional<TDPoint> point);
     std::optional<TDPoint> InPicture(TPoint point, TPXPointBase base) const;

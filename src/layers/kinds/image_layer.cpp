@@ -15,7 +15,7 @@ namespace pixolan {
 
 namespace {
 
-// Below this size a better quality is not worth its memory.
+// For layers with fewer pixels, a `qualityFactor` above 1 has no effect.
 constexpr int64_t LeastPixelsForQuality = 1'000'000;
 
 }
@@ -210,7 +210,7 @@ void TPXImageLayer::Clear(TColor fillColor, int width, int height) {
     LayerChanged(true, true);
 }
 
-// What is left stays where it is seen, however the layer is turned or flipped.
+// The remaining pixels stay in place, even if the layer is rotated or flipped.
 bool TPXImageLayer::CropAlpha() {
     if (fOwner)
         fOwner->WaitForImageReady();
@@ -236,7 +236,7 @@ bool TPXImageLayer::ExecuteOpenDialog() {
     fOwner->WaitForImageReady();
     TPXLayerHost& owner = *fOwner;
     const QString fileName = owner.ChooseImageFile();
-    // The program may remove the layer while the dialog is open, or when it hears of the undo step.
+    // The program may remove the layer while the dialog is open, or when it is told about the undo step.
     const auto isThere = [&owner, layer = this] {
         for (int index = 0; index < owner.LayersCount(); ++index)
             if (&owner.GetLayer(index) == layer)

@@ -1,4 +1,4 @@
-// An image layer on its way into the view's back buffer.
+// Paints an image layer into the view's back buffer.
 #include <algorithm>
 #include <cmath>
 
@@ -66,13 +66,13 @@ TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, const TLookOptions&) {
     return {detail, detail};
 }
 
-// The layer as a glass over what lies below: its own bitmap receives the enlarged part.
+// Fills the bitmap of a magnifying layer with the enlarged part of what lies below.
 void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
     TPXBitmap& glass = *fBitmap;
     if (double(Width()) * Height() > MostRenderedPixels)
-        return; // no screen has what such a glass would show
+        return; // larger than any screen
     const QScopeGuard unchanged([&glass, was = glass.Modified()] {
-        if (!was) // else it still is, and saying so again would call handlers
+        if (!was) // setting the flag again would call handlers
             glass.SetModified(false);
     });
     if (fResizedWidth > 0)
@@ -90,7 +90,7 @@ void TPXImageLayer::FillMagnifier(TPXBitmap& dest, TResampleFilter filter) {
         glass.SetPixelFormat(px24RGB);
         TPXLayer& background = fOwner->GetLayer(0);
         const TPXBitmap& below = *background.Bitmap();
-        // A background that is turned or mirrored has them the other way round.
+        // If the background is rotated or mirrored, the corners may be the other way round.
         const TPoint first = background.ScreenToBitmap(TPoint{seen.Left, seen.Top});
         const TPoint last = background.ScreenToBitmap(TPoint{seen.Right, seen.Bottom});
         const auto [x, right] = std::minmax(first.X, last.X);

@@ -13,13 +13,13 @@ namespace pixolan {
 static int Overhang(TPXLineEndShape shape, int size, int lineWidth) {
     const int pen = lineWidth > 1 ? lineWidth : 0;
     switch (shape) {
-    case pxesArrow: // its corners lie on whole pixels, which makes a small one sharper than reckoned
+    case pxesArrow: // rounding its corners to whole pixels makes a small one sharper than calculated
         return size < 2 * lineWidth ? pen : 0;
     case pxesArrow2:
     case pxesArrowBar:
     case pxesReverseArrow:
     case pxesDiamond:
-    case pxesDot: // sharp corners, and a dot that the pen swells
+    case pxesDot: // sharp corners, and a dot that the pen enlarges
         return std::max(pen, 1);
     case pxesDecorative: // only the last and smallest of its discs is reported
         return size / 4 + 1;
@@ -67,7 +67,7 @@ void TPXLineLayer::SetPointsD(std::span<const TDPoint> points, TPXPointBase base
                Converted(points[1], bounds, base, pxpbBitmap)};
     if (snapAngles)
         fPoints[fixToStartPt] = SnappedAround(fPoints[fixToStartPt], fPoints[!fixToStartPt]);
-    fPendingRotate = false; // the points have the last word
+    fPendingRotate = false; // the new points replace it
     Reshaped();
 }
 
@@ -122,7 +122,7 @@ void TPXLineLayer::SetLineLength(int length) {
 
 double TPXLineLayer::Rotate() const {
     const_cast<TPXLineLayer*>(this)->ApplyPendingRotation();
-    // Sine and cosine leave a hair, and 30 should read as 30.
+    // Removes rounding errors, so that 30 reads as 30.
     constexpr double steps = 1e9;
     const double angle = RadiansToDegrees(CalcLineAngle(fPoints[0], fPoints[1]));
     return NormalizeAngleDeg(std::nearbyint(angle * steps) / steps);
@@ -160,7 +160,7 @@ void TPXLineLayer::Settle() {
     ApplyPendingRotation();
     if (!std::exchange(fUpdatePending, false))
         return;
-    fRotate = Rotate(); // the record holds it
+    fRotate = Rotate(); // records store it
     const TRect bounds = PointsBounds();
     TPXLineResult drawn;
     Measure([&](TPXCanvas& canvas) {
@@ -170,7 +170,7 @@ void TPXLineLayer::Settle() {
     fOffset = {std::max(0, -drawn.Rect.Left), std::max(0, -drawn.Rect.Top),
                std::max(0, drawn.Rect.Right - bounds.Width()),
                std::max(0, drawn.Rect.Bottom - bounds.Height())};
-    // An arc is measured at some of its points, in whole pixels, and a large one bulges between them.
+    // An arc is measured at some of its points, in whole pixels. A large one reaches further between them.
     const int bulge = fCurve != 0 ? 2 + std::max(drawn.Rect.Width(), drawn.Rect.Height()) / 500 : 0;
     const int overhang = std::max({Overhang(drawn.StartShape.Shape, fShapeSize, fLineWidth),
                                    Overhang(drawn.EndShape.Shape, fShapeSize, fLineWidth), bulge});
@@ -181,7 +181,7 @@ void TPXLineLayer::Settle() {
     fResizedWidth = double(bounds.Width()) + fOffset.Left + fOffset.Right;
     fResizedHeight = double(bounds.Height()) + fOffset.Top + fOffset.Bottom;
 
-    // The pass counted from the points' corner.
+    // The results are relative to the corner of the points' box.
     const auto inBox = [this](TPoint p) { return TPoint{p.X + fOffset.Left, p.Y + fOffset.Top}; };
     fDrawnPoints->ShiftPoints(fOffset.Left, fOffset.Top);
     fLabelDrawRect = drawn.LabelRect;
@@ -317,7 +317,7 @@ TPXLineResult TPXLineLayer::DrawLine(TPXCanvas& canvas, const TRect& box, TDPoin
     return result;
 }
 
-// The line's colour, where nothing of another colour has an edge.
+// Returns the line's colour, unless something of another colour has an edge.
 TColor TPXLineLayer::KindEdgeSmoothingColor() const {
     if (!HasLabelText())
         return fLineWidth > 0 ? fLineColor : clNone;
@@ -366,7 +366,7 @@ void TPXLineLayer::ExportEnd(const TPXEndShapeDrawInfo& shape, TDPoint tip, TPXL
         }
         break;
     }
-    case pxesArrowBar: // in one go, a wide pen would make a spike of where it turns back
+    case pxesArrowBar: // as one path, a wide pen would draw a spike where it turns back
         layout.Ends.push_back(
             {false, DPointsToPoints(TPXDPointArray{points[0], points[1], points[5]}), false});
         layout.Ends.push_back({false, DPointsToPoints(TPXDPointArray{points[2], points[3]}), false});

@@ -10,16 +10,16 @@ namespace pixolan {
 using TPXLinePoints = std::array<TDPoint, 2>;
 using TPXLineIPoints = std::array<TPoint, 2>;
 
-// What a line layer draws besides its line, for documents; in pixels of the picture.
+// The parts of a line layer besides the line itself, for export to documents. In pixels of the picture.
 struct TPXLineExport {
-    // Outlined with the line's colour and width.
+    // An end shape, outlined with the line's colour and width.
     struct TEnd {
-        bool IsEllipse = false; // then the points are the corners of its box
+        bool IsEllipse = false; // `Points` are then the corners of its box
         TPXArrayOfTPoint Points;
         bool Closed = true;
         TColor FillColor = clNone;
     };
-    // In the layer's LabelShape, LabelBorderColor and LabelFont.
+    // The label. It has the layer's LabelShape, LabelBorderColor and LabelFont.
     struct TLabel {
         QString Text;
         TRect Rect;
@@ -29,7 +29,8 @@ struct TPXLineExport {
         TPXAlignment Alignment = pxjCenter;
         double Rotation = 0; // of the text
 
-        // Then the text begins at the height of TextPos. Along the line, the rectangle reaches further down.
+        // Whether the text is horizontal. It then starts at the height of TextPos; otherwise it is centred in
+        // the rectangle.
         bool IsLevel() const;
     };
     std::vector<TEnd> Ends;
@@ -58,7 +59,7 @@ struct TPXLineLayerFields {
     double fLabelHorzMargin = 0;
     double fLabelVertMargin = 0;
 
-    // What the geometry pass found; from the layer's position, unzoomed.
+    // Results of measuring the geometry, unzoomed and relative to the layer's position.
     TRect fLabelDrawRect;
     TPXEndShapeDrawInfo fStartShapePoints;
     TPXEndShapeDrawInfo fEndShapePoints;
@@ -95,10 +96,10 @@ public:
     int LineLength() const;
     void SetLineLength(int length); // moves the second point
 
-    // From the first point to the second. One that is set turns the points when the layer is next measured,
-    // copied or updated.
+    // The direction from the first point to the second. SetRotate takes effect on the points when the layer
+    // is next measured, copied or updated.
     double Rotate() const override;
-    // `fixedPoint` 1 keeps the first point, 2 the second, any other the middle.
+    // `fixedPoint` 1 keeps the first point in place, 2 the second, any other value the middle.
     void RotateLine(double angle, int fixedPoint);
 
     // ---- The line and its ends ----------------------------------------------------------------------------
@@ -109,7 +110,7 @@ public:
     void SetLineWidth(int width) { Reshape(fLineWidth, width); }
     TPXGPPenStyle LineStyle() const { return fLineStyle; }
     void SetLineStyle(TPXGPPenStyle style) { Reshape(fLineStyle, style); }
-    // 0 is straight, 1 a half circle, up to 10 ever flatter; the sign says to which side.
+    // 0 is a straight line, 1 a half circle; larger values up to 10 are flatter. The sign selects the side.
     double Curve() const { return fCurve; }
     void SetCurve(double curve);
     TPXLineEndShape StartShape() const { return fStartShape; } // at the second point, where a drag ends
@@ -121,7 +122,7 @@ public:
     TColor ShapeFillColor() const { return fLineFillColor; }
     void SetShapeFillColor(TColor color);
 
-    // These read the line's values; they set those of the label too.
+    // These return the values of the line. The setters change those of the label, too.
     TColor BorderColor() const override { return fLineColor; }
     void SetBorderColor(TColor color) override;
     int BorderWidth() const override { return fLineWidth; }
@@ -163,7 +164,7 @@ public:
     bool ReadOnly() const { return fReadOnly; } // for the editor in the view
     void SetReadOnly(bool readOnly);
 
-    // From the layer's position; all zeros without a label.
+    // Relative to the layer's position; all zeros without a label.
     TRect LabelRect();
     int TextDrawFontHeight() const { return fTextDrawFontH; }
     void ActivateEditor();
@@ -205,7 +206,7 @@ private:
     void ApplyPendingRotation();
     bool HasLabelText() const { return IsRuler() || !fLabelText.isEmpty(); }
     bool LabelIsAtAnEnd() const { return fLabelPosition == pxlpAtStart || fLabelPosition == pxlpAtEnd; }
-    // `corner` is where the box around the points begins, unzoomed.
+    // `corner` is the top left corner of the box around the points, unzoomed.
     TPXLineResult DrawLine(TPXCanvas& canvas, const TRect& box, TDPoint corner, const TPXDrawing& drawing);
     void ExportEnd(const TPXEndShapeDrawInfo& shape, TDPoint tip, TPXLineExport& layout) const;
 };

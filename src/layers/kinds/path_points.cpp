@@ -1,5 +1,4 @@
-// The points of a polyline layer as a user edits them: which lines join them, and what belongs to a path's
-// points.
+// Editing the points of a polyline layer: the lines that join them, and the curves of a path.
 #include <algorithm>
 
 #include "bitmap/pxgdiplus.h"
@@ -12,9 +11,9 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kSmallestPath = 2; // or a thin figure is stretched
+constexpr int kSmallestPath = 2; // a thin figure would be stretched
 
-// A part of a path is drawn without the line back to where that part begins.
+// For drawing a part of a path, without the line back to its start.
 TPXPointFormat WithoutClosing(TPXPointFormat format) {
     format.ClosePath = false;
     return format;
@@ -50,7 +49,7 @@ TCurvePlace NearestOnCurves(const TSVGPathData& curves, TDPoint point) {
     return nearest;
 }
 
-// One more point, without a change of the curve.
+// Adds a point without changing the curve.
 void SplitCurve(TSVGPathData& curves, const TCurvePlace& place) {
     const auto [part, t] = place;
     TPXPointFormat& whole = curves.Formats[part];
@@ -130,7 +129,7 @@ std::vector<TPoint> TPXPolylineLayer::DrawnLineAfter(int index) {
     return line;
 }
 
-// A closed curve ends in a point of its own, which lies on that where it begins.
+// A closed curve has a last point of its own, in the same place as its first one.
 int TPXPolylineLayer::OtherEnd(int index) const {
     if (!EnableComplexPath())
         return -1;
@@ -190,7 +189,7 @@ void TPXPolylineLayer::InsertIntoLine(int afterIndex, double x, double y, TPXPoi
     if (next < afterIndex || way.Action == pxpaLineTo) {
         const TDPoint along = DSub(to, from);
         const double t = DDot(DSub(point, from), along) / std::max(DLengthSqr(along), 1e-9);
-        // The closing line goes on from the new point.
+        // The closing line now starts at the new point.
         fPoints.InsertPoint(afterIndex + 1, Between(from, to, std::clamp(t, 0.0, 1.0)),
                             {.Action = pxpaLineTo, .ClosePath = before.ClosePath});
         TPXPointFormat open = before;
@@ -209,7 +208,7 @@ void TPXPolylineLayer::InsertIntoLine(int afterIndex, double x, double y, TPXPoi
     PointsChanged();
 }
 
-// Where a sub-path begins and whether it is closed stays, whichever of its points go.
+// A sub-path keeps its beginning and stays closed, whichever of its points are removed.
 void TPXPolylineLayer::RemovePoint(int fromIndex, int toIndex) {
     toIndex = std::min(toIndex, PointCount() - 1);
     if (fromIndex < 0 || toIndex < fromIndex)

@@ -133,7 +133,7 @@ TRunsArea RunsArea(const TPointRuns& runs) {
         const TDRect &a = bounds[inner], &b = bounds[outer];
         if (inner == outer || a.Left < b.Left || a.Top < b.Top || a.Right > b.Right || a.Bottom > b.Bottom)
             return false;
-        // Not a corner: traced outlines touch each other there.
+        // Tests the middle of a line, as traced outlines touch each other at corners.
         const TPXDPointArray& points = runs[inner].Points;
         const TDPoint probe = DScale(DAdd(points.front(), points[points.size() > 1]), 0.5);
         return PointInDPolygon(probe.X, probe.Y, runs[outer].Points);

@@ -1,6 +1,6 @@
-// Outlines taken sub-path by sub-path: splitting, measuring, and making do with fewer points.
+// Splits outlines into sub-paths, measures them, and reduces their points.
 //
-// point_runs.cpp: all but the staircases, which are in staircases.cpp.
+// point_runs.cpp has all functions but TraceStraightRuns, which is in staircases.cpp.
 #pragma once
 
 #include <functional>
@@ -20,25 +20,25 @@ struct TPointRun {
 };
 using TPointRuns = std::vector<TPointRun>;
 
-// The curves of a complex path become short lines. No run is empty.
+// Splits an outline into its sub-paths. Curves become short lines. No run is empty.
 TPointRuns SplitIntoRuns(const TPXLayerOutline& outline);
-// With markers between them. `closed`: whoever takes the points closes every run anyway.
+// Joins the runs, with markers between them. `closed`: the receiver closes every run anyway.
 TPXDPointArray JoinRuns(const TPointRuns& runs, bool closed);
 
 // Calls `change` for every point but the markers, and for the control points of curves.
 void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
                   const std::function<TDPoint(TDPoint)>& change);
-// The same for all of a figure: its arcs are turned, mirrored and stretched, too.
+// The same for a whole figure, including its arcs.
 void ChangeOutline(TPXLayerOutline& outline, const std::function<TDPoint(TDPoint)>& change);
-// Rounded as the drawing engine rounds it in this box for a `curving` from 0 to 100.
+// Rounds the corners as the drawing engine does for a figure in this box. `curving` is 0 to 100.
 TPXLayerOutline Curved(TPXLayerOutline outline, int curving, const TRect& box, const TPXLineStyle& line);
 TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure);
 
-// A layer's points are the middles of pixels, and those of documents the corners.
+// The points of a layer are the middles of pixels, those of documents their corners.
 inline constexpr double PixelMiddle = 0.5;
-// A hair less than a whole pixel would count as the one before.
+// Rounds a coordinate that is almost a whole number. Otherwise it could count as the pixel before.
 double WithoutDust(double at);
-// For documents: what is filled, and what is a line only.
+// The parts of a figure for documents: those that are filled, and those that are only lines.
 struct TFigurePaths {
     QPainterPath Closed;
     QPainterPath Open;
@@ -53,11 +53,12 @@ struct TRunsArea {
 };
 TRunsArea RunsArea(const TPointRuns& runs);
 
-// Whole points, `maxPoints` at most with the markers between the runs; but each run keeps two.
+// Leaves at most `maxPoints` points, including the markers between the runs, but at least two for each run.
+// Rounds the points to whole numbers.
 void ReduceRuns(TPointRuns& runs, int maxPoints);
 
-// The fewest of a staircase's own points whose lines pass every step within half a pixel. The points are
-// whole; steps may have any length.
+// Returns the fewest points on a staircase whose lines pass within half a pixel of every step. The points
+// must be whole numbers; steps may have any length.
 TPXDPointArray TraceStraightRuns(const TPointRun& staircase);
 
 }

@@ -18,7 +18,8 @@ TPXLayerOutline AsOutline(const TPXDPointsList& list, bool closed) {
         {list.Points().begin(), list.Points().end()}, {list.Formats().begin(), list.Formats().end()}, closed};
 }
 
-// Of a figure that was turned by this angle since. About that point it turns without wandering off.
+// Returns the middle of the box that the figure would have without its rotation by `angle`, as a point of the
+// rotated figure. Repeated rotation about this point doesn't move the figure away.
 TDPoint MiddleWhenUpright(TPXLayerOutline figure, double angle) {
     figure.Formats.resize(figure.Points.size(), {.Action = pxpaLineTo});
     const QPainterPath upright = QTransform().rotate(angle).map(FormattedPath(figure.Points, figure.Formats));
@@ -55,7 +56,7 @@ void TPXPolylineLayer::AssignKind(TPXLayer& source) {
         return;
     if (const auto* line = dynamic_cast<TPXLineLayer*>(&source))
         fLineStyle = line->LineStyle();
-    // The outline has all of these in it.
+    // The outline already contains the effect of these.
     fFlip = fdNone;
     fAutoCurving = 0;
     fAutoSize = true;
@@ -121,7 +122,7 @@ void TPXPolylineLayer::FitBox(bool isExact) {
     GrowBox(isExact, LineRoom());
 }
 
-// By as much as the line reaches further: a resizing may have left more room than it needs.
+// Grows the box only by the difference, as resizing may have left more room than the line needs.
 void TPXPolylineLayer::GrowBox(bool isExact, int border) {
     const int last = *std::exchange(fBoxedRoom, border);
     if (border == last)
@@ -138,7 +139,7 @@ void TPXPolylineLayer::KeepLineInside(bool isExact, int border) {
     const TDRect range = fPoints.GetPointsRange();
     const double least = EnableComplexPath() ? 2 : 0; // or a small path isn't drawn
     constexpr double rounding = 1e-6;
-    // Turned points may be off by that, and a straight line of odd width begins in the middle of a pixel.
+    // Rotated points have rounding errors, and a straight line of odd width begins in the middle of a pixel.
     const int half = border % 2;
     const auto grown = [=](double box, double points) {
         return std::max(box, border + (points > rounding ? std::max(points + isExact, least) : half));
@@ -161,17 +162,17 @@ void TPXPolylineLayer::Reconcile() {
     };
     int border = LineRoom();
     if (fScalePending || !fAutoSize) {
-        fPosX = TruncCoordinate(fPosX); // as files have it
+        fPosX = TruncCoordinate(fPosX); // as in files
         fPosY = TruncCoordinate(fPosY);
-        // The figure's corners get sharper or blunter, and with them the line reaches further or less far.
-        // Where no room is just right, it ends in one that is too large.
+        // Scaling makes the figure's corners sharper or blunter, which changes how far the line reaches. If
+        // no room fits exactly, the loop ends with one that is too large.
         constexpr int mostRounds = 4;
         int last = -1;
         for (int round = 0; round < mostRounds ? border != last : border > last; ++round) {
             fPoints.ScalePoints(roomBeside(border), false);
             last = std::exchange(border, LineRoom());
         }
-        if (isExact) { // the figure is drawn beside the line that it has now
+        if (isExact) { // the line may need another room than the points were scaled for
             const int by = (border + 1) / 2 - (last + 1) / 2;
             Moved(by, by);
         }
@@ -179,14 +180,14 @@ void TPXPolylineLayer::Reconcile() {
             KeepLineInside(isExact, border);
     } else if (fBoxedRoom) {
         GrowBox(isExact, border);
-    } else if (!PointsFill(roomBeside(border), 1e-6)) { // or a box would lose a pixel after each resizing
+    } else if (!PointsFill(roomBeside(border), 1e-6)) { // or the box would lose a pixel after each resizing
         FitBox(isExact);
     }
     fBoxedRoom = border;
     fUpdatePending = fScalePending = false;
 }
 
-// One point has no extent yet: the box stays, so that the next ones can be given in its range.
+// A single point has no extent. The box stays as it is, so that the next points can be given in its range.
 void TPXPolylineLayer::Settle() {
     if (PointCount() > 1)
         Reconcile();
@@ -237,7 +238,7 @@ void TPXPolylineLayer::TurnBy(bool alternate, double delta) {
 
 void TPXPolylineLayer::MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation) {
     TPXLayerOutline figure = PlacedPoints();
-    // Rounded anew in a box of other proportions it would have another size.
+    // If it were rounded again in a box of other proportions, the figure would change its size.
     const TDPoint side = DSub(way({1, 0}), way({0, 0}));
     if (std::min(std::abs(side.X), std::abs(side.Y)) > 1e-6)
         figure = Curved(figure, std::exchange(fAutoCurving, 0), LayerRect(), BorderStyle());
@@ -249,7 +250,7 @@ void TPXPolylineLayer::MoveFigure(const std::function<TDPoint(TDPoint)>& way, do
     });
     TakeFigure(figure, false);
     fTurned = std::fmod(rotation, 360);
-    fUnrotatedSize = {}; // its box has followed it
+    fUnrotatedSize = {}; // the box has already followed the figure
     Restyled();
 }
 
@@ -260,7 +261,7 @@ bool TPXPolylineLayer::IsDot() const {
     return width > 0 && std::max(fResizedWidth, fResizedHeight) <= width + 1;
 }
 
-// A dot is closed, so that it has round corners all around. One line has no proportions, only its box does.
+// A dot is closed, so that all its corners are round. A single line has no proportions of its own to keep.
 TPXPolylineStyle TPXPolylineLayer::Style() const {
     TPXPolylineStyle style{.Closed = fPolylineClosed || IsDot(),
                            .Line = BorderStyle(),
@@ -273,7 +274,7 @@ TPXPolylineStyle TPXPolylineLayer::Style() const {
 }
 
 bool TPXPolylineLayer::LiesAsStored(const TPXPolylineStyle& style) const {
-    // Within a pixel or two, the engine draws it there.
+    // If the difference is only a pixel or two, the engine doesn't move the figure.
     constexpr double tolerance = 2;
     return style.Angle == 0 && !IsDot() &&
            (style.AspectRatio == 0 || !DiffersFromAspectRatio(style.AspectRatio)) &&
@@ -306,12 +307,12 @@ TPXLayerOutline TPXPolylineLayer::Outline() {
     return FlippedOutline(Curved(outline, fAutoCurving, LayerRect(), BorderStyle()));
 }
 
-// The engine draws a figure a little inside its box, unless it is a drawing's. One that fills the box is
-// stretched by that much again, or it would shrink each time that it is taken over.
+// The engine draws a figure a little inside its box, unless it begins with corners. A figure that fills the
+// box is therefore stretched again, or it would shrink each time.
 void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox) {
     fPoints.Clear();
     fPoints.SetPoints(figure.Points, figure.Formats);
-    fPoints.SetPointFormattingActive(!figure.Formats.empty()); // also where all are straight lines
+    fPoints.SetPointFormattingActive(!figure.Formats.empty()); // even if all of them are straight lines
     fPolylineClosed = figure.Closed;
     fRotate = fTurned = 0;
     fBoxedRoom.reset();
@@ -357,7 +358,7 @@ void TPXPolylineLayer::SetRuns(const TPointRuns& runs) {
         SetPointsD(JoinRuns(runs, fPolylineClosed), pxpbBitmap);
         return;
     }
-    // It stays a path, which is filled as a whole and so has holes.
+    // The figure stays a path, which is filled as a whole and so keeps its holes.
     TPXLayerOutline path;
     for (const TPointRun& run : runs) {
         path.Points.insert(path.Points.end(), run.Points.begin(), run.Points.end());

@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// A coordinate in a property's text: a number, or "MoveTo" and "Closed" for the markers.
+// These convert a coordinate in the text of a property: a number, or "MoveTo" and "Closed" for the markers.
 QString PointValueToStr(int value);
 int StrToPointValue(const QString& text); // raises EPXException "Not a valid point: ..."
 
@@ -18,22 +18,22 @@ struct TPXPolylineLayerFields {
     bool fPolylineClosed = false;
     TPXGPPenStyle fLineStyle = pxgpSolid;
     bool fAutoSize = true;
-    bool fUpdatePending = false; // box and points may disagree
+    bool fUpdatePending = false; // the box may not match the points
     bool fScalePending = false;  // the box was resized, and the points have to follow
     int fAutoCurving = 0;
-    std::optional<int> fBoxedRoom; // the LineRoom that the box has; none when it isn't made for these points
-    double fTurned = 0;            // degrees that the points have been turned by since they were set
+    std::optional<int> fBoxedRoom; // the LineRoom of the box; empty if the box wasn't made for these points
+    double fTurned = 0;            // degrees by which the points were rotated since they were set
 };
 
 // An open line or a polygon through any number of points, or a complex path with curves and arcs. Markers
 // (foundation/geometry/geometry.h) separate sub-paths.
 //
-// pxpbRange spans the layer's box as it was when it was last asked for, so that several points can be given
-// in one range.
+// pxpbRange spans the layer's box as it was last returned, so that several points can be set in the same
+// range.
 class TPXPolylineLayer : public TPXVectorLayer, private TPXPolylineLayerFields {
 public:
     explicit TPXPolylineLayer(TPXLayerHost* owner);
-    // Of another kind, its outline is taken.
+    // Copies `source`, or takes the outline of a layer of another kind.
     TPXPolylineLayer(TPXLayerHost* owner, TPXLayer& source);
 
     // ---- The look -----------------------------------------------------------------------------------------
@@ -48,10 +48,10 @@ public:
     void SetPolylineClosed(bool closed);
     int AutoCurving() const { return fAutoCurving; } // rounds the corners: 0 to 100
     void SetAutoCurving(int curving);
-    // The box follows the points; without it they are scaled into the box.
+    // Whether the box follows the points. Otherwise they are scaled into the box.
     bool AutoSize() const { return fAutoSize; }
     void SetAutoSize(bool autoSize);
-    // Each point has a format, which says how the path gets there.
+    // Whether each point has a format, which describes the line or curve that leads to it.
     bool EnableComplexPath() const { return fPoints.PointFormattingActive(); }
     void SetEnableComplexPath(bool enable);
 
@@ -68,12 +68,12 @@ public:
     void SetPointsD(std::span<const TDPoint> points, TPXPointBase base);
     void SetPoints(std::span<const TDPoint> points, std::span<const TPXPointFormat> formats,
                    TPXPointBase base);
-    // A point that repeats the one before it is left out.
+    // Leaves out points that repeat the one before.
     void SetPoints(std::span<const TPoint> points, TPXPointBase base);
     void SetPoints(std::span<const TPoint> points, bool closePolyline, TPXPointBase base);
-    // x0, y0, x1, y1, ...; raises for fewer than two points and for half a one.
+    // `coordinates` are x0, y0, x1, y1, ... Raises if their number is odd or less than four.
     void SetPoints(std::span<const int> coordinates, bool closePolyline, TPXPointBase base);
-    // The same as a text with commas, in pxpbRange. A malformed one raises and changes nothing.
+    // The same from a text with commas, in pxpbRange. Raises for a malformed text and then changes nothing.
     void SetPoints(const QString& coordinates, bool closePolyline, bool scalePoints);
     void SetPoints(TPXShape shape, bool closePolyline); // fills the box
     void ClearAllPoints();
@@ -85,8 +85,8 @@ public:
     void SetPoint(int index, double x, double y, const TPXPointFormat& format, TPXPointBase base,
                   bool snapAngles = false);
     void SetPointR(int index, TPoint point) { SetPoint(index, point.X, point.Y, pxpbRange); }
-    // The first point that is given in pixels brings the layer along. One that repeats the last isn't added,
-    // unless it has a format.
+    // The first point moves the layer there, unless it is in pxpbRange. A point that repeats the last one
+    // isn't added, unless it has a format.
     void AddPoint(double x, double y, TPXPointBase base, bool snapAngles = false);
     void AddPoint(TPoint point, TPXPointBase base, bool snapAngles = false);
     void AddPoint(double x, double y, const TPXPointFormat& format, TPXPointBase base,
@@ -94,55 +94,59 @@ public:
     void InsertPoint(int afterIndex, double x, double y, TPXPointBase base);
     void RemovePoint(int index) { RemovePoint(index, index); }
     void RemovePoint(int fromIndex, int toIndex);
-    void SetPointCount(int count); // can only cut the list
+    void SetPointCount(int count); // can only shorten the list
 
     // ---- As a user edits them -----------------------------------------------------------------------------
 
-    // Those before it draw nothing, and only keep a path where its drawing had it.
+    // The index of the first point that is drawn. The points before it only fix the place of a path (see
+    // TPXDPointsList::BeginsWithCorners).
     int FirstPoint() const;
-    // The point that the line from this one leads to. -1 where none does.
+    // The index of the point to which the line from this point leads; -1 if there is no line.
     int PointAfter(int index) const;
     std::vector<TPoint> DrawnLineAfter(int index); // in client pixels; empty without a line
-    // Where a closed curve begins, the point that it ends with, and the other way round; -1 for others. Both
-    // move and go together.
+    // For the first point of a closed curve, the index of its last one, and the other way round; -1 for other
+    // points. Both lie in the same place, and are to be moved and removed together.
     int OtherEnd(int index) const;
-    // A new one in the line after this, where that is nearest. A path looks as before.
+    // Inserts a point into the line after `afterIndex`, where the line is nearest to (x, y). A path keeps its
+    // shape.
     void InsertIntoLine(int afterIndex, double x, double y, TPXPointBase base);
-    // The curves on both sides go along.
+    // Moves a point together with the curves on both sides.
     void MovePoint(int index, double x, double y, TPXPointBase base, bool snapAngles);
 
     // ---- Arcs, as points. A `count` of 0 takes one for each LayerCurveQuality degrees ---------------------
 
     // Appends a part of the ellipse that fills the box.
     void SetPoints(double startAngle, double sweepAngle, int count);
-    // From the last point on; sizes and points are in pxpbRange. For `radiusMult` see CalcArcThroughPoints.
+    // Appends an arc to the last point. Sizes and points are in pxpbRange. For `radiusMult` see
+    // CalcArcThroughPoints.
     void AddCurvePoints(double startAngle, double sweepAngle, int ellipseWidth, int ellipseHeight,
                         int count = 0);
     void AddCurvePoints(double radiusMult, TPoint endPoint, int count = 0);
     // Bends the line from this point to the next.
     void InsertCurvePoints(int afterIndex, double radiusMult, int count = 0);
 
-    // ---- All points at once, sub-path by sub-path. Complex paths count as the lines they are drawn with
-    // ----
+    // ---- All points at once. Curves of complex paths count as the lines that they are drawn with ----------
 
-    // The points go where they are drawn, and the rotation becomes 0.
+    // Moves the points to where they are drawn, and sets the rotation to 0.
     void FixRotation();
     void SimplifyPolygon(int maxPoints);
     void SimplifyPolygon2(double tolerance);
-    // Makes straight lines of a staircase of pixels. False when that saves no point or leaves no figure.
+    // Replaces staircases of pixels by straight lines. Returns false if that saves no points or leaves no
+    // figure.
     bool SmoothJaggedEdges();
     double CalculateLength(TPXUnits units);
-    // These three take the line as closed; holes don't count.
+    // These three treat the line as closed, and don't count holes.
     double CalculateArea(TPXUnits units);
     TPoint CalculateCentroid(TPXPointBase base);
     bool PointInPolygon(int x, int y, TPXPointBase base);
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
-    // Mouse and commands turn its points, so that it keeps its size, and leave `Rotate` at 0: that squeezes a
-    // turned figure into its box. Once it is saved, its angle counts anew.
+    // Mouse and commands rotate the points and leave `Rotate` at 0, as that would squeeze the rotated figure
+    // into its box. Files don't store this angle, so it counts from 0 again after loading.
     double GetRotationForInteraction(bool alternate) const override;
-    // All that it shows goes the way of a picture that is turned or mirrored. `rotation`: what it is then.
+    // Moves the whole figure, for example when the picture is rotated or mirrored. `way` converts its points;
+    // `rotation` is its angle afterwards.
     void MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation);
     void Update(bool forceUpdate) override;
     TPXLayerOutline Outline() override;
@@ -183,7 +187,7 @@ private:
     void PointsChanged();
     bool EndsSubPath(int index) const;
     int SubPathStart(int index) const;
-    // An exact one draws the points where they are. Others draw the last ones a pixel before.
+    // `isExact`: the figure is drawn exactly where its points are. Others are drawn one pixel smaller.
     void FitBox(bool isExact);
     void GrowBox(bool isExact, int border);
     void KeepLineInside(bool isExact, int border);

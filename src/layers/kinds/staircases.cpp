@@ -1,8 +1,8 @@
-// Straight lines in place of the steps that a traced outline has.
+// Replaces the steps of a traced outline by straight lines.
 //
-// A line may stand for a stretch of the staircase when it passes the middle of every unit step within half a
-// pixel. Of all chains of such lines, the shortest is taken. Lines begin and end at corners and in the middle
-// of treads; a flat slope is only met there.
+// A line may replace a part of the staircase if it passes within half a pixel of the middle of every unit
+// step. The result is the chain with the fewest lines. Lines begin and end at corners or in the middle of
+// treads, which is the only place where a flat slope meets the steps.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -17,14 +17,14 @@ namespace pixolan {
 namespace {
 
 constexpr double Tolerance = 0.5 + 1e-9;
-constexpr size_t LongestLine = 1024; // in stops; it bounds the work on long diagonals
+constexpr size_t LongestLine = 1024; // in stops; limits the work for long diagonals
 
-// The directions from an anchor in which a line still passes all points that it was told of.
+// The directions in which a line from the anchor passes all points that were given to Narrow.
 class TCone {
 public:
     explicit TCone(TDPoint anchor) : fAnchor(anchor) {}
 
-    // False when no direction is left.
+    // Returns false if no direction is left.
     bool Narrow(TDPoint point) {
         const double distance = DPointDistance(fAnchor, point);
         if (distance <= Tolerance)
@@ -61,7 +61,8 @@ bool GoesStraightOn(TDPoint a, TDPoint b, TDPoint c) {
     return TriangleSignedArea(a, b, c) == 0 && DDot(DSub(b, a), DSub(c, b)) >= 0;
 }
 
-// A closed run begins and ends at the corner behind its longest tread: that one is most surely meant.
+// A closed run begins and ends at the corner after its longest tread, as this is most likely a corner of the
+// figure.
 TPXDPointArray CornersOf(const TPointRun& run) {
     TPXDPointArray corners;
     const auto add = [&](TDPoint point) {
@@ -113,7 +114,7 @@ TPXDPointArray TraceStraightRuns(const TPointRun& staircase) {
     for (size_t from = 0; from + 1 < stops.size(); ++from) {
         TCone cone(stops[from]);
         for (size_t to = from + 1; to < std::min(stops.size(), from + LongestLine); ++to) {
-            // The steps between two stops lie on one line, so the first and the last speak for all.
+            // The steps between two stops lie on one line, so only the first and the last need a test.
             const TDPoint half = DScale(UnitVectorBetween(stops[to - 1], stops[to]), 0.5);
             const bool open = cone.Narrow(DAdd(stops[to - 1], half)) && cone.Narrow(DSub(stops[to], half));
             if (ways[from].Lines + 1 < ways[to].Lines &&

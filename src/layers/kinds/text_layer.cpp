@@ -22,7 +22,7 @@ constexpr int SmallestSize = 10;
 constexpr int NarrowestWrap = 20;
 constexpr int UnboundedWidth = 1000000;
 
-// Each line, the last too, ends in CR LF.
+// Ends each line in CR LF, including the last.
 QString AsLines(QString text) {
     text.replace(QLatin1String("\r\n"), QLatin1String("\n")).replace(u'\r', u'\n');
     if (!text.endsWith(u'\n'))
@@ -119,7 +119,7 @@ void TPXTextLayer::ActivateEditor() {
         fOwner->LayersActivateTextEditor(LayerIndex());
 }
 
-// Its place
+// Its place in the box
 
 void TPXTextLayer::Restyle(double& field, double value) {
     if (std::isfinite(value) && std::exchange(field, value) != value)
@@ -231,7 +231,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
             size = NeededFormattedSize(*formatted, canvas, style);
             return;
         }
-        // With its proportions, the frame would begin somewhere in the present box.
+        // With locked proportions, the frame would begin somewhere inside the present box.
         TPXFrameStyle frame = Frame();
         frame.AspectRatio = 0;
         size = DrawTextOnCanvas(canvas, {}, ShownText(), style, frame, {.Mode = pxdmMeasureLabel}).Size;
@@ -242,7 +242,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
-    // Border and margins take their part of the layer's own width, or it would creep at each call.
+    // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.
     const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
     for (int tries = 0; keepsWidth && size.Width > Width() && wrapWidth > NarrowestWrap && tries < 8;
          ++tries) {
@@ -328,7 +328,7 @@ void TPXTextLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int 
 
 TPXTextResult TPXTextLayer::DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {
     TPXTextStyle style = Style();
-    // The box has its size already. The engine would let it grow once more, beyond the bitmap.
+    // The box already has its size. With AutoSize, the engine would let it grow once more, beyond the bitmap.
     if (std::exchange(style.AutoSize, false)) {
         style.Align = LineAlignment();
         style.Layout = pxlCenter;

@@ -41,7 +41,7 @@ public:
     // ---- The text. Lines end in CR LF ---------------------------------------------------------------------
 
     const QString& Text() const { return fText; }
-    void SetText(const QString& text);                    // takes the place of the formatted text
+    void SetText(const QString& text);                    // replaces the formatted text, too
     const QString& RichText() const { return fRichText; } // RTF
     void SetRichText(const QString& rtf);
     bool EnableFormatting() const { return fEnableFormatting; }
@@ -49,7 +49,7 @@ public:
     bool IsFormatted() const { return fEnableFormatting && !fRichText.isEmpty() && !IsRuler(); }
     // The text, or the measure when the layer is a ruler.
     QString ShownText();
-    // Plain text, ".rtf", ".doc" or ".docx". Raises when there is no text to be had.
+    // Reads plain text, ".rtf", ".doc" or ".docx". Raises if that gives no text.
     void LoadTextFromFile(const QString& fileName);
     void SetFont(const TFont& font) { *fFont = font; }
     void SetTextStyling(const TPXCanvasTextStyling& styling);
@@ -60,7 +60,7 @@ public:
     // ---- Its place in the box -----------------------------------------------------------------------------
 
     TPXAlignment Alignment() const { return fAlignment; }
-    void SetAlignment(TPXAlignment alignment); // takes along the paragraphs that have none of their own
+    void SetAlignment(TPXAlignment alignment); // also changes paragraphs with the old alignment
     TPXLayout Layout() const { return fLayout; }
     void SetLayout(TPXLayout layout);
     bool WordWrap() const { return fWordWrap; }
@@ -81,41 +81,45 @@ public:
     void SetBorderShape(TPXShape shape) { Reshape(fBorderShape, shape); }
     double BorderRotate() const { return fBorderRotate; }
     void SetBorderRotate(double degrees) { Restyle(fBorderRotate, degrees); }
-    // Plain text as it is broken in the box, the point of the picture that its lines are turned about, and
-    // their size before that. The layer is flipped afterwards.
+    // Plain text with the line breaks that it has in the box, the point of the picture about which its lines
+    // are rotated, and their size before rotation. Flipping comes after rotation.
     struct TLines {
         QString Text;
         TDPoint Middle;
         TSize Size;
         bool IsCut;      // by the box
-        bool IsFrameCut; // which has grown beyond the box for a line that has no room there
+        bool IsFrameCut; // the frame is larger than the box, as a line has no room in it
     };
     TLines ShownLines();
-    // Where, from the layer's position, and how large the text was last drawn at its own size.
+    // The place of the text, relative to the layer's position, and its font height when it was last drawn
+    // unzoomed.
     TPoint TextDrawPos() const { return fTextDrawPos; }
     int TextDrawFontHeight() const { return fTextDrawFontH; }
-    // Where a formatted text of that measure would stand, upright.
+    // Returns the place of a formatted text before rotation. `measure` returns its size.
     TPXTextRoom FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const;
-    // Draws formatted text where it stands in the picture, without the frame. Empty for plain text, and for
-    // one that is turned by less than a quarter: that has no other form than its rendering.
+    // Returns a function that draws formatted text in its place in the picture, without the frame. Empty for
+    // plain text, and for an angle that isn't a multiple of 90 degrees: such text can only be rendered as
+    // pixels.
     std::function<void(QPainter&)> FormattedDrawing();
 
     // ---- The size of the box ------------------------------------------------------------------------------
 
-    // The box follows the text, which then stands in its middle.
+    // Whether the box follows the text, which is then centred in it.
     bool AutoSize() const { return fAutoSize; }
     void SetAutoSize(bool autoSize);
-    // Where text wraps when the box is sized to it. -1: nowhere. 0: at the layer's width. Others: at so many
-    // pixels, or at the view's edge if that comes first; a negative one never before the layer's width.
+    // The width at which text wraps when the box is fitted to it. -1: no wrapping. 0: the layer's width.
+    // Others: this many pixels, or less if the view ends before that; negative ones are never narrower than
+    // the layer.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
-    // With AutoSize and a MaxWidth that is -1 or positive: the text turns as it stands. That is around its
-    // middle, aligned as ever, and with lines that end at MaxWidth, wherever the view does.
+    // Whether the text keeps its lines when it is rotated. They then wrap at MaxWidth, wherever the view
+    // ends, keep their alignment, and rotate about the middle of the text. Needs AutoSize and a MaxWidth that
+    // is -1 or positive.
     bool KeepsLines() const { return fKeepsLines; }
     void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
-    // `lengthenOnly`: wrapped text keeps the width that the layer has.
+    // `lengthenOnly`: wrapped text keeps the layer's present width.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
-    TSize SizeOfText(bool lengthenOnly = false); // that the box would get
+    TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
@@ -171,7 +175,7 @@ private:
     TPoint PlaceOfTurnedText(TSize text, TSize room) const;
 
     std::shared_ptr<TPXRichText> fRichEditor;
-    QString fRichEditorText; // the RTF that it was last given
+    QString fRichEditorText; // the RTF that `fRichEditor` holds
 };
 
 }

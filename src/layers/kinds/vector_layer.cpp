@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// The object stays: a view that has lent it a mask's alpha takes that back afterwards.
+// Keeps the object, so that pointers to it stay valid.
 void EnsureLayerBitmap(std::unique_ptr<TPXBitmap>& bitmap, int width, int height, TPXPixelFormat format) {
     if (!bitmap)
         bitmap = std::make_unique<TPXBitmap>();
@@ -114,7 +114,7 @@ TPXVectorLayer::TRendering TPXVectorLayer::BeginRendering(std::unique_ptr<TPXBit
                        .ZoomY = double(box.Height()) / unzoomed.Height,
                        .AntiAlias = fAntiAlias && !fastDrawing,
                        .AntiAliasText = fAntiAlias};
-    // A copy leaves alone what the layer knows of its place on the screen.
+    // A copy must not change what the layer knows about its place on the screen.
     if (mode == pxlrPaint) {
         drawing.Mode = pxdmDrawAndKeep;
         drawing.CachedPoints = fCachedShapePoints.get();

@@ -1,4 +1,4 @@
-// What the kinds have in common that are drawn anew at every size: all but the image layer.
+// The base of all kinds but the image layer. These layers are drawn anew at every size.
 #pragma once
 
 #include "bitmap/pxxCanvasUtils.h"
@@ -6,9 +6,9 @@
 
 namespace pixolan {
 
-// The same bitmap at this size, or a new one where there is none.
+// Gives the bitmap this size and fills it. Creates one if it is null.
 void EnsureLayerBitmap24(std::unique_ptr<TPXBitmap>& bitmap, int width, int height, TColor fill);
-// Transparent white, with its alpha in the fourth byte of each pixel, where a canvas draws it.
+// The same with transparent white. The alpha is in the fourth byte of each pixel, where a canvas draws it.
 void EnsureLayerBitmap32(std::unique_ptr<TPXBitmap>& bitmap, int width, int height);
 
 class TPXVectorLayer : public TPXLayer {
@@ -21,17 +21,18 @@ public:
 
 protected:
     TPXVectorLayer(TPXLayerHost* owner, TPXLayerKind kind);
-    // Ends a kind's constructor: the defaults, and the font and styling begin to report their changes.
+    // Ends the constructor of each kind: sets the defaults, and lets changes of font and styling update the
+    // layer.
     void Initialize();
 
     // Draws the layer into `box`.
     virtual void Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) = 0;
-    // The steps of RenderLayer around that.
+    // The steps of RenderLayer before and after `Draw`.
     struct TRendering {
         TPXCanvas& Canvas;
         TRect Box;
         TPXDrawing Drawing;
-        TSize Size; // of the whole
+        TSize Size; // of the whole figure
     };
     TRendering BeginRendering(std::unique_ptr<TPXBitmap>& dest, TSize size, TSize unzoomed, bool fastDrawing,
                               bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);
@@ -39,7 +40,8 @@ protected:
     // Calls `work` with a canvas that is good for measuring only.
     static void Measure(const std::function<void(TPXCanvas&)>& work);
 
-    // End the setters: the layer looks different now; and its box may have to follow.
+    // Setters end with one of these: Restyled if only the look has changed, Reshaped if the box may have to
+    // follow.
     void Restyled() { LayerChanged(true, true); }
     void Reshaped();
     template <typename T>
@@ -58,9 +60,9 @@ protected:
     bool HasSolidFill() const;
     bool HasStyledText() const;
 
-    // `box` is what the range from 0 to 1000 spans.
+    // `box` is the area that pxpbRange spans.
     TDPoint Converted(TDPoint point, const TDRect& box, TPXPointBase from, TPXPointBase to) const;
-    // As far from `center`, in the nearest direction that the view's rotation step allows.
+    // Moves the point around `center` to the nearest multiple of the view's rotation step.
     TDPoint SnappedAround(TDPoint point, TDPoint center) const;
     TPXLayerOutline FlippedOutline(TPXLayerOutline outline) const;
     TPXLayerOutline OutlineOf(const TPXFrameStyle& figure) const;

@@ -78,7 +78,7 @@ void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
     }
     if (invalidate)
         InvalidateCache();
-    // One that is still being made, or is only rendered, is no part of the picture.
+    // A layer that isn't in the stack yet, or is only rendered, is no part of the picture.
     if (LayerIndex() >= 0)
         fOwner->LayersWillChange();
 }
@@ -92,7 +92,7 @@ void TPXLayer::ForgetDrawings() {
 void TPXLayer::InvalidateCache() {
     ++fChanges;
     ForgetDrawings();
-    // A mask shows in the layer below it.
+    // A mask changes the look of the layer below it.
     if (const int index = LayerIndex(); fIsMask && index > 0)
         fOwner->GetLayer(index - 1).InvalidateCache();
 }

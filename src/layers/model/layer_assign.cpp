@@ -95,7 +95,7 @@ void TPXLayer::Swap(TPXLayer& other) {
              &TPXLayer::fFlip, &TPXLayer::fRulerMode, &TPXLayer::fRulerUnits, &TPXLayer::fScaleLocking,
              &TPXLayer::SoftShadow, &TPXLayer::InnerGlow);
     {
-        // Fonts and stylings report to their layers, so they stay and only their values change places.
+        // Fonts and stylings notify the layer they belong to, so only their values are exchanged.
         const TTemporarily silence(fUpdating, true), silenceOther(other.fUpdating, true);
         std::swap(*fTextStyling, *other.fTextStyling);
         if (fFont)

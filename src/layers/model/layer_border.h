@@ -8,7 +8,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Inside `rect`, which leaves out its right and bottom. False when there is nothing to draw.
+// Draws the line inside `rect`, whose right and bottom are exclusive. Returns false if there is nothing to
+// draw.
 bool DrawLayerBorder(TPXBitmap& dest, const TRect& rect, TColor color, int width);
 
 }

@@ -1,4 +1,4 @@
-// What a layer may keep of its last painting, so that the others need no drawing while one is moved.
+// The caches of a layer. With them, the other layers needn't be drawn again while one is moved.
 #include <algorithm>
 #include <cmath>
 
@@ -54,7 +54,7 @@ bool TPXLayer::CanCacheContent(int layerIndex) const {
     return CanCache(layerIndex, pxcmImageLayerContent, pxcmOtherLayerContent);
 }
 
-// The rendering has the shadow that a layer casts everywhere but at the bottom.
+// The cached rendering includes the shadow, which the lowest layer doesn't cast.
 bool TPXLayer::CanCacheRendering(int layerIndex) const {
     return (layerIndex > 0 || !SoftShadow.Enabled) &&
            CanCache(layerIndex, pxcmImageLayerRendering, pxcmOtherLayerRendering);
@@ -79,22 +79,21 @@ bool TPXLayer::MayKeepLooks(int layerIndex) const {
     if (!PXGlobalSettings().LayerCacheMethods().Has(method) || !fOwner->IsLayerEditingMode() ||
         IsBeingChanged(layerIndex))
         return false;
-    // What a ruler says follows the scale of the picture, and a handler may draw anything.
+    // The text of a ruler depends on the picture's scale, and a handler may draw anything.
     return fRulerMode == pxrmNone && !fOwner->HasBeforeDrawLayer();
 }
 
-// Besides the layers that the view's LayersCaching names, pictures keep their look as far as there is plenty
-// of memory: it takes about as much as they do, and a large one takes long to be made. Beyond that they keep
-// what the screen shows of it, which serves until they are seen otherwise. Drawn layers, whose look changes
-// with the zoom, keep little unless the user drags layers: then nothing but the dragged ones has to be drawn
-// again.
+// Layers that the view's LayersCaching allows keep their whole look. Other pictures keep it while there is
+// plenty of memory, as it takes about as much as the picture and is slow to make. Beyond that they keep only
+// what the screen shows, which serves until the view changes. Other drawn layers, whose look changes with the
+// zoom, keep little, except while the user drags layers: then only the dragged ones are drawn again.
 void TPXLayer::LimitKeptLooks(int layerIndex) {
     constexpr double little = 32e6, plenty = 256e6; // pixels
-    constexpr size_t mostLooks = 4;                 // a pixel wider or higher
+    constexpr size_t mostLooks = 4;                 // which differ by a pixel in width or height
     constexpr int bytesOfPixel = 4;
     const bool isDragging = fOwner->IsLayerTransforming(), isPicture = OwnBitmap() != nullptr;
     TPlacedBitmap& last = fKeptLooks.front().Look;
-    double pixels = last.PixelCount(); // of all layers of its sort
+    double pixels = last.PixelCount(); // of all pictures, or of all drawn layers
     for (int i = 0; i < fOwner->LayersCount(); ++i)
         if (TPXLayer& other = fOwner->GetLayer(i);
             i != layerIndex && (other.OwnBitmap() != nullptr) == isPicture)
@@ -120,7 +119,7 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TRect& part, const TLookOptions&
         return {std::move(passing), LayerRect()};
     }
     FollowSilentChanges();
-    // No parameter of RenderLayer: programs call that, too.
+    // This is no parameter of RenderLayer, because programs call that function too.
     const TTemporarily drawn(fDrawnPart, part, how.Seen.has_value());
     const int index = LayerIndex();
     const bool isKept = CanCacheContent(index);
@@ -140,8 +139,9 @@ TPlacedBitmap TPXLayer::Drawn(TSize size, const TRect& part, const TLookOptions&
     return {*fCachedLayerBitmap, LayerRect()};
 }
 
-// A mask shows what lies under white and hides what lies under black; a figure in a full colour is as good as
-// a white one. Around the figure it does the opposite: a light one cuts out a part, a dark one a hole.
+// A mask shows what lies under white and hides what lies under black. A figure in a full colour counts as
+// white. The area around the figure gets the opposite value: a light figure shows only what lies under it, a
+// dark one cuts a hole.
 static std::unique_ptr<TPXBitmap> MaskOf(const TPXBitmap& figure) {
     TColorRows rows(figure);
     const TOpacities opacities(figure);
@@ -163,7 +163,7 @@ static std::unique_ptr<TPXBitmap> MaskOf(const TPXBitmap& figure) {
     return mask;
 }
 
-// What takes the whole figure needs it.
+// Handlers and caches need the whole figure.
 bool TPXLayer::CanDrawPart() const {
     return !OwnBitmap() && !fOwner->HasBeforeDrawLayer() && !CanCacheContent(LayerIndex());
 }
@@ -195,7 +195,7 @@ TPXBitmap* TPXLayer::GetBitmap() {
 }
 
 TColor TPXLayer::EdgeSmoothingColor() const {
-    // Smoothing tints whatever is partly transparent, and would take such a filling for an edge.
+    // Smoothing tints everything that is partly transparent, and would treat a translucent fill as an edge.
     const bool showsThrough = fFillColor != clNone && fFillOpacity < 1;
     const bool possible = !showsThrough && fOwner && fOwner->LayerOptions().Has(loEdgeSmoothing) &&
                           fAlphaEdgeFeathering == 0 && !InnerGlow.Enabled && !SoftShadow.Enabled &&

@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr double Sharpness = 3; // of what could have been drawn
+constexpr double Sharpness = 3; // the scale at which figures are exported as pictures
 
 bool HasGradient(TPXLayer& layer) {
     return layer.SupportsFeature(pxlfFill) && layer.FillColor() != clNone && layer.FillColor2() != clNone &&
@@ -46,7 +46,7 @@ bool HasCutFrame(TPXLayer& layer) {
     return text && text->HasFrame() && !text->IsFormatted() && text->ShownLines().IsFrameCut;
 }
 
-// Its figure is none that such a file could draw.
+// Whether the layer's figure is one that SVG and PDF can't draw.
 bool IsOrnate(TPXLayer& layer) {
     return layer.Kind() == pxlkAngle || // it has an arc
            (layer.Kind() != pxlkImage && (HasGradient(layer) || HasDashes(layer) || HasStyledText(layer) ||
@@ -56,7 +56,7 @@ bool IsOrnate(TPXLayer& layer) {
 double ScaleFor(const TPXLayer& layer) {
     const double scale = layer.Kind() == pxlkImage
                              ? std::max(std::ceil(double(layer.OriginalWidth()) / layer.Width()), 1.0)
-                         : layer.AlphaEdgeFeathering() > 0 ? 1 // what is thin fades by its number of pixels
+                         : layer.AlphaEdgeFeathering() > 0 ? 1 // thin parts are feathered by their pixels
                                                            : Sharpness;
     const double most = std::sqrt(MostRenderedPixels / (double(layer.Width()) * layer.Height()));
     return std::min(scale, std::max(std::floor(most), 1.0));
@@ -99,7 +99,8 @@ void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer) {
     std::vector<TPXLayer*> below;
     for (int i = 0; i < layer.LayerIndex(); ++i)
         below.push_back(&view.GetLayer(i));
-    // Some modes show every other row of the document, which this layer may begin.
+    // Some modes affect every other row, counted from the top of the document. So the merged layers have to
+    // cover all of it, even if only this layer reaches the top.
     const TPXRectangle document = view.LayersRect(false, false);
     const auto stack = MergedLayer(nullptr, PairWithMasks(below), true,
                                    {.Cropped = view.LayersCropped(),
@@ -142,13 +143,13 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
     if (isUpper && IsCropped(layer)) {
         const TRect area = view->GetLayer(0).LayerRect(), covered = CoveredRect(layer);
         const TPXRectangle all = view->LayersRect(false, false);
-        // A page of the background's size ends there by itself.
+        // If the page has the size of the background, it crops the layers by itself.
         const bool isPage = area == Bounds(all.x, all.y, all.width, all.height);
         if (!isPage && (castsShadow || Intersection(area, covered) != covered))
             background = area;
     }
     const bool isSoft = isPicture && layer.Transparency() < 255 && layer.Bitmap()->HasAlphaChannel();
-    // Figures fade with their shadow, not over it.
+    // A translucent figure fades together with its shadow, which must not show through it.
     const bool isWhole =
         asPicture || isSoft || mask || background || blends || layer.AlphaEdgeFeathering() > 0 ||
         layer.InnerGlow.Enabled || IsOrnate(layer) ||
@@ -157,7 +158,7 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
         return {};
     const double scale = blends || background ? 1 : ScaleFor(layer);
     TPlacedBitmap look = LookOf(layer, mask, {scale, scale}, {.ShadowOnly = !isWhole});
-    // Files take the bitmap as it is, with the alpha that it has itself.
+    // Files use the bitmap's own alpha channel, so a separate one has to be put into it.
     if (look.Alpha() != look->AlphaChannelOpt())
         look.Change();
     if (blends)

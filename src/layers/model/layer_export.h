@@ -1,5 +1,5 @@
-// A layer in a file of drawings. SVG and PDF know figures, text, pictures and the usual blend modes; what
-// else makes up the look of a layer comes as a picture.
+// Prepares layers for SVG and PDF. These formats have figures, text, pictures and the usual blend modes;
+// everything else that a layer shows is exported as a picture.
 #pragma once
 
 #include <optional>
@@ -12,25 +12,25 @@ struct TBlendModeName {
     const char* Svg;
     const char* Pdf;
 };
-// Null for a mode that such files don't have, and for pxlNormal.
+// Returns null for pxlNormal and for modes that SVG and PDF don't have.
 const TBlendModeName* BlendModeName(TPXRenderOperation operation);
-// The nearest mode of ours; pxlNormal for a name that isn't known.
+// Returns the nearest operation, or pxlNormal for an unknown name.
 TPXRenderOperation OperationOfSVGBlendMode(QStringView name);
 
-// Gives the layer, which has the pixels of the picture, the colours that it has over those below it. So it
-// shows them without being blended.
+// Blends the colours of `look` with the layers below, so that it looks the same when it is drawn in normal
+// mode. It must have the pixels of the picture.
 void BlendWithStack(TPlacedBitmap& look, const TPXLayer& layer);
 
-// A layer shows no pixel with more than its transparency, and files fade all of them by that. The soft ones,
-// in an alpha channel or a mask, get as much more here.
+// Adapts `alpha` to the way in which files apply a layer's transparency: they multiply each alpha by it,
+// while the view only limits them to it.
 void MakeUpForFading(TPXBitmap& alpha, int transparency);
 
 struct TLayerExport {
-    std::optional<TPlacedBitmap> Picture; // at the bottom
-    bool HasFigure = true;                // is to be drawn, over the picture if there is one
+    std::optional<TPlacedBitmap> Picture; // drawn first
+    bool HasFigure = true; // whether the file draws the figure, over the picture if there is one
 };
-// The layer's opacity is left to the file, and so is a mode that has a name there. `asPicture`: the file
-// can't draw this figure.
+// Leaves the layer's opacity to the file, and its blend mode if the file has it. `asPicture`: the file can't
+// draw this figure.
 TLayerExport ExportOf(TPXLayer& layer, bool asPicture = false);
 
 }

@@ -21,7 +21,7 @@ bool IsFilled(TPXLineEndShape shape) {
     return shape == pxesArrow || shape == pxesCircle || shape == pxesDiamond || shape == pxesReverseArrow;
 }
 
-// Both coordinates of a place on the screen travel in one number; 0 names none.
+// Unpacks a place on the screen, both coordinates of which are packed into one number. 0 stands for no place.
 TDialogPlace UnpackedPlace(int value) {
     if (value == 0)
         return std::nullopt;
@@ -40,7 +40,7 @@ void AdjustFont(TFont& font, TPXTextAdjustment adjust, int value, bool mayPrompt
     if (adjust == pxtaSetFontSize) {
         font.SetSize(value);
     } else if (adjust == pxtaAdjustFontSize) {
-        // A negative size is a height in pixels, and grows away from 0 too.
+        // A negative size is a height in pixels, and has to fall to make the font larger.
         const int size = font.Size() + (font.Size() < 0 ? -value : value);
         font.SetSize(size == 0 ? 1 : size);
     } else if (adjust == pxtaToggleStyle && value >= fsBold && value <= fsStrikeOut) {
@@ -104,7 +104,7 @@ bool TPXPolylineLayer::SupportsFeature(TPXLayerFeatures feature) {
     if (feature == pxlfAspectRatio)
         return DiffersFromAspectRatio(fOriginalAspectRatio);
     if (feature == pxlfFill || feature == pxlfGradient)
-        return fPolylineClosed || EnableComplexPath(); // a path is filled either way
+        return fPolylineClosed || EnableComplexPath(); // a path is filled even if it is open
     return IsAmong(feature, {pxlfPointEditing});
 }
 
@@ -121,7 +121,7 @@ bool TPXAngleLayer::SupportsFeature(TPXLayerFeatures feature) {
     return IsAmong(feature, {pxlfPointEditing, pxlfFont});
 }
 
-// Text. The layer hears of a changed font from the font.
+// Text. The font itself notifies the layer of its changes.
 
 void TPXLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
     if (!fFont)

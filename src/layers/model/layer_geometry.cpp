@@ -13,7 +13,7 @@
 namespace pixolan {
 
 const TPXLayer& TPXLayer::Settled() const {
-    // No layer is ever const itself, and settling changes nothing that has been seen from outside.
+    // No layer is created as const, and settling changes nothing that callers have already seen.
     const_cast<TPXLayer*>(this)->Settle();
     return *this;
 }
@@ -103,7 +103,7 @@ void TPXLayer::ResizeTo(double width, double height) {
     fResizedHeight = height;
     if (dw == 0 && dh == 0)
         return;
-    fCachedShapePoints->Clear(); // round parts are made for the box's proportions
+    fCachedShapePoints->Clear(); // rounded parts depend on the proportions of the box
     fKeptLooks.clear();
     Resized(dw, dh);
     if (RoundCoordinate(dw) != 0 || RoundCoordinate(dh) != 0)
@@ -149,7 +149,7 @@ TDPoint TPXLayer::Stretch() const {
 }
 
 void TPXLayer::StoreUnrotatedSize() {
-    // A box that has grown with the last turn would grow again.
+    // The box may have grown with the last rotation. Starting from this size, it would grow again.
     if (CalcRotatedExtent(fUnrotatedSize.Width, fUnrotatedSize.Height, GetRotationForInteraction(false)) ==
         TSize{Width(), Height()})
         return;
@@ -185,7 +185,8 @@ void TPXLayer::FitToAspectRatio(TSize proportions) {
 }
 
 void TPXLayer::RestoreAspectRatio(bool preferredOnly) {
-    // Its size would no longer follow that of its picture, as when a change is undone.
+    // A stored size would keep the layer from following the size of its bitmap, for example when a change is
+    // undone.
     if (OwnBitmap() && IsOriginalSize())
         return;
     TSize proportions{OriginalWidth(), OriginalHeight()};
@@ -211,7 +212,7 @@ void TPXLayer::SetAspectRatioLocked(bool locked) {
     else if (fOriginalAspectRatio != 0)
         FitToAspectRatio({RoundCoordinate(fOriginalAspectRatio * 1000), 1000});
     fAspectRatioLocked = locked;
-    LayerChanged(TurnsInsideBox(), true); // such figures are drawn differently now
+    LayerChanged(TurnsInsideBox(), true); // these figures depend on the setting
 }
 
 }

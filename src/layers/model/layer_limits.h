@@ -1,5 +1,4 @@
-// What the values of a layer can be. They come from files and stored settings too, and those may hold
-// anything.
+// Limits for the values of a layer, as files and stored settings may hold anything.
 #pragma once
 
 #include <algorithm>
@@ -10,15 +9,15 @@
 
 namespace pixolan {
 
-// Larger than any picture; any pen, font or end shape; any blur; any margin or offset, as a fraction of its
-// box.
+// The limits for the size of a layer; for pens, fonts and end shapes; for blurs; for margins and offsets, as
+// fractions of the box; and for rounded corners.
 inline constexpr int LargestSide = 1 << 20;
 inline constexpr int LargestDetail = 10000;
 inline constexpr int LargestBlur = 1000;
 inline constexpr int LargestFraction = 10;
 inline constexpr int LargestCurving = 100;
 
-// Sums and differences of a few of these still fit an int.
+// Limits a coordinate so that sums and differences of a few of them fit into an int.
 inline double UsableCoordinate(double value) {
     constexpr double largest = 1 << 28;
     return std::isfinite(value) ? std::clamp(value, -largest, largest) : 0;

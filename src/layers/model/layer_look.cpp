@@ -25,7 +25,7 @@ namespace pixolan {
 
 namespace {
 
-// Drawn layers turn inside their box.
+// Only pictures count: drawn layers rotate inside their box.
 bool IsTurned(const TPXLayer& layer) {
     return layer.Kind() == pxlkImage && layer.Rotate() != 0;
 }
@@ -39,7 +39,7 @@ TSize UprightPixels(const TPXLayer& layer, TDPoint scale) {
             std::max(RoundCoordinate(layer.Height() * scale.Y), 1)};
 }
 
-// Turns points around the layer's pivot.
+// Rotates points around the layer's centre of rotation.
 QTransform Turning(const TPXLayer& layer) {
     const double x = layer.PosX() + std::trunc(layer.Width() * layer.RotateCenterX());
     const double y = layer.PosY() + std::trunc(layer.Height() * layer.RotateCenterY());
@@ -47,7 +47,7 @@ QTransform Turning(const TPXLayer& layer) {
            QTransform::fromTranslate(x, y);
 }
 
-// The pixels of a mask, read at points between them. Outside it is closed.
+// Reads a mask at points between its pixels. Outside its bitmap, the mask hides everything.
 class TMaskReader {
 public:
     explicit TMaskReader(const TPXBitmap& values) : fWidth(values.Width()), fHeight(values.Height()) {
@@ -69,7 +69,7 @@ public:
         const double below = lower[column] + (lower[right] - lower[column]) * fx;
         return int(above + (below - above) * fy + 0.5);
     }
-    // The lower one of `alphas` and of what the mask has from (x, y) on, pixel for pixel.
+    // Lowers each of `alphas` to the value of the mask, which is read from (x, y) on, pixel for pixel.
     void Limit(uint8_t* alphas, int count, int x, int y) const {
         const int first = std::clamp(-x, 0, count), end = std::clamp(fWidth - x, first, count);
         const uint8_t* row = y >= 0 && y < fHeight ? fRows[size_t(y)] : nullptr;
@@ -123,7 +123,7 @@ void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask, doubl
     look.ReplaceAlpha(std::move(alpha));
 }
 
-// The frame of a picture shows where the picture itself is transparent, too.
+// The border is visible even where the picture is transparent.
 void DrawBorder(TPXBitmap& bitmap, TColor color, int width) {
     const TRect whole = Bounds(0, 0, bitmap.Width(), bitmap.Height());
     DrawLayerBorder(bitmap, whole, color, width);
@@ -131,7 +131,7 @@ void DrawBorder(TPXBitmap& bitmap, TColor color, int width) {
         DrawLayerBorder(*bitmap.AlphaChannel(), whole, clWhite, width);
 }
 
-// Of a bitmap that is read only: it turns it as it is read, so that only what is seen costs time.
+// Returns a read-only bitmap that rotates `source` while it is read, so that only visible pixels take time.
 template <typename TSource>
 std::unique_ptr<TPXBitmap> TurnedView(TSource&& source, double angle) {
     return std::make_unique<TPXVirtualRotatedBitmap>(std::forward<TSource>(source), angle, clBlack);
@@ -153,8 +153,8 @@ bool CastsShadow(const TPXLayer& layer, const TLookOptions& how) {
     return layer.SoftShadow.Enabled && how.CastsShadow && layer.LayerIndex() != 0;
 }
 
-// A turned picture that next gets its shadow has the room for that from the start: a large one would take
-// long to be copied.
+// Returns the room to leave around a rotated picture for a shadow that is the next step. Otherwise the
+// picture would have to be copied, which takes long for a large one.
 int RoomForShadow(const TPXLayer& layer, double scale, const TLookOptions& how) {
     const bool isNext = how.Shades && CastsShadow(layer, how) && layer.Flip() == fdNone &&
                         layer.AlphaEdgeFeathering() == 0 && !layer.InnerGlow.Enabled &&
@@ -170,7 +170,7 @@ void Turn(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookO
         TurnView(look, layer.Rotate());
     } else if (how.RotationFilter == pxrNone || QuarterTurnsOf(layer.Rotate()) >= 0) {
         look.Change().Rotate(layer.Rotate(), pxrNone, clNone);
-    } else { // shearing doesn't keep a picture in the middle of its result
+    } else { // not with pxrFast, which shears the picture off the middle of its result
         auto turned = std::make_unique<TPXBitmap>();
         room = RoomForShadow(layer, scale, how);
         RotateSmoothly(*look, look.Alpha(), *turned, layer.Rotate(),
@@ -179,8 +179,8 @@ void Turn(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookO
     }
     const TSize turned{look->Width() - room, look->Height() - room};
     look.Own = Bounds(room / 2, room / 2, turned.Width, turned.Height);
-    // One that has the pixels of the picture keeps them. On the screen a hasty one lies where the good one
-    // will.
+    // A result in pixels of the picture isn't stretched. On the screen, a fast rotation covers the same place
+    // as the good one that follows it.
     const bool keepsPixels = !how.ForScreen && upright == TSize{layer.Width(), layer.Height()};
     look.Place = keepsPixels ? TurnedPlace(layer, turned) : CoveredRect(layer);
 }
@@ -202,16 +202,16 @@ TPlacedBitmap Upright(TPXImageLayer& layer, TSize size, TResampleFilter filter) 
     return look;
 }
 
-// Tints what is partly transparent. So it comes first: the edges of a mask, and soft ones, are none of the
-// figure's.
+// Tints partly transparent pixels. This has to come before the mask and feathering, as their soft edges are
+// none of the figure's.
 void SmoothEdges(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     const TColor color = layer.EdgeSmoothingColor();
     if (how.Shades && color != clNone && !layer.InnerGlow.Enabled && !CastsShadow(layer, how))
         ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(color)});
 }
 
-// Edges become soft beside transparent pixels. A pasted photograph has none, but they lie around it; around
-// the background lies nothing.
+// Feathering softens edges next to transparent pixels. An opaque photograph has none, so its outermost pixels
+// are cleared. This doesn't apply to the background, which has nothing around it.
 void ClearOutermostPixels(TPXBitmap& alpha) {
     const int right = alpha.Width() - 1, bottom = alpha.Height() - 1;
     for (const TRect side :
@@ -219,7 +219,7 @@ void ClearOutermostPixels(TPXBitmap& alpha) {
         alpha.FillRect(side.Left, side.Top, side.Right, side.Bottom, clBlack);
 }
 
-// How far they carry what lies beside a pixel.
+// Returns the distance, in pixels of the look, over which effects depend on other pixels.
 int ReachOfEffects(const TPXLayer& layer, double scale, const TLookOptions& how) {
     const auto extent = [scale](const TPXVSoftShadow& effect) {
         const TShadow shadow = ScaledShadow(effect, scale);
@@ -336,13 +336,13 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     if (mask)
         ApplyMask(look, layer, *mask, meanScale);
     if (mask && how.ForScreen)
-        look.Change(); // painting asks the bitmap for its alpha
+        look.Change(); // painting uses only the bitmap's own alpha
     if (picture) {
         if (const int border = layer.ScaledBorderWidth(meanScale); border > 0)
             DrawBorder(look.Change(), layer.BorderColor(), border);
         if (layer.Rotate() != 0)
             Turn(look, layer, meanScale, how);
-        // The handler knows layers by their index; one that isn't in the view yet has none.
+        // The handler gets the layer's index, which a layer outside the view doesn't have.
         if (TPXLayerHost* view = layer.Owner(); view && view->HasBeforeDrawLayer() && layer.LayerIndex() >= 0)
             view->DoBeforeDrawLayer(look.Change(), layer.LayerIndex());
     }
@@ -424,7 +424,7 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size) {
     const TRect box = layer.LayerRect();
     const QPointF middle =
         Turning(layer).map(QPointF(box.Left + box.Width() / 2.0, box.Top + box.Height() / 2.0));
-    // Turning leaves a little beside whole numbers, now above and now below.
+    // Rotation leaves rounding errors on both sides of whole numbers.
     constexpr double Half = 0.5 + 1e-6;
     return Bounds(int(std::floor(middle.x() - size.Width / 2.0 + Half)),
                   int(std::floor(middle.y() - size.Height / 2.0 + Half)), size.Width, size.Height);

@@ -1,4 +1,4 @@
-// What a layer looks like: the one answer for the window, for a merge and for every kind of file.
+// Renders a layer with its effects. The window, merging and all file formats use these functions.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,8 @@ namespace pixolan {
 
 class TPXLayer;
 
-// Pixels and their place in the picture. What belongs to somebody else is borrowed until the first change.
+// A bitmap and its place in the picture. A bitmap that belongs to someone else is copied before its first
+// change.
 class TPlacedBitmap {
 public:
     TPlacedBitmap(const TPXBitmap& bitmap, const TRect& place)
@@ -40,34 +41,34 @@ public:
         fTaken = std::move(bitmap);
         fAlpha.reset();
     }
-    // Needs no copy of the colours.
+    // Doesn't copy the colours of a borrowed bitmap.
     void ReplaceAlpha(std::unique_ptr<TPXBitmap> alpha) {
         (fTaken ? fTaken->ReplaceAlphaChannel(std::move(alpha)) : void(fAlpha = std::move(alpha)));
     }
     bool IsBorrowed() const { return !fTaken; }
     std::unique_ptr<TPXBitmap> Release() { return std::move(fTaken); } // null for a borrowed bitmap
-    // Changes the number of pixels, not the place.
+    // Changes the number of pixels, but not the place in the picture.
     void Stretch(double x, double y, TResampleFilter filter);
 
-    // The whole bitmap, over `place`.
+    // Paints the whole bitmap over `place`.
     void PaintTo(TPXBitmap& dest, const TPXRectangle& place, const TPXRenderOptions& options) const;
-    // After that: gives up all pixels but those that were seen there, as many as the screen has.
+    // Keeps only the pixels that the last PaintTo has shown, in the resolution of the screen.
     void KeepShown();
-    // Whether the pixels that are left are enough for this painting.
+    // Whether the remaining pixels are enough for this painting.
     bool CanPaintTo(const TPXBitmap& dest, const TPXRectangle& place, TResampleFilter filter) const;
     double PixelCount() const; // in memory
 
-    // The part of the picture that the layer covers, and the part of the bitmap that lies there. A shadow
-    // reaches beyond both.
+    // `Place` is the part of the picture that the layer covers, and `Own` the part of the bitmap that lies
+    // there. A shadow reaches beyond both.
     TRect Place;
     TRect Own;
 
-    // Where the whole bitmap lies when it has as many pixels as its place, and what is left of that when it
-    // is cropped.
+    // Returns the place of the whole bitmap if it has the pixels of the picture. `Seen` is what cropping
+    // leaves of it.
     TRect Rect() const {
         return Bounds(Place.Left - Own.Left, Place.Top - Own.Top, fBitmap->Width(), fBitmap->Height());
     }
-    TDRect Extent() const; // whatever the number of its pixels
+    TDRect Extent() const; // the same for any number of pixels
     TRect Seen() const { return fCrop ? Intersection(Rect(), *fCrop) : Rect(); }
     void Crop(const TRect& rect) { fCrop = rect; }
 
@@ -76,109 +77,114 @@ private:
 
     const TPXBitmap* fBitmap;
     std::unique_ptr<TPXBitmap> fTaken;
-    std::unique_ptr<TPXBitmap> fAlpha; // in place of a borrowed bitmap's own
-    std::unique_ptr<TPXBitmap> fShown; // all that is left of the bitmap besides its size
+    std::unique_ptr<TPXBitmap> fAlpha; // replaces that of a borrowed bitmap
+    std::unique_ptr<TPXBitmap> fShown; // the pixels that KeepShown has kept
     mutable TShownPart fPainted;
     mutable bool fIsPaintedWithAlpha = true;
     std::optional<TRect> fCrop;
 };
 
 struct TLookOptions {
-    TResampleFilter Filter = rfFastLinear; // brings pictures to their size, unless they have their own
-    TPXAntialiasMode RotationFilter = pxrBilinear; // turns pictures
-    bool ForScreen = false;   // to be painted: the layer may keep its drawing, and be turned as it is read
+    TResampleFilter Filter = rfFastLinear;         // for resizing pictures that have no filter of their own
+    TPXAntialiasMode RotationFilter = pxrBilinear; // for rotating pictures
+    bool ForScreen = false;   // allows cached figures, and rotation while the bitmap is read
     bool EnableAlpha = true;  // drawn layers are transparent around their figure
     bool FastDrawing = false; // drawn layers may leave out their smoothing
     bool Feathers = true;
     bool Shades = true;      // inner glow, soft shadow, smoothed edges
-    bool CastsShadow = true; // the background never does
-    bool ShadowOnly = false; // the soft shadow, without what casts it
-    // All that is looked at of a drawn layer, in pixels of the picture from its corner: the rest may be
-    // missing. Without it, the look is whole.
+    bool CastsShadow = true; // has no effect on the background
+    bool ShadowOnly = false; // the soft shadow without the layer itself
+    // The part of a drawn layer that is needed, in pixels of the picture from the layer's corner; the rest
+    // may be missing. Empty if all of it is needed.
     std::optional<TDRect> Seen;
 
     friend bool operator==(const TLookOptions&, const TLookOptions&) = default;
 };
 
-// All that a look is made of besides the layer's own properties and pixels.
+// Everything that a look depends on besides the layer's own properties and pixels.
 struct TLookOrigin {
     TDPoint Scale;
     TLookOptions Options;
     TPXVSoftShadow Shadow, Glow;
     int ShadowThreshold = 0;
     TColor Smoothing = clNone;
-    size_t Mask = 0; // a hash of all that it is made of; 0 without one
-    TRect MaskPlace; // from the layer's position
+    size_t Mask = 0; // a hash of the mask's state; 0 without a mask
+    TRect MaskPlace; // relative to the layer's position
 
     friend bool operator==(const TLookOrigin&, const TLookOrigin&) = default;
 };
 
-// A look that a layer keeps for its next painting, wherever it has moved by then. Changes of the layer drop
-// it.
+// A look that a layer keeps for its next painting. It stays valid when the layer is moved; other changes
+// discard it.
 struct TKeptLook {
     TLookOrigin Origin;
     TPlacedBitmap Look;
-    TPoint Position; // the layer's, that the look's place goes with
+    TPoint Position; // of the layer, for which `Look.Place` is valid
 };
 
-// The layer, seen through `mask` when there is one, with `scale` pixels for each pixel of the picture. All
-// that is given to it is measured in pixels of the picture, and applied in this order: smoothed edges, the
-// mask at its place in the picture, a picture's border, turning, flipping, feathering, inner glow, soft
-// shadow. Opacity and blending are left to whoever lays it over something.
+// Renders the layer, seen through `mask` if there is one, with `scale` pixels for each pixel of the picture.
+// Effects are measured in pixels of the picture and applied in this order: smoothed edges, the mask at its
+// place in the picture, a picture's border, rotation, flipping, feathering, inner glow, soft shadow. Opacity
+// and blending are left to the caller.
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
 
-// The part of the upright figure that a look at this scale is made of, in its pixels.
+// Returns the part of the upright figure that a look at this scale needs, in pixels of the look.
 TRect PartToDraw(const TPXLayer& layer, TDPoint scale, const TLookOptions& how);
 
-// From the `pixels` of a layer that is neither turned nor flipped yet to the points of the picture where they
-// are shown, by a view that draws a turned picture with so much `detail`.
+// Returns the way from a bitmap of the size `pixels`, which shows the layer before rotation and flipping, to
+// the picture. `detail` is the DetailInView with which a view draws a rotated picture.
 QTransform ToPicture(const TPXLayer& layer, TSize pixels, double detail = 1);
-// As many as a picture has when it has been turned smoothly.
+// Returns the size of a picture after smooth rotation.
 TSize TurnedPixels(const TPXLayer& picture, double detail);
 
-// The single pixel that a view has for a background where nobody has put a picture, or taken it away from
-// under the layers. It is never seen. Everywhere else, and wherever it is shown larger, a pixel is a picture.
+// Whether the layer is the single pixel that a view has as background if there is no picture, or if it was
+// removed from under the layers. This pixel is never painted. A pixel anywhere else, or one that is shown
+// larger, counts as a picture.
 bool IsEmptyBackground(const TPXLayer& layer);
-// The same of the lowest layer of a stack that may belong to no view.
+// The same for the lowest layer of a stack, which may have no view. `isAlone`: the stack has no other layer.
 bool IsEmptyBackground(const TPXLayer& lowest, bool isAlone);
 
-// A picture in a view has its pixels in the document, or those that its bitmap has more when it is seen
-// enlarged: so many for each one of the document. What is done to it then looks the same at each zoom, unless
+// Returns how many pixels a view works with for each pixel of the document: more than one if the picture is
+// seen enlarged and its bitmap has them. Effects then look the same at each zoom. The number is limited where
 // it would take far more memory than the bitmap.
 double DetailInView(const TPXLayer& picture);
 
-// The lowest layer of its view.
+// Whether this is the lowest layer of its view.
 bool IsBackground(const TPXLayer& layer);
-// To the background, which is whole itself, also when it is turned. An empty one cuts nothing off.
+// Whether the layer is cropped to the background. The background itself never is, and an empty one crops
+// nothing.
 bool IsCropped(const TPXLayer& layer);
-// What a file says of the layer. Where its view crops all of them, that is so of those which are cut.
+// Whether files describe the layer as cropped. If the view crops all layers, this is true only for those that
+// lose something by it.
 bool IsCroppedInFiles(const TPXLayer& layer);
 
-// The part of the picture that the layer covers, effects aside: its box, and that of a turned picture.
+// Returns the part of the picture that the layer covers without its effects: its box, or the box around a
+// rotated picture.
 TRect CoveredRect(const TPXLayer& layer);
-// The part in which a layer above `background` can be seen, where it, or every layer, is cropped to that.
+// The same, but within `background` if this layer or every layer is cropped.
 TRect CoveredRect(const TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped);
-// What the layers above `background` are cropped to. An empty one cuts nothing off.
+// Returns the area to which layers above `background` are cropped; nothing if the background is empty.
 std::optional<TRect> CroppingRect(const TPXLayer& background);
-// The box from which the layer comes to its place when it is turned about the middle of that, wherever its
-// own centre of rotation is.
+// Returns the upright box that, rotated about its own middle, lies where the layer does. The layer's centre
+// of rotation may be elsewhere.
 TDRect BoxTurnedAboutItsMiddle(const TPXLayer& layer);
-// A turned picture of this size is shown around the point that the layer's middle has come to.
+// Returns the place of a rotated picture of this size. Its middle is where rotation puts the middle of the
+// layer.
 TRect TurnedPlace(const TPXLayer& layer, TSize size);
 
-// The layer has more than its figure or its picture: a shadow, a glow or soft edges.
+// Whether the layer has a shadow, a glow or soft edges.
 bool HasEffects(const TPXLayer& layer);
-// Nothing of all that has to be done: the layer shows its own bitmap as it is.
+// Whether the layer shows its own bitmap without any changes.
 bool ShowsPlainBitmap(const TPXLayer& layer);
-// Stands in for the filter `asked` while there is no time for it. Pixels are picked then; but the means of an
-// opaque `picture` that is shown smaller are quickly made, and a plan keeps its thin lines.
+// Returns a fast replacement for the filter `asked`. This is rfNone, except for an opaque `picture` that is
+// shown reduced: averaging is fast there, and keeps the thin lines of a plan.
 TResampleFilter QuickFilter(const TPXLayer& layer, const TPXBitmap& picture, TResampleFilter asked);
 
-// The bitmap, whose first pixel lies at `corner`, becomes transparent outside `area`.
+// Makes the bitmap transparent outside `area`. `corner` is the place of its first pixel.
 void ShowOnly(TPXBitmap& bitmap, TPoint corner, const TRect& area);
 
-// The bitmap's colours as they are painted, whatever its format and its settings for contrast and range, in
-// px24RGB; with its alpha.
+// Returns the bitmap in px24RGB with its alpha. Settings for contrast and range are applied to the colours,
+// as when it is painted.
 std::unique_ptr<TPXBitmap> AsShown(const TPXBitmap& bitmap);
 
 }

@@ -22,8 +22,8 @@ TDPoint Mapped(const QTransform& map, TDPoint point) {
     return {mapped.x(), mapped.y()};
 }
 
-// From the layer's own pixels to where they are shown. A view may have drawn a turned picture with more of
-// them than the document has, which moves them by less than one.
+// Returns the way from the layer's own pixels to the picture. `detail` is that with which a view draws a
+// rotated picture; it moves the pixels by less than one.
 QTransform OntoPictureOf(const TPXLayer& layer, double detail) {
     const TSize pixels{layer.OriginalWidth(), layer.OriginalHeight()};
     if (pixels.Width < 1 || pixels.Height < 1 || layer.Width() < 1 || layer.Height() < 1)
@@ -35,7 +35,7 @@ QTransform OntoViewedPicture(const TPXLayer& layer) {
     return OntoPictureOf(layer, DetailInView(layer));
 }
 
-// That the point is in or at the beginning of, whatever turning has left of whole numbers.
+// Returns the pixel that contains the point, regardless of rounding errors of a rotation.
 TPoint FirstPixel(TDPoint point) {
     constexpr double Rounding = 1e-6;
     return {TruncCoordinate(std::floor(point.X + Rounding)), TruncCoordinate(std::floor(point.Y + Rounding))};
@@ -104,7 +104,7 @@ QTransform TPXLayer::OntoScreen() const {
     const double zoomX = fOwner->ZoomX() / 100, zoomY = fOwner->ZoomY() / 100;
     if (!fScaleLocking.Has(pxslSize))
         return OntoViewedPicture(*this) * QTransform(zoomX, 0, 0, zoomY, corner.X, corner.Y);
-    // It lies on the picture, and has its size on the screen.
+    // The layer moves with the picture, but keeps its size on the screen.
     return OntoViewedPicture(*this) *
            QTransform::fromTranslate(corner.X + PosX() * (zoomX - 1), corner.Y + PosY() * (zoomY - 1));
 }
@@ -125,8 +125,8 @@ bool TPXLayer::FollowsTables() const {
     return PosX() == 0 && PosY() == 0 && IsOriginalSize() && (Kind() != pxlkImage || fRotate == 0);
 }
 
-// What the layer covers is stretched onto whole pixels of the screen, and each of them shows one of the
-// layer's. A turned layer is drawn first, and then stretched in the same way.
+// The area of the layer is stretched onto whole pixels of the screen, and each of them shows one pixel of the
+// layer. A rotated layer is drawn first, and then stretched in the same way.
 TDPoint TPXLayer::PaintedAt(TPoint client, double within) const {
     const TRect covered = CoveredRect(*this), box = ScreenBox(covered);
     const auto painted = [within](int position, int first, int length, double from, double size, int pixels) {
@@ -249,7 +249,8 @@ void TPXLayer::SnapPointToRotateStep(double& x, double& y, TSize size, const TDP
 
 // Hits
 
-// Whether there are visible pixels on all four sides of it, as a text sees them that is turned so.
+// Whether `pixel` has visible pixels on all four sides, in the directions of a text that is rotated by
+// `degrees`.
 static bool LiesBetweenVisible(TPXBitmap& drawn, TPoint pixel, double degrees) {
     const QTransform upright = QTransform().rotate(degrees);
     bool left = false, right = false, above = false, below = false;
@@ -276,8 +277,8 @@ bool TPXLayer::IsSeenAt(TPoint client, int tolerance) {
     TPXBitmap* bitmap = OwnBitmap();
     std::unique_ptr<TPXBitmap> drawn;
     if (!bitmap && fOwner && fOwner->EnableAlphaChannel()) {
-        // As large as it is seen: a letter that is drawn larger has other edges.
-        constexpr double mostPixels = 250e3; // it is drawn anew for each move of the mouse
+        // The layer is drawn in the size of the screen, as letters have other edges in other sizes.
+        constexpr double mostPixels = 250e3; // it is drawn again for each move of the mouse
         const double width = std::max(fClientAreaBox.Width(), 1),
                      height = std::max(fClientAreaBox.Height(), 1);
         const double scale = std::min(1.0, std::sqrt(mostPixels / (width * height)));
@@ -300,7 +301,7 @@ bool TPXLayer::IsSeenAt(TPoint client, int tolerance) {
     const auto [x, y] = client;
     if (isVisibleAt(x, y))
         return true;
-    constexpr int beside = 2; // what is further off belongs to something else, unless it lies between
+    constexpr int beside = 2; // points further away count only between visible pixels
     for (int d = 1; d <= tolerance; ++d)
         if (isVisibleAt(x - d, y) || isVisibleAt(x + d, y) || isVisibleAt(x, y - d) || isVisibleAt(x, y + d))
             return d <= beside || LiesBetweenVisible(*bitmap, pixelAt(x, y), Rotate());

@@ -50,7 +50,7 @@ void TPXLayer::SetRulerUnits(TPXUnits units) {
 
 // Values
 
-// 0 where it isn't known, and then pixels are measured.
+// Returns 0 if the resolution isn't known. Lengths are then measured in pixels.
 TDPoint TPXLayer::MeasuringDpi() const {
     return fOwner ? fOwner->LayersIOParams().MeasuringDpi({fOwner->ScaleX(), fOwner->ScaleY()}) : TDPoint();
 }
@@ -77,7 +77,7 @@ double TPXPolylineLayer::RulerValue(TPXRulerAspect aspect) {
 double TPXAngleLayer::RulerValue(TPXRulerAspect aspect) {
     if (aspect != pxrDefault)
         return TPXLayer::RulerValue(aspect);
-    // While the first arm is being drawn, its direction counts from where it began.
+    // While the first arm is being drawn, its direction is that from its start to the vertex.
     return PointCount() == 3 ? TrueSweep() : NormalizeAngleDeg(StartAngle() + 180);
 }
 

@@ -21,7 +21,7 @@ namespace {
 
 // Compositing
 
-// What each alpha of a layer's bitmap comes to under the layer's transparency and opacity.
+// Converts the alpha of a layer's bitmap with the layer's transparency and opacity.
 struct TAlphaTables {
     explicit TAlphaTables(const TMergePart& part) {
         const double opacity = std::clamp(part.Opacity, 0.0, 1.0);
@@ -31,11 +31,11 @@ struct TAlphaTables {
             Shares[size_t(alpha)] = float(value / 255);
         }
     }
-    std::array<uint8_t, 256> Alone; // where the other layer isn't
+    std::array<uint8_t, 256> Alone; // for pixels that only this layer covers
     TAlphaShares Shares;
 };
 
-// Makes rows of the result; each thread has one.
+// Merges two layers row by row. Each thread has its own.
 class TRowMerger {
 public:
     struct TLayers {
@@ -46,7 +46,7 @@ public:
         TPXRenderOperation Operation;
         TRGB Background;
         TRect Result;
-        int FirstRow; // of the picture that blending counts its rows from
+        int FirstRow; // the row of the picture from which blending counts
     };
 
     explicit TRowMerger(const TLayers& layers)
@@ -128,8 +128,8 @@ private:
 
 }
 
-// Of what is far larger than the part of it that can be seen: drawn with fewer pixels, of which those in
-// `area` are stretched.
+// Renders a layer that is far larger than its visible part: draws it with fewer pixels, and stretches those
+// in `area`.
 static TPlacedBitmap PartOfLook(const TMaskedLayer& layer, double detail, const TLookOptions& how,
                                 const TRect& area) {
     const TPlacedBitmap look = LookOf(*layer.Layer, layer.Mask, {detail, detail}, how);
@@ -222,8 +222,8 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
     return result;
 }
 
-// The same as MergeParts into an earlier result at `place`, at the cost of the pixels that `upper` covers.
-// False, with nothing done, where that ends below it.
+// Does the same as MergeParts with an earlier result at `place`, but only for the pixels that `upper` covers.
+// Returns false and changes nothing if `upper` reaches beyond `place`.
 static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& upper) {
     const TRect part = upper.Look.Seen();
     if (Intersection(part, place) != part)
@@ -256,7 +256,7 @@ void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
     turns.Place *= lowest.OntoPicture();
     turns.PutOnCanvas({-corner.X, -corner.Y}, {merged.Width(), merged.Height()});
     merged.SetTurns(turns);
-    // Others are brought to it when they come.
+    // Pictures that are added later are converted to this profile.
     if (const TPXICC* const profile = ProfileForDocument(picture->ColorProfileOpt()))
         merged.ColorProfile().Assign(*profile);
 }
@@ -278,7 +278,8 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
 
-    // The picture has room for all layers from the start: one that grew with each would be copied as often.
+    // The picture has room for all layers from the start. Otherwise it would be copied each time that it
+    // grows.
     TRect room = settings.Room;
     for (const TMaskedLayer& each : layers) {
         const bool isBackground = firstIsBackground && each.Layer == &first;
@@ -295,8 +296,8 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         TMergePart part = MergePartOf(layer, how, !isBackground, isBackground ? std::nullopt : background);
         if (isBackground && IsEmptyBackground(first, layers.size() == 1))
             part.Opacity = 0;
-        // A document is as large as its window. What layers cast beyond that isn't seen there either, nor is
-        // the row more that a turned picture may get.
+        // The result ends with the document. Shadows beyond it aren't visible in the view either, and neither
+        // is the extra row that a rotated picture may get.
         if (firstIsBackground)
             part.Look.Crop(Intersection(part.Look.Seen(), room));
         seen = BoxAround(seen, part.Look.Seen());
@@ -310,7 +311,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         place = MergeParts(std::move(lower), std::move(upper), settings.Background, *both, room);
         bitmap = std::move(both);
     };
-    if (layers.size() == 1) // over nothing, for its opacity
+    if (layers.size() == 1) // merged with nothing, to apply its opacity
         layOver({TPlacedBitmap(std::make_unique<TPXBitmap>(1, 1, clBlack, 0),
                                Bounds(merged.Look.Seen().Left, merged.Look.Seen().Top, 1, 1))},
                 std::move(merged));
@@ -326,7 +327,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
                      seen.Bottom - place.Top - 1);
         place = seen;
     }
-    bitmap->HasAlphaChannel(true); // drops one that the upper layers have closed
+    bitmap->HasAlphaChannel(true); // removes an alpha channel that has become opaque
     TakeWhatIsSaidOf(first, {place.Left, place.Top}, *bitmap);
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
     result->SetPosXD(place.Left);

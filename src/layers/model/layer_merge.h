@@ -1,4 +1,4 @@
-// One bitmap of several layers, in pixels of the picture. No layer is changed.
+// Merges layers into one bitmap, in pixels of the picture. No layer is changed.
 #pragma once
 
 #include <functional>
@@ -22,26 +22,26 @@ struct TMergeSettings {
     TResampleFilter Filter = rfLanczos3;
     TPXAntialiasMode RotationFilter = pxrFast;
     bool Cropped = false; // to the background layer
-    TRect Room = {};      // is covered by the result as well, when that has the background
+    TRect Room = {};      // also covered by the result, if that contains the background
 };
 
-// What is laid over something else, or under it.
+// The upper or the lower side of a merge.
 struct TMergePart {
     TPlacedBitmap Look;
     int Transparency = 255;
     double Opacity = 1;
     TPXRenderOperation Operation = pxlNormal;
 };
-// Of a cropped layer, only what lies on `background` takes part.
+// Leaves out what a cropped layer has outside `background`.
 TMergePart MergePartOf(const TMaskedLayer& layer, const TMergeSettings& settings, bool castsShadow,
                        const std::optional<TRect>& background);
 
-// The result is where `dest` lies in the picture: it covers both, and `document`. What neither covers gets
-// the background's colour, and is transparent.
+// Returns the place of `dest` in the picture. It covers both parts and `document`; pixels outside the parts
+// get the colour `background` and are transparent.
 TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitmap& dest,
                  const TRect& document = {});
 
-// All layers that are no masks, each with its own.
+// Returns all layers that aren't masks, each with its mask.
 template <typename Pointer>
 std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
     std::vector<TMaskedLayer> pairs;
@@ -53,26 +53,27 @@ std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
     return pairs;
 }
 
-// What the file says of the background picture is said of the merged one now, whose corner lies there.
+// Transfers what the file says about the background picture to the merged one: its turns and its colour
+// profile. `corner` is the place of the merged picture.
 void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged);
 
-// A new layer that shows what these show, the first one at the bottom; none of them is changed.
-// `firstIsBackground`: it is layer 0. `onProgress` gets percent.
+// Returns a new layer that looks like all of `layers`, of which the first is the lowest. `firstIsBackground`:
+// the first one is layer 0. `onProgress` gets percent.
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
                                            bool firstIsBackground, const TMergeSettings& settings,
                                            const std::function<void(int)>& onProgress = {});
 
-// What can be seen of `area` through the mask, in px8g. Null for a mask without a picture, which hides
-// nothing.
+// Returns what the mask shows of `area`, in px8g. Null for a mask without a picture, which hides nothing.
 std::unique_ptr<TPXBitmap> MaskOver(const TRect& area, TPXLayer& mask);
 
-// The layers can't be one picture: it would be next to empty, and larger than anybody could want. One lies
-// far away, or is a figure whose size is all that there is of it.
+// Raised if the merged picture would be huge and almost empty, as a layer lies far away or is a figure of
+// enormous size.
 class ELayersTooLarge : public EPXException {
 public:
     ELayersTooLarge();
 };
-// Raises it for a picture of this area. `storedPixels` is what there is to fill it with: a figure has none.
+// Raises ELayersTooLarge if `all` is huge and the layers have few pixels to fill it. `storedPixels` counts
+// those of their bitmaps; figures have none.
 void CheckMergedArea(const TRect& all, double storedPixels);
 double StoredPixels(const TPXLayer& layer);
 

@@ -1,4 +1,4 @@
-// What a list of layers says about each.
+// Names and descriptions for a list of layers.
 #include "bitmap/shapes/shapes.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"

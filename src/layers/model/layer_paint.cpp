@@ -1,4 +1,5 @@
-// A layer on its way into the view's back buffer: its look is worked out, kept, and laid over what is there.
+// Paints a layer into the view's back buffer. Its look is rendered, kept if possible, and blended with what
+// is there.
 #include <algorithm>
 #include <cmath>
 
@@ -21,20 +22,21 @@ namespace {
 
 constexpr double EffectsZoomLimit = 500; // percent; above, shadows are as large as the screen
 
-// Of a few windows: so many are quickly drawn.
+// Returns the number of pixels in a few windows, which is quickly drawn.
 double FewPixels(const TPXBitmap& dest) {
     constexpr double leastPixels = 4e6, destinations = 4;
     return std::min(std::max(leastPixels, destinations * dest.Width() * dest.Height()), MostRenderedPixels);
 }
 
-// What is drawn whole has few pixels, or no more than the picture under it.
+// Returns the most pixels for a figure that is drawn as a whole: a few windows, or no more than the picture
+// under it has.
 double PixelBudget(const TPXLayer& figure, const TPXLayer& picture, const TPXBitmap& dest) {
     return std::max(FewPixels(dest), std::min({double(figure.Width()) * figure.Height(),
                                                double(picture.OriginalWidth()) * picture.OriginalHeight(),
                                                MostRenderedPixels}));
 }
 
-// Of the pixels and of the settings that say how they are shown.
+// A hash of the pixels and of the settings for showing them.
 size_t HashOfShown(const TPXBitmap* bitmap) {
     if (!bitmap)
         return 0;
@@ -45,7 +47,7 @@ size_t HashOfShown(const TPXBitmap* bitmap) {
                       bitmap->GetChannelOffset(pxcBlue));
 }
 
-// Where the whole bitmap lies when the layer covers `box` of the screen.
+// Returns the place of the whole bitmap if the layer covers `box` of the screen.
 TPXRectangle PlaceOnScreen(const TPlacedBitmap& look, const TRect& box, const TPXLayerHost& view) {
     const TRect& own = look.Own;
     const double scaleX = double(box.Width()) / own.Width();
@@ -53,7 +55,7 @@ TPXRectangle PlaceOnScreen(const TPlacedBitmap& look, const TRect& box, const TP
     TPXRectangle place{box.Left - RoundCoordinate(own.Left * scaleX),
                        box.Top - RoundCoordinate(own.Top * scaleY), RoundCoordinate(look->Width() * scaleX),
                        RoundCoordinate(look->Height() * scaleY)};
-    // Small layers keep their pixels.
+    // Small layers aren't stretched by a single pixel.
     const auto settle = [](int& shown, int stored, double zoom) {
         if (std::abs(shown - stored) <= 1 && shown < 5 && zoom < 100)
             shown = stored;
@@ -63,7 +65,7 @@ TPXRectangle PlaceOnScreen(const TPlacedBitmap& look, const TRect& box, const TP
     return place;
 }
 
-// The user may have to wait for that of a large picture.
+// Renders the layer, with a waiting cursor for a large picture.
 TPlacedBitmap LookToKeep(TPXLayer& layer, TPXLayer* mask, const TLookOrigin& origin) {
     constexpr double large = 50e6; // pixels, which take up to half a second
     const QScopeGuard ready([before = ScreenCursor()] { SetScreenCursor(before); });
@@ -72,11 +74,11 @@ TPlacedBitmap LookToKeep(TPXLayer& layer, TPXLayer* mask, const TLookOrigin& ori
         SetScreenCursor(crHourGlass);
     TPlacedBitmap look = LookOf(layer, mask, origin.Scale, origin.Options);
     if (look->IsVirtual())
-        look.Change(); // it would be worked out at each painting
+        look.Change(); // otherwise each painting would compute it again
     return look;
 }
 
-// Picking pixels of a black and white drawing that is shown smaller would lose its thin lines. The mean of
+// Without a filter, a black and white drawing that is shown reduced would lose its thin lines. The mean of
 // single bits takes hardly longer.
 TResampleFilter FilterFor(const TPXBitmap& shown, const TPXRectangle& place, TResampleFilter asked) {
     const bool isReduced = place.width < shown.Width() && place.height < shown.Height();
@@ -97,19 +99,20 @@ void TPXLayer::PaintTo(TPXBitmap& dest, int layerIndex, const TPXLayerPainting& 
     PaintLook(dest, layerIndex, painting, true);
 }
 
-// Lines keep their smoothness where they are thin.
+// Lines stay smooth below 100 %, where they are thin.
 TPXLayerPainting TPXLayer::InHaste(const TPXLayerPainting& painting) const {
     TPXLayerPainting hasty = painting;
     hasty.FastDrawing = !(fKind == pxlkLine && fOwner->ZoomX() < 100);
     return hasty;
 }
 
-// Drawn whole, a figure much larger than the window would take long, and again at each step of a scroll.
+// Returns the visible part of a figure that is much larger than the window. Drawing all of it would take
+// long, and again at each step of scrolling.
 std::optional<TDRect> TPXLayer::PartInSight(const TPXBitmap& dest) const {
     const TRect& box = fClientAreaBox;
     if (!CanDrawPart() || double(box.Width()) * box.Height() <= FewPixels(dest))
         return std::nullopt;
-    // It ends at halves of a window, so that it serves for some steps.
+    // The part ends at multiples of half a window, so that it serves for several steps.
     const double x = dest.Width() / 2.0, y = dest.Height() / 2.0;
     const double scaleX = double(Width()) / box.Width(), scaleY = double(Height()) / box.Height();
     return TDRect(std::floor(-box.Left / x) * x * scaleX, std::floor(-box.Top / y) * y * scaleY,
@@ -192,7 +195,7 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
             const TPXRectangle place = PlaceOnScreen(each.Look, ScreenBox(each.Look.Place), *fOwner);
             return each.Origin == origin && each.Look.CanPaintTo(dest, place, painting.Filter);
         });
-        // While one scrolls, a part in sight that had a good look gets the next one.
+        // While the user scrolls, a figure that had a good look is drawn well again.
         const bool goesOn =
             origin.Options.Seen && !fKeptLooks.empty() && fKeptLooks.front().Origin.Scale == origin.Scale;
         if (kept == fKeptLooks.end() && (!hasty.FastDrawing || goesOn)) {
@@ -201,7 +204,7 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
             kept = fKeptLooks.insert(fKeptLooks.begin(),
                                      {origin, LookToKeep(*this, painting.Mask, origin), {PosX(), PosY()}});
         }
-        // A good look that is at hand is better than one made in haste.
+        // A good look that is kept is better than a new one from fast drawing.
         if (kept != fKeptLooks.end()) {
             std::iter_swap(fKeptLooks.begin(), kept);
             LayDown(dest, fKeptLooks.front().Look, painting);
@@ -214,7 +217,7 @@ void TPXLayer::PaintLook(TPXBitmap& dest, int layerIndex, const TPXLayerPainting
     LayDown(dest, LookOf(*this, hasty.Mask, WorkingScale(dest, options), options), hasty);
 }
 
-// Drawn layers have the pixels of the screen.
+// Drawn layers are rendered in the resolution of the screen.
 TDPoint TPXLayer::WorkingScale(const TPXBitmap& dest, const TLookOptions& how) {
     if (fForceLayerCaching)
         return {1, 1};
@@ -224,7 +227,7 @@ TDPoint TPXLayer::WorkingScale(const TPXBitmap& dest, const TLookOptions& how) {
                  pixels = double(PartToDraw(*this, scale, how).Area());
     if (pixels > most)
         scale = {scale.X * std::sqrt(most / pixels), scale.Y * std::sqrt(most / pixels)};
-    // What is good for one painting only has no more pixels than the layer, and is stretched.
+    // A rendering for a single painting has no more pixels than the layer, and is stretched.
     const bool isPassing =
         how.FastDrawing && (fKind == pxlkShape || fKind == pxlkText) && !CanCacheContent(LayerIndex());
     return isPassing ? TDPoint{std::min(scale.X, 1.0), std::min(scale.Y, 1.0)} : scale;

@@ -1,5 +1,5 @@
-// A layer's soft shadow or inner glow, which are measured in pixels of the picture, at the scale that the
-// layer is drawn at.
+// Converts a layer's soft shadow or inner glow, measured in pixels of the picture, to the scale at which the
+// layer is drawn.
 #pragma once
 
 #include <algorithm>
@@ -9,9 +9,9 @@
 
 namespace pixolan {
 
-// A shadow enlarges its bitmap by five radii and twice its offset, so both are limited. Blurs end 100 pixels
-// away: what is drawn larger has its mask reduced for them, by no more than its scale, so that they reach as
-// far there.
+// A shadow enlarges its bitmap by five radii and twice its offset, so both are limited. A blur reaches 100
+// pixels at most. To let it reach as far at a larger scale, the mask is reduced for the blur, by no more than
+// the scale.
 inline TShadow ScaledShadow(const TPXVSoftShadow& effect, double scale) {
     constexpr double wholeBlur = 33, largestBlur = 100, largestRadius = 800, largestOffset = 2000;
     const auto offset = [=](int pixels) {

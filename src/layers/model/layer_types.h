@@ -102,7 +102,7 @@ struct TPXLayerPainting {
     TPXAntialiasMode RotationFilter = pxrNone;
     bool ResizingLayer = false;
     TPXLayer* Mask = nullptr; // the layer is seen through it
-    int OutsideAlpha = 255;   // what lies outside the picture shows no more than so much
+    int OutsideAlpha = 255;   // the largest alpha of what lies outside the picture
 };
 
 }

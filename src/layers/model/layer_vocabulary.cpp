@@ -1,5 +1,5 @@
-// Layers described and changed by lines of text such as "PXLP_Name=Sky". One table serves both directions;
-// property_names.h lists its keys for those who use them.
+// Reads and writes the properties of layers as lines of text such as "PXLP_Name=Sky". One table serves both
+// directions; property_names.h documents its keys.
 #include <functional>
 #include <type_traits>
 
@@ -21,13 +21,13 @@ namespace pixolan {
 
 namespace {
 
-const QLatin1String LineBreak("/**/"); // a value has to stay on its line
+const QLatin1String LineBreak("/**/"); // stands for a line break in a value
 
 [[noreturn]] void RaiseMalformed(const QString& text) {
     throw EPXException(QLatin1String("Not a valid value: ") + text);
 }
 
-// Without control characters and blanks at its ends.
+// Removes blanks and control characters at both ends.
 QString Trimmed(QStringView text) {
     while (!text.isEmpty() && text.front() <= u' ')
         text = text.mid(1);
@@ -105,7 +105,7 @@ QString PointsToText(const Points& points) {
     return values.join(u',');
 }
 
-// What follows them is ignored.
+// Further values are ignored.
 template <size_t Count>
 std::array<TPoint, Count> PointsFromText(const QString& text) {
     const QStringList values = text.split(u',');
@@ -115,7 +115,7 @@ std::array<TPoint, Count> PointsFromText(const QString& text) {
     return points;
 }
 
-// Of the first line with this key.
+// Returns the value of the first line with this key.
 std::optional<QString> ValueIn(const QStringList& lines, const char* key) {
     const QString name = LayerPropertyPrefix + QLatin1String(key);
     for (const QString& line : lines)
@@ -135,27 +135,26 @@ constexpr TKinds AllKinds{pxlkImage, pxlkShape, pxlkLine, pxlkPolyline, pxlkText
 struct TLayerKey {
     const char* Name; // without the prefix
     TSet<TPXLayerKind> Kinds;
-    std::function<QString(TPXLayer&)> Read; // none: the key only acts
+    std::function<QString(TPXLayer&)> Read; // empty for a key that can only be set
     std::function<void(TPXLayer&, const QString&)> Write;
 };
 
 namespace {
 
-// Adds keys for layers of the class `Layer`. Where it takes an accessor, that is a member or a function of
-// the layer.
+// Adds keys for layers of the class `Layer`. An accessor is a member or a function of the layer.
 template <typename Layer>
 class TKeysOf {
 public:
     TKeysOf(std::vector<TLayerKey>& keys, TKinds kinds) : fKeys(keys), fKinds(kinds) {}
 
-    // Stored as it is, without what a setter would do.
+    // Adds a field that is changed directly, without a setter.
     template <typename Accessor>
     TKeysOf& Field(const char* name, Accessor field) {
         using T = std::remove_reference_t<std::invoke_result_t<Accessor, Layer&>>;
         return Property(name, field,
                         [field](Layer& layer, const T& value) { std::invoke(field, layer) = value; });
     }
-    // A field of something that the layer has.
+    // Adds a field of an object that belongs to the layer.
     template <typename Accessor, typename Part, typename T>
     TKeysOf& Field(const char* name, Accessor part, T Part::*field) {
         return Field(name, [=](Layer& layer) -> T& { return std::invoke(part, layer).*field; });
@@ -176,7 +175,7 @@ public:
             [=](Layer& layer, const auto& value) { std::invoke(set, std::invoke(part, layer), value); });
     }
 
-    // Never written. It takes a value of the type T, or none.
+    // Adds a key that can only be set. It takes a value of the type T, or none.
     template <typename T = void, typename Action>
     TKeysOf& Command(const char* name, Action act) {
         fKeys.push_back({name, fKinds, {}, [act](TPXLayer& layer, [[maybe_unused]] const QString& text) {
@@ -188,7 +187,7 @@ public:
         return *this;
     }
 
-    // For the key added last: a number farther from 0 is malformed. A record couldn't bring it back.
+    // Limits the absolute value for the key that was added last. Records have the same limits.
     TKeysOf& AtMost(double limit) {
         fKeys.back().Write = [limit, write = fKeys.back().Write](TPXLayer& layer, const QString& text) {
             if (std::abs(text.startsWith(u'$') ? ToInteger(text) : FromText<double>(text)) > limit)
@@ -246,7 +245,7 @@ private:
         AddInnerBox("PosY", &F::fRealPosY);
     }
 
-    // An angle is described by the box around its points.
+    // The size and position of an angle are those of the box around its points.
     void AddInnerBox(const char* name, double TPXAngleLayerFields::*field) {
         const auto get = [field](TPXAngleLayer& angle) { return RoundCoordinate(angle.Fields().*field); };
         const auto set = [field](TPXAngleLayer& angle, int value) {
@@ -276,7 +275,7 @@ private:
             .Field("Hint", &L::fHint)
             .Field("URL", &L::fURL)
             .Property("IsMask", &L::IsMask, &L::SetIsMask)
-            .Property("MaskInverted", &L::MaskInverted, &L::SetMaskInverted) // which inverts a picture, too
+            .Property("MaskInverted", &L::MaskInverted, &L::SetMaskInverted) // inverts a picture, too
             .Field("DrawOuter", &L::fDrawOuter)
             .Field("AlphaEdgeFeathering", &L::fAlphaEdgeFeathering)
             .AtMost(LargestBlur)
@@ -439,7 +438,8 @@ private:
             .Field("BorderShape", own, &F::fBorderShape)
             .Property("Text", &L::Text,
                       [](L& layer, const QString& text) {
-                          // It would hide the new text; a full list brings it back in its next line.
+                          // The formatted text would hide the new one. A complete list sets it again in its
+                          // next line.
                           layer.fRichText.clear();
                           layer.fText = text;
                       })
@@ -447,7 +447,7 @@ private:
                       [](L& layer, const QString& rtf) {
                           const QString text = layer.fText;
                           layer.SetRichText(rtf);
-                          if (!text.isEmpty()) // a full list has named it
+                          if (!text.isEmpty()) // a complete list has already set the plain text
                               layer.fText = text;
                       })
             .Field("EnableFormatting", own, &F::fEnableFormatting)
@@ -479,7 +479,7 @@ TColor StrToLayerColor(const QString& text) {
         const auto channel = [darkest] { return QRandomGenerator::global()->bounded(darkest, 255); };
         return RGB(channel(), channel(), channel());
     }
-    // Only a text that is no colour gives whatever it is offered.
+    // For a text that is no colour, the result is the given default.
     const TColor color = StringToColorDef(text, clBlack);
     if (color != StringToColorDef(text, clWhite))
         RaiseMalformed(text);
@@ -495,8 +495,8 @@ void TPXLayer::GetProperties(QStringList& lines) {
 }
 
 void TPXLayer::SetProperties(const QStringList& lines) {
-    // A list that gives the size and lets go of proportions or automatic sizing does so in that order, and
-    // the old setting would spoil the new size.
+    // Lists contain the size before AspectRatioLocked and AutoSize. If these are to be turned off, that has
+    // to happen first, or they would change the new size.
     if (ValueIn(lines, "Width") && ValueIn(lines, "Height")) {
         Settle();
         const auto turnsOff = [&](const char* key) {
@@ -508,7 +508,8 @@ void TPXLayer::SetProperties(const QStringList& lines) {
         if (auto* text = dynamic_cast<TPXTextLayer*>(this)) {
             if (turnsOff("AutoSize"))
                 text->SetAutoSize(false);
-            // No key holds the locked proportions, which size a text: they are those of the new box.
+            // The locked proportions affect the size of a text, but have no key. They are taken from the new
+            // box.
             const TSize size{ValueIn(lines, "Width")->toInt(), ValueIn(lines, "Height")->toInt()};
             if (ValueIn(lines, "AspectRatioLocked") && !turnsOff("AspectRatioLocked") &&
                 std::min(size.Width, size.Height) > 0 && std::max(size.Width, size.Height) <= LargestSide &&
@@ -538,7 +539,7 @@ void TPXLayer::SetProperties(const QString& propertyName, const QString& value) 
         } catch (const EPlatformError&) {
             return;
         }
-        ContentChanged(); // a field knows nothing of the box
+        ContentChanged(); // fields are set without updating the box
         break;
     }
     LayerChanged(true, true);

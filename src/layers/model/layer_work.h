@@ -1,4 +1,4 @@
-// The bitmap that layers render into when they keep nothing.
+// The bitmap into which layers render if they keep no rendering.
 #pragma once
 
 #include <memory>
@@ -7,10 +7,10 @@
 
 namespace pixolan {
 
-// A large layer, or one under a high zoom, is rendered with this many pixels at most, and stretched.
+// The most pixels that a rendering has. Larger layers, or those under a high zoom, are stretched.
 inline constexpr double MostRenderedPixels = 32e6;
 
-// One for all layers: use what a layer rendered before the next one renders.
+// All layers share this bitmap: use a rendering before the next layer renders.
 std::unique_ptr<TPXBitmap>& LayerWorkBitmap();
 
 }

@@ -1,4 +1,4 @@
-// Texts where there is room for their beginning only.
+// Shortens texts for places with little room.
 #pragma once
 
 #include <QString>

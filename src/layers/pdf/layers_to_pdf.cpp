@@ -1,4 +1,4 @@
-// Each kind of layer on a PDF page.
+// Draws each kind of layer on a PDF page.
 #include <cmath>
 
 #include <QPainter>
@@ -22,11 +22,11 @@ namespace pixolan {
 
 namespace {
 
-// Text that is turned less than this is written flat, and so stays text.
+// Degrees. Text that is rotated by this much or more is written as a picture.
 constexpr double FlatTextLimit = 10;
 
-// One layer's drawing, in pixels of the picture. The layer fades as a whole: whoever puts it on the page sees
-// to that.
+// Draws one layer, in pixels of the picture. The layer fades as a whole, so its opacity is left to the code
+// that puts it on the page.
 class TPage {
 public:
     TPage(TPXPDFCanvas& canvas, const TPXPDFPlacement& placement, const TPXLayer& layer)
@@ -105,7 +105,8 @@ TPXPDFPlacement TPXLayer::GetPDFPlacement() const {
     return {scale, margin, -all.x, -all.y};
 }
 
-// Adds what a page can't draw of the layer. False when the figure itself is still to come.
+// Adds the parts of the layer that a page can't draw, as a picture. Returns false if the figure itself still
+// has to be drawn.
 bool TPXLayer::AddLookToPDF(TPXPDFCanvas& dest) {
     auto* text = dynamic_cast<TPXTextLayer*>(this);
     const bool isRendered =
@@ -129,7 +130,7 @@ bool TPXImageLayer::AddToPDF(TPXPDFCanvas& dest) {
     std::optional<TPXBitmap> flipped;
     if (fFlip != fdNone)
         flipped.emplace(*fBitmap).Flip(fFlip);
-    // On the screen it is turned first and flipped then.
+    // On the screen, the layer is rotated before it is flipped.
     dest.AddImage(place, flipped ? *flipped : *fBitmap, flipped ? -fRotate : fRotate, 1,
                   fOwner->LayersIOParams());
     return true;
@@ -194,7 +195,7 @@ bool TPXPolylineLayer::AddToPDF(TPXPDFCanvas& dest) {
     return true;
 }
 
-// Its arc makes it a picture.
+// An angle is written as a picture because of its arc.
 bool TPXAngleLayer::AddToPDF(TPXPDFCanvas& dest) {
     return fOwner && PointCount() >= 3 && AddLookToPDF(dest);
 }
@@ -217,7 +218,7 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
         });
         return true;
     }
-    // Turned lines turn about their middle, and on a page about the point that they are aligned at.
+    // Rotated lines turn about their middle in the layer, but about their anchor on a page.
     const auto [text, middle, size, isCut, isFrameCut] = ShownLines();
     const TPXAlignment alignment = LineAlignment();
     const double side = alignment == pxjLeft ? -0.5 : alignment == pxjRight ? 0.5 : 0;

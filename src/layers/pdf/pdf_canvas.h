@@ -1,4 +1,4 @@
-// The page of a PDF document that layers draw on. Whoever writes the document implements it.
+// The interface of a PDF page on which layers are drawn. The writer of the document implements it.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +19,7 @@ class TFont;
 class TIOParams;
 class TPXBitmap;
 
-// Opacities run from 0 to 1. clNone draws no line, or no filling.
+// Opacities run from 0 to 1. clNone stands for no line or no fill.
 struct TPXPDFPaint {
     TColor LineColor = clNone;
     double LineWidth = 0;
@@ -37,7 +37,7 @@ struct TPXPDFText {
     double Opacity = 1;
     TPXAlignment Alignment = pxjLeft;
     TPXLayout Layout = pxlTop;
-    std::optional<TDRect> Cut = {}; // what lies outside of it isn't seen
+    std::optional<TDRect> Cut = {}; // clips the text
 };
 
 // Coordinates are points from the top left of the current page.
@@ -45,20 +45,21 @@ class TPXPDFCanvas {
 public:
     virtual ~TPXPDFCanvas() = default;
 
-    // `rotation` turns it counter-clockwise about its middle. `params` say how it is compressed.
+    // `rotation` is counter-clockwise about the picture's middle. `params` describe the compression.
     virtual void AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
                           const TIOParams& params) = 0;
-    // With butt caps.
+    // Lines get butt caps.
     virtual void AddPath(const QPainterPath& path, const TPXPDFPaint& paint) = 0;
-    // Wrapped in the box.
+    // Wraps the text in the box.
     virtual void AddText(const TRect& box, const TPXPDFText& text) = 0;
-    // What a painter draws in points of the page; later, but before the page is finished.
+    // Adds what `draw` paints, in points of the page. It is called later, but before the page is finished.
     virtual void AddDrawing(const std::function<void(QPainter&)>& draw) = 0;
-    // Not wrapped. Alignment and layout say which point of the text lies at the anchor; it turns about that.
+    // Doesn't wrap the text. Alignment and layout select the point of the text that lies at the anchor and
+    // about which it rotates.
     virtual void AddText(TDPoint anchor, const TPXPDFText& text) = 0;
 };
 
-// From the picture to the page that all layers of a view fill.
+// Converts from the picture to the page, which all layers of a view fill together.
 struct TPXPDFPlacement {
     double Scale = 1;
     int Margin = 0;
@@ -74,7 +75,7 @@ struct TPXPDFPlacement {
     }
 };
 
-// A picture without a paper size gets a page of its true size, as long as readers show pages that large.
+// Returns the page size for a picture without a paper size: its true size, limited to what readers show.
 inline TSize InchesToPDFPoints(QSizeF inches) {
     constexpr double perInch = 72, longest = 14400;
     const double scale = std::min(perInch, longest / std::max(inches.width(), inches.height()));

@@ -95,7 +95,7 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Whole(fPosY, TruncCoordinate(fPosY));
     if (!isCompared) {
         if (!record.IsReading())
-            UpdateClientAreaBox(true); // a record doesn't tell whether its layer has been painted
+            UpdateClientAreaBox(true); // or the record would depend on whether the layer was painted
         record.Field(fClientAreaBox);
     }
     bool isCropped = record.IsReading() || IsMemoryVersion(version) ? fCropped : IsCroppedInFiles(*this);
@@ -127,9 +127,9 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Field(fAntiAlias);
     if (!isCompared) {
         record.Field(fOriginalAspectRatio, LargestSide);
-    } else if (fAspectRatioLocked) { // only then one sees it
+    } else if (fAspectRatioLocked) { // otherwise it has no effect
         const TTemporarily asBefore(fOriginalAspectRatio, fOriginalAspectRatio);
-        if (fOriginalAspectRatio == 0) // it is found out when the layer is painted first
+        if (fOriginalAspectRatio == 0) // the first painting sets it
             UpdateOriginalAspectRatio();
         record.Field(fOriginalAspectRatio, LargestSide);
     }
@@ -182,7 +182,7 @@ void TPXLayer::ReadRecord(TPXLayerRecord& record) {
 
 void TPXLayer::LoadFromStream(TStream& stream) {
     TPXLayerRecord record(stream, fKind);
-    CreateLayer(fKind, nullptr)->ReadRecord(record); // if it is damaged, another layer finds that out
+    CreateLayer(fKind, nullptr)->ReadRecord(record); // a damaged record raises before this layer changes
     ReadRecord(record);
 }
 

@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// Besides the file types: the bitmap's raw form, behind the count of its bytes.
+// Formats besides the file types: the bitmap's raw form, after the count of its bytes.
 constexpr TIOFileType RawDeflated = -1;
 constexpr TIOFileType RawPlain = -2;
 
@@ -37,14 +37,15 @@ TIOFileType StorageFormat(TIOFileType asked, TPXBitmap& bitmap) {
     const bool isOpaque = IsOpaque(bitmap);
     if (asked >= JpegOr + RawPlain)
         asked = isOpaque ? ioJPEG : asked - JpegOr;
-    // Never what the reader would refuse, what has no writer, or what would cover the layers below.
+    // Excludes formats that the reader would refuse, that have no writer, or that would lose the
+    // transparency.
     const TFormatRow& row = FormatRow(asked);
     const bool isHeld =
         IsEmbeddablePictureType(asked) && !row.Pixels.IsEmpty() && (isOpaque || row.Alpha == TAlphaKept::All);
     return asked == RawPlain || isHeld ? asked : RawDeflated;
 }
 
-// What its pixels need to be seen in the right colours. Empty where nothing is known.
+// Returns the colour profile that the pixels need, or nothing if none is known.
 QByteArray ProfileOf(const TPXBitmap& bitmap) {
     const TPXICC* const profile = bitmap.ColorProfileOpt();
     return profile && !profile->IsApplied() ? profile->Raw() : QByteArray();
@@ -53,14 +54,14 @@ QByteArray ProfileOf(const TPXBitmap& bitmap) {
 struct TStorage {
     TIOFileType Format = RawDeflated;
     bool Compresses = true;
-    // Behind the deflated pixels, where readers that don't know of it pass over it. Plain ones end the
-    // record.
+    // Stored after the deflated pixels, where readers that don't know it skip it. There is no place for it
+    // after plain pixels, which end the record.
     QByteArray Profile = {};
 };
 
 TStorage StorageOf(TPXBitmap& bitmap, TIOFileType asked) {
     TStorage storage{StorageFormat(asked, bitmap)};
-    // Inks that a reader has made colours of still name the press.
+    // A bitmap whose inks were converted to colours when it was read still has the profile of the press.
     const TPXICC* const profile = bitmap.ColorProfileOpt();
     if (profile && (profile->InputColorSpace() == "CMYK") == (bitmap.PixelFormat() == pxCMYK))
         storage.Profile = ProfileOf(bitmap);
@@ -94,7 +95,7 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, const TStorage& storage,
     }
     const int64_t end = stream.Position();
     stream.SetPosition(start);
-    stream.WriteValue(int32_t(end - start - 4)); // a record that is too long for it is refused as a whole
+    stream.WriteValue(int32_t(end - start - 4)); // EndWriting refuses a record that is too long for it
     stream.SetPosition(end);
 }
 
@@ -105,8 +106,8 @@ void TransferWay(TPXLayerRecord& record, QTransform& way) {
     way = std::apply([](auto... each) { return QTransform(each...); }, parts);
 }
 
-// What the picture has besides its raw form. Only in steps of undo: what a file holds lies there as it was
-// loaded.
+// The attributes of a picture that its raw form doesn't have. Only undo steps store them; a picture from a
+// file starts without them.
 struct TAttributes {
     TPXTurns Turns;
     QByteArray Profile, ColorMap;
@@ -146,7 +147,7 @@ void Apply(const TAttributes& attributes, TPXBitmap& bitmap) {
     bitmap.AssignColorMap({colors, colors + size_t(attributes.ColorMap.size()) / sizeof(TRGB)});
 }
 
-// `behind`: the stream behind the record.
+// `behind` is the stream after the record.
 std::unique_ptr<TPXBitmap> ReadPicture(TPXLayerRecord& record, TStream& behind, TIOFileType format,
                                        bool isMask) {
     auto picture = std::make_unique<TPXBitmap>();
@@ -198,7 +199,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
                                  std::optional<int> jpegQuality) {
     if (fOwner)
         fOwner->WaitForImageReady();
-    // Whoever hears of the progress meanwhile must not change what is being written.
+    // Handlers that are told about the progress must not change the bitmap that is being written.
     const TPXUse use = IsFree(fBitmap) ? Occupy(fBitmap) : nullptr;
     TPXLayerRecord record(stream, fKind, version);
     TransferBaseFields(record);
@@ -222,7 +223,7 @@ void TPXImageLayer::SaveToStream(TStream& stream, bool metaOnly, TIOFileType com
 
 void TPXImageLayer::LoadFromStream(TStream& stream) {
     TPXLayerRecord record(stream, fKind);
-    // This layer is touched only when all of the record has proved good.
+    // This layer is changed only after the whole record has been read without errors.
     TPXImageLayer trial(nullptr);
     trial.ReadRecord(record);
     bool hasPicture = false;
@@ -243,7 +244,7 @@ void TPXImageLayer::LoadFromStream(TStream& stream) {
     } else if (fBitmap->IsEmpty() && !IsMemoryVersion(record.Version())) {
         fBitmap->Allocate(1, 1, clWhite); // older files leave out a blank picture
     } else if (trial.fMaskInverted != fMaskInverted) {
-        fBitmap->Negative(); // as inverting did
+        fBitmap->Negative(); // inverting the mask has done that, too
     }
     ReadRecord(record);
 }
@@ -287,7 +288,7 @@ void TPXImageLayer::LoadFromStreamLegacy(TStream& stream, int version, TIOFileTy
         record.Field(read.fSelected);
     }
 
-    // The pictures lie behind all records.
+    // The pictures follow after all records.
     int64_t picturePosition = 0;
     record.Plain(picturePosition);
     if (picturePosition < 0 || picturePosition > stream.Size())

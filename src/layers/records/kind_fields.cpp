@@ -1,4 +1,4 @@
-// What the records of the drawn kinds hold after the common fields.
+// The fields of the drawn kinds, which follow the common fields of a record.
 #include <optional>
 
 #include "foundation/geometry/geometry.h"
@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// Up to version 10100, only lines and texts could measure, and said so in their own fields.
+// Up to version 10100, only lines and texts could be rulers, and had fields of their own for it.
 void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& units) {
     bool isRuler = mode != pxrmNone;
     record.Field(isRuler);
@@ -22,7 +22,7 @@ void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& unit
         mode = isRuler ? pxrmLabel : pxrmNone;
 }
 
-// Who doesn't know about kept lines sees a box that follows its text all the same.
+// Programs that don't know kept lines read any value but `No` as AutoSize.
 void TransferAutoSize(TPXLayerRecord& record, bool& autoSize, bool& keepsLines) {
     enum : uint8_t { No, Yes, YesWithKeptLines };
     uint8_t stored = !autoSize ? No : keepsLines ? YesWithKeptLines : Yes;
@@ -140,7 +140,7 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
         record.Ordinal(fLineStyle, pxgpSolid);
     if (version > 13099)
         record.Field(fAutoCurving, LargestCurving);
-    if (version == MemoryLayerVersion) // nobody sees it
+    if (version == MemoryLayerVersion) // not for comparing, as it isn't visible
         record.Field(fTurned);
 }
 
@@ -152,7 +152,7 @@ void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {
     record.Field(fLabelText);
     record.Field(fLabelDecimalPlaces);
     record.Ordinal(fAngleMode, pxaNormal);
-    // Files have them in whole thousandths of the inner box.
+    // Files store the points in whole thousandths of the inner box.
     const bool isExact = IsMemoryVersion(record.Version());
     TPXAnglePoints stored = GetPoints(pxpbRange);
     for (size_t i = 0; i < stored.size(); ++i) {

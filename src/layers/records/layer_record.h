@@ -1,5 +1,6 @@
-// A layer in a stream: its size, version and kind, the fields that all layers have, then the kind's own.
-// Everything is little-endian. A field that came later is there only from its version on.
+// Reads and writes layers in streams. A record has its size, version and kind, the fields of all layers, and
+// then those of the kind. Everything is little-endian. Fields that were added later exist only from their
+// version on.
 //
 // layer_record.cpp: the frame. base_fields.cpp, kind_fields.cpp: the fields. image_record.cpp: pictures, and
 // the layout from before version 6400.
@@ -16,46 +17,46 @@ namespace pixolan {
 
 inline constexpr int OldestLayerVersion = 6400;
 inline constexpr int NewestLayerVersion = 13600;
-// Of records that never leave the program, such as those of undo steps: they keep fractions of a pixel too,
-// and a picture of any size. That lies behind its record, whose own size has 32 bits.
+// For records that never leave the program, such as those of undo steps. They also store fractions of a
+// pixel, and pictures of any size: the picture follows after its record, whose own size has 32 bits.
 inline constexpr int MemoryLayerVersion = 1'000'000;
-// Of those that are only compared: without what changes while a layer stays the same.
+// For records that are only compared. They leave out what may change while a layer stays the same.
 inline constexpr int ComparedLayerVersion = MemoryLayerVersion + 1;
 constexpr bool IsMemoryVersion(int version) {
     return version >= MemoryLayerVersion;
 }
 
-// What is written when `version` is asked for.
+// Returns the version that is written if `version` is asked for.
 constexpr int LayerVersionToWrite(int version) {
     return version < 9010 ? NewestLayerVersion : version;
 }
 
 struct TPXLayerHeader {
     int Size = 0;     // of the whole record
-    uint8_t Kind = 0; // as it is stored: not always a TPXLayerKind
+    uint8_t Kind = 0; // as stored; not always a TPXLayerKind
     QUuid Guid;
 };
-// `restore` puts the stream back. Raises "File stream is corrupt" when it ends early.
+// `restore` sets the stream back to its position. Raises "File stream is corrupt" if the stream ends early.
 TPXLayerHeader ReadLayerHeader(TStream& stream, bool restore);
 
-// Does a layers file begin here? The position stays.
+// Whether a layers file begins here. Doesn't change the position.
 bool IsLayersStream(TStream& stream);
 
-// A file type that a record or a document may name for a picture inside it: one of our own raster codecs.
-// Others may hold layers again, or start other programs.
+// Whether a record or a document may contain a picture of this file type. Only our own raster codecs are
+// allowed, as other types may contain layers again or start other programs.
 bool IsEmbeddablePictureType(TIOFileType type);
 
-// One record that is being read or written. Each field method does the one or the other, so that a single
-// list of fields serves both.
+// A record that is being read or written. Each field method does one or the other, so that a single list of
+// fields serves both.
 //
-// Reading raises EPXException "File stream is corrupt" for a field that the record has no room for.
+// Reading raises EPXException "File stream is corrupt" if the record ends before a field does.
 class TPXLayerRecord {
 public:
-    // Takes the next record out of `stream`, up to its kind.
+    // Reads the next record from `stream`, up to its kind.
     TPXLayerRecord(TStream& stream, TPXLayerKind kind);
-    // Begins one in `stream`; EndWriting completes it.
+    // Begins a record in `stream`; EndWriting completes it.
     TPXLayerRecord(TStream& stream, TPXLayerKind kind, int version);
-    // The fields of the old layout, which have no frame, straight from `stream`.
+    // Reads the fields of the old layout, which has no frame, directly from `stream`.
     static TPXLayerRecord Unframed(TStream& stream, int version) { return {stream, version}; }
 
     bool IsReading() const { return fIsReading; }
@@ -65,7 +66,7 @@ public:
     void Rewind(); // to the first field
     void EndWriting();
 
-    // Numbers that are read are brought between -limit and limit; what is no number becomes 0.
+    // Numbers that are read are limited to -limit and limit; infinity and NaN become 0.
     void Field(int& value, int limit = INT32_MAX);
     void Field(double& value, double limit = 1 << 28);
     void Field(bool& value);
@@ -75,9 +76,9 @@ public:
     void Field(QString& text);
     void Field(QByteArray& block);
     void Field(TFont& font);
-    // Files have a whole number in its place, `stored`.
+    // Files contain the whole number `stored` instead of `value`.
     void Whole(double& value, int stored);
-    // One byte. An ordinal that the type doesn't have reads as `byDefault`.
+    // A single byte. An invalid ordinal is read as `byDefault`.
     template <typename Enum>
     void Ordinal(Enum& value, Enum byDefault) {
         uint8_t byte = value;
@@ -85,9 +86,9 @@ public:
         if (fIsReading)
             value = IsOrdinalOf<Enum>(byte) ? Enum(byte) : byDefault;
     }
-    // Versions that don't know the shape get a rectangle.
+    // Versions that don't have the shape get a rectangle.
     void Shape(TPXShape& shape, TPXShape byDefault);
-    // Zeros when written.
+    // Skips bytes when reading, and writes zeros.
     void Unused(int bytes);
     template <typename T>
     void Plain(T& value) {
@@ -97,7 +98,7 @@ public:
             RaiseCorrupt();
     }
 
-    // Refuses to read a layer of an absurd size.
+    // Raises if a layer that is read has an absurd size.
     void CheckSize(double width, double height) const;
     [[noreturn]] static void RaiseCorrupt();
 

@@ -1,4 +1,4 @@
-// The two dialogs that ask what to look for. They stay open beside the text.
+// The dialogs for Find and Replace. They stay open while the text is edited.
 #pragma once
 
 #include <functional>
@@ -33,7 +33,7 @@ public:
     std::function<void()> OnFind;
 
 protected:
-    // It is enabled while there is something to look for.
+    // The button is enabled while there is a text to search for.
     QPushButton* AddButton(const QString& caption, const std::function<void()>& handler);
 
     QFormLayout* fFields;

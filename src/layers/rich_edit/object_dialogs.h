@@ -1,4 +1,4 @@
-// The small dialogs for objects in a text. Each answers nothing when the user cancels.
+// Small dialogs for objects in a text. They return nothing if the user cancels.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ namespace pixolan {
 
 std::optional<TCreateInfo> ChooseObjectFile(QWidget* parent);
 std::optional<QString> ChoosePasteFormat(QWidget* parent, const QStringList& formats);
-// The answer is the size that the object is to have, in twips.
+// Returns the new size of the object in twips.
 std::optional<TSize> ShowObjectProperties(QWidget* parent, const TPXTextObject& object);
 
 }

@@ -19,7 +19,7 @@ constexpr int GutterWidth = 8;
 constexpr int SmallestZoom = 2;
 constexpr int LargestZoom = 6400;
 
-// The field's own bars would be scaled with it.
+// Returns a scroll bar that replaces one of the text field, which would be scaled with the field.
 QScrollBar* BarFor(QScrollBar& hidden, QWidget& parent) {
     auto* bar = new QScrollBar(hidden.orientation(), &parent);
     bar->hide();
@@ -47,7 +47,7 @@ TPXRichEdit::TPXRichEdit(QWidget* parent) : QGraphicsView(parent), fText(std::ma
     fVertBar = BarFor(*fArea->verticalScrollBar(), *this);
     for (const QScrollBar* hidden : {fArea->horizontalScrollBar(), fArea->verticalScrollBar()})
         connect(hidden, &QScrollBar::rangeChanged, this, &TPXRichEdit::Arrange, Qt::QueuedConnection);
-    // The second signal also ends an edit that found nothing to change.
+    // contentsChanged is also sent after an edit that has changed nothing.
     connect(&Document(), &QTextDocument::contentsChange, this, [this] { fHasNewContent = true; });
     connect(&Document(), &QTextDocument::contentsChanged, this, [this] {
         if (std::exchange(fHasNewContent, false))
@@ -66,7 +66,7 @@ TPXRichEdit::~TPXRichEdit() {
     delete fFindDialog;
     delete fReplaceDialog;
     fSpellingMarks.reset();
-    // The field goes before its document.
+    // The text field has to be deleted before its document.
     delete std::exchange(fArea, nullptr)->graphicsProxyWidget();
 }
 
@@ -102,7 +102,7 @@ void TPXRichEdit::Arrange() {
     const QPoint origin(fTextOrigin.X + (fGutterSelection ? GutterWidth : 0), fTextOrigin.Y);
     setTransform(QTransform::fromScale(Scale(), Scale()));
     setSceneRect(QRectF({}, room.expandedTo({1, 1})));
-    // Lines that don't wrap need their width too, to be centred in it.
+    // Lines that don't wrap also need a width, in which they are centred.
     const auto lines = fLineWidth > 0 ? QTextEdit::FixedPixelWidth
                        : fWordWrap    ? QTextEdit::WidgetWidth
                                       : QTextEdit::NoWrap;

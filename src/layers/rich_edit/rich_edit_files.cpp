@@ -86,7 +86,7 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
         return PromptToSave();
     if (fileName.isEmpty())
         fileName = fFile.Name;
-    // What was read as text stays text, whatever its name.
+    // A file that was read as text is saved as text, whatever its name.
     const bool holdsText = fFileHolds == TFileContent::Text || fFileHolds == TFileContent::TextByChoice,
                isText = IsForText(fileName) || (holdsText && fileName == fFile.Name);
     if (!IsForWordProcessor(fileName)) {

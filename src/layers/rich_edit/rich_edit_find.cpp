@@ -15,9 +15,10 @@ TPXSearchTypes OptionsOf(const TFindDialog& dialog) {
                                     !dialog.Down() << stBackward);
 }
 
-// The first match that begins at `position` or later; backwards the last that ends there or earlier.
+// Returns the first match that begins at `position` or later; with stBackward, the last one that ends there
+// or earlier.
 QTextCursor Find(const QTextDocument& document, QString text, int position, TPXSearchTypes options) {
-    text.replace(QChar::Nbsp, u' '); // as the document does with its own
+    text.replace(QChar::Nbsp, u' '); // as the document does with its own text
     QTextDocument::FindFlags flags;
     flags.setFlag(QTextDocument::FindWholeWords, options.Has(stWholeWord));
     flags.setFlag(QTextDocument::FindCaseSensitively, options.Has(stMatchCase));
@@ -107,7 +108,7 @@ void TPXRichEdit::ReplaceFromDialog(TReplaceDialog& dialog, bool all) {
     const bool isSelected =
         !text.isEmpty() &&
         SelText().compare(text, dialog.MatchCase() ? Qt::CaseSensitive : Qt::CaseInsensitive) == 0;
-    // Leaves the caret where the search goes on: never before what it has just put in.
+    // Leaves the cursor where the search continues, so that the new text isn't searched.
     const auto replace = [&](QTextCursor& match) {
         const int start = match.selectionStart();
         const int growth = int(replacement.size()) - (match.selectionEnd() - start);
@@ -128,7 +129,7 @@ void TPXRichEdit::ReplaceFromDialog(TReplaceDialog& dialog, bool all) {
         fLastFind = &dialog;
     bool replaced = false;
     Edit(unUnknown, [&](QTextCursor& cursor) {
-        // The match that Find has just selected is one of all.
+        // A match that Find has just selected is replaced, too.
         int position = dialog.Down() != isSelected ? cursor.selectionEnd() : cursor.selectionStart();
         for (QTextCursor match; !(match = Find(Document(), text, position, OptionsOf(dialog))).isNull();) {
             replaced |= replace(match);
@@ -138,7 +139,7 @@ void TPXRichEdit::ReplaceFromDialog(TReplaceDialog& dialog, bool all) {
     replaced ? PositionFindDialog(dialog) : DoTextNotFound(dialog);
 }
 
-// Out of the way of the selection.
+// Moves the dialog if it covers the selection.
 void TPXRichEdit::PositionFindDialog(TFindDialog& dialog) const {
     constexpr int gap = 20;
     const QPoint start = mapToGlobal(GetCharPos(SelStart()).ToQt());

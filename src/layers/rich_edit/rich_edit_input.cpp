@@ -26,7 +26,7 @@ TShortCut ShortCutOf(const QKeyEvent& event) {
                      (held & Qt::ControlModifier ? scCtrl : 0) | (held & Qt::AltModifier ? scAlt : 0));
 }
 
-// The main window is the one that no other owns.
+// A main window is one without a parent.
 bool IsMainWindow(const QWidget& window) {
     return !window.parentWidget() && window.windowType() == Qt::Window;
 }
@@ -62,7 +62,8 @@ bool TPXRichEdit::event(QEvent* event) {
         QCoreApplication::sendEvent(fArea, event);
         return true;
     case QEvent::KeyPress:
-        // Where Tab is typed, it goes on to another control with Ctrl, and with Shift outside a table.
+        // If Tab is typed into the text, it moves on to another control only with Ctrl, or with Shift outside
+        // a table.
         if (auto* key = static_cast<QKeyEvent*>(event);
             key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
             const bool goesBack = key->modifiers() == Qt::ShiftModifier && Selection().currentTable();
@@ -80,7 +81,7 @@ bool TPXRichEdit::event(QEvent* event) {
     case QEvent::PaletteChange: {
         const bool result = QGraphicsView::event(event);
         UpdateColors();
-        // When the focus has arrived where it is going.
+        // The toolbar is updated later, when the focus has reached its new place.
         QMetaObject::invokeMethod(
             this, [this] { UpdateAutoToolbar(); }, Qt::QueuedConnection);
         return result;
@@ -93,7 +94,7 @@ bool TPXRichEdit::event(QEvent* event) {
 
 // Keys
 
-// Empty for a key that is typed or moves the caret.
+// Returns an empty function for a key that is typed or moves the caret.
 std::function<void()> TPXRichEdit::CommandOf(const QKeyEvent& event) {
     const TShortCut pressed = ShortCutOf(event);
     const auto formats = [this](std::function<void()> change) {
@@ -136,7 +137,7 @@ std::function<void()> TPXRichEdit::CommandOf(const QKeyEvent& event) {
             if (uint8_t(pressed) != 0 && pressed == PXGlobalSettings().KeyboardShortcuts(shortcut))
                 return command;
     }
-    // The field's own would pass by the limits.
+    // The text field's own commands would ignore the limits of the editor.
     for (const auto& [keys, command] : {std::pair(QKeySequence::Undo, &TPXRichEdit::Undo),
                                         std::pair(QKeySequence::Redo, &TPXRichEdit::Redo),
                                         std::pair(QKeySequence::Cut, &TPXRichEdit::CutToClipboard),
@@ -205,7 +206,7 @@ void TPXRichEdit::Type(QKeyEvent& event) {
         MarkAddresses(Selection().block().position(), SelStart());
 }
 
-// Behind the last cell comes a new row.
+// Going on from the last cell adds a row.
 void TPXRichEdit::GoToCell(bool next) {
     Edit(unTyping, [&](QTextCursor& cursor) {
         QTextTable& table = *cursor.currentTable();
@@ -218,7 +219,7 @@ void TPXRichEdit::GoToCell(bool next) {
     });
 }
 
-// In an empty item it ends the list.
+// In an empty list item, this ends the list.
 void TPXRichEdit::TypeParagraphEnd() {
     if (const QTextBlock block = Selection().block();
         SelLength() == 0 && block.length() == 1 && IsListItem(block))
@@ -317,7 +318,7 @@ bool TPXRichEdit::WantsToolbar() const {
 void TPXRichEdit::UpdateAutoToolbar() {
     if (std::exchange(fUpdatingToolbar, true))
         return;
-    // A handler may free the toolbar, or the editor.
+    // A handler may delete the toolbar or the editor.
     const QPointer<QObject> alive(this);
     const TControlScope updating(*this, [this] { fUpdatingToolbar = false; });
     if (WantsToolbar()) {
@@ -335,7 +336,8 @@ void TPXRichEdit::UpdateAutoToolbar() {
         if (!alive || !fToolbar)
             return;
         fToolbar->hide();
-        // Not while a dialog or a menu is open: one of the toolbar's own commands may be waiting for it.
+        // The toolbar isn't deleted while a dialog or a menu is open, as one of its own commands may be
+        // waiting for that.
         const QWidget* modal = QApplication::activeModalWidget();
         if (!IsMainWindow(*window()) && (!modal || modal == window()) && !QApplication::activePopupWidget())
             std::exchange(fToolbar, nullptr)->deleteLater();

@@ -151,7 +151,8 @@ bool TPXRichEdit::ObjectPropertiesDialog() {
     return size.has_value();
 }
 
-// The name and the picture are the document's word, so the user sees what is opened, and where it goes.
+// The name and the picture come from the document and may be misleading. So the user confirms what is opened,
+// or where it is saved.
 void TPXRichEdit::ActivateSelectedObject() {
     const std::optional<TPXTextObject> object = SelectedObject();
     const std::optional<TPXPackedFile> file = object ? UnpackFile(*object) : std::nullopt;

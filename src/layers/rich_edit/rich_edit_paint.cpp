@@ -1,4 +1,4 @@
-// Painting and measuring, on a copy: the text in the control keeps its lines.
+// Painting and measuring. Both use a copy, as the text in the control has to keep its lines.
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/rich_text.h"
 #include "platform/graphics/bitmap.h"
@@ -20,7 +20,7 @@ void TPXRichEdit::PaintTo(TCanvas& dest, const TRect& rect, TPXHAlign hAlign, TP
     if (box.IsEmpty())
         return;
     TPainting painter(dest, box.ToQt());
-    // Aligned text needs an edge to stand at, so it always wraps.
+    // Text that is centred or aligned to the right needs a line width, so it always wraps.
     TPXRichText(*fText).Paint(*painter,
                               {box, hAlign, vAlign, scaleX, scaleY, allowWrapping || hAlign != pxhLeft});
 }
@@ -67,7 +67,7 @@ TSize TPXRichEdit::TextSize(int maxWidth, bool allowWrapping) const {
     const int width = maxWidth > 0 && allowWrapping ? std::max(RoundCoordinate(maxWidth / Scale()), 1) : 0;
     const TSize size = GetTextLengthEx() == 0 ? TSize{} : UnzoomedSize(width);
     const auto zoomed = [&](int length) { return RoundCoordinate(std::ceil(length * Scale())); };
-    return {zoomed(size.Width) + (maxWidth <= 0), zoomed(size.Height)}; // and the caret
+    return {zoomed(size.Width) + (maxWidth <= 0), zoomed(size.Height)}; // plus the caret
 }
 
 int TPXRichEdit::TextWidth(bool) const {

@@ -1,4 +1,4 @@
-// The clipboard, and what is dropped.
+// The clipboard, and data that is dropped.
 #include <QClipboard>
 #include <QMimeData>
 #include <QRegularExpression>
@@ -20,7 +20,7 @@ const QStringList& RTFTypes() {
     return types;
 }
 
-// How data is pasted. The last three only on request.
+// The ways to paste data. The last three are used only on request.
 const auto AsRTF = QLatin1String("Rich Text Format");
 const auto AsHTML = QLatin1String("HTML");
 const auto AsPicture = QLatin1String("Bitmap Image");
@@ -29,7 +29,7 @@ const auto AsRTFWithoutObjects = QLatin1String("Rich Text Format Without Objects
 const auto AsFile = QLatin1String("Embedded Object");
 const auto AsLink = QLatin1String("Link Source");
 
-// Pasted HTML may name a pipe or a device as its picture or style sheet.
+// Loads no resources, as pasted HTML may name a pipe or a device as its picture or style sheet.
 class TClosedDocument : public QTextDocument {
 protected:
     QVariant loadResource(int, const QUrl&) override { return {}; }
@@ -41,14 +41,14 @@ QString RTFTypeOf(const QMimeData& data) {
     return found == RTFTypes().end() ? QString() : *found;
 }
 
-// The best first.
+// Returns the ways in which `data` can be pasted, the best one first.
 QStringList FormatsOf(const QMimeData& data, const TPXRichEdit& edit) {
     QStringList formats;
     if (!edit.PlainText()) {
         const bool hasPicture = edit.AllowObjects() && (data.hasImage() || data.hasFormat("image/png"));
         if (!RTFTypeOf(data).isEmpty())
             formats << AsRTF;
-        // A browser offers a copied picture also as HTML that merely names it.
+        // Browsers also offer a copied picture as HTML that only names the picture.
         if (data.hasHtml() && (data.hasFormat("text/plain") || !hasPicture))
             formats << AsHTML;
         if (hasPicture)
@@ -68,8 +68,8 @@ void RemoveObjects(TPXTextBlocks& blocks) {
     }
 }
 
-// Qt takes minutes for some pages of a few kilobytes: its time grows with the elements around each other, the
-// rules of the style sheets, and the places in a table, which may all be empty but one.
+// Qt takes minutes for some pages of a few kilobytes. The time grows with the depth of nested elements, the
+// number of rules in style sheets, and the number of places in a table, even if most of them are empty.
 bool IsQuickToRead(const QString& html) {
     static const QRegularExpression tag(R"(<(/?)([a-z]\w*)([^>]*))",
                                         QRegularExpression::CaseInsensitiveOption),
@@ -121,7 +121,7 @@ QMimeData* TPXRichEdit::SelectionAsData() const {
     auto data = std::make_unique<QMimeData>();
     TPXTextContent content = ContentOf(Selection());
     if (content.Blocks.size() == 1)
-        content.Blocks.front().Style.Numbering = nbNone; // words out of an item are no list
+        content.Blocks.front().Style.Numbering = nbNone; // text from a single item is no list
     data->setText(ReadableTextOf(content));
     if (fPlainText)
         return data.release();
@@ -203,7 +203,7 @@ bool TPXRichEdit::PasteSpecialDialog() {
     if (offered.urls().value(0).isLocalFile())
         formats << AsFile << AsLink;
     const std::optional<QString> format = ChoosePasteFormat(this, formats);
-    // Asked anew: the clipboard may have changed meanwhile.
+    // The data is fetched again, as the clipboard may have changed meanwhile.
     const QMimeData* data = QApplication::clipboard()->mimeData();
     if (format == AsFile || format == AsLink)
         InsertObjectFromInfo(

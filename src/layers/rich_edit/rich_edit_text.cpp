@@ -76,7 +76,8 @@ void TPXRichEdit::ReplaceAllText(const std::function<void()>& load) {
     });
 }
 
-// Not the link that ends at the caret. What the user adds can be seen, and changed again.
+// Returns the style for new text. A link that ends at the caret doesn't continue, and what the user adds is
+// neither hidden nor protected.
 TPXCharStyle TPXRichEdit::TypingStyle(const QTextCursor& cursor) const {
     const QTextCharFormat format =
         cursor.hasSelection() ? FormatAt(Document(), cursor.selectionStart()) : cursor.charFormat();
@@ -93,7 +94,7 @@ TPXCharStyle TPXRichEdit::TypingStyle(const QTextCursor& cursor) const {
     return style;
 }
 
-// For what the field inserts by itself.
+// Sets the style of text that the text field inserts by itself.
 void TPXRichEdit::PrepareTyping() {
     if (const QTextCharFormat format = ToFormat(TypingStyle(Selection()));
         SelLength() == 0 && fArea->currentCharFormat() != format)
@@ -114,7 +115,7 @@ void TPXRichEdit::MarkAddresses(int from, int to) const {
         const int start = from + int(match.capturedStart());
         if (!FormatAt(Document(), start).anchorHref().isEmpty())
             continue;
-        // Without an address of its own, so that it leads where its text says also after a correction.
+        // The link gets no address of its own, so that it still leads to its text after a correction.
         const TEditBlock block{QTextCursor(&Document())};
         RestyleRange(Document(), start, from + int(match.capturedEnd()),
                      [](TPXCharStyle& style) { style.Link = true; });
@@ -301,7 +302,8 @@ TPoint TPXRichEdit::GetCharPos(int charIndex) const {
 void TPXRichEdit::InsertFormattedText(int index, const QString& newText, const TFont* font) {
     if (newText.isEmpty())
         return;
-    // Cursors move with their text. What is inserted at either end of the selection stays outside.
+    // Cursors move with their text. Text that is inserted at either end of the selection doesn't become part
+    // of it.
     QTextCursor start = Selection(), end = start;
     const bool isBare = !start.hasSelection();
     start.setPosition(SelStart());
@@ -377,7 +379,8 @@ bool TPXRichEdit::PromptForFont(int posX, int posY) {
 }
 
 bool TPXRichEdit::PromptForColor(int posX, int posY) {
-    // A link without a colour of its own is blue: there black is a choice, and not what it has.
+    // A link with the automatic colour is blue. Its colour is converted to RGB here, so that the user can
+    // choose black for it.
     const bool hasLink = fSelAttributes.Link() || !fSelAttributes.ConsistentAttributes().Has(caLink);
     TColor color = hasLink ? ColorToRGB(fSelAttributes.Color()) : fSelAttributes.Color();
     const QPointer<QObject> alive(this);
@@ -387,7 +390,7 @@ bool TPXRichEdit::PromptForColor(int posX, int posY) {
     return true;
 }
 
-// Undo. The document keeps every step; the limit is how far back Undo goes.
+// Undo. The document keeps every step; the limit only says how far back Undo goes.
 
 void TPXRichEdit::UndoStepAdded() {
     while (!fUndoSteps.empty() && fUndoSteps.back().End > fUndoState)
@@ -435,7 +438,7 @@ void TPXRichEdit::Redo() {
 void TPXRichEdit::ClearUndo() {
     const bool modified = Modified();
     Document().clearUndoRedoStacks();
-    SetModified(!modified); // or the document would go on comparing with a step that is gone
+    SetModified(!modified); // or the document would compare with a step that no longer exists
     SetModified(modified);
     fUndoSteps.clear();
     fUndoFloor = fUndoState = 0;

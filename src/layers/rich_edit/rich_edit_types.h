@@ -34,7 +34,7 @@ using TPXDropEffects = TSet<TPXTextDropEffect>;
 enum TCreateType : uint8_t { ctNewObject, ctFromFile, ctLinkToFile, ctFromData, ctLinkFromData };
 // clang-format on
 
-// The end is the first position outside.
+// `cpMax` is the first position after the range.
 struct TCharRange {
     int cpMin = -1;
     int cpMax = -1;
@@ -65,16 +65,16 @@ struct TPXTableProperties {
     friend bool operator==(const TPXTableProperties&, const TPXTableProperties&) = default;
 };
 
-// An object could not be made.
+// Raised if an object can't be created.
 class EOleError : public EPXException {
 public:
     using EPXException::EPXException;
 };
 
-// What the editor needs of the commands, which stand above it.
+// The commands that the editor uses. They are implemented in code that depends on the editor.
 class IPXRichEditCommands {
 public:
-    // A hidden window that is attached to `edit`, which takes it over.
+    // Returns a hidden window that is attached to `edit` and belongs to it.
     virtual QWidget* CreateHoverToolbar(TPXRichEdit& edit) = 0;
     virtual void FillPopupMenu(QMenu& menu, TPXRichEdit& edit, TPXRichEditButtons buttons) = 0;
 
@@ -82,7 +82,8 @@ protected:
     ~IPXRichEditCommands() = default;
 };
 
-// Borrowed. With null there is no toolbar, and the menu has the usual commands of a text field.
+// `commands` is borrowed. If it is null, there is no toolbar, and the menu has the usual commands of a
+// text field.
 void SetRichEditCommands(IPXRichEditCommands* commands);
 
 }

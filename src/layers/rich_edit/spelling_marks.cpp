@@ -11,7 +11,8 @@ namespace {
 
 constexpr int MostSuggestions = 6;
 
-// Without its extension. That of another country will do.
+// Returns the path without the extension. A dictionary for the same language in another country is good
+// enough.
 QString DictionaryPath() {
     const QString name = QLocale().language() == QLocale::C ? QStringLiteral("en_US") : QLocale().name();
     const QStringList folders = QStandardPaths::locateAll(QStandardPaths::GenericDataLocation, "hunspell",

@@ -1,4 +1,4 @@
-// Wavy lines under the words that the dictionary of the user's language lacks. They are no part of the
+// Marks words that aren't in the dictionary of the user's language with wavy lines. These aren't part of the
 // document.
 #pragma once
 
@@ -12,11 +12,11 @@ namespace pixolan {
 
 class TPXSpellingMarks : public QSyntaxHighlighter {
 public:
-    // Null without a dictionary.
+    // Returns null if there is no dictionary.
     static std::unique_ptr<TPXSpellingMarks> Create(QTextDocument& document);
     explicit TPXSpellingMarks(std::unique_ptr<IDictionary> dictionary);
 
-    // None for a word that is right.
+    // Empty for a correct word.
     QStringList Suggestions(const QString& word);
 
 protected:

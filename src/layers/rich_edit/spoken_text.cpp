@@ -8,8 +8,8 @@
 
 namespace pixolan {
 
-// The text field inside the editor knows all about its text. But it stands in a scene, where no screen reader
-// looks, and the focus is on the editor.
+// Describes an editor with the data of the text field inside it. Screen readers don't find that field, as it
+// is part of a scene and the editor has the focus.
 class TSpokenText final : public QAccessibleWidget {
 public:
     explicit TSpokenText(TPXRichEdit& editor)
@@ -23,7 +23,7 @@ public:
                          [this](int position, int removed, int added) { Tell(position, removed, added); });
     }
 
-    // The scene is none of theirs.
+    // Hides the scene from screen readers.
     int childCount() const override { return 0; }
     QAccessibleInterface* child(int) const override { return nullptr; }
 
@@ -49,7 +49,7 @@ public:
     }
 
 private:
-    // The document counts the end of its last paragraph, too.
+    // The numbers may include the end of the last paragraph, which isn't part of the text.
     void Tell(int position, int removed, int added) {
         const QString before = std::exchange(fText, fEditor.fArea->toPlainText());
         const QString gone = before.mid(position, removed), come = fText.mid(position, added);
@@ -60,7 +60,7 @@ private:
     }
 
     TPXRichEdit& fEditor;
-    QString fText; // as it was told last
+    QString fText; // as it was last reported
     QObject fLife;
 };
 

@@ -1,4 +1,4 @@
-// Has screen readers know each editor of formatted text as one.
+// Lets screen readers treat each editor of formatted text as a text field.
 #pragma once
 
 namespace pixolan {

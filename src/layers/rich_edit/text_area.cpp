@@ -50,7 +50,8 @@ void TPXTextArea::paintEvent(QPaintEvent* event) {
     DrawDecorations(painter, *document(), event->rect().translated(ScrollOffset()));
 }
 
-// Qt puts the document into pages then, and lays it out as far as one sees.
+// When the width changes, Qt gives the document pages and lays it out up to the visible part. For a very high
+// document this might never end, so it is scrolled to the top meanwhile.
 void TPXTextArea::LayOutAnew(const std::function<void()>& change) {
     QScrollBar& bar = *verticalScrollBar();
     const int place = MayBeHigherThanPages(*document()) ? bar.value() : 0;
@@ -59,7 +60,7 @@ void TPXTextArea::LayOutAnew(const std::function<void()>& change) {
     change();
     SetLineWidth(*document(), document()->textWidth());
     if (place > 0) {
-        document()->size(); // the bar's range follows it
+        document()->size(); // updates the range of the bar
         bar.setValue(place);
     }
 }
@@ -244,7 +245,7 @@ void TPXTextArea::dragMoveEvent(QDragMoveEvent* event) {
 }
 
 void TPXTextArea::dropEvent(QDropEvent* event) {
-    QDragLeaveEvent leave; // takes the drop caret away
+    QDragLeaveEvent leave; // removes the drop caret
     QTextEdit::dragLeaveEvent(&leave);
     const Qt::DropAction action = DropActionOf(*event);
     QTextCursor target = cursorForPosition(event->position().toPoint());
@@ -268,7 +269,7 @@ void TPXTextArea::dropEvent(QDropEvent* event) {
     event->accept();
 }
 
-// The selection of the middle button
+// Copying and pasting with the middle mouse button
 
 QMimeData* TPXTextArea::createMimeDataFromSelection() const {
     return fOwner.SelectionAsData();

@@ -1,4 +1,4 @@
-// The text field inside a rich editor. It sees the text at 100 %, and minds what the mouse does to it.
+// The text field inside a rich editor. It shows the text at 100 % and handles the mouse.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ class TPXTextArea : public QTextEdit {
 public:
     TPXTextArea(TPXRichEdit& owner, QTextDocument& document);
 
-    // For changes of the line width.
+    // Calls `change`, which changes the line width.
     void LayOutAnew(const std::function<void()>& change);
 
 protected:

@@ -67,7 +67,7 @@ void TPXTextAttributes::Change(const std::function<void(TPXCharStyle&)>& change)
     TPXCharStyle style = old;
     change(style);
     if (fType == atDefaultText) {
-        // Text that has no format of its own follows.
+        // Text without a format of its own changes, too.
         fRichEdit.fText->SetDefaultStyle(style);
         if (fRichEdit.GetTextLengthEx() == 0 && !fRichEdit.CanUndo() && !fRichEdit.Modified())
             return fRichEdit.Clear();

@@ -1,5 +1,5 @@
-// The formats of a rich editor's letters and paragraphs. Each write changes that one attribute and leaves the
-// others of a mixed selection as they are. Lengths are points.
+// The formats of a rich editor's letters and paragraphs. Each setter changes one attribute and keeps the
+// others, which may differ within the selection. Lengths are points.
 #pragma once
 
 #include <functional>
@@ -21,21 +21,22 @@ enum TPXConsistentAttribute : uint8_t {
 // clang-format on
 using TPXConsistentAttributes = TSet<TPXConsistentAttribute>;
 
-// A selection answers for its first letter. At the bare caret, what is set holds for what is typed next.
+// For a selection, the getters return the attributes of its first letter. Without one, the setters apply to
+// the text that is typed next.
 class TPXTextAttributes {
 public:
     TPXTextAttributes(TPXRichEdit& owner, TPXAttributeType type) : fRichEdit(owner), fType(type) {}
 
     void Assign(const TFont& font);
-    void Assign(const TPXTextAttributes& source); // what is consistent there
+    void Assign(const TPXTextAttributes& source); // only what is consistent in `source`
     void AssignTo(TFont& font) const;
-    // What is the same throughout; nothing for the default text.
+    // The attributes that are the same in the whole selection; none for the default text.
     TPXConsistentAttributes ConsistentAttributes() const;
 
     QString Name() const { return Read().Name; }
     void SetName(const QString& name); // at most 31 characters
     int Size() const { return Read().Size / TwipsPerPoint; }
-    void SetSize(int points); // its amount, at least 1
+    void SetSize(int points); // the absolute value counts, at least 1
     int Height() const;       // pixels
     void SetHeight(int pixels);
     TFontCharset Charset() const { return Read().Charset; }
@@ -75,7 +76,7 @@ public:
     bool Disabled() const { return Read().Disabled; }
     void SetDisabled(bool on) { Write(&TPXCharStyle::Disabled, on); }
 
-    // All at once; a change is one step of undo.
+    // These read or change all attributes at once. A change is one undo step.
     TPXCharStyle Read() const;
     void Change(const std::function<void(TPXCharStyle&)>& change);
 
@@ -90,7 +91,7 @@ private:
     TPXAttributeType fType;
 };
 
-// Of the paragraphs that the selection touches; the first answers.
+// The attributes of the paragraphs that the selection touches. The getters return those of the first one.
 class TPXParaAttributes {
 public:
     explicit TPXParaAttributes(TPXRichEdit& owner) : fRichEdit(owner) {}
@@ -101,7 +102,7 @@ public:
     void SetAlignment(TPXParaAlignment alignment); // a right-to-left editor exchanges left and right
     int FirstIndent() const { return Read().FirstIndent / TwipsPerPoint; }
     void SetFirstIndent(int points) { WriteLength(&TPXParaStyle::FirstIndent, points); }
-    int LeftIndent() const { return Read().LeftIndent / TwipsPerPoint; } // from the first line's
+    int LeftIndent() const { return Read().LeftIndent / TwipsPerPoint; } // relative to the first line
     void SetLeftIndent(int points) { WriteLength(&TPXParaStyle::LeftIndent, points); }
     int RightIndent() const { return Read().RightIndent / TwipsPerPoint; }
     void SetRightIndent(int points) { WriteLength(&TPXParaStyle::RightIndent, points); }
@@ -127,7 +128,8 @@ public:
     TPXParaTableStyle TableStyle() const { return Read().TableStyle; }
     void SetTableStyle(TPXParaTableStyle style) { Write(&TPXParaStyle::TableStyle, style); }
 
-    // Indexes go to 30; others read 0 and are not written. Writing behind the last stop adds stops.
+    // Indexes are 0 to 30. For others, the getters return 0 and the setters do nothing. Setting a stop after
+    // the last one adds stops.
     int TabCount() const { return int(Read().Tabs.size()); }
     void SetTabCount(int count);
     int Tab(int index) const { return TabStop(index).Position / TwipsPerPoint; }

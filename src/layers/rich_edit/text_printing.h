@@ -1,4 +1,4 @@
-// Text on the pages of the current printer.
+// Prints text with the current printer.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,8 @@ class QTextDocument;
 
 namespace pixolan {
 
-// Lays `text` out for the paper, so it should be a copy. `draw` paints that part of it which lies in `area`.
+// Changes the layout of `text` to that of the paper, so it should be a copy. `draw` paints the part of it
+// that lies in `area`.
 void PrintTextPages(QTextDocument& text, const QString& title,
                     const std::function<void(QPainter&, const QRectF& area)>& draw);
 

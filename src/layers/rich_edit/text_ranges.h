@@ -1,4 +1,4 @@
-// Stretches of a document by their positions.
+// Ranges of positions in a document.
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// What is changed while it lives is one step of undo, and is laid out once.
+// All changes during its lifetime are one undo step and cause only one layout.
 class TEditBlock {
 public:
     explicit TEditBlock(const QTextCursor& cursor) : fCursor(cursor) { fCursor.beginEditBlock(); }
@@ -29,13 +29,14 @@ struct TPXTextPiece {
     QTextCharFormat Format;
 };
 
-// The selection, or in a block of cells each of them.
+// Returns the selection, or the range of each cell if a block of cells is selected.
 std::vector<TCharRange> RangesOf(const QTextCursor& selection);
 std::vector<TPXTextPiece> PiecesOf(const QTextDocument& document, int from, int to);
 std::vector<TPXTextPiece> PiecesOf(const QTextCursor& selection);
-// Of the character behind `position`; at a paragraph's end that of its last.
+// Returns the format of the character after `position`; at the end of a paragraph, that of its last
+// character.
 QTextCharFormat FormatAt(QTextDocument& document, int position);
-// Also what will be typed into the paragraphs that lie in the range from their start.
+// Also changes the style for typing in paragraphs that begin in the range.
 void RestyleRange(QTextDocument& document, int from, int to,
                   const std::function<void(TPXCharStyle&)>& change);
 

@@ -1,4 +1,4 @@
-// From a document into plain values.
+// Converts the content of a document to plain values.
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTextTable>
@@ -58,7 +58,7 @@ public:
         for (int y = cells.top(); y <= cells.bottom(); ++y) {
             TPXTableRow& row = result.Rows.emplace_back(TPXTableRow{RowStyleOf(table, y), {}});
             const std::vector<TPXCellStyle> all = std::exchange(row.Style.Cells, {});
-            int leftOut = 0; // the width of the columns before
+            int leftOut = 0; // the width of the skipped columns
             for (int x = 0, i = 0; x <= cells.right(); x += table.cellAt(y, x).columnSpan(), ++i) {
                 if (x < cells.left()) {
                     leftOut = all[i].Right - row.Style.Left;
@@ -109,7 +109,8 @@ private:
             own->Shown = fDocument.resource(QTextDocument::ImageResource, format.name()).value<QImage>();
             return std::make_shared<TPXTextObject>(std::move(*own));
         }
-        // Of HTML only what it carries in itself: no file is opened and no server asked.
+        // Pictures from HTML are used only if they are embedded in it: no file is opened, and no server is
+        // asked.
         const QString name = format.name();
         const bool isPNG = name.startsWith(u"data:image/png;base64,");
         if (!isPNG && !name.startsWith(u"data:image/jpeg;base64,"))

@@ -1,4 +1,4 @@
-// From plain values into a document.
+// Inserts plain values into a document.
 #include <algorithm>
 #include <set>
 
@@ -13,26 +13,27 @@ namespace pixolan {
 
 namespace {
 
-// For one text. Qt needs time for each cell of a table whenever two are joined.
+// Limits for one text. Whenever two cells are joined, Qt needs time for each cell of the table.
 constexpr int64_t MostCells = 50'000;
 constexpr int64_t MostJoiningWork = 2'000'000;
-// The time to lay a paragraph out grows with the square of these, so one that has more is divided.
+// The time for the layout of a paragraph grows with the square of these numbers. A paragraph that has more is
+// divided.
 constexpr qsizetype MostLetters = 100'000, MostTabs = 400;
 constexpr int MostRuns = 4000;
-// Each line that ends within a word is found by looking through all the rest of that. The first few long ones
-// of a text take little time and stay whole; of the others, each part is a paragraph.
+// To end a line within a word, Qt looks through all the rest of the word. The first few long words of a text
+// take little time and stay whole. Later ones are divided into several paragraphs.
 constexpr int64_t ShortWord = 10'000; // letters
 constexpr int64_t MostWordWork = 500'000'000;
 constexpr int RunAsLetters = 50;
 // The system takes up to a millisecond to find each font in each size.
 constexpr size_t MostFonts = 1500;
-// Qt's editor never ends laying out a text of 8 million pixels. Pictures that would make one that high are
-// shown small.
+// Qt's editor never finishes the layout of a text that is 8 million pixels high. Pictures that would make a
+// text that high are shown small.
 constexpr int64_t MostPictureHeight = 6'000'000;
 constexpr int SmallPicture = 32 * TwipsPerPixel;
 constexpr int NarrowestColumn = 2 * TwipsPerPixel;
 
-// Rows say their own edges; a table has one grid that holds them all.
+// Rows have their own cell edges. This returns the columns of a grid that contains all of them.
 std::vector<int> ColumnEdges(const std::vector<TPXTableRow>& rows) {
     std::set<int> all;
     const TPXRowStyle* longest = &rows.front().Style;
@@ -55,10 +56,10 @@ std::vector<int> ColumnEdges(const std::vector<TPXTableRow>& rows) {
 }
 
 bool MayEndLine(QChar letter) {
-    return letter.isSpace() || letter.category() == QChar::Letter_Other; // of Chinese, for one
+    return letter.isSpace() || letter.category() == QChar::Letter_Other; // in Chinese, for example
 }
 
-// In pixels: no less than it has, however narrow its lines are.
+// Returns an upper limit for the height in pixels, however narrow the lines are.
 double MostHeight(const TPXTextBlocks& blocks) {
     double twips = 0;
     for (const TPXTextBlock& block : blocks) {
@@ -159,11 +160,11 @@ private:
         }
     }
 
-    // What has come to the last one so far.
+    // Counts what the current paragraph already contains.
     struct TParagraph {
         qsizetype Letters = 0;
         qsizetype Tabs = 0;
-        int64_t Word = 0; // letters of the last one, and RunAsLetters for each run
+        int64_t Word = 0; // letters of the last word, and RunAsLetters for each run
         int Runs = 0;
     };
 
@@ -201,7 +202,7 @@ private:
         QTextTable& table =
             *fCursor.insertTable(int(rows.size()), columns, TableFormat(rows.front().Style, edges));
         std::vector<TJoin> joins;
-        std::vector<int> joinAbove(columns, -1); // for each column, what a cell in it may go on with
+        std::vector<int> joinAbove(columns, -1); // for each column, the join that a cell below can continue
         for (int y = 0; y < int(rows.size()); ++y) {
             const TPXTableRow& row = rows[y];
             const int count = int(row.Cells.size());

@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// Along a baseline, for letters of one size.
+// A line along a baseline, for letters of one size.
 struct TStroke {
     double Left;
     double Right;
@@ -50,7 +50,7 @@ void DrawLeader(QPainter& painter, const TStroke& stroke, TPXTabLeader leader) {
                              leader == tlThick    ? utThick
                              : leader == tlDouble ? utDouble
                                                   : utSolid);
-    // On a grid, so that the dots of several lines stand below each other.
+    // Dots lie on a grid, so that they are below each other in successive lines.
     const double thickness = stroke.Thickness(), step = (leader == tlDotted ? 4 : 6) * thickness;
     const double length = leader == tlDotted ? thickness : 4 * thickness;
     const double y = std::round(stroke.Baseline - (leader == tlDotted ? thickness : stroke.Em / 4));
@@ -121,7 +121,7 @@ public:
     }
 
 private:
-    // One for each line that the characters stand in.
+    // Returns a stroke for each line that contains some of the characters.
     std::vector<TStroke> Strokes(int from, int to, const QTextCharFormat& format) const {
         std::vector<TStroke> strokes;
         const QColor color =
@@ -146,7 +146,8 @@ private:
     QPointF fOrigin;
 };
 
-// A table's cells stand side by side: of those, only the table as a whole is above or below something.
+// Returns `block`, or the first or last paragraph of the outermost table around it. Only the table as a whole
+// has an order from top to bottom, as its cells lie side by side.
 QTextBlock OutsideTables(QTextBlock block, bool last) {
     QTextFrame* frame = QTextCursor(block).currentFrame();
     for (; frame && frame->parentFrame(); frame = frame->parentFrame())

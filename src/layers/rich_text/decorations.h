@@ -9,10 +9,10 @@
 
 namespace pixolan {
 
-// All that touch `area`, and a few beside it.
+// Returns all paragraphs that touch `area`, and a few next to it.
 std::vector<QTextBlock> BlocksAround(const QTextDocument& document, const QRectF& area);
 
-// After the text, with the same painter. `area` is in the document's coordinates.
+// To be called after drawing the text, with the same painter. `area` is in the document's coordinates.
 void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area);
 
 }

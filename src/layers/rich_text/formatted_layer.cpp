@@ -1,5 +1,5 @@
-// A text layer with formatted text. Such text can only be painted upright: quarter turns turn the finished
-// rendering, other angles the text alone.
+// Text layers with formatted text, which can only be painted upright. Quarter turns rotate the finished
+// rendering, other angles only the text.
 #include <cmath>
 
 #include <QCoreApplication>
@@ -31,7 +31,8 @@ TSize Upright(TSize size, int quarters) {
 
 }
 
-// A document belongs to one thread, a layer doesn't: only the GUI thread keeps what it has read.
+// A document belongs to one thread, but a layer may be used by several. So only the GUI thread keeps the
+// document.
 std::shared_ptr<TPXRichText> TPXTextLayer::EnsureRichEditor() {
     const bool keeps =
         QCoreApplication::instance() && QCoreApplication::instance()->thread() == QThread::currentThread();
@@ -53,8 +54,8 @@ std::shared_ptr<TPXRichText> TPXTextLayer::FormattedText() {
     return IsFormatted() ? EnsureRichEditor() : nullptr;
 }
 
-// Paragraphs that the user has aligned in another way stay. Whether one stands at the left by his will can't
-// be told: that is where every paragraph begins.
+// Paragraphs that the user has aligned in another way stay as they are. Left-aligned ones always change:
+// every paragraph begins so, and it isn't known whether the user wanted it.
 void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
     const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
     TPXTextContent content = ContentOf(text->Document(), 0, text->Length());
@@ -80,7 +81,7 @@ std::function<void(QPainter&)> TPXTextLayer::FormattedDrawing() {
         return {};
     const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
     const TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
-    // Laid out upright from (0, 0), then turned into the box, and flipped at last.
+    // The text is laid out upright from (0, 0), then rotated into the box, and finally flipped.
     const QRectF box = LayerRect().ToQt();
     const TSize upright = Upright({Width(), Height()}, quarters);
     QTransform map = QTransform::fromTranslate(box.center().x(), box.center().y());
@@ -103,7 +104,7 @@ TSize TPXTextLayer::NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, co
                                     : Upright(size, quarters);
 }
 
-// The corner that the text begins in travels around the box with the angle.
+// The corner of the box in which the text begins moves around the box with the angle.
 TPoint TPXTextLayer::PlaceOfTurnedText(TSize text, TSize room) const {
     const double quarters = NormalizeAngleDeg(fRotate) / 90;
     const auto share = [](double from) { return std::clamp(std::min(from, 3 - from), 0.0, 1.0); };
@@ -147,7 +148,7 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
         BeginRendering(dest, Upright(size, quarters), unzoomed, fastDrawing, enableAlpha, useDisplayAR, mode);
     TRect place;
     if (quarters == FreeRotation) {
-        // The frame fills the box; the text gets as much of it as still fits when it is turned.
+        // The frame fills the box. The text gets the part of it that still fits after the rotation.
         DrawShapeOnCanvas(canvas, box, Frame(), drawing);
         const TSize turned = CalcRotatedExtent(box.Width(), box.Height(), -fRotate);
         TPXDrawing unseen = drawing;

@@ -42,7 +42,7 @@ TPXTextRoom RoomForText(TSize box, const TPXTextMeasure& measure, const TPXTextS
     if (fillsBox && style.Align == pxjLeft)
         size.Width = available;
 
-    // A box that was sized to its text has its margins in what is left around it.
+    // In a box that was fitted to its text, the room around the text already contains the margins.
     const auto place = [&](int from, int to, int length, int gap, bool isNear, bool isFar) {
         if (style.AutoSize || !(isNear || isFar))
             return from + (to - from - length) / 2;

@@ -1,4 +1,4 @@
-// Where formatted text stands within the frame of a text layer.
+// Places formatted text in the frame of a text layer.
 #pragma once
 
 #include <functional>
@@ -10,13 +10,13 @@ namespace pixolan {
 class TPXCanvas;
 class TPXRichText;
 
-// Unzoomed pixels, so that lines break in the same places at every zoom.
+// In unzoomed pixels, so that lines break in the same places at every zoom.
 struct TPXTextRoom {
-    TPoint Space;  // the least between the box and the text
-    int WrapWidth; // 0: lines end only where the text ends them
+    TPoint Space;  // the least distance between the box and the text
+    int WrapWidth; // 0: no wrapping
     TRect Text;    // within the box; as wide as its lines are laid out
 };
-// The size of a text whose lines are wrapped at a width, or at 0 not at all.
+// Returns the size of a text that is wrapped at this width; 0 doesn't wrap.
 using TPXTextMeasure = std::function<TSize(int wrapWidth)>;
 TPXTextRoom RoomForText(TSize box, const TPXTextMeasure& measure, const TPXTextStyle& style,
                         const TPXFrameStyle& frame, bool measuring);
@@ -26,7 +26,7 @@ struct TPXTextBoxLayout {
     TRect TextRect;
     int LineWidth; // unzoomed
 };
-// Lays the text out in `box` and draws the frame, but not the text. pxdmMeasureLabel finds the size.
+// Lays the text out in `box` and draws the frame, but not the text. With pxdmMeasureLabel, it only measures.
 TPXTextBoxLayout DrawTextBox(TPXCanvas& canvas, const TRect& box, TPXRichText& text,
                              const TPXTextStyle& style, const TPXFrameStyle& frame,
                              const TPXDrawing& drawing);

@@ -1,5 +1,5 @@
-// Bullets and numbers. A list is nothing but paragraphs with the same numbering, one after the other; Qt's
-// own lists can neither begin at another number than 1 nor put their marker at an indent.
+// Bullets and numbers. A list consists of successive paragraphs with the same numbering. Qt's own lists
+// aren't used, as they always begin at 1 and can't put their markers at an indent.
 #pragma once
 
 #include <vector>
@@ -15,13 +15,13 @@ inline bool IsListItem(const QTextBlock& block) {
     return block.isValid() && block.blockFormat().hasProperty(pxtpNumbering);
 }
 
-// Counts paragraphs that are given to it in the order of the text. Items that are indented further don't end
-// a list.
+// Counts the items of lists. It gets the paragraphs in the order of the text. Items with a larger indent
+// don't end a list.
 class TPXListCounter {
 public:
-    // Ready for `block`, wherever in its list that stands.
+    // Starts at `block`, which may be in the middle of a list.
     explicit TPXListCounter(const QTextBlock& block = {});
-    // 0 for a paragraph without numbering.
+    // Returns the number of the next paragraph; 0 if it has no numbering.
     int Next(const TPXParaStyle& style);
 
 private:
@@ -33,10 +33,10 @@ private:
 };
 
 QString ListMarker(const TPXParaStyle& style, int number);
-// That of the paragraph's first letter, without its lines and colours behind.
+// Returns the format of the paragraph's first letter, without underlines and background.
 QTextCharFormat ListMarkerFormat(const QTextBlock& block);
 QFont ListMarkerFont(const QTextBlock& block);
-// Indents first lines whose marker is wider than its room, in the lists between these positions.
+// Indents first lines whose marker needs more room, in the lists between these positions.
 void FitListMarkers(QTextDocument& document, int from, int to);
 
 }

@@ -1,4 +1,4 @@
-// Formatted text on paper: its letters as letters, and coloured emoji as pictures.
+// Prints formatted text: letters as letters, and coloured emoji as pictures.
 #pragma once
 
 #include <functional>
@@ -10,8 +10,8 @@ class QPainter;
 
 namespace pixolan {
 
-// `draw` gets a painter that passes all on to `paper`. Letters that begin at one of the `pictures`, points on
-// their baselines, become pictures on the way.
+// Calls `draw` with a painter that passes everything on to `paper`. Letters that begin at one of the points
+// in `pictures`, which lie on their baselines, become pictures.
 void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, const std::function<void(QPainter&)>& draw);
 
 }

@@ -23,7 +23,7 @@ constexpr char16_t BeginningOfFrame = 0xFDD0;
 constexpr char16_t EndOfFrame = 0xFDD1;
 constexpr int DefaultTabWidth = 720;
 
-// Tells a layout its resolution, and nothing else.
+// Only gives the layout its resolution.
 class TLayoutDevice final : public QPaintDevice {
 public:
     QPaintEngine* paintEngine() const override { return nullptr; }
@@ -36,7 +36,7 @@ protected:
     }
 };
 
-// Answers the pixel's new alpha.
+// Returns the pixel's new alpha.
 uint8_t BlendOver(TRGB& pixel, int alpha, QRgb premultiplied) {
     // Weights in 255ths of 255ths.
     const int under = alpha * (255 - qAlpha(premultiplied)), total = qAlpha(premultiplied) * 255 + under;
@@ -104,7 +104,7 @@ TPXRichText::TPXRichText() {
     fDocument->documentLayout()->setPaintDevice(&device);
     QObject::connect(fDocument.get(), &QTextDocument::contentsChange, fDocument.get(),
                      [this] { fMeasured.reset(); });
-    // Letters that had to do without their font may have it now.
+    // Letters that were shown without their font may have it now.
     if (const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
         QObject::connect(program, &QGuiApplication::fontDatabaseChanged, fDocument.get(), [this] {
             fDocument->markContentsDirty(0, fDocument->characterCount());
@@ -121,7 +121,7 @@ TPXRichText::TPXRichText(const TPXRichText& other) : TPXRichText() {
 // The text
 
 QString TPXRichText::TextBetween(int from, int to) const {
-    // Not by a cursor, whose selection in a table is one of cells.
+    // A cursor can't be used, as it selects whole cells in a table.
     QString text;
     from = std::max(from, 0);
     to = std::min(to, Length());
@@ -137,7 +137,7 @@ QString TPXRichText::ReadableText() const {
     return ReadableTextOf(ContentOf(*fDocument, 0, Length()));
 }
 
-// Addresses are links wherever they stand, without anybody's doing.
+// Links don't count, as addresses become links automatically.
 bool TPXRichText::HasFormats() const {
     const auto isPlain = [this](const TPXTextRun& run) {
         TPXCharStyle style = run.Style;
@@ -232,9 +232,10 @@ void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
     painter.scale(placement.ScaleX, placement.ScaleY);
     painter.translate(origin);
     QRectF area(-origin, room);
-    // Lines that only touch the area are drawn, too, but not looked through for coloured emoji.
+    // The area isn't reduced on paper: lines that only touch it are drawn there, too, but wouldn't be
+    // searched for coloured emoji.
     if (!TakesOnlyOutlines(painter)) {
-        constexpr double Reach = 300; // of accents above their line, for one
+        constexpr double Reach = 300; // of accents above their line, for example
         area &= painter.clipBoundingRect().adjusted(-Reach, -Reach, Reach, Reach);
     }
     Draw(painter, area);

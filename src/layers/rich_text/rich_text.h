@@ -1,4 +1,4 @@
-// Formatted text without a window: a document, its RTF, its size and its picture.
+// Formatted text without a window: reads and writes RTF, measures and paints.
 #pragma once
 
 #include <functional>
@@ -32,7 +32,7 @@ public:
 
     QTextDocument& Document() const { return *fDocument; }
     int Length() const { return fDocument->characterCount() - 1; }
-    // Of plain text, and of RTF that names no fonts.
+    // The style of plain text, and of RTF that names no fonts.
     const TPXCharStyle& DefaultStyle() const { return fDefaultStyle; }
     void SetDefaultStyle(const TPXCharStyle& style) { fDefaultStyle = style; }
 
@@ -43,20 +43,20 @@ public:
     bool HasFormats() const;      // or pictures, tables and the like, which plain text can't have
     void SetText(const QString& text, TPXParaAlignment alignment = paLeftJustify);
     QString RTFText() const;
-    void SetRTFText(const QString& rtf); // what is no RTF is plain text
+    void SetRTFText(const QString& rtf); // any other text is taken as plain text
     void SetContent(TPXTextContent content);
 
-    // Pixels, rounded up. A `wrapWidth` of 0 wraps nothing.
+    // Returns the size in pixels, rounded up. A `wrapWidth` of 0 doesn't wrap.
     TSize TextSize(int wrapWidth);
     void Paint(QPainter& painter, const TPXTextPlacement& placement);
-    // Over what the bitmap shows, its alpha channel too.
+    // Paints over what the bitmap shows, and updates its alpha channel.
     void Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement);
-    // The part `area` of the text as it is laid out.
+    // Draws the part `area` of the text in its present layout.
     void Draw(QPainter& painter, const QRectF& area) const;
 
 private:
-    // The last answer of TextSize until the text changes. To find it the text is laid out twice, and each
-    // painting asks.
+    // The last result of TextSize, valid until the text changes. Each painting needs it, and measuring lays
+    // the text out twice.
     struct TMeasured {
         int WrapWidth;
         TSize Size;
@@ -66,13 +66,13 @@ private:
     TPXCharStyle fDefaultStyle;
 };
 
-// `draw` paints the part `area` of `text`. Letters that paper doesn't take become pictures there.
+// Calls `draw`, which paints the part `area` of `text`. On paper, coloured emoji become pictures.
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw);
 
-// Of a text file: by its byte order mark, else UTF-8, else Windows-1252.
+// Decodes a text file by its byte order mark, otherwise as UTF-8, or else as Windows-1252.
 QString DecodeTextFile(const QByteArray& bytes);
-// Text as it goes into a document: without the characters that a document reads as its own structure.
+// Removes characters that a document would read as its own structure.
 QString WithoutStructure(QString text);
 
 }

@@ -1,5 +1,5 @@
-// Formatted text as plain values: what the RTF reader makes and the writer takes. It goes into a document
-// only when it is complete.
+// Formatted text as plain values: the RTF reader returns it, and the RTF writer takes it. It is put into a
+// document only when it is complete.
 #pragma once
 
 #include <memory>
@@ -14,13 +14,13 @@ namespace pixolan {
 
 inline constexpr int MostColumns = 64;
 inline constexpr int DeepestTable = 8;
-// Of the sides top, left, bottom, right among the properties of a cell's format.
+// The places of top, left, bottom and right among the properties of a cell's format.
 inline constexpr int CellSideOrder[] = {0, 2, 1, 3};
 
 struct TPXTextRun {
     TPXCharStyle Style;
     QString Text;                                // a line within the paragraph ends in QChar::LineSeparator
-    std::shared_ptr<const TPXTextObject> Object; // in place of a text
+    std::shared_ptr<const TPXTextObject> Object; // instead of a text
 };
 
 struct TPXCellStyle {
@@ -30,7 +30,7 @@ struct TPXCellStyle {
         TColor Color = clBlack;
     };
 
-    int Right = 0; // the edge, from that of the page
+    int Right = 0; // the right edge, from the left of the page
     TVertAlign VertAlign = Top;
     TColor Background = clNone;
     TBorder Borders[4]; // top, left, bottom, right
@@ -55,39 +55,42 @@ struct TPXTableRow {
     std::vector<TPXTextBlocks> Cells;
 };
 
-// A paragraph, or with rows a table.
+// A paragraph, or a table if it has rows.
 struct TPXTextBlock {
     TPXParaStyle Style;
-    TPXCharStyle MarkStyle; // what is typed into it while it is empty
+    TPXCharStyle MarkStyle; // for text that is typed into the empty paragraph
     std::vector<TPXTextRun> Runs;
     std::vector<TPXTableRow> Rows;
 };
 
 struct TPXTextContent {
     TPXTextBlocks Blocks;
-    bool EndsParagraph = false; // a paragraph mark stands behind the last block
+    bool EndsParagraph = false; // a paragraph mark follows the last block
     bool IsComplete = true;     // its source wasn't cut off
 };
 
-// Tables that the range only begins or ends in give the paragraphs of their cells.
+// Returns the content between two positions. A table that isn't completely in the range becomes the
+// paragraphs of its cells.
 TPXTextContent ContentOf(const QTextDocument& document, int from, int to);
-// What the cursor has selected, which may be a block of cells.
+// Returns the content that the cursor has selected, which may be a block of cells.
 TPXTextContent ContentOf(const QTextCursor& selection);
 QRect SelectedCells(const QTextCursor& selection); // columns and rows
-// For files and other programs: with the markers of lists and a tab between cells, without hidden text and
-// pictures.
+// Returns text for files and other programs: with list markers and a tab between cells, without hidden text
+// and pictures.
 QString ReadableTextOf(const TPXTextContent& content);
-// Where Qt has a document in pages, it never ends laying out one that is higher than 8 million pixels.
-// Without them, tables within tables take twice the time on each level. So a document has none only when it
-// may be that high. Also for whoever has left the width to Qt. Below 0: lines of any width.
+// Sets the width of the lines; below 0, they have any width. Also call it when Qt has set the width itself.
+// It divides the document into pages, as without them each level of nested tables doubles the time for the
+// layout. But a document that may be higher than 8 million pixels gets no pages, as Qt would never finish its
+// layout.
 void SetLineWidth(QTextDocument& document, double width);
 bool MayBeHigherThanPages(const QTextDocument& document);
-inline constexpr char MostHeightProperty[] = "mostHeight"; // of a document: pixels, no less than it has
-// At the cursor, which stands behind it afterwards. A first paragraph that joins other text keeps that text's
-// format, and so does a last one that has no mark.
+inline constexpr char MostHeightProperty[] = "mostHeight"; // a document's height in pixels, or more
+// Inserts the content at the cursor, which is behind it afterwards. A first paragraph that joins other text
+// keeps the format of that text, and so does a last one without a paragraph mark.
 void InsertContent(QTextCursor& cursor, const TPXTextContent& content);
 
-// The look of a table's cells and of the table as a whole, whose first row gives place and margin.
+// These convert the look of a table and its cells. The first row gives the place and margin of the whole
+// table.
 void SetCellStyle(QTextTableCell cell, const TPXCellStyle& style, int margin);
 QTextTableFormat TableFormat(const TPXRowStyle& firstRow, const std::vector<int>& columnEdges);
 TPXRowStyle RowStyleOf(const QTextTable& table, int row);

@@ -18,9 +18,9 @@ namespace {
 
 constexpr TSize StandInSize{32 * TwipsPerPixel, 32 * TwipsPerPixel};
 constexpr int LargestMetafileSide = 2048;
-constexpr int FinestPicture = 4; // of its pixels to one of the layout
+constexpr int FinestPicture = 4; // pixels of a picture for each pixel of the layout
 
-// What the header says; 0 when there is none.
+// Returns the number of pixels according to the header; 0 if there is none.
 int64_t ClaimedPixels(TPXPictureKind kind, const QByteArray& bytes) {
     const char* data = bytes.constData();
     const auto area = [](int64_t width, int64_t height) { return std::abs(width) * std::abs(height); };
@@ -52,8 +52,8 @@ QImage DrawMetafile(const TPXTextObject& object, int64_t mostPixels) {
     return ImageOfBitmap(bitmap);
 }
 
-// In a format that is painted without conversion, and no finer than print needs: a painter that reduces a
-// photograph much further leaves out most of its pixels.
+// Returns the picture in a format that is painted without conversion, and no finer than print needs. A
+// painter that reduces a photograph much further skips most of its pixels.
 QImage ReadyToShow(QImage image, QSizeF size) {
     if (image.isNull()) {
         image = QImage(1, 1, QImage::Format_RGB32);
@@ -64,7 +64,7 @@ QImage ReadyToShow(QImage image, QSizeF size) {
     return image.scaled(image.size().boundedTo(enough), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
-// The records of an object in RTF: little-endian numbers, and texts behind their length that end in a zero.
+// The records of an object in RTF: little-endian numbers, and zero-terminated texts after their length.
 class TObjectRecord {
 public:
     explicit TObjectRecord(QByteArray bytes = {}) : fBytes(std::move(bytes)) {}

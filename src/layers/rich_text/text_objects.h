@@ -1,4 +1,4 @@
-// What stands in a text beside letters: pictures, files, links to files, and the objects of other programs.
+// The objects in a text: pictures, files, links to files, and the objects of other programs.
 #pragma once
 
 #include <optional>
@@ -16,7 +16,7 @@ class TPXBitmap;
 enum class TPXPictureKind : uint8_t { PNG, JPEG, EMF, WMF, DIB };
 enum class TPXObjectKind : uint8_t { Picture, Embedded, Linked };
 
-// The bytes are kept as they came and are written back unchanged.
+// The bytes are stored as they were read, and written back unchanged.
 struct TPXTextObject {
     TPXObjectKind Kind = TPXObjectKind::Picture;
     QString Class;
@@ -25,25 +25,25 @@ struct TPXTextObject {
     QByteArray Picture;
     TSize Size; // twips; 0: the picture's own
     bool FixedSize = false;
-    QImage Shown; // what a document has made of the picture, so that a copy needn't decode it again
+    QImage Shown; // the decoded picture, so that a copy needn't decode it again
 };
 
 inline constexpr int64_t MostPicturePixels = 100'000'000; // in one text
 
-// Null for bytes that are no picture of their kind, or one of more than `mostPixels`. A metafile is drawn at
-// twice the object's size.
+// Returns a null image for bytes that are no picture of their kind, or for more than `mostPixels`. A metafile
+// is drawn at twice the object's size.
 QImage DecodePicture(const TPXTextObject& object, int64_t mostPixels);
 TPXTextObject PictureObject(const QImage& image);
 QImage ImageOfBitmap(const TPXBitmap& bitmap);
 
-// `image` is the decoded picture; for a null one a grey field stands.
+// `image` is the decoded picture. A null image is shown as a grey field.
 void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, const QImage& image,
                     const TPXCharStyle& style);
 std::optional<TPXTextObject> ObjectOf(const QTextCharFormat& format);
-// A format with another style that still is the same picture, or the same cell of a table.
+// Returns the format with another style. It remains the format of the same picture or table cell.
 QTextCharFormat Restyled(const QTextCharFormat& format, const TPXCharStyle& style);
 
-// A file in an object of the class "Package", which word processors can open, or the name of one in a link.
+// A file in an object of the class "Package", which word processors can open, or the name of a linked file.
 struct TPXPackedFile {
     QString Name;
     QByteArray Content;

@@ -27,7 +27,7 @@ int Clamped(int twips, int least = 0) {
     return std::clamp(twips, least, LongestTwips);
 }
 
-// The name and what stands in for it.
+// Returns the font's name and its replacements.
 QStringList FamiliesOf(const QString& name) {
     TFont font;
     font.SetName(name);
@@ -237,7 +237,7 @@ QTextCharFormat ToFormat(const TPXCharStyle& style) {
     if (style.BackColor != clWindow)
         format.setBackground(ToQColor(style.BackColor));
     setUnlessZero(pxtpSubscript, style.Subscript);
-    if (style.Subscript != sbNone && format.fontPointSize() >= 2) // or two thirds of it would be none
+    if (style.Subscript != sbNone && format.fontPointSize() >= 2) // smaller letters would have no size
         format.setVerticalAlignment(style.Subscript == sbSubscript ? QTextCharFormat::AlignSubScript
                                                                    : QTextCharFormat::AlignSuperScript);
     if (offset != 0) {

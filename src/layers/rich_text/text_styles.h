@@ -1,5 +1,5 @@
-// The formats of letters and paragraphs as plain values, and how a QTextDocument keeps them. Lengths are
-// twips, 20 to a point and 15 to a pixel.
+// The formats of letters and paragraphs as plain values, and their conversion to those of a QTextDocument.
+// Lengths are in twips, 20 to a point and 15 to a pixel.
 #pragma once
 
 #include <vector>
@@ -34,7 +34,7 @@ enum TPXParaTableStyle : uint8_t { ptNone, ptTableRow, ptTableCellEnd, ptTableCe
 enum TPXTabAlignment : uint8_t { tbOrdinary, tbCenter, tbRight, tbDecimal, tbVertical };
 enum TPXTabLeader : uint8_t { tlNone, tlDotted, tlDashed, tlUnderlined, tlThick, tlDouble };
 
-// What Qt's formats lack.
+// Properties that Qt's formats don't have.
 enum TPXTextProperty {
     pxtpSize = QTextFormat::UserProperty, pxtpColor, pxtpCharset, pxtpPitch, pxtpOffset, pxtpEffects,
     pxtpSubscript, pxtpUnderlineType, pxtpUnderlineColor,
@@ -49,10 +49,11 @@ inline constexpr int TwipsPerPixel = 15;
 inline constexpr int LongestTwips = 31680; // 22 inches, the largest page
 inline constexpr int MostTabs = 31;
 
-// Qt scales the lengths of a format from the screen's resolution to that of the layout. These undo it.
+// Qt scales the lengths of a format from the screen's resolution to that of the layout. These functions
+// compensate for that.
 double TwipsToLayout(int twips);
 int LayoutToTwips(double length);
-// A paragraph's left, right and first indent it takes as they are.
+// Qt doesn't scale the left, right and first indent of a paragraph.
 double TwipsToIndent(int twips);
 int IndentToTwips(double indent);
 
@@ -74,7 +75,7 @@ struct TPXCharStyle {
     bool Protected = false;
     bool Disabled = false;
     bool Link = false;
-    QString URL; // of a link; without one its text is the address
+    QString URL; // of a link; if it is empty, the text is the address
 
     TFontStyles Styles() const;
     void SetStyles(TFontStyles styles);
@@ -82,12 +83,13 @@ struct TPXCharStyle {
     friend bool operator==(const TPXCharStyle&, const TPXCharStyle&) = default;
 };
 
-// The mark before a cell's first paragraph, or before that behind a table, also has the look of the cell.
+// Whether this is the format of a mark before the first paragraph of a cell, or before that after a table.
+// Such a mark also contains the look of the cell.
 bool IsTableMark(const QTextCharFormat& format);
 TPXCharStyle CharStyleOf(const QTextCharFormat& format);
 QTextCharFormat ToFormat(const TPXCharStyle& style);
 TColor UnderlineColorValue(TPXUnderlineColor color);
-// What reads as an address within a text.
+// Matches the addresses in a text.
 const QRegularExpression& AddressPattern();
 
 struct TPXTabStop {
@@ -101,12 +103,12 @@ struct TPXParaStyle {
     TPXParaAlignment Alignment = paLeftJustify;
     bool RightToLeft = false;
     int FirstIndent = 0; // of the first line, from the edge
-    int LeftIndent = 0;  // of the other lines, from the first
+    int LeftIndent = 0;  // of the other lines, relative to the first
     int RightIndent = 0;
     int SpaceBefore = 0;
     int SpaceAfter = 0;
     TPXLineSpacing LineSpacingRule = lsSingle;
-    int LineSpacing = 0; // with lsMultiple twentieths of a line
+    int LineSpacing = 0; // with lsMultiple in twentieths of a line
     TPXNumbering Numbering = nbNone;
     TPXNumberingStyle NumberingStyle = nsParenthesis;
     int NumberingStart = 1;
@@ -114,7 +116,7 @@ struct TPXParaStyle {
     TPXHeadingStyle HeadingStyle = 0;
     TPXParaTableStyle TableStyle = ptNone;
     std::vector<TPXTabStop> Tabs;
-    int RowHeight = 0; // the least height of the table row that it begins
+    int RowHeight = 0; // the least height of the table row that begins with this paragraph
 
     friend bool operator==(const TPXParaStyle&, const TPXParaStyle&) = default;
 };

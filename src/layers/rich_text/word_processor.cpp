@@ -24,7 +24,7 @@ namespace {
 
 constexpr int LongestRunMs = 60'000;
 
-// Or it would fetch the pictures that a document names from their servers.
+// Without these settings, LibreOffice would load linked pictures from their servers.
 constexpr char ProfileSettings[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry">
 <item oor:path="/org.openoffice.Office.Common/Security/Scripting">
@@ -47,7 +47,7 @@ void Run(const QStringList& arguments) {
     QProcess process;
     process.setStandardOutputFile(QProcess::nullDevice());
     process.setStandardErrorFile(QProcess::nullDevice());
-    // What is started is a script: a group of its own lets us end its children too.
+    // The program is a script. In a process group of its own, its children can be ended, too.
     process.setChildProcessModifier([] { setpgid(0, 0); });
     process.start(Program(), arguments);
     const bool paints =
@@ -61,14 +61,15 @@ void Run(const QStringList& arguments) {
     }
 }
 
-// The reader is named. Left to guess, it takes a web page for a document and fetches its style sheets.
+// The reader is always named. Otherwise LibreOffice may take a web page for a document and load its style
+// sheets.
 struct TFormat {
     QString Extension;
     QString Reader;
 };
 
-// In a private folder, with a profile of its own: two runs on one profile lose a result. The exit code is 0
-// whatever happens, so only the file tells; it raises when there is none.
+// Uses a private folder with its own profile, as two runs with the same profile lose a result. The exit code
+// is always 0, so success is known only by the file. Raises if there is none.
 QByteArray Convert(const QByteArray& document, const TFormat& from, const QString& to) {
     const QTemporaryDir folder(QDir::temp().filePath(QStringLiteral("~import-XXXXXX")));
     if (!folder.isValid() || !QDir(folder.path()).mkpath(QStringLiteral("profile/user")))
@@ -84,7 +85,7 @@ QByteArray Convert(const QByteArray& document, const TFormat& from, const QStrin
     return ReadWhole(folder.filePath("result/document." + to));
 }
 
-// As RTF, a paragraph for each line. The word processor would put every line into a loose box.
+// Returns RTF with a paragraph for each line. LibreOffice would put every line into a box of its own.
 QByteArray TextOfPDF(const QByteArray& document) {
     const std::unique_ptr<IPdfDisplay> pages = Engine<IPdfDisplayEngine>().Open(document, {});
     const TPXCharStyle style{.Name = QStringLiteral("Arial"), .Size = 11 * TwipsPerPoint};

@@ -1,5 +1,5 @@
-// Word documents and PDF, converted by LibreOffice where it is installed. A conversion takes seconds. On the
-// GUI thread windows go on painting meanwhile, but take no input.
+// Converts Word documents and PDF with LibreOffice, if it is installed. A conversion takes seconds. On the
+// GUI thread, windows are still painted meanwhile, but take no input.
 #pragma once
 
 #include <optional>
@@ -10,9 +10,10 @@
 namespace pixolan {
 
 bool IsWordProcessorAvailable();
-// The document as RTF. Of a PDF only the words, which needs no word processor.
+// Returns the document as RTF. For a PDF, it returns only the text, which needs no word processor.
 std::optional<QByteArray> ImportWordDocument(const QString& fileName);
-// PDF for a name that ends so, ".doc" likewise, else DOCX. False leaves an old file as it was.
+// Writes PDF or DOC if the name has that extension, otherwise DOCX. If it returns false, an existing file is
+// unchanged.
 bool ExportWordDocument(const QByteArray& rtf, const QString& fileName);
 
 }

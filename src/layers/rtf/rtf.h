@@ -1,4 +1,4 @@
-// The Rich Text Format, to and from plain values.
+// Converts the Rich Text Format to and from plain values.
 #pragma once
 
 #include <QByteArray>
@@ -8,13 +8,14 @@
 namespace pixolan {
 
 bool IsRTF(QByteArrayView bytes);
-// RTF that was kept as text: what isn't ASCII in it are letters, not bytes of a code page.
+// Returns the bytes of RTF that was stored as text. Characters outside ASCII count as letters, not as bytes
+// of a code page.
 QByteArray RTFBytes(const QString& rtf);
 
-// Takes what it understands from any bytes. Text has the style `plain` until the file names its fonts.
-// Nothing that the file only refers to is fetched.
+// Accepts any bytes and reads what it understands. Text has the style `plain` until the file names its fonts.
+// Files and addresses that the text refers to are never opened.
 TPXTextContent ReadRTF(QByteArrayView bytes, const TPXCharStyle& plain);
-// ASCII only.
+// Returns only ASCII characters.
 QByteArray WriteRTF(const TPXTextContent& content);
 
 }

@@ -62,7 +62,7 @@ const TWordTable<TRtfLetters>& LetterWords() {
         WORD("ulc", is.Style.UnderlineColor = NearestUnderlineColor(header.Color(word.Number, clBlack))),
         WORD("up", is.Style.Offset = HalfPoints(word, 6)),
         WORD("dn", is.Style.Offset = -HalfPoints(word, 6)),
-        // Ours.
+        // Words of our own.
         WORD("pxlink", is.Style.Link = true; is.Style.URL.clear()),
         WORD("pxdisabled", is.Style.Disabled = true),
     };
@@ -98,7 +98,7 @@ const TWordTable<TRtfParagraph>& ParagraphWords() {
         WORD("itap", is.TableDepth = word.Number),
         WORD("ls", is.ListUse = word.Number),
         WORD("ilvl", is.ListLevel = std::clamp(word.Number, 0, RtfListLevels - 1)),
-        // The older lists, which each paragraph describes for itself.
+        // Older lists, which each paragraph describes again.
         WORD("pnlvlblt", is.Style.Numbering = nbBullet),
         WORD("pnlvlcont", is.Style.Numbering = nbNone),
         WORD("pndec", is.Style.Numbering = nbArabicNumbers),
@@ -108,7 +108,7 @@ const TWordTable<TRtfParagraph>& ParagraphWords() {
         WORD("pnucrm", is.Style.Numbering = nbUpperCaseRoman),
         WORD("pnstart", is.Style.NumberingStart = std::clamp(word.Number, 0, 65535)),
         WORD("pnindent", is.Style.NumberingTab = Length(word)),
-        // Ours.
+        // Words of our own.
         WORD("pxnumberroom", is.Style.NumberingTab = Length(word)),
         WORD("pxtablestyle", is.Style.TableStyle = TPXParaTableStyle(word.Number & 3)),
     };

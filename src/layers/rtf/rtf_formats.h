@@ -1,4 +1,4 @@
-// The control words that format letters and paragraphs. A group keeps what they set until it closes.
+// The control words that format letters and paragraphs. Their effect ends with the group.
 #pragma once
 
 #include "layers/rtf/rtf_header.h"
@@ -6,7 +6,7 @@
 namespace pixolan {
 
 struct TRtfLetters {
-    // False for a word that isn't one of them.
+    // Returns false for a word that doesn't format letters.
     bool Take(const TRtfToken& word, const TRtfHeader& header);
     void SetFont(int number, const TRtfHeader& header);
 
@@ -17,12 +17,12 @@ struct TRtfLetters {
 
 struct TRtfParagraph {
     bool Take(const TRtfToken& word, const TRtfHeader& header);
-    // Without what a list of the header says.
+    // Returns the style without the properties of a list in the header.
     TPXParaStyle Resolved() const;
 
     TPXParaStyle Style;
     std::optional<int> Left;  // of all lines but the first
-    std::optional<int> First; // from that
+    std::optional<int> First; // of the first line, relative to `Left`
     int Spacing = 0;
     bool SpacingIsMultiple = false;
     TPXTabStop NextTab;

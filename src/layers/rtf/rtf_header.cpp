@@ -14,7 +14,7 @@ namespace {
 
 constexpr TFontCharset SymbolCharset = 2;
 
-// The tokens of a table, with the depth of the group that they stand in. Its ignorable groups are left out.
+// Calls `take` for each token of a table, with the depth of its group. Skips ignorable groups.
 void ForEachToken(TRtfTokens& tokens, const std::function<void(const TRtfToken&, int depth)>& take) {
     for (int depth = 0; depth >= 0;) {
         const TRtfToken token = tokens.Next();
@@ -132,7 +132,7 @@ TColor TRtfHeader::Color(int number, TColor automatic) const {
     return size_t(number) < Colors.size() && Colors[number] != clNone ? Colors[number] : automatic;
 }
 
-// The text repeats what its style says, so all that is left to learn is which styles are headings.
+// Reads only which styles are headings, as the text repeats everything else from its style.
 void TRtfHeader::ReadStyles(TRtfTokens& tokens) {
     int number = 0;
     ForEachToken(tokens, [&](const TRtfToken& token, int) {

@@ -25,7 +25,7 @@ struct TRtfListLevel {
 };
 inline constexpr int RtfListLevels = 9;
 
-// Each Read takes the rest of the group that is open, and its closing brace.
+// Each Read function reads the rest of the open group, including its closing brace.
 struct TRtfHeader {
     void ReadFonts(TRtfTokens& tokens);
     void ReadColors(TRtfTokens& tokens);
@@ -45,7 +45,7 @@ struct TRtfHeader {
     std::map<int, int> ListUses;
 };
 
-// By the signs before and behind the number.
+// Returns the style for the signs before and after the number.
 TPXNumberingStyle NumberingStyleOf(const QByteArray& signs);
 
 }

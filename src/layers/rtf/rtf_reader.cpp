@@ -1,4 +1,4 @@
-// The groups of an RTF file and where their text goes.
+// Reads the groups of an RTF file.
 #include <unordered_map>
 #include <unordered_set>
 
@@ -21,8 +21,8 @@ constexpr size_t DeepestGroup = 200;
 // What a group's text is for.
 enum class TTarget : uint8_t {
     Text,
-    Note,     // has no page to stand at the foot of, so it stands in brackets where it is called
-    Nothing,  // but groups within may have a use
+    Note,     // a footnote, which is put in brackets into the text, as there are no pages
+    Nothing,  // but inner groups may have a target
     Settings, // its words format the group around it
     Numbering,
     NumberSigns,
@@ -123,7 +123,7 @@ private:
         TRtfParagraph Paragraph;
         TTarget Target = TTarget::Text;
         bool BeginsTarget = false;
-        int FallbackLength = 1; // of what follows a \u for readers that don't know it
+        int FallbackLength = 1; // of the text after a \u, which is for readers that don't know \u
         std::optional<QString> FieldAddress;
     };
 
@@ -169,14 +169,14 @@ private:
             Group().Target = TTarget::Text;
     }
 
-    // The tokens are behind the group's end already.
+    // For a group whose end has already been read.
     void Leave() {
         if (fGroups.size() > 1)
             fGroups.pop_back();
     }
 
     void Begin(TTarget target, std::string_view name) {
-        // A picture in a shape is one in the text, and that of an object is the object's.
+        // A picture in a shape belongs to the text, but inside an object it belongs to the object.
         if (Group().BeginsTarget || (name == "shppict" && Group().Target == TTarget::Object))
             return;
         const bool wasText = IsText();
@@ -342,7 +342,7 @@ private:
             fRuns.push_back({Group().Letters.Style, text, nullptr});
     }
 
-    // Of a note, whose call is mostly raised.
+    // Adds a bracket around a footnote, without the superscript that its reference usually has.
     void AddBracket(const QString& text) {
         const TTemporarily level(Group().Letters.Style.Subscript, sbNone);
         AddText(text);
@@ -374,7 +374,7 @@ private:
     void EndParagraph(int depth) {
         TPXTextBlock block{
             .Style = ParagraphStyle(), .MarkStyle = Group().Letters.Style, .Runs = std::exchange(fRuns, {})};
-        // The marker that is written for readers without lists, when we are one of them.
+        // If the list wasn't understood, the paragraph gets the marker for readers without lists.
         if (const QString marker = std::exchange(fListMarker, {});
             block.Style.Numbering == nbNone && !marker.isEmpty())
             block.Runs.insert(block.Runs.begin(), {block.MarkStyle, WithoutStructure(marker), nullptr});
@@ -392,7 +392,7 @@ private:
             paragraph.Style.NumberingStyle = level->Numbering == nbBullet ? nsParenthesis : level->Style;
         }
         TPXParaStyle style = paragraph.Resolved();
-        // The file's lists count on across other paragraphs; ours need to be told where to begin again.
+        // Lists in the file go on counting after other paragraphs. Ours need a new start number for that.
         if (level && style.Numbering != nbBullet) {
             std::vector<TCount>& counts = fCounts[fHeader.ListUses[paragraph.ListUse]];
             counts.resize(size_t(paragraph.ListLevel) + 1);
@@ -458,7 +458,7 @@ private:
     std::vector<TGroup> fGroups;
     bool fIgnorable = false;
     int fFallbackLeft = 0;
-    QByteArray fBytes; // of text, until a word or a brace comes: a letter may be several
+    QByteArray fBytes; // of text, up to the next word or brace, as a letter may have several
     QByteArray fHex;
     QString fCollected;
     QString fListMarker;

@@ -1,5 +1,5 @@
-// RTF has no tables, only paragraphs that say how deep in one they stand, and marks that end cells and rows.
-// This puts them together.
+// Builds tables. RTF has only paragraphs with the depth of the table around them, and marks that end cells
+// and rows.
 #pragma once
 
 #include "layers/rich_text/text_content.h"
@@ -20,27 +20,27 @@ private:
     struct TLevel {
         std::vector<TPXTableRow> Rows;
         std::vector<TPXTextBlocks> Cells; // of the row that is being read
-        TPXTextBlocks Blocks;             // of its cell
+        TPXTextBlocks Blocks;             // of the cell that is being read
     };
-    // False when there are too many tables within tables: what the inner ones hold stays in the outer one's
-    // cell.
+    // Returns false if there are too many nested tables. The content of the inner ones then stays in the cell
+    // of the outer one.
     bool GoTo(int depth);
 
     std::vector<TLevel> fLevels{1};
     TBudget fNested{50'000}; // each level doubles the work of laying a table out
 };
 
-// The words from \trowd to the last \cellx.
+// The description of a row: the words from \trowd to the last \cellx.
 class TRtfRowDefinition {
 public:
-    // False for a word that isn't one of them.
+    // Returns false for a word that isn't part of the description.
     bool Take(const TRtfToken& word, const TRtfHeader& header);
     const TPXRowStyle& Style() const { return fRow; }
 
 private:
     TPXRowStyle fRow;
     TPXCellStyle fCell;
-    int fSide = -1; // whose border is being described
+    int fSide = -1; // the side whose border is being described
 };
 
 }

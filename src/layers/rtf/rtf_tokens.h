@@ -23,7 +23,7 @@ public:
     explicit TRtfTokens(QByteArrayView bytes) : fRest(bytes.data(), size_t(bytes.size())) {}
 
     TRtfToken Next();
-    // To behind the brace that closes the group that is open.
+    // Skips the rest of the open group, including its closing brace.
     void SkipGroup();
 
 private:

@@ -1,5 +1,5 @@
-// Every run and paragraph says all its formats, which any reader understands. What RTF has no word for stands
-// in groups {\*\pxformat ...} that others pass over.
+// Every run and paragraph contains all its formats, which any reader understands. Formats without a word in
+// RTF are written in groups {\*\pxformat ...}, which other programs ignore.
 #include <algorithm>
 #include <map>
 
@@ -36,7 +36,7 @@ public:
             if (c == u'\t' || c == QChar::LineSeparator)
                 Word(c == u'\t' ? "tab " : "line ");
             else if (c < u' ' || c > u'~')
-                Word("u", int16_t(c.unicode())) << "\\'3f"; // behind a bare "?" some skip a letter
+                Word("u", int16_t(c.unicode())) << "\\'3f"; // after a plain "?", some readers skip a letter
             else if (c == u'\\' || c == u'{' || c == u'}')
                 fBytes.append('\\').append(c.toLatin1());
             else
@@ -58,7 +58,7 @@ private:
     QByteArray fBytes;
 };
 
-// Others know no link without an address, so one that is its own says it twice.
+// Other programs need an address for each link. A link without one gets the address in its text.
 QString AddressOf(const TPXTextRun& run) {
     if (!run.Style.Link || !run.Style.URL.isEmpty())
         return run.Style.Link ? run.Style.URL : QString();
@@ -113,7 +113,7 @@ private:
         if (!begins)
             return list;
         list = ++fListCount;
-        // The pattern's length, then its signs with byte 0 for the number; and where in it that stands.
+        // The length of the pattern, its signs with byte 0 for the number, and the position of that byte.
         constexpr std::string_view patterns[] = {
             "\\'02\\'00);}{\\levelnumbers\\'01", "\\'02\\'00.;}{\\levelnumbers\\'01",
             "\\'03(\\'00);}{\\levelnumbers\\'02", "\\'01\\'00;}{\\levelnumbers\\'01"};
@@ -132,7 +132,7 @@ private:
 
     // The text
 
-    // `lastEnd` is the mark behind the last paragraph.
+    // `lastEnd` is the mark after the last paragraph.
     void WriteBlocks(const TPXTextBlocks& blocks, int depth, std::string_view lastEnd) {
         TPXListCounter counter;
         for (const TPXTextBlock& block : blocks) {
@@ -157,7 +157,8 @@ private:
         }
         for (const TPXTextRun& run : block.Runs)
             WriteRun(run);
-        // A paragraph's own mark has no address. LibreOffice takes a raised one for that of a footnote.
+        // The paragraph mark is no link, and no superscript: LibreOffice would take that for the mark of a
+        // footnote.
         TPXCharStyle mark = block.Runs.empty() ? block.MarkStyle : block.Runs.back().Style;
         mark.Link = mark.Hidden = false;
         mark.Subscript = sbNone;
@@ -172,7 +173,7 @@ private:
         fBody.NumberIf("ri", style.RightIndent)
             .NumberIf("sb", style.SpaceBefore)
             .NumberIf("sa", style.SpaceAfter);
-        // 240 is one line when it is a multiple; a negative length is exact.
+        // For a multiple, 240 is one line. A negative length is exact.
         const int spacings[] = {0, 360, 480, style.LineSpacing, -style.LineSpacing, style.LineSpacing * 12};
         if (const int spacing = spacings[style.LineSpacingRule])
             fBody.Word("sl", spacing)
@@ -247,7 +248,7 @@ private:
             return kind == TPXPictureKind::EMF || kind == TPXPictureKind::WMF ? twips * 2540 / 1440
                                                                               : twips / TwipsPerPixel;
         };
-        // Of a Windows metafile the mapping mode, of a bitmap its type.
+        // The word is followed by the mapping mode of a Windows metafile, or by the type of a bitmap.
         (fBody << "{\\pict").Word(RtfPictureKinds[int(kind)]) << (kind == TPXPictureKind::WMF   ? "8"
                                                                   : kind == TPXPictureKind::DIB ? "0"
                                                                                                 : "");
@@ -256,7 +257,7 @@ private:
         (fBody.WordIf(object.FixedSize, "pxfixedsize") << " ").Hex(object.Picture) << "}";
     }
 
-    // Tables. An outermost row is described before its cells, a nested one behind them.
+    // Tables. The outermost rows are described before their cells, nested ones after them.
 
     void WriteRow(const TPXTableRow& row, int depth) {
         if (depth == 1)

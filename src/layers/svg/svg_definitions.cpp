@@ -1,4 +1,4 @@
-// Gradients, read once for a document.
+// Reads the gradients of a document, once for all its figures.
 #include <algorithm>
 #include <cmath>
 
@@ -18,7 +18,7 @@ bool IsGradient(const TSVGElement& element) {
 }
 
 // Calls `visit` for the style sheets, the named elements in `defs` and the named gradients below `parent`. It
-// is told whether the element lies in none that it had before.
+// also gets whether the element is outside all other definitions.
 template <typename F>
 void ForEachDefinition(const TSVGElement& parent, bool inDefs, bool isInOther, bool processDefines,
                        F& visit) {

@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// Far deeper than drawings are, and shallow enough for everything that descends by calling itself.
+// Much deeper than real drawings, but shallow enough for recursive functions.
 constexpr size_t kDeepest = 256;
 
 bool Describes(const TSVGElement& element) {
@@ -23,7 +23,7 @@ bool IsElement(const TSVGElement& node) {
     return !node.Name.isEmpty() && node.Name[0] != u'!' && node.Name[0] != u'?';
 }
 
-// Gives the names that SVG knows their usual form, whatever prefixes the file has for them.
+// Gives names that SVG knows their usual form, whatever prefixes the file uses.
 class TPrefixes {
 public:
     void Declare(const QXmlStreamAttributes& attributes) {
@@ -42,10 +42,10 @@ public:
     }
 
 private:
-    QHash<QString, QString> fUsual; // null: none of ours
+    QHash<QString, QString> fUsual; // null for other namespaces
 };
 
-// Comments that hold two hyphens in a row are emptied.
+// Empties comments that contain two successive hyphens.
 QString WithSoundComments(QStringView text) {
     QString sound;
     for (qsizetype start, end;
@@ -57,7 +57,7 @@ QString WithSoundComments(QStringView text) {
     return sound.append(text);
 }
 
-// A reference to half a character becomes that half, and joins the other.
+// Replaces references to the two halves of a surrogate pair by the character.
 QString WithWholeCharacters(const QString& text) {
     const QRegularExpression half(QStringLiteral("&#x([dD][89a-fA-F][[:xdigit:]]{2});"));
     QString whole;
@@ -70,7 +70,7 @@ QString WithWholeCharacters(const QString& text) {
     return whole.append(QStringView(text).sliced(done));
 }
 
-// What XML forbids, and programs write that put their files together as plain text.
+// Repairs what XML forbids, but programs write that create their files as plain text.
 QString Repaired(QString text) {
     text.removeIf([](QChar c) { return c < u' ' && c != u'\t' && c != u'\n' && c != u'\r'; });
     text.replace(QRegularExpression(QStringLiteral("&(?!#?\\w+;)")), QStringLiteral("&amp;"));
@@ -87,7 +87,7 @@ QStringView TSVGElement::Attribute(QStringView name) const {
     return {};
 }
 
-// The prefix is needed no more, and old documents have it.
+// The attribute no longer needs its prefix, but old documents have it.
 QStringView TSVGElement::Href() const {
     const QStringView plain = Attribute(u"href");
     return plain.isEmpty() ? Attribute(u"xlink:href") : plain;
@@ -166,7 +166,7 @@ void TSVGDocument::Read() {
                                                 attribute.value().toString());
                 isAsWritten &= element.Attributes.back().first == attribute.qualifiedName();
             }
-            // No value holds a less-than sign.
+            // No attribute value contains a less-than sign, so the last one begins the tag.
             element.End = std::clamp<qsizetype>(reader.characterOffset(), 1, fText.size());
             element.Start = isAsWritten ? fText.lastIndexOf(u'<', element.End - 1) : element.End;
             open.push_back(&element);
@@ -291,7 +291,8 @@ void TSVGDocument::MarkPictures(const QHash<const TSVGElement*, bool>& elements,
 QString TSVGDocument::StartTag(const TSVGElement& element) const {
     if (element.Start >= 0 && element.End > element.Start)
         return fText.mid(element.Start, element.End - element.Start);
-    // The text itself knows nothing of the document's entities, prefixes and style sheets.
+    // The tag's original text can't be used, as it may depend on entities, prefixes and style sheets of the
+    // document.
     QString tag = u'<' + element.Name;
     for (const auto& [name, value] : element.Attributes)
         tag += u' ' + name + QLatin1String("=\"") + value.toHtmlEscaped() + u'"';
@@ -323,7 +324,7 @@ QString TSVGDocument::Content(const TSVGElement& element) const {
 QByteArray UnpackSVG(const QByteArray& file) {
     if (!file.startsWith("\x1F\x8B"))
         return file;
-    // Drawings shrink to a tenth, and regular ones to a thirtieth.
+    // Compression reduces drawings to a tenth, and regular ones to a thirtieth.
     const int64_t largest = std::min<int64_t>((8 << 20) + 40 * int64_t(file.size()), 64 << 20);
     TMemoryStream packed(file);
     TInflatingStream stream(packed, file.size());

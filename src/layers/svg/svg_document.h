@@ -1,4 +1,4 @@
-// The elements of an SVG text, as an XML reader finds them.
+// The elements of an SVG document.
 #pragma once
 
 #include <functional>
@@ -12,59 +12,60 @@
 namespace pixolan {
 
 struct TSVGElement {
-    // Empty for characters between elements; "!--" for a comment, "?xml" for the declaration. Those of SVG
-    // have no prefix, whatever the file calls them.
+    // Empty for characters between elements; "!--" for a comment, "?xml" for the declaration. Names of SVG
+    // have no prefix, even if they have one in the file.
     QString Name;
     std::vector<std::pair<QString, QString>> Attributes = {};
     QString Text = {}; // of characters and comments
     std::vector<TSVGElement> Children = {};
     qsizetype Start = 0, End = 0; // of the start tag in the document's text
-    bool IsPicture = false;       // a group with what is to be drawn as one, and an id of its own
+    bool IsPicture = false;       // a group with an id of its own, which is drawn as one picture
 
-    // Trimmed; empty when it is absent.
+    // Returns the trimmed value; empty if the attribute is absent.
     QStringView Attribute(QStringView name) const;
     QStringView Href() const;
     const TSVGElement* Child(QStringView name) const;
-    // Of the values of its attributes together.
+    // The number of characters in the values of all attributes.
     qsizetype Characters() const;
-    // The characters in it and in its children, without titles and descriptions.
+    // The text of the element and its children, without titles and descriptions.
     QString InnerText() const;
-    // The text of its title, or else of its description.
+    // The text of the title, or else of the description.
     QString Title() const;
 };
 
-// Who follows `use` elements goes no deeper: neither through more of them, nor into what lies in each other
-// that way.
+// Limits for following `use` elements: how many may be nested, and how deep the elements may be that are
+// reached in this way.
 inline constexpr int DeepestSVGUse = 32, DeepestSVGElement = 512;
 
-// Never raises: of a damaged text it holds what stands before the damage. No outside file is opened.
+// Reading a damaged text never raises; the document then contains what comes before the damage. External
+// files are never opened.
 class TSVGDocument {
 public:
-    // A long text is read for seconds. `goesOn` is asked meanwhile, and later when work is taken from the
-    // budget; what stands behind its False is missing.
+    // Reading a long text takes seconds. `goesOn` is called meanwhile, and later when work is taken from the
+    // budget. If it returns false, the rest of the document is missing.
     explicit TSVGDocument(const QString& text, std::function<bool()> goesOn = {});
     TSVGDocument(const TSVGDocument&) = delete;
     TSVGDocument& operator=(const TSVGDocument&) = delete;
 
-    const QString& Error() const { return fError; } // empty for a sound text
+    const QString& Error() const { return fError; } // empty for a valid text
     qsizetype Length() const { return fText.size(); }
-    // For all that is done with the document, where one part of it can ask for many looks at others.
+    // The budget for all work on the document, where an element can refer to many others.
     TWorkBudget& Work() const { return fWork; }
-    // The root element and what stands before it.
+    // The root element and everything before it.
     const std::vector<TSVGElement>& Nodes() const { return fTop.Children; }
-    const TSVGElement& Root() const; // without a name when there is none
+    const TSVGElement& Root() const; // has no name if there is none
     const TSVGElement* FindSVGElementById(QStringView id) const;
-    // What a `use` element shows; nullptr when there is no such element.
+    // Returns the element that `use` shows; nullptr if there is none.
     const TSVGElement* TargetOf(const TSVGElement& use) const;
 
-    // Writes what the document's style sheets say into the `style` of each element. Raises EPlatformError
-    // when that takes out of all proportion to the document.
+    // Adds the properties from the document's style sheets to the `style` of each element. Raises
+    // EPlatformError if that takes far too long for the size of the document.
     void ApplyStyleSheets();
-    // Puts each of these elements into a group that is marked as a picture. Neighbours can share one, unless
-    // they blend, which the value says.
+    // Puts each of these elements into a group that is marked as a picture. With `joinsNeighbours`, adjacent
+    // ones share a group, unless they blend, which is the value in `elements`.
     void MarkPictures(const QHash<const TSVGElement*, bool>& elements, bool joinsNeighbours);
 
-    // Both can be read without the document.
+    // The results can be read without the document.
     QString StartTag(const TSVGElement& element) const;
     QString Content(const TSVGElement& element) const; // without title and description
 
@@ -78,14 +79,14 @@ private:
     QString fError;
     TSVGElement fTop;
     bool fDeclaresEntities = false;
-    mutable QHash<QStringView, const TSVGElement*> fIds; // filled at the first question
+    mutable QHash<QStringView, const TSVGElement*> fIds; // filled on first use
     mutable bool fHasIds = false;
 };
 
-// Of a file: drawings may be compressed as a whole.
+// Returns the content of a file, which may be compressed as a whole.
 QByteArray UnpackSVG(const QByteArray& file);
 
-// Of the first element in a text; empty when there is none.
+// These read the first element in a text; empty if there is none.
 QString GetSVGAttribute(const QString& element, QStringView name);
 QString GetSVGInnerText(const QString& element);
 

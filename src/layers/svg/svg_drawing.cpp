@@ -21,7 +21,7 @@ namespace pixolan {
 
 namespace {
 
-// More than a line holds. Of an endless one only the pieces that can be seen are drawn.
+// Longer than any usual line. A longer text is drawn in pieces, and only those that are visible.
 constexpr qsizetype kLettersAtOnce = 1000;
 
 QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
@@ -49,8 +49,8 @@ void PaintFigure(QPainter& painter, const QPainterPath& figure, const TSVGShapeS
         StrokeFigure(painter, figure, style.Pen());
 }
 
-// As one: the filling doesn't shine through the outline. In strips, since fresh memory is slow; but each
-// takes all points again.
+// Paints the figure as a whole, so that its filling doesn't shine through the outline. Works in strips, as
+// new memory is slow, but in few for a figure with many points, as each strip needs all of them.
 void PaintFadedFigure(QPainter& painter, const QPainterPath& figure, TSVGShapeStyle style) {
     const int pixelsOfStrip = std::clamp(figure.elementCount(), 1 << 12, 1 << 22) * 256;
     const double opacity = std::exchange(style.Opacity, 1);
@@ -76,7 +76,7 @@ void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, co
     figure.setFillRule(style.EvenOdd ? Qt::OddEvenFill : Qt::WindingFill);
     const bool fadesAsOne = style.Opacity < 1 && style.IsFilled() && style.IsOutlined();
     if (TPaintingBudget* const budget = context.Painted) {
-        // What fades as one is painted opaque first, and then laid down once.
+        // A figure that fades as a whole is painted opaque first, and then once with its opacity.
         const double opacity = fadesAsOne ? 1 : style.Opacity;
         const bool isOpaque = UnitFloatToByte(opacity * style.FillOpacity) == 255;
         if (style.IsFilled() && !budget->TakeFill(figure, isOpaque))
@@ -104,10 +104,11 @@ bool DrawOutline(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& con
     return true;
 }
 
-// Coloured emoji. The painter would make each as large as it is there, however little of it is seen.
+// Draws coloured emoji. The painter would create each of them in its full size, even if little of it is
+// visible.
 void DrawLetterPicture(QPainter& painter, const QGlyphRun& letters, QPointF corner, const QTransform& placed,
                        double opacity, const TSVGContext& context) {
-    // Comes first: even their size is slow to learn.
+    // This comes first, as even measuring them is slow.
     if (context.Painted && !context.Painted->TakeLetterPictures(letters.glyphIndexes().size()))
         return;
     const QRectF area = letters.boundingRect().translated(corner).toAlignedRect(),
@@ -186,8 +187,8 @@ bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& conte
         return true;
     if (context.Painted && !context.Painted->TakeImage(place, {bitmap.Width(), bitmap.Height()}))
         return false;
-    // The painter looks at four pixels only, which is too few for a picture that shrinks. That comes first,
-    // for a large one may have few bits to a pixel.
+    // The picture is reduced here, as the painter takes only four pixels into account. This comes before the
+    // conversion, as a large picture may have few bits per pixel.
     const QSize own(bitmap.Width(), bitmap.Height()),
         shown = image.Box.Unturned().size().toSize().expandedTo({1, 1}).boundedTo(own);
     ResampleBitmapInPlace(bitmap, {shown.width(), shown.height()},

@@ -1,4 +1,4 @@
-// SVG figures as pixels.
+// Draws SVG figures as pixels.
 #pragma once
 
 #include <QSize>
@@ -9,15 +9,15 @@ class QPainter;
 
 namespace pixolan {
 
-// False when the tag is no figure or can't be read; never raises for what the tag holds.
+// Returns false if the tag is no figure or can't be read. Never raises because of the tag's content.
 //
-// Figures are not rounded to pixels, and their points are the corners of pixels: neighbours that touch in the
-// file touch in the picture.
+// Figures aren't rounded to whole pixels, and their points are corners of pixels. So figures that touch in
+// the file also touch in the picture.
 bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& context);
 bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context);
 
-// True when the tag is an opaque picture of so many pixels that fills the page, which is drawn smaller: then
-// the picture can be had as it is.
+// Returns true if the tag is an opaque picture of the size `pixels` that fills the page, which is drawn
+// smaller. The picture can then be used as it is.
 bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
                           TPXBitmap& picture);
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kPixelBytes = 4;
 
-// Wholly transparent. The system backs only the part that is painted on with memory.
+// Returns a transparent image. The system allocates memory only for the part that is painted on.
 //
 // Smooth drawing is many times faster on premultiplied pixels.
 QImage ClearImage(QSize size) {
@@ -48,14 +48,14 @@ QRgb Blended(QRgb upper, QRgb lower, TPXRenderOperation mode, int row) {
         qRgba(mix(alone.r, both.r), mix(alone.g, both.g), mix(alone.b, both.b), qAlpha(upper)));
 }
 
-// Gives the figure the colours that it has over the picture when it blends.
+// Blends the colours of the figure with those of the picture below it.
 void BlendWith(const QImage& picture, QImage& figure, const QRect& area, TPXRenderOperation mode) {
-    uchar* const own = figure.bits(); // of one thread: it may take a copy
+    uchar* const own = figure.bits(); // called by one thread only, as it may make a copy
     RunInBands(area.width(), area.height(), [&](int, int first, int end) {
         for (int y = area.top() + first; y < area.top() + end; ++y) {
             QRgb* pixels = reinterpret_cast<QRgb*>(own + y * figure.bytesPerLine());
             const QRgb* below = reinterpret_cast<const QRgb*>(picture.constScanLine(y));
-            // A drawing has long runs of one colour, and some modes take their time.
+            // The last result is reused, as drawings have long runs of one colour and some modes are slow.
             QRgb upper = 0, lower = 0, blended = 0;
             for (int x = area.left(); x <= area.right(); ++x) {
                 if (pixels[x] != upper || below[x] != lower)

@@ -1,4 +1,4 @@
-// The pictures that an SVG document is painted on.
+// The pictures on which an SVG document is painted.
 #pragma once
 
 #include <cstdint>
@@ -14,21 +14,21 @@
 
 namespace pixolan {
 
-// A drawing, and over it one for each group that fades or blends as one. A group costs what is painted in it,
-// however large the drawing.
+// A drawing, and above it a level for each group that fades or blends as a whole. The cost of a group depends
+// on the area that is painted in it, not on the size of the drawing.
 class TDrawingLevels {
 public:
     void Begin(TSize size, TColor background);
     bool IsBegun() const { return !fLevels.empty(); }
     QPainter& Painter() { return fLevels.back()->Painter; }
-    // Of the present level. Whoever paints on it enlarges it by what he covers.
+    // The painted area of the current level. Code that paints on the level has to enlarge it.
     QRectF& Covered() { return fLevels.back()->Covered; }
     QSize Size() const { return fLevels.back()->Image.size(); }
 
-    // False when there are too many or too large ones for that.
+    // Returns false if there are too many levels, or they are too large.
     bool BeginGroup(const TSVGGroup& group);
     void EndGroup();
-    // The drawing, also when it was left in the middle of a group.
+    // Returns the drawing, and ends groups that are still open.
     QImage Take();
 
 private:
@@ -47,8 +47,8 @@ private:
     void LayDown(const TSVGGroup& look);
 
     std::vector<std::unique_ptr<TLevel>> fLevels;
-    std::vector<TSVGGroup> fGroups; // those that only cut off need no level
-    std::vector<QImage> fClear;     // of groups that have ended: fresh memory is slow
+    std::vector<TSVGGroup> fGroups; // groups that only clip need no level
+    std::vector<QImage> fClear;     // from groups that have ended, as new memory is slow
     int64_t fLaidDown = 0;          // in pixels
 };
 

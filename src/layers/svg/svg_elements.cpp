@@ -83,7 +83,7 @@ QString SvgLink(const QString& element, const QString& url) {
                : FormatTextDot(R"(<a href="%s">%s</a>)", SvgEscape(url), element);
 }
 
-// Only an inner document cuts off what doesn't fit.
+// Only an inner document clips its content.
 QString SvgCut(const QString& elements, const TDRect& box) {
     const QString x = SvgNumber(box.Left), y = SvgNumber(box.Top), width = SvgNumber(box.Width()),
                   height = SvgNumber(box.Height());
@@ -97,7 +97,7 @@ namespace {
 
 constexpr char kEvenOdd[] = R"( fill-rule="evenodd")";
 
-// `geometry` are the attributes that say where it is. Without a `fill` it has no such attribute.
+// `geometry` contains the attributes for place and size. Without `fill`, the element has no such attribute.
 QString Element(const char* name, const QString& geometry, const TSvgLook& look, std::optional<TColor> fill,
                 QString extras = {}) {
     if (fill.value_or(clNone) != clNone)
@@ -284,7 +284,7 @@ QString SvgImage(const TPXBitmap& bitmap, TIOFileType format, const TDRect& box,
         SvgOpacityAttr(look.Opacity), SvgEscape(look.Title), SvgTitle(look.Title));
     if (look.LineWidth == 0 || look.LineColor == clNone)
         return image;
-    // It turns with the picture, not inside the box as a shape does.
+    // The frame rotates with the picture, and not inside its box as a shape does.
     return image + Element("rect", BoxText(Inside(box, look.Inset())),
                            {look.LineWidth, look.LineColor, clNone, look.Opacity}, clNone, rotation);
 }

@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// Figures are looked at in this size, whatever their own: curves are flattened to the pixel.
+// Figures are compared in this size, whatever their own, as curves are flattened to the precision of a pixel.
 constexpr int kProbeSize = 256;
 
 QTransform IntoProbe(const QPainterPath& figure) {
@@ -29,7 +29,7 @@ QImage Filled(QPainterPath figure, Qt::FillRule rule) {
     return image;
 }
 
-// A format describes the way to its point, so each moves on to the point at the other end of its segment.
+// A format describes the way to its point. In the reversed path, it belongs to the other end of its segment.
 void Reverse(TSVGPathData& part) {
     const bool closed = std::exchange(part.Formats.back().ClosePath, false);
     std::reverse(part.Points.begin(), part.Points.end());
@@ -55,7 +55,7 @@ struct TRing {
             Area += (polygon[i - 1].x() * polygon[i].y() - polygon[i].x() * polygon[i - 1].y()) / 2;
     }
 
-    // Asked a little inside its first edge, since a hole may touch what holds it.
+    // Tests a point a little inside the first edge, as a hole may touch the ring around it.
     bool LiesIn(const TRing& other) const {
         if (Area == 0 || std::abs(Area) >= std::abs(other.Area) || !Bounds.intersects(other.Bounds))
             return false;
@@ -65,7 +65,7 @@ struct TRing {
     }
 };
 
-// Without crossings.
+// Does the work of WoundAsEvenOdd for sub-paths without crossings.
 TSVGPathData TurnedRound(const TSVGPathData& path) {
     std::vector<TSVGPathData> parts = SubPathsOf(path);
     const QTransform probe = IntoProbe(FormattedPath(path.Points, path.Formats));
@@ -85,7 +85,7 @@ TSVGPathData TurnedRound(const TSVGPathData& path) {
     return wound;
 }
 
-// Neighbours cross where they meet. Curves count as straight.
+// Counts the crossings of lines. Adjacent lines cross where they meet. Curves count as straight lines.
 int64_t CrossingsOf(const TSVGPathData& path) {
     std::vector<QLineF> lines;
     for (size_t i = 1; i < path.Points.size(); ++i)
@@ -129,7 +129,7 @@ bool DependsOnFillRule(const TSVGPathData& figure) {
 }
 
 TSVGPathData WoundAsEvenOdd(const TSVGPathData& path, TWorkBudget* work) {
-    constexpr size_t mostPoints = 2000; // each may cross each
+    constexpr size_t mostPoints = 2000; // any two lines may cross
     const TSVGPathData wound = TurnedRound(path);
     if (path.Points.size() > mostPoints || !DependsOnFillRule(wound))
         return wound;

@@ -7,16 +7,16 @@ namespace pixolan {
 
 class TWorkBudget;
 
-// Whether the rule makes a difference that can be seen. Without formats the points are one polygon.
+// Whether the fill rule makes a visible difference. Without formats, the points are one polygon.
 bool DependsOnFillRule(const TSVGPathData& figure);
 
-// Of a path with formats; each begins with its pxpaMoveTo.
+// Splits a path with formats. Each part begins with its pxpaMoveTo.
 std::vector<TSVGPathData> SubPathsOf(const TSVGPathData& path);
 
-// The same points as a path of straight lines.
+// Returns a path of straight lines through these points.
 TSVGPathData AsStraightPath(const TPXDPointArray& points, bool closed);
 
-// Turns sub-paths round, so that winding leaves the holes that even-odd does. Those that cross themselves or
-// each other are taken apart where they do, which the budget pays where there is one.
+// Reverses sub-paths so that the winding rule leaves the same holes as the even-odd rule. Sub-paths that
+// cross themselves or each other are divided there. That work is taken from the budget, unless it is null.
 TSVGPathData WoundAsEvenOdd(const TSVGPathData& path, TWorkBudget* work);
 }

@@ -1,4 +1,4 @@
-// Each kind of layer from an SVG tag.
+// Loads each kind of layer from an SVG tag.
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
@@ -42,7 +42,7 @@ TSVGShapeStyle StyleOf(const TPXLayer& layer) {
             .StrokeWidth = double(layer.BorderWidth())};
 }
 
-// Of a layer the filling can fade by itself, and its border only with all of it.
+// The fill of a layer has an opacity of its own, but its border has only that of the layer.
 void TakeStyle(TPXLayer& layer, const TSVGShapeStyle& style) {
     const double fill = style.IsFilled() ? style.FillOpacity : 0,
                  outline = style.IsOutlined() ? style.StrokeOpacity : 0, most = std::max(fill, outline);
@@ -61,8 +61,8 @@ void TakeTitleAndLink(TPXLayer& layer, const TPXSVGTag& tag) {
         layer.SetURL(tag.Link);
 }
 
-// A layer's points are the middles of pixels, and its box begins with a whole one: the points move where that
-// brings them nearer.
+// A layer's points are the middles of pixels, but its box begins at a whole pixel. So the points move by half
+// a pixel where that brings them closer to their place.
 void MoveIntoLayer(TSVGPathData& path) {
     const TDRect bounds = GetDPointsBounds(path.Points);
     const auto shift = [](double first) {
@@ -83,15 +83,15 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
                                   : "Path, Polygon and Polyline tags must be assigned to a TPXPolylineLayer");
 }
 
-// A figure that takes too long to be wound so is none for a layer.
+// A figure for which this takes too long can't become a layer.
 TSVGPathData WoundForLayer(const TSVGPathData& path, const TSVGContext& context) try {
     return WoundAsEvenOdd(path, context.Work);
 } catch (const EPlatformError& error) {
     throw ESVGBeyondLayers(error.Text());
 }
 
-// The range of a layer's points is drawn from whole pixel to whole pixel, wherever they lie between two. So
-// two more points, which draw nothing, hold the others where the file has them.
+// The range of a layer's points is drawn between whole pixels, even if it lies elsewhere. Two more points,
+// which draw nothing, keep the others in the place that they have in the file.
 void KeepBetweenPixels(TSVGPathData& path) {
     // Drawing programs write 5.4989 for 5.5.
     const auto place = [](double edge) {
@@ -109,7 +109,7 @@ void KeepBetweenPixels(TSVGPathData& path) {
 void TPXLayer::SetAsSVG(const QString& element) {
     if (element.isEmpty())
         return;
-    // What GetAsSVG gave may have a link around it, a group that fades, and a document that cuts it off.
+    // The result of GetAsSVG may be inside a link, a translucent group, and a document that clips it.
     const auto isWrapping = [](const TSVGElement& node) {
         return node.Name == u"a" || node.Name == u"g" || node.Name == u"svg";
     };
@@ -154,7 +154,7 @@ void TPXImageLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     SetRotate(-scale.Rotation);
     SetAspectRatioLocked(false);
     SetBounds(box.x(), box.y(), std::max(box.width(), 1.0), std::max(box.height(), 1.0));
-    if (Rotate() != 0) { // it is shown at a whole pixel, which may be another one
+    if (Rotate() != 0) { // it is shown at a whole pixel, which may not be the nearest
         const TDPoint seen = MiddleOf(CoveredRect(*this));
         MoveTo(PosXD() + std::nearbyint(box.center().x() - seen.X),
                PosYD() + std::nearbyint(box.center().y() - seen.Y));
@@ -173,13 +173,13 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     const double rotation = shape.Box.Scale().Rotation;
     const double radius =
         shape.Shape == pxsRoundRect ? shape.CornerRadius.width() * shape.Box.Scale().Mean() : 0;
-    // The layer's box holds the turned figure and all of its border.
+    // The layer's box contains the rotated figure and all of its border.
     const QTransform turn = QTransform().rotate(rotation);
     QSizeF size = turn.mapRect(figure).size();
     if (shape.Shape == pxsEllipse)
         size = {std::hypot(figure.width() * turn.m11(), figure.height() * turn.m21()),
                 std::hypot(figure.width() * turn.m12(), figure.height() * turn.m22())};
-    const double reach = std::abs(turn.m11()) + std::abs(turn.m12()); // of a corner, against that of a side
+    const double reach = std::abs(turn.m11()) + std::abs(turn.m12()); // of a corner, relative to a side
     size -= QSizeF(2, 2) * radius * (reach - 1);
     const int border = shape.Style.IsOutlined() ? RoundCoordinate(shape.Style.StrokeWidth) : 0;
     // After a quarter turn, these three shapes fill their box again.
@@ -193,13 +193,13 @@ void TPXShapeLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     SetShapeModifier(-RoundCoordinate(radius));
     TakeStyle(*this, shape.Style);
     SetRotate(isLevel ? 0 : -rotation);
-    // Drawing programs write 5.4989 for 5.5, and a layer begins at the pixel that its position lies in.
+    // Drawing programs write 5.4989 for 5.5, and a layer begins at the pixel that contains its position.
     const bool isOnPixels = shape.FillsWholePixels();
     const auto place = [&](double edge) { return isOnPixels ? std::round(edge) : edge; };
     SetBounds(place(figure.center().x() - size.width() / 2), place(figure.center().y() - size.height() / 2),
               size.width(), size.height());
     if (!isLevel && !figure.isEmpty()) {
-        fAspectRatioLocked = true; // its setter would fit the box anew
+        fAspectRatioLocked = true; // the setter would change the box
         SetOriginalAspectRatio((figure.width() + border) / (figure.height() + border));
     }
     TakeTitleAndLink(*this, tag);
@@ -234,7 +234,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
         context.Part != TSVGContext::PaintedOutline)
         throw ESVGBeyondLayers("Point count exceeded");
 
-    // Our own polylines come back as they were.
+    // Polylines that this program has written are restored exactly.
     const bool isPolyline = tag.TagType == pxstPolyline || tag.TagType == pxstPolygon;
     if (isPolyline && outline.IsPolylineOnPixels()) {
         SetPolylineClosed(path.Formats.back().ClosePath);
@@ -244,7 +244,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
         for (TDPoint& point : path.Points)
             point = {point.X - left + std::round(left), point.Y - top + std::round(top)};
     } else {
-        // A path fills by winding.
+        // Layers fill a path by the winding rule.
         if (outline.Style.IsFilled() && outline.Style.EvenOdd && DependsOnFillRule(path))
             path = WoundForLayer(path, context);
         KeepBetweenPixels(path);
@@ -277,21 +277,21 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     SetFont(text.Style.Font(std::max(RoundCoordinate(text.Style.FontSize), 1)));
     SetText(text.Text);
     SetOpacity(text.Style.Opacity);
-    // The element is the letters alone.
+    // The element contains only letters, without a frame.
     SetBorderColor(clNone);
     SetFillColor(clNone);
-    // The element is mirrored first and turned then; a layer goes the other way round.
+    // The element is mirrored before it is rotated, a layer afterwards.
     const auto scale = text.Box.Scale();
     SetFlip(scale.X < 0 ? fdHorizontal : scale.Y < 0 ? fdVertical : fdNone);
     SetRotate(Flip() == fdNone ? -scale.Rotation : scale.Rotation);
-    // Its lines end where the file ends them, also when the letters become larger.
+    // Lines end as they do in the file, even if the letters become larger.
     SetMaxWidth(-1);
     SetKeepsLines(true);
     SetAutoSize(true);
     TakeTitleAndLink(*this, tag);
     SizeToText();
     RequireSize(Width(), Height());
-    // The letters come to lie where the file has them. They needn't be in the middle of the layer.
+    // Moves the letters to their place in the file. They may not be in the middle of the layer.
     const TRect own = LayerRect();
     TDPoint middle = ShownLines().Middle;
     if (Flip() == fdHorizontal)

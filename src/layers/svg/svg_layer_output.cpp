@@ -1,4 +1,4 @@
-// Each kind of layer as SVG, and a layer with all of its look. No layer is changed by it.
+// Writes each kind of layer as SVG, and layers with their whole look. No layer is changed.
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/curves.h"
@@ -18,10 +18,10 @@ namespace pixolan {
 
 namespace {
 
-// What a text keeps free of a border, besides its width.
+// The distance between a text and the border around it.
 constexpr int kTextMargin = 3;
 
-// A layer that is read back takes its name from the title.
+// The title becomes the layer's name when the file is read.
 TSvgLook SvgLookOf(const TPXLayer& layer) {
     return {layer.BorderWidth(),
             layer.BorderColor(),
@@ -37,7 +37,7 @@ TSvgLook WithoutId(TSvgLook look) {
     return look;
 }
 
-// A layer fades as a whole, its parts don't fade one over the other.
+// A layer fades as a whole, so that its parts don't shine through each other.
 QString Faded(const QString& elements, double opacity) {
     return opacity >= 1 || elements.isEmpty()
                ? elements
@@ -58,7 +58,7 @@ QString OutlineAsSVG(TPXLayerOutline outline, const TSvgLook& look) {
                                    : SvgPath(outline.Points, outline.Formats, look);
 }
 
-// A curved line is a part of a circle, which stays smooth as one arc.
+// A curved line is part of a circle. It is written as one arc, which stays smooth.
 QString LineAsSVG(const TPXDPointArray& points, TSvgLook look) {
     const TDPoint from = InDocument(points.front()), middle = InDocument(points[points.size() / 2]),
                   to = InDocument(points.back());
@@ -69,7 +69,8 @@ QString LineAsSVG(const TPXDPointArray& points, TSvgLook look) {
     const double exactRadius = DPointDistance(from, middle) * DPointDistance(middle, to) *
                                DPointDistance(from, to) / (2 * std::abs(area));
     look.FillColor = clNone;
-    // Rounded up, the radius of a half circle would flatten it; one that is too small is stretched to fit.
+    // The radius is rounded down. Rounded up, it would flatten a half circle, while readers enlarge one that
+    // is too small.
     const double radius = std::floor(exactRadius * 100) / 100;
     const bool isMoreThanHalf = std::abs(area) / DPointDistance(from, to) > exactRadius;
     const TPXPointFormat formats[] = {
@@ -110,7 +111,7 @@ QString TPXImageLayer::GetAsSVG() {
     if (Flip() != fdNone)
         flipped.emplace(*fBitmap).Flip(Flip());
     const TIOFileType format = fOwner ? fOwner->LayersIOParams().SVG_ImageCompression : ioPNG;
-    // On the screen it is turned first and flipped then, and lies at the nearest whole pixel.
+    // On the screen, the layer is rotated before it is flipped, and lies at the nearest whole pixel.
     TDRect box = LayerRect();
     const TDPoint way = DSub(MiddleOf(CoveredRect(*this)), MiddleOf(box));
     box.Offset(way.X, way.Y);
@@ -188,7 +189,7 @@ QString TPXAngleLayer::GetAsSVG() {
 QString TPXTextLayer::GetAsSVG() {
     Update(false);
     TSvgLook look = SvgLookOf(*this);
-    look.LineOpacity = FillOpacity(); // the frame fades with it
+    look.LineOpacity = FillOpacity(); // the frame fades with its fill
     const double opacity = std::exchange(look.Opacity, 1);
     QString text;
     if (const auto draw = FormattedDrawing()) {
@@ -214,14 +215,14 @@ QString TPXTextLayer::GetAsSVG() {
 QString SvgLayer(TPXLayer& layer) {
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
-    // Readers that know no groups would blend the parts with each other.
+    // Readers without support for groups would blend the parts with each other.
     const bool blendsInParts = mode && (layer.SoftShadow.Enabled || (text && text->HasFrame()));
     const TLayerExport parts =
         ExportOf(layer, blendsInParts || (text && text->IsFormatted() && !text->FormattedDrawing()));
     QString svg = parts.HasFigure ? layer.GetAsSVG() : QString();
     if (parts.Picture) {
         TSvgLook look = SvgLookOf(layer);
-        look.LineWidth = 0; // the picture has it
+        look.LineWidth = 0; // the picture contains it
         const TIOFileType format =
             layer.Owner() ? layer.Owner()->LayersIOParams().SVG_ImageCompression : ioPNG;
         const QString picture = SvgImage(**parts.Picture, format, parts.Picture->Extent(), look);

@@ -1,4 +1,4 @@
-// A paint device that writes SVG, for what has no other form than its painting.
+// A paint device that writes SVG, for content that only a painter can draw.
 #include <algorithm>
 
 #include <QFontMetricsF>
@@ -70,7 +70,8 @@ public:
         const QFontMetricsF metrics(font, paintDevice());
         const QString text = item.text();
         const double natural = metrics.horizontalAdvance(text);
-        // Letters that the font lacks come from others, in parts that each name the whole text.
+        // If letters come from several fonts, the text is drawn in parts, each of which contains the whole
+        // text.
         const bool isPart = item.width() < natural - 1;
         if (isPart && fPartsOf == text && start.y() == fPartsEnd.y() &&
             std::abs(start.x() - fPartsEnd.x()) < 1) {
@@ -91,7 +92,7 @@ public:
                                        SvgIdAttr(std::exchange(fLook.Id, {})), MatrixAttr(placed)) +
                          SvgTitle(std::exchange(fLook.Title, {}));
         }
-        // Raised and lowered letters are smaller than their font says.
+        // Superscript and subscript letters are smaller than the size of their font.
         const double size = font.pointSizeF() > 0 ? font.pointSizeF() * paintDevice()->logicalDpiY() / 72
                                                   : double(font.pixelSize());
         const double shrunk = std::min(item.ascent() / metrics.ascent(), 1.0);
@@ -118,7 +119,7 @@ private:
             fElements += QLatin1String("</text>");
     }
 
-    // Justified lines have more room between their words than their letters say.
+    // In justified lines, blanks are wider than in the font, by `widerBlank`.
     void AddWords(const QString& text, QPointF start, const QFont& font, double widerBlank, double size,
                   bool isRightToLeft) {
         if (fTextPlace.type() <= QTransform::TxTranslate)

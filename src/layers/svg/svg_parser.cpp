@@ -25,18 +25,18 @@ namespace {
 
 constexpr double kUnspecifiedSize = 600;
 
-// What is wholly transparent is white.
+// Fully transparent pixels become white.
 QRgb Straight(QRgb pixel) {
     return qAlpha(pixel) == 255 ? pixel : qAlpha(pixel) == 0 ? 0x00FFFFFF : qUnpremultiply(pixel);
 }
 
-// Whether a request leaves a side to the document.
+// Whether a side follows from the document's proportions.
 bool KeepsProportions(TSize request, bool maintainAR) {
     const auto [width, height] = request;
     return width > 0 && height > 0 ? maintainAR : width * height < 0;
 }
 
-// The rounded size of an icon hasn't quite its proportions.
+// Fits the exact size, as the rounded size of an icon has slightly different proportions.
 QSizeF FitExactly(QSizeF size, TSize request) {
     constexpr double any = 1e9;
     return size.scaled(request.Width > 0 ? request.Width : any, request.Height > 0 ? request.Height : any,
@@ -176,7 +176,7 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             try {
                 picture = pictures->Draw(element);
             } catch (const EEngineMissing&) {
-                return false; // then it is shown as well as layers can
+                return false; // the part is then shown as well as layers can
             } catch (const EPlatformError& error) {
                 throw ESVGBeyondLayers(error.Text());
             }
@@ -184,7 +184,7 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             ++fSvgTagCount;
             return true;
         };
-        // Layers take their time: too many are refused before the first is made.
+        // Creating layers is slow, so too many of them are refused before the first is made.
         if (destination.TakePicture) {
             int all = 0;
             const auto countOne = [&](const auto&...) {
@@ -308,7 +308,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
                    .EndGroup = std::bind_front(&TDrawingLevels::EndGroup, &drawing)};
     const bool isWhole = DoParse(content, destination);
     if (IsCalledOff())
-        return false; // and nobody waits until a large picture is made of what there is
+        return false; // without making a large picture of what was drawn so far
     if (isWhole && onlyPicture &&
         ReadPageOfOnePicture(onlyPicture->first, onlyPicture->second, drawing.Size(), wanted, bitmap))
         return true;
@@ -316,7 +316,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     if (!drawing.IsBegun())
         return false;
     const QImage image = drawing.Take();
-    // Cropping goes by the alpha channel.
+    // Cropping needs an alpha channel.
     if (!CopyImage(image, bitmap, nativePixelFormat && !fSvgSizeUnspecified))
         return false;
     if (fSvgSizeUnspecified) {

@@ -31,7 +31,7 @@ public:
             }
             fOrigin = command >= u'a' ? fCurrent : QPointF();
             ReadSegment(command & ~0x20);
-            // Further numbers after a move are lines.
+            // Further numbers after a move stand for lines.
             if (command == u'M' || command == u'm')
                 command = command == u'M' ? u'L' : u'l';
         }
@@ -111,7 +111,7 @@ private:
     }
 
     void Add(QPointF end, const TPXPointFormat& format) {
-        // What follows a closed figure begins where that one did.
+        // After a closed figure, the next one begins at the same point.
         if (std::exchange(fIsClosed, false))
             Add(fStart, {pxpaMoveTo});
         fPath.Points.push_back({end.x(), end.y()});

@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// One end point for each segment, with the format that says how it is reached.
+// The end points of all segments, each with the format that describes the way to it.
 struct TSVGPathData {
     TPXDPointArray Points;
     TPXPointFormatArray Formats; // empty: straight lines
@@ -21,7 +21,7 @@ TSVGPathData ReadSVGPath(QStringView data);
 TSVGPathData PathDataOf(const QPainterPath& path);
 
 TDPoint TransformSVGPoint(QPointF point, const QTransform& transform);
-// With control points and arcs. Markers stay.
+// Transforms all points, control points and arcs, but no markers.
 void TransformSVGPoints(TSVGPathData& path, const QTransform& transform);
 
 struct TSVGScale {

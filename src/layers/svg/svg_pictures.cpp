@@ -19,7 +19,7 @@ namespace pixolan {
 
 namespace {
 
-// With more of them neighbours share one.
+// If there are more, adjacent ones share a picture.
 constexpr int kMostPictures = 200;
 constexpr int64_t kMostSteps = 300'000;
 
@@ -33,15 +33,15 @@ public:
     TSearch(const TSVGDocument& document, const TSVGDefinitions& definitions)
         : fDocument(document), fDefinitions(definitions) {}
 
-    // With whether it blends.
+    // Returns these parts, and whether each of them blends.
     QHash<const TSVGElement*, bool> Run(const QTransform& shown) {
         Look(fDocument.Root(), {}, shown);
         return std::move(fFound);
     }
 
 private:
-    // Whether the element or something in it can't be a layer. Raises EPXException when `use` elements
-    // multiply the figures beyond reason.
+    // Returns whether the element or something in it can't be a layer. Raises EPXException if `use` elements
+    // multiply the figures excessively.
     bool Look(const TSVGElement& element, TSVGStyle outer, const QTransform& around) {
         const QScopedValueRollback deeper(fLevel, fLevel + 1);
         if (fLevel > DeepestSVGElement || !fSteps.Take(1))
@@ -81,7 +81,8 @@ private:
         }
     }
 
-    // What is used is drawn in another place than its own.
+    // Looks into the target of a `use` element. Parts of it aren't marked, as they are drawn in another
+    // place.
     bool LooksThrough(const TSVGElement& use, const TSVGStyle& style, const QTransform& placed) {
         const TSVGElement* target = fDocument.TargetOf(use);
         if (!target || fDepth == DeepestSVGUse)
@@ -116,7 +117,7 @@ private:
         return type == pxstPath && HasTooManyPoints(element.Attribute(u"d"));
     }
 
-    // A text layer has the letters as their font has them.
+    // Whether the text has properties that a text layer can't show.
     static bool HoldsMoreThanLetters(const TSVGElement& text, const TSVGStyle& style,
                                      const QTransform& placed) {
         constexpr double leastStretch = 0.02;
@@ -157,7 +158,8 @@ private:
     TBudget fSteps{kMostSteps};
 };
 
-// The engine counts neither what filters and markers add to a figure's area nor pictures.
+// Whether the element may reach beyond the area that the engine reports, which doesn't include pictures,
+// filters and markers.
 bool ReachesFarther(const TSVGElement& element) {
     return element.Name == u"use" || element.Name == u"image" ||
            std::ranges::any_of(element.Attributes,
@@ -244,7 +246,8 @@ void TSVGPictures::Expect(const TSVGElement& element) {
         fExpected.push_back(element.Attribute(u"id").toString());
 }
 
-// Dozens of large ones take seconds to draw. A look at them in small tells at once that they are too many.
+// Raises if the expected pictures are too large. Small sketches show this quickly, while dozens of large
+// pictures take seconds to draw.
 void TSVGPictures::CheckArea() {
     if (double(fExpected.size()) * fPage.width() * fPage.height() <= kMostLayerPixels)
         return;
@@ -277,8 +280,8 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         painted.toAlignedRect().adjusted(-softEdge, -softEdge, softEdge, softEdge) & QRect({}, fPage);
     if (part.isEmpty())
         return {};
-    // With markers, the painted area begins at the page's corner. A picture would be turned and flipped about
-    // the middle of all that.
+    // With markers, the painted area begins at the page's corner. The picture is reduced to its visible
+    // pixels, as it would otherwise be rotated and flipped about a wrong middle.
     const QImage picture = fDrawing->Draw(fPage, part, id);
     const QRect ink = InkOf(picture);
     if (ink.isEmpty())

@@ -1,5 +1,6 @@
-// What an SVG document holds and no layer can: figures with gradients, patterns or markers, and whatever is
-// filtered, masked or cut to a shape. Each is drawn as a picture of its own by the engine for drawings.
+// The parts of an SVG document that layers can't show: figures with gradients, patterns or markers, and
+// everything with a filter, a mask or a clipping path. The engine for drawings draws each of them as a
+// picture.
 #pragma once
 
 #include <functional>
@@ -17,30 +18,32 @@ namespace pixolan {
 
 class ISvgDrawing;
 
-// Of all that come from one document: painting them anew takes about a second.
+// The limit for all layers of a document together. Painting that many pixels takes about a second.
 inline constexpr double kMostLayerPixels = 1 << 28;
 
 class TSVGPictures {
 public:
-    // Marks them in the document. Its view box is drawn in `page` pixels. Without the engine none is marked.
-    // Raises ESVGBeyondLayers when the document itself is one. `goesOn` is asked while one is drawn.
+    // Marks these parts in the document, or none if the engine is missing. Raises ESVGBeyondLayers if the
+    // whole document is one of them. `page` is the size of the view box in pixels. `goesOn` is called while a
+    // part is drawn.
     TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
                  QSizeF page, std::function<bool()> goesOn);
     ~TSVGPictures();
 
-    // Comes before the first is drawn, for each that will be.
+    // To be called for each part that will be drawn, before the first one is.
     void Expect(const TSVGElement& element);
 
     struct TPicture {
         QImage Image; // in Format_ARGB32; null when nothing of it lies on the page
         QPoint Place;
     };
-    // Of a marked element. Raises EPlatformError when it can't be drawn, and when all of them take too long;
-    // ESVGBeyondLayers when those that are expected are too large together.
+    // Draws a marked element. Raises EPlatformError if it can't be drawn, or if all of them together take too
+    // long, and ESVGBeyondLayers if the expected ones are too large together.
     TPicture Draw(const TSVGElement& element);
 
 private:
-    // Roughly, on the page, with a `margin` in pixels of the sketch.
+    // Returns the approximate area of an element on the page, measured on a small sketch. `margin` is in
+    // pixels of the sketch.
     QRectF InkOnSketch(const QString& id, int margin);
     void CheckArea();
 
@@ -48,9 +51,9 @@ private:
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
     int64_t fMillisecondsLeft = 0; // for all pictures together
-    QDeadlineTimer fEnd;           // of them, while one is drawn
+    QDeadlineTimer fEnd;           // the end of that time, while a picture is drawn
     QSize fPage;
-    std::vector<QString> fExpected; // the first ones
+    std::vector<QString> fExpected; // ids of the first ones
 };
 
 }

@@ -1,4 +1,4 @@
-// Texts of several spans. Each goes on where the last one ended, unless it has a position of its own, and may
+// Texts of several spans. Each begins where the last one ended, unless it has a position of its own, and may
 // be raised or lowered.
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
@@ -49,7 +49,7 @@ private:
         }
     }
 
-    // By `baseline-shift`, in pixels. `em` is the size of the letters around it.
+    // Returns the `baseline-shift` in pixels. `em` is the font size of the text around.
     static double Raised(const TSVGStyle& span, double em) {
         const QString& shift = span[TSVGStyle::BaselineShift];
         return shift == u"super" ? 0.4 * em : shift == u"sub" ? -0.2 * em : ParseSVGLength(shift, em, 0, em);
@@ -74,7 +74,7 @@ private:
             passBlank();
     }
 
-    // The anchor of the first run counts for all that follow it.
+    // The anchor of the first run applies to the whole line.
     void EndLine() {
         if (fLine.empty())
             return;

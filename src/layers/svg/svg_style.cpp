@@ -51,7 +51,7 @@ constexpr QStringView kNames[] = {u"stroke-width",
                                   u"baseline-shift"};
 static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
 
-// Every figure carries the values of its containers along.
+// Limits the length of values, as every figure has a copy of those of its containers.
 constexpr qsizetype kLongestValue = 512;
 
 bool IsCurrentColor(QStringView value) {
@@ -59,7 +59,7 @@ bool IsCurrentColor(QStringView value) {
 }
 
 bool IsUsable(TSVGStyle::TProperty property, QStringView value) {
-    // What blends is the container, with all that is in it.
+    // With "normal", the element still blends as a part of its container.
     if (value.isEmpty() || value == u"inherit" || (property == TSVGStyle::BlendMode && value == u"normal"))
         return false;
     const bool isPaint = property == TSVGStyle::Fill || property == TSVGStyle::Stroke;
@@ -68,7 +68,7 @@ bool IsUsable(TSVGStyle::TProperty property, QStringView value) {
     return (!isPaint && property != TSVGStyle::Color) || ParseSVGColor(value, clDefault) != clDefault;
 }
 
-// "0.5", "50%", and "0,5" of programs that write their user's commas.
+// Reads "0.5", "50%", and "0,5", which some programs write for users with a decimal comma.
 std::optional<double> Fraction(QString text) {
     const double value = ParseSVGLength(text.replace(u',', u'.'), 1, -1e9);
     return value > -1e9 ? std::optional(std::clamp(value, 0.0, 1.0)) : std::nullopt;
@@ -82,11 +82,12 @@ TSVGPaint ReadPaint(const TSVGStyle& style, TSVGStyle::TProperty property, const
     if (!value.startsWith(u"url("))
         return ParseSVGPaint(value, fallback);
     const auto gradient = context.Definitions ? context.Definitions->ResolveSVGPaintURL(value) : std::nullopt;
-    // A colour behind the reference stands in for it. Patterns, and what isn't there, paint nothing.
+    // The colour after a reference replaces a gradient that can't be found. Without one, patterns and missing
+    // elements paint nothing.
     return gradient.value_or(ParseSVGPaint(QStringView(value).sliced(value.indexOf(u')') + 1), clNone));
 }
 
-// Nothing for "none" and for what leaves no gaps.
+// Returns an empty list for "none", and for dashes without gaps.
 QList<qreal> ReadDashes(QString list, double whole) {
     QList<qreal> dashes;
     for (const QString& length : list.replace(u',', u' ').split(u' ', Qt::SkipEmptyParts))
@@ -103,11 +104,11 @@ QList<qreal> ReadDashes(QString list, double whole) {
 bool IsInstalled(const QString& family) {
     TFont font;
     font.SetName(family);
-    // To ask for the font itself takes a search through all of them.
+    // Asking for the font itself would search through all fonts.
     return std::ranges::any_of(ToQFont(font).families(), &QFontDatabase::hasFamily);
 }
 
-// The first that is there, or else the last: a family for all systems.
+// Returns the first family that is installed, or else the last one, which is usually a generic family.
 QString FamilyToShow(const QString& list) {
     constexpr qsizetype most = 16;
     const QStringList families =
@@ -173,7 +174,7 @@ TSVGStyle TSVGStyle::For(const TSVGElement& element) const {
         size = fValues[FontSize];
     else if (size.endsWith(u"em") || size.endsWith(u'%'))
         size = QString::number(ParseSVGFontSize(size, FontPixels(), SVGTextSize));
-    // What fades with its container doesn't take its place.
+    // The element's own opacity is multiplied by that of its container.
     if (const auto outer = Fraction(fValues[Opacity]))
         style.fValues[Opacity] = QString::number(*outer * Fraction(style.fValues[Opacity]).value_or(1));
     return style;
@@ -248,8 +249,8 @@ QPen TSVGShapeStyle::Pen(double leastWidth) const {
         for (qreal& length : inWidths)
             length /= pen.widthF();
         double offset = DashOffset / pen.widthF();
-        // The painter leaves out dots. Each is lengthened to both sides, or one at an end of a line would be
-        // left out, too.
+        // The painter leaves out dots. So they are lengthened at both ends, as one at the end of a line would
+        // otherwise still be missing.
         constexpr double dot = 2e-4;
         bool hasDots = false;
         for (qsizetype i = 1; i < inWidths.size() && Caps != Qt::FlatCap; i += 2)

@@ -1,4 +1,4 @@
-// How SVG elements look: their presentation properties, from attributes and containers.
+// The presentation properties of SVG elements, from their attributes and containers.
 #pragma once
 
 #include <array>
@@ -20,10 +20,10 @@ class TSVGDefinitions;
 class TSVGDocument;
 struct TSVGElement;
 
-inline constexpr double SVGTextSize = 16; // in pixels, where a drawing tells none
+inline constexpr double SVGTextSize = 16; // in pixels, if the drawing sets none
 
-// The properties as the file has them; empty where it says nothing. Only a font size is in pixels, whatever
-// it refers to there.
+// The properties as they are in the file; empty if they aren't set. Only a relative font size is converted,
+// to pixels.
 class TSVGStyle {
 public:
     enum TProperty : uint8_t {
@@ -55,7 +55,7 @@ public:
         TextDecoration,
         BlendMode,
         Blanks,
-        // Not handed down to children:
+        // Not inherited by children:
         Display,
         Overflow,
         Filter,
@@ -70,23 +70,24 @@ public:
 
     const QString& operator[](TProperty property) const { return fValues[property]; }
 
-    // Each replaces what it has a usable value for.
+    // These replace only properties for which they have a usable value.
     void Set(QStringView name, QStringView value);
     void ReadDeclarations(QStringView declarations); // "name: value; ..."
     void Take(TProperty property, const TSVGStyle& other) { fValues[property] = other[property]; }
 
-    // The style of `element` in a container with this one: its attributes, then its `style`.
+    // Returns the style of `element` in a container with this style: its attributes, then its `style`.
     TSVGStyle For(const TSVGElement& element) const;
-    // With all that is in it. What is only invisible may hold parts that aren't.
+    // Whether the element is hidden with all its children. An element that is only invisible may have visible
+    // children.
     bool Hides() const { return fValues[Display] == u"none"; }
     bool IsInvisible() const {
         return fValues[Visibility] == u"hidden" || fValues[Visibility] == u"collapse";
     }
-    // Of a container with a size of its own: it doesn't cut off its parts there.
+    // Whether a container with a size of its own shows what its children have outside.
     bool ShowsOverflow() const { return fValues[Overflow] == u"visible" || fValues[Overflow] == u"auto"; }
-    double WholeOpacity() const; // without that of the filling
+    double WholeOpacity() const; // without that of the fill
     double FontPixels() const;
-    // Otherwise several count as one, and those at the ends as none.
+    // Whether all blanks are kept. Otherwise several count as one, and those at the ends are removed.
     bool KeepsBlanks() const { return fValues[Blanks] == u"preserve"; }
 
 private:
@@ -95,22 +96,23 @@ private:
     std::array<QString, PropertyCount> fValues;
 };
 
-// What children inherit, as attributes; and the way back.
+// These convert the properties that children inherit to attributes and back.
 QString NormalizeSVGStyle(const TSVGStyle& style);
 TSVGStyle ReadSVGStyle(const QString& attributes);
 
-// What the figures of a document can refer to, wherever it stands there.
+// The elements to which the figures of a document can refer, from anywhere in it.
 class TSVGDefinitions {
 public:
     TSVGDefinitions() = default;
-    // Without `processDefines` only what stands in `defs` counts.
+    // Without `processDefines`, only elements in `defs` count.
     TSVGDefinitions(const TSVGDocument& document, bool processDefines);
 
-    // The elements themselves, at most `MaxTagCount`, each with all that is in it.
+    // The elements as text, with their content; at most `MaxTagCount`.
     const QStringList& Texts() const { return fTexts; }
-    // A gradient named by "url(#id)", as one colour: the mean of its stops, weighted by their opacity.
+    // Returns the gradient named by "url(#id)" as one colour: the mean of its stops, weighted by their
+    // opacity.
     std::optional<TSVGPaint> ResolveSVGPaintURL(QStringView value) const;
-    // That colour is all that there is to it.
+    // Whether the gradient consists of that colour only.
     bool IsPlainPaint(QStringView value) const;
 
 private:
@@ -124,22 +126,22 @@ private:
 
     QStringList fTexts;
     QHash<QString, TGradient> fGradients;
-    QHash<QString, QString> fGradientLinks; // of those without stops of their own
+    QHash<QString, QString> fGradientLinks; // of gradients without stops of their own
 };
 
 class TPaintingBudget;
 class TWorkBudget;
 
-// What a tag is read in.
+// The context in which a tag is read.
 struct TSVGContext {
     const TSVGDefinitions* Definitions = nullptr; // borrowed
     QSizeF ViewBox{0, 0};                         // what percentages refer to
     double ScaleX = 1, ScaleY = 1;
     bool Transform = true;       // apply the transforms and the scale
-    bool Reset = true;           // begin with the defaults, not with the values that the caller has put in
+    bool Reset = true;           // begin with the defaults instead of the caller's values
     bool RaisesThinLines = true; // to the width of a pixel
-    // One part of a figure can be read without the other. It then doesn't fade with the whole figure. The
-    // outline can also be had as what a pen leaves: a figure that is filled.
+    // Filling and outline can be read separately, and then don't fade with the whole figure. PaintedOutline
+    // is the area that a pen covers when it draws the outline, as a filled figure.
     enum TPart : uint8_t { Whole, Filling, Outline, PaintedOutline } Part = Whole;
     TPaintingBudget* Painted = nullptr; // borrowed; counts what is drawn
     QRectF* Covered = nullptr;          // borrowed; grows around what is drawn
@@ -161,7 +163,7 @@ struct TSVGShapeStyle {
 
     bool IsFilled() const { return FillColor != clNone && FillOpacity > 0; }
     bool IsOutlined() const { return StrokeColor != clNone && StrokeWidth > 0 && StrokeOpacity > 0; }
-    // With all of its opacity. A width of exactly 1 would be drawn as a plain line.
+    // Returns a pen with the combined opacity. A width of exactly 1 would be drawn as a plain line.
     QPen Pen(double leastWidth = 1.001) const;
 };
 
@@ -175,7 +177,7 @@ struct TSVGTextStyle {
     TFont Font(int pixels) const;
 };
 
-// They change what the style has a value for.
+// These change only what the style has a value for.
 void ReadSVGShapeStyle(const TSVGStyle& style, const TSVGContext& context, TSVGShapeStyle& result);
 void ReadSVGTextStyle(const TSVGStyle& style, const TSVGContext& context, TSVGTextStyle& result);
 // `opacity` times `fill-opacity`.

@@ -21,7 +21,7 @@ QString WithoutComments(QStringView sheet) {
     return text.append(sheet);
 }
 
-// The brace that closes the one at `open`.
+// Returns the position of the brace that closes the one at `open`.
 qsizetype EndOfBlock(QStringView sheet, qsizetype open) {
     int depth = 0;
     for (qsizetype at = open; at < sheet.size(); ++at)
@@ -105,7 +105,7 @@ bool TSVGStyleSheet::TCompound::Matches(const TSVGSelected& element, TWorkBudget
            std::ranges::all_of(Classes, [&](const QString& name) { return element.Classes.contains(name); });
 }
 
-// The nearest ancestor that fits is taken: only a selector with both kinds of steps could want another one.
+// Uses the nearest ancestor that matches. Only a selector with both kinds of steps might need another one.
 bool TSVGStyleSheet::TRule::Matches(const std::vector<TSVGSelected>& path, TWorkBudget& work) const {
     if (!Selector.back().Matches(path.back(), work))
         return false;

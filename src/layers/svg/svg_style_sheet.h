@@ -1,4 +1,4 @@
-// The rules of an SVG document's style sheets, and which elements they are about.
+// The rules of an SVG document's style sheets, and the elements to which they apply.
 #pragma once
 
 #include <vector>
@@ -12,7 +12,7 @@ namespace pixolan {
 class TWorkBudget;
 struct TSVGElement;
 
-// What selectors ask of an element, which must outlive it.
+// The properties of an element that selectors test. The element must outlive this object.
 struct TSVGSelected {
     explicit TSVGSelected(const TSVGElement& element);
 
@@ -22,19 +22,20 @@ struct TSVGSelected {
 
 class TSVGStyleSheet {
 public:
-    // May be called for one sheet after the other. What says more than names, classes, ids and ancestors is
-    // passed over, and so are rules for other media.
+    // Adds the rules of a sheet. Selectors with more than names, classes, ids and ancestors are ignored, and
+    // so are rules for other media.
     void Read(QString sheet);
     bool IsEmpty() const { return fRules.empty(); }
-    // Of the last element on the path from the root. `style` is its own.
+    // Returns the style of the last element in `path`, which begins at the root. `style` is that element's
+    // own.
     QString StyleOf(const std::vector<TSVGSelected>& path, QStringView style, TWorkBudget& work) const;
 
 private:
-    // "rect.wide#a", of which everything holds.
+    // A part of a selector, such as "rect.wide#a". All of it has to match.
     struct TCompound {
         QString Name, Id; // empty: any
         QStringList Classes;
-        bool IsChild = false; // directly inside what the one before it says
+        bool IsChild = false; // directly inside an element that matches the one before
 
         bool Matches(const TSVGSelected& element, TWorkBudget& work) const;
     };

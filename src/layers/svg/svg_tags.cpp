@@ -28,10 +28,10 @@ constexpr QStringView kTagNames[] = {
     u"use",      u"symbol"};
 static_assert(std::size(kTagNames) == pxstOther);
 
-// Smaller corners don't make a layer a rounded one.
+// A rectangle with smaller corners doesn't become a rounded layer.
 constexpr double kLeastRoundCorner = 3;
 
-// Unlike what only turns, mirrors and enlarges.
+// Whether the transform does more than rotate, mirror and enlarge.
 bool IsStretching(const QTransform& m) {
     constexpr double least = 0.02;
     const double across = std::hypot(m.m11(), m.m12()), down = std::hypot(m.m21(), m.m22()),
@@ -39,7 +39,7 @@ bool IsStretching(const QTransform& m) {
     return std::abs(across - down) > least * down || lean > least * across * down;
 }
 
-// A tag's element, with the style and the transform that it ends up with.
+// A tag's element, with its final style and transform.
 class TTagReader {
 public:
     TTagReader(const TPXSVGTag& tag, const TSVGContext& context)
@@ -91,8 +91,8 @@ public:
     QTransform Transform;
 };
 
-// By its first bytes, and only the raster formats that SVG viewers share: other types may hold documents
-// again, or start other programs.
+// Recognises the format by the first bytes. Only the raster formats that SVG viewers have in common are
+// allowed, as other types may contain documents again or start other programs.
 bool ReadEmbeddedPicture(const QByteArray& file, TPXBitmap& bitmap) {
     constexpr std::pair<const char*, TIOFileType> signatures[] = {
         {"\x89PNG", ioPNG}, {"\xFF\xD8", ioJPEG}, {"GIF8", ioGIF}, {"BM", ioBMP},
@@ -110,7 +110,7 @@ bool LoadPicture(const QString& address, TPXBitmap& bitmap) {
             QByteArray::fromBase64(text.contains('%') ? QByteArray::fromPercentEncoding(text) : text),
             bitmap);
     }
-    // The picture may be a drawing again, even this one: its own references are not followed.
+    // The picture may be a drawing again, even this one, so references in it aren't followed.
     thread_local bool isLoading = false;
     if (isLoading || !PXGlobalSettings().SVGParams().AllowWebDownload)
         return false;
@@ -118,7 +118,7 @@ bool LoadPicture(const QString& address, TPXBitmap& bitmap) {
     return bitmap.Read(address);
 }
 
-// Where the picture comes to lie in its frame. Of one that fills the frame and more, the rest is cut off.
+// Returns the place of the picture in its frame. Crops a picture that is larger than the frame.
 QRectF FitPicture(TPXBitmap& picture, const QRectF& frame, QStringView fit) {
     const QSizeF own(picture.Width(), picture.Height());
     const QRectF place = FitSVGViewBox(own, frame.size(), fit).translated(frame.topLeft());
@@ -225,7 +225,7 @@ QPainterPath TSVGShape::Outline() const {
     else if (CornerRadius.isEmpty())
         outline.addRect(Box.Source);
     else {
-        // Dashes begin behind the first corner.
+        // Dashes begin after the first corner.
         const QSizeF corner = 2 * CornerRadius.boundedTo(Box.Source.size() / 2);
         const double right = Box.Source.right() - corner.width(),
                      bottom = Box.Source.bottom() - corner.height();
@@ -279,7 +279,7 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
         return false;
     reader.Read(shape.Style);
     shape.Box.Transform = reader.Transform;
-    // Each radius stands in for the other.
+    // A missing radius is the same as the other one.
     const QSizeF radius = reader.Type == pxstCircle ? QSizeF(reader.Across(u"r"), reader.Across(u"r"))
                                                     : QSizeF(reader.Across(u"rx", reader.Down(u"ry")),
                                                              reader.Down(u"ry", reader.Across(u"rx")));
@@ -295,15 +295,15 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
     return true;
 }
 
-// What a pen leaves that follows the figure as the file has it: the lines of a stretched figure are
-// stretched, too.
+// Reads the area that a pen covers when it draws the outline in the units of the file. So the lines of a
+// stretched figure are stretched, too.
 static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
     TSVGContext asWritten = context;
     asWritten.Part = TSVGContext::Outline;
     asWritten.Transform = asWritten.RaisesThinLines = false;
     if (!ReadSVGFigure(tag, asWritten, outline))
         return false;
-    // The pen counts on sizes of some pixels.
+    // The stroker needs sizes of at least some pixels.
     const QTransform placed = TTagReader(tag, context).Transform;
     const double scale = std::max(GetSVGTransformScale(placed).Mean(), 1e-9);
     constexpr double leastWidth = 1e-3;
@@ -319,7 +319,7 @@ static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context,
     return !outline.Path.Points.empty();
 }
 
-// A line that stays where it begins is a dot where its ends reach out, but a pen leaves it out.
+// A line without length is visible as a dot if its caps extend it, but a pen leaves it out.
 static void LengthenDots(TSVGPathData& path, double length) {
     for (TSVGPathData& part : SubPathsOf(std::exchange(path, {}))) {
         const TDPoint first = part.Points.front();
@@ -370,12 +370,12 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     text.Text = SVGBlanks(reader.Element.InnerText(), reader.Style);
     if (!reader.Style.KeepsBlanks())
         text.Text = text.Text.trimmed();
-    // What its letters say, it need not say itself.
+    // The marks aren't needed if the letters already show the direction.
     if (text.Text.startsWith(kRightToLeftStart) && text.Text.endsWith(kRightToLeftEnd) &&
         text.Text.isRightToLeft())
         text.Text = text.Text.sliced(1, text.Text.size() - 2);
 
-    // Of a position for each letter, the first one counts.
+    // If there is a position for each letter, only the first one is used.
     const auto first = [&](QStringView name, double whole) {
         return ParseSVGLength(FirstOfSVGList(reader.Element.Attribute(name)), whole, 0, text.Style.FontSize);
     };
@@ -400,7 +400,7 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
     const TTagReader reader(tag, context);
     if (reader.Type != pxstImage)
         return false;
-    // Of all properties only the opacity means something for a picture.
+    // Opacity is the only inherited property that affects a picture.
     TSVGStyle style = TSVGStyle().For(reader.Element);
     style.Take(TSVGStyle::Opacity, reader.Style);
     image.Opacity = ReadSVGOpacity(style, context.Reset ? 1 : image.Opacity);

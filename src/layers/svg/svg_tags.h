@@ -1,4 +1,4 @@
-// The figures of an SVG document one by one, and what reads their geometry and style.
+// The single figures of an SVG document, and the functions that read their geometry and style.
 #pragma once
 
 #include <QPainterPath>
@@ -44,7 +44,7 @@ enum TPXSVGTagType : uint8_t {
 };
 
 TPXSVGTagType SVGTagTypeOf(QStringView name);
-// Of the first element in the text. Raises EPXException "Tag not found" without one.
+// Returns the type of the first element in the text. Raises EPXException "Tag not found" if there is none.
 TPXSVGTagType SVGTagTypeOfText(const QString& text);
 
 constexpr bool IsSVGFigure(TPXSVGTagType type) {
@@ -52,51 +52,51 @@ constexpr bool IsSVGFigure(TPXSVGTagType type) {
 }
 TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
 
-// Layers can't show the document, or only so slowly that nobody could work with them.
+// Raised if layers can't show the document, or would be too slow to work with.
 struct ESVGBeyondLayers : EPXException {
     using EPXException::EPXException;
 };
 
-// An element with all that it has from its containers.
+// An element with everything that it inherits from its containers.
 struct TPXSVGTag {
     TPXSVGTagType TagType = pxstOther;
-    QString Content;          // the element's text; of `svg` the start tag alone
+    QString Content;          // the element's text; for `svg` only the start tag
     QString InheritedStyles;  // as attributes
     QString ActiveTransforms; // applied after its own
     QString Link;
     QString Title;
-    // The size of the `use` that it was reached through. Only `svg` and `symbol` follow it.
+    // The size of the `use` element that refers to this one. Only `svg` and `symbol` take it over.
     double ForceWidth = 0, ForceHeight = 0;
-    TPXRenderOperation BlendMode = pxlNormal; // its own, or that of the container that blends
+    TPXRenderOperation BlendMode = pxlNormal; // its own, or that of a container that blends
 };
 using TPXSVGTags = std::vector<TPXSVGTag>;
 
 TPXSVGTag MakeSVGTag(TPXSVGTagType type, const QString& content, const QString& inheritedStyles = {},
                      const QString& title = {}, const QString& link = {},
                      const QString& activeTransforms = {});
-// That of its figure, but a polyline for a painted outline, and for a rectangle or an ellipse that no shape
-// layer can be.
+// Returns the kind of layer for the tag. Painted outlines become polylines, and so do rectangles and ellipses
+// that a shape layer can't show exactly.
 TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context);
 
-// Paths, polylines, polygons and lines. An outline lies astride its points.
+// The geometry of paths, polylines, polygons and lines. The outline is centred on the points.
 struct TSVGOutline {
     TSVGShapeStyle Style;
     TSVGPathData Path;
-    bool Closed = false;      // of one without formats
+    bool Closed = false;      // for a path without formats
     bool IsStretched = false; // its lines are not equally wide in all directions
 
-    // Of one with formats: whether a polyline layer shows the same without them. It joins its lines round,
-    // and fills only what is closed, by the even-odd rule.
+    // Whether a polyline layer would look the same without the formats of the path. It has round corners, and
+    // fills only closed figures, by the even-odd rule.
     bool IsPolylineOnPixels() const;
 };
 
-// A rectangle of the file, and where it comes to lie.
+// A rectangle of the file, and the transform to its place.
 struct TSVGBox {
     QRectF Source;
     QTransform Transform;
 
     TSVGScale Scale() const { return GetSVGTransformScale(Transform); }
-    // In its place and size, but not yet turned about its centre.
+    // Returns the rectangle in its place and size, but without the rotation about its centre.
     QRectF Unturned() const;
 };
 
@@ -106,8 +106,9 @@ struct TSVGShape {
     TSVGBox Box;
     QSizeF CornerRadius{0, 0}; // in the units of the source
 
-    QPainterPath Outline() const; // likewise
-    // Upright, and with its outline. No layer has a shape that lies between pixels.
+    QPainterPath Outline() const; // in the units of the source
+    // Whether the shape is upright and, with its outline, ends at whole pixels. Shape layers can't show
+    // others.
     bool FillsWholePixels() const;
 };
 
@@ -121,27 +122,29 @@ struct TSVGImage {
 struct TSVGText {
     TSVGTextStyle Style; // its size is scaled
     QString Text;        // one line
-    // From the left end of the line and its top, taken as a font size above the baseline, to its right end.
+    // The line of text, as high as the font's ascent and descent.
     TSVGBox Box;
     double Baseline = 0; // in the units of the source
 };
 
-// False for an element of another kind, and one with nothing to show. Malformed numbers raise EPXException.
+// These return false for an element of another kind, and for one with nothing to show. Malformed numbers
+// raise EPXException.
 bool ReadSVGPathTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& path);
 bool ReadSVGPolyTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& polyline);
 bool ReadSVGLineTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& line);
 bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape& shape);
-// Of any of these, as a path. A painted outline is one, too.
+// Reads any of the figures above as a path, or its painted outline.
 bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline);
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text);
-// Without a bitmap the picture isn't loaded. One from outside the document needs `AllowWebDownload`.
+// Loads the picture only if `bitmap` isn't null. A picture from outside the document needs
+// `AllowWebDownload`.
 bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage& image, TPXBitmap* bitmap);
 
-// Letters are laid out in this size and scaled from there: the file's may be a fraction of a pixel.
+// Letters are laid out in this size and then scaled, as the size in the file may be a fraction of a pixel.
 inline constexpr int kSVGLayoutSize = 256;
-// With its trailing blanks, in the units of the font size.
+// Returns the width in the units of the font size, including trailing blanks.
 double SVGTextWidth(const QString& text, const TSVGTextStyle& style);
-// Tabs and line ends are blanks, too. A run of them counts as one, unless the style keeps them.
+// Replaces tabs and line ends by blanks, and several blanks by one, unless the style keeps them.
 QString SVGBlanks(QStringView text, const TSVGStyle& style);
 
 }

@@ -1,4 +1,4 @@
-// Text. SVG doesn't wrap, so each line is an element.
+// Text. SVG doesn't wrap it, so each line is an element.
 #include <cmath>
 
 #include <QFontInfo>
@@ -15,7 +15,7 @@ namespace pixolan {
 
 namespace {
 
-// A word that is too wide by itself is broken between its letters.
+// A single word that is too wide is broken between its letters.
 QStringList WrapLines(const QString& text, const std::function<bool(const QString&)>& isTooWide) {
     QStringList lines;
     for (const QString& paragraph : QString(text).replace(u'\r', u' ').split(u'\n')) {
@@ -44,7 +44,7 @@ QStringList WrapLines(const QString& text, const std::function<bool(const QStrin
     return lines;
 }
 
-// SVG has no tabs: blanks reach as far as the next stop on the screen.
+// SVG has no tabs. They are replaced by blanks that reach as far as the next tab stop on the screen.
 QString WithBlanksForTabs(const QString& line, const QFontMetricsF& metrics) {
     constexpr double stop = 80; // pixels, as in any text that sets none of its own
     const double blank = metrics.horizontalAdvance(u' ');
@@ -57,7 +57,7 @@ QString WithBlanksForTabs(const QString& line, const QFontMetricsF& metrics) {
     return text;
 }
 
-// Where something of this size lies when it is aligned in the place.
+// Returns a rectangle of this size, aligned in `place`.
 TDRect Aligned(TSize size, const TSvgTextPlace& place) {
     const TDRect& box = place.Box;
     const double left = place.Alignment == pxjLeft    ? box.Left + place.Margin
@@ -80,7 +80,7 @@ QString TransformAttr(const TSvgTextPlace& place, TDPoint turnCenter) {
     return FormatTextDot(R"( transform="%s")", (mirror + u' ' + turn.section(u'"', 1, 1)).trimmed());
 }
 
-// Where the font isn't installed, the next ones are seen: first that which stands for it here.
+// Adds replacements for readers without the font, beginning with the one that replaces it on this system.
 QString SvgFamilies(const TFont& font) {
     const auto shown = [](const TFont& of) { return QFontInfo(ToQFont(of)).family(); };
     TFont usual;
@@ -122,7 +122,7 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
 
 QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,
                      const TSvgLook& look) {
-    // Each line is placed by its baseline: many viewers know no other.
+    // Each line is placed by its baseline, as many viewers support nothing else.
     const QFont shown = ToQFont(font, true);
     TSvgTextPlace row = place;
     row.Box.Bottom = row.Box.Top + TTextLayout(lines.join(u'\n'), shown).Baseline();
@@ -149,7 +149,7 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
     const QStringList lines =
         WrapLines(text, [&](const QString& line) { return wordWrap && canvas.TextWidth(line) >= room; });
 
-    // As on the screen, the bounds of the turned lines are aligned in the box.
+    // As on the screen, the bounds of the rotated lines are aligned in the box.
     const QSizeF size = TTextLayout(lines.join(u'\n'), ToQFont(font, true)).Size();
     const int width = int(std::ceil(size.width())), height = int(std::ceil(size.height()));
     const TDPoint middle = MiddleOf(Aligned(CalcRotatedExtent(width, height, place.Angle), place));

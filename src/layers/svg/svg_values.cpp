@@ -32,7 +32,7 @@ constexpr TUnit kFontSizes[] = {{u"xx-small", 8}, {u"x-small", 32.0 / 3}, {u"sma
                                 {u"medium", 16},  {u"large", 56.0 / 3},   {u"x-large", 24},
                                 {u"xx-large", 32}};
 
-// Where the number that begins at `start` ends; `start` when none does.
+// Returns the end of the number that begins at `start`, or `start` if there is none.
 qsizetype EndOfNumber(QStringView text, qsizetype start) {
     qsizetype at = start;
     const auto skip = [&](char16_t one, char16_t other) {
@@ -63,7 +63,7 @@ double ValueOf(QStringView number) {
     QVarLengthArray<char, 32> bytes;
     for (QChar c : number.sliced(number[0] == u'+'))
         bytes.append(char(c.unicode()));
-    double value = 0; // stays so beyond the range of a double
+    double value = 0; // also the result beyond the range of a double
     std::from_chars(bytes.begin(), bytes.end(), value);
     return std::clamp(value, -kLargestNumber, kLargestNumber);
 }
@@ -85,7 +85,7 @@ TSVGPaint PaintOf(TColor color, double opacity) {
     return opacity > 0 ? TSVGPaint{color, std::min(opacity, 1.0)} : TSVGPaint{clNone, 0};
 }
 
-// All between 0 and 1.
+// All parameters are between 0 and 1.
 TColor ColorOfHsl(double hue, double saturation, double lightness) {
     const auto part = [&](int twelfth) {
         const double place = std::fmod(twelfth + 12 * hue, 12);
@@ -110,7 +110,7 @@ TSVGPaint ParseColorFunction(QStringView text, TColor fallback) {
             break;
         const double part = *number / (text.sliced(position).startsWith(u'%') ? 100 : wholes[i]);
         parts[i] = isHsl && i == 0 ? part - std::floor(part) : std::clamp(part, 0.0, 1.0);
-        // Past the unit, and the stroke before the opacity.
+        // Skips the unit, and the slash before the opacity.
         while (position < text.size() &&
                (text[position].isLetter() || QStringView(u" %/").contains(text[position])))
             ++position;

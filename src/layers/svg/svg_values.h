@@ -1,4 +1,4 @@
-// Numbers, lengths, colours and transforms as SVG writes them. Every number that comes back is finite.
+// Reads numbers, lengths, colours and transforms of SVG. All numbers that are returned are finite.
 #pragma once
 
 #include <array>
@@ -14,7 +14,8 @@ namespace pixolan {
 
 struct TSVGElement;
 
-// The next number after any blanks and commas. Without one, `position` ends on what stands in its place.
+// Reads the next number after any blanks and commas. If there is none, `position` is that of the character in
+// its place.
 std::optional<double> ReadSVGNumber(QStringView text, qsizetype& position);
 
 struct TSVGNumbers {
@@ -24,25 +25,27 @@ struct TSVGNumbers {
     double operator[](int index) const { return Values[size_t(index)]; }
     double Or(int index, double absent) const { return index < Count ? Values[size_t(index)] : absent; }
 };
-// Raises EPXException when there are fewer than `count`. -1 takes all that follow, and raises above 8.
+// Raises EPXException if there are fewer than `count` numbers. A `count` of -1 reads all that follow, and
+// raises for more than 8.
 TSVGNumbers ReadSVGNumbers(QStringView text, qsizetype& position, int count);
 
-// In pixels. `whole` is what 100 % stand for, and `em` the size of the font; where nothing tells one, it is a
+// Returns a length in pixels. `whole` is the length of 100 %, and `em` the size of the font; its default is a
 // little more than that of a text.
 double ParseSVGLength(QStringView text, double whole, double fallback, double em = 18);
-// `outer` is the size in the element around.
+// `outer` is the font size of the element around.
 double ParseSVGFontSize(QStringView text, double outer, double fallback);
-// Up to the first blank or comma.
+// Returns the list up to the first blank or comma.
 QStringView FirstOfSVGList(QStringView list);
-// `x`, `y`, `width` and `height`; what is absent is 0.
+// Reads `x`, `y`, `width` and `height`; absent values are 0.
 QRectF ReadSVGBounds(const TSVGElement& element, QSizeF whole);
-// Nothing with fewer than four numbers.
+// Returns nothing for fewer than four numbers.
 std::optional<QRectF> ParseSVGViewBox(QStringView text);
-// Where a view box comes to lie in a place whose corner is 0. `fit` is its `preserveAspectRatio`.
+// Returns the place of a view box that is fitted into a rectangle at (0, 0). `fit` is its
+// `preserveAspectRatio`.
 QRectF FitSVGViewBox(QSizeF viewBox, QSizeF place, QStringView fit);
 
 struct TSVGPaint {
-    TColor Color; // clNone for "none" and for what is wholly transparent
+    TColor Color; // clNone for "none" and for full transparency
     double Opacity = 1;
 };
 TSVGPaint ParseSVGPaint(QStringView text, TColor fallback);
@@ -50,17 +53,18 @@ inline TColor ParseSVGColor(QStringView text, TColor fallback) {
     return ParseSVGPaint(text, fallback).Color;
 }
 
-// The transforms of the list, the last one first, and then `outer`.
+// Returns a transform that applies the list, beginning with its last entry, and then `outer`.
 QTransform ApplySVGTransformList(QStringView list, QTransform outer = {});
-// As a list of one transform, without rounding; empty for the identity.
+// Returns a list with this transform, without rounding; empty for the identity.
 QString SVGTransformText(const QTransform& transform);
 
-// Farther out nothing can be seen, and sizes no longer fit an integer. Below the values of the path markers.
+// Limits a coordinate. Points beyond the limit aren't visible, and sizes would no longer fit into an integer.
+// The limit is below the values of the path markers.
 double LimitSVGCoordinate(double value);
-// Halved until neither side is longer than `MaxLayerSize`.
+// Halves the size until neither side is longer than `MaxLayerSize`.
 QSizeF LimitSVGPage(QSizeF size);
 
-// What lies between them goes from right to left, whatever lies around it.
+// Text between these characters runs from right to left, whatever is around it.
 inline constexpr QChar kRightToLeftStart(0x202B), kRightToLeftEnd(0x202C);
 
 }

@@ -13,12 +13,13 @@ namespace pixolan {
 
 namespace {
 
-// For the elements that come through `use`, in multiples of MaxTagCount; a long one counts as several.
+// The limit for elements that are reached through `use`, in multiples of MaxTagCount. Long elements count as
+// several.
 constexpr int kUseBudget = 50;
 constexpr qsizetype kCharactersOfOneElement = 2000;
 constexpr qsizetype kClassesOfOneElement = 8;
 
-// What a container hands down.
+// The properties that a container passes on to its children.
 struct TScope {
     TSVGStyle Style;
     QTransform Transform;
@@ -26,7 +27,7 @@ struct TScope {
     QSizeF UseSize{0, 0};
     QSizeF Viewport{0, 0}; // of the `svg` or symbol around it
 
-    // The tags of one scope share the texts of the first two.
+    // Returns a tag with the properties of the container. All tags in it share these texts.
     const TPXSVGTag& Pattern() const {
         if (!CachedPattern)
             CachedPattern = {pxstOther, {}, NormalizeSVGStyle(Style), SVGTransformText(Transform),
@@ -41,7 +42,7 @@ bool CanBeChosen(TPXSVGTagType type) {
            type == pxstSwitch || type == pxstSVG;
 }
 
-// With a side of 0, not one that is absent.
+// Whether a side is 0, and not just absent.
 bool IsFlat(const TSVGElement& element) {
     const auto isNothing = [&](QStringView side) {
         return ParseSVGLength(element.Attribute(side), 1, 1) == 0;
@@ -60,7 +61,7 @@ public:
 
     void Run() {
         TScope top{.Transform = fWalk.Origin, .Viewport = fWalk.Context.ViewBox};
-        if (fWalk.TakePicture) // as in the drawing's picture
+        if (fWalk.TakePicture) // the default of the engine for drawings
             top.Style.Set(u"font-size", u"12px");
         for (const TSVGElement& node : fWalk.Document.Nodes())
             Visit(node, top);
@@ -127,7 +128,7 @@ private:
         const auto isPart = [](const TSVGElement& child) {
             return !child.Name.isEmpty() && child.Name != u"title" && child.Name != u"desc";
         };
-        // A single part does the same by itself.
+        // A single child fades, or blends, by itself.
         const bool needsGroup =
             !group.Clip.isEmpty() || (group.IsApart() && std::ranges::count_if(element.Children, isPart) > 1);
         const bool isGroup = needsGroup && fWalk.BeginGroup && fWalk.BeginGroup(group);
@@ -159,7 +160,7 @@ private:
         tag.BlendMode = OperationOfSVGBlendMode(style[TSVGStyle::BlendMode]);
         tag.TagType = type;
         describe(tag);
-        // An element that is used again and again is read anew each time, with all that it says.
+        // All the text of a tag counts, as an element that is used repeatedly is read again each time.
         constexpr int stepsOfLetter = 5;
         fWalk.Document.Work().Take(stepsOfLetter *
                                    (tag.Content.size() + tag.Title.size() + tag.InheritedStyles.size()));
@@ -171,7 +172,7 @@ private:
             Visit(child, scope);
     }
 
-    // Groups are not asked for their language.
+    // Groups are chosen whatever their language.
     void VisitChoice(const TSVGElement& choice, const TScope& scope) {
         for (const TSVGElement& child : choice.Children) {
             const TPXSVGTagType type = SVGTagTypeOf(child.Name);
@@ -183,8 +184,8 @@ private:
         }
     }
 
-    // An inner `svg` or a symbol is a group whose view box is fitted into its place. Where it shows its parts
-    // comes back, unless that is everywhere.
+    // Enters an inner `svg` or a symbol, and fits its view box into its place. Returns the area to which its
+    // content is clipped, or nothing if it isn't.
     QPolygonF EnterViewport(const TSVGElement& element, TScope& scope, bool isUsed) const {
         const QSizeF whole = scope.Viewport;
         const QRectF place = ReadSVGBounds(element, whole);
@@ -229,7 +230,7 @@ private:
         if (!target || (isSized && IsFlat(use)) || int(fExpanding.size()) >= DeepestSVGUse ||
             std::count(fExpanding.begin(), fExpanding.end(), target))
             return;
-        // Known before the first of them is drawn.
+        // This is checked before the first element is drawn.
         if (CostOf(*target, fDepth) > fBudget)
             throw EPXException("Max tag count exceeded");
         const QRectF place = ReadSVGBounds(use, scope.Viewport);
@@ -241,13 +242,14 @@ private:
     }
 
     static int64_t OwnCost(const TSVGElement& element) {
-        // Letters are figures, too.
+        // Each letter is a figure, too.
         return 1 + element.Characters() / kCharactersOfOneElement +
                element.Attribute(u"class").count(u' ') / kClassesOfOneElement +
                (element.Name == u"text" ? element.InnerText().size() / 4 : 0);
     }
 
-    // With all that it holds and names. A way that leads back to it counts nothing.
+    // Returns the cost of the element with everything that it contains and refers to. Circular references
+    // cost nothing.
     int64_t CostOf(const TSVGElement& element, int depth) {
         if (element.Name.isEmpty() || element.Name == u"defs" || depth > DeepestSVGElement)
             return 0;

@@ -1,4 +1,4 @@
-// The way through an SVG document: containers hand their style, transform and link down to their figures.
+// Walks through an SVG document. Figures get the style, transform and link of their containers.
 #pragma once
 
 #include <functional>
@@ -10,18 +10,18 @@
 
 namespace pixolan {
 
-// A container that isn't opaque, blends, or cuts off what lies outside of it.
+// A container that is translucent, blends, or clips its content.
 struct TSVGGroup {
     double Opacity = 1;
     TPXRenderOperation BlendMode = pxlNormal;
-    QPolygonF Clip = {}; // a rectangle where it is seen, maybe turned; empty when nothing is cut off
+    QPolygonF Clip = {}; // the visible rectangle, maybe rotated; empty if nothing is clipped
 
-    // It takes a picture of its own to show it.
+    // Whether the group has to be drawn into a picture of its own.
     bool IsApart() const { return Opacity < 1 || BlendMode != pxlNormal; }
     bool IsClipUpright() const;
 };
 
-// Of what is shown as a picture.
+// The properties of a part that is shown as a picture.
 struct TSVGPictureLook {
     QString Title, Link;
     TPXRenderOperation BlendMode = pxlNormal;
@@ -31,32 +31,33 @@ struct TSVGWalk {
     const TSVGDocument& Document;
     const TSVGContext& Context;
     QTransform Origin; // applied after all transforms of the document
-    // Follow each `use`, and split a text into its spans.
+    // Whether to follow each `use`, and to split texts into their spans.
     bool ConvertTags;
-    // Style sheets and gradients are definitions, not tags.
+    // Whether style sheets and gradients are definitions instead of tags.
     bool ProcessDefines;
-    // Before each tag. What it raises ends the walk.
+    // Called before each tag. An exception ends the walk.
     std::function<void()> CountTag;
-    // `viewport` is what percentages in the tag refer to. Without it, tags are only counted.
+    // Gets each tag. `viewport` is what percentages in the tag refer to. Without this function, tags are only
+    // counted.
     std::function<void(const TPXSVGTag&, QSizeF viewport)> TakeTag = {};
-    // Before each element; false ends the walk.
+    // Called before each element; false ends the walk.
     std::function<bool(int percent)> TellProgress;
-    // Around the tags of a group, to show them as one. Without the first, or when it answers false, each tag
-    // fades and blends by itself.
+    // Called before and after the tags of a group, to show them as one. If BeginGroup is empty or returns
+    // false, each tag fades and blends by itself.
     std::function<bool(const TSVGGroup&)> BeginGroup = {};
     std::function<void()> EndGroup = {};
-    // Of the marked groups of the document. When it answers false, their tags are taken as all others.
+    // Gets the marked groups of the document. If this returns false, their tags are handled like all others.
     std::function<bool(const TSVGElement&, const TSVGPictureLook&)> TakePicture = {};
 };
 
-// Raises EPXException when `use` elements multiply the figures beyond reason.
+// Raises EPXException if `use` elements multiply the figures excessively.
 void WalkSVGDocument(const TSVGWalk& walk);
 
 struct TSVGSpan {
     QString Content; // a text element of its own
     TSVGStyle Style;
 };
-// The pieces of a text element in their order. `style` is that of the element itself.
+// Returns the pieces of a text element in their order. `style` is that of the element itself.
 std::vector<TSVGSpan> SplitSVGText(const TSVGElement& text, const TSVGStyle& style,
                                    const TSVGContext& context);
 

@@ -14,7 +14,7 @@ namespace pixolan {
 
 namespace {
 
-// A comment knows no references, and can hold neither control characters nor two hyphens in a row.
+// Comments have no entity references, and can contain neither control characters nor two successive hyphens.
 QString Comment(QString text) {
     text.removeIf([](QChar c) { return c < u' '; });
     while (text.contains(u"--"))
@@ -24,7 +24,7 @@ QString Comment(QString text) {
 
 }
 
-// SVG knows nothing of pixels that are higher than wide.
+// SVG has only square pixels.
 static void GiveTrueShape(TSvgLayers& layers, const TIOParams& params) {
     TPXRectangle& box = layers.ViewBox;
     const TSize size{box.width, box.height}, shape = params.ShapeOnScreen(size);

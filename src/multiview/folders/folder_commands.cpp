@@ -1,4 +1,4 @@
-// What a folder view does to files.
+// The commands of a folder view that change files.
 #include <filesystem>
 
 #include <QApplication>
@@ -28,26 +28,26 @@ namespace {
 
 constexpr TFileOperationOptions Talking{pxfoConfirm, pxfoShowProgress, pxfoShowErrors};
 
-// Return and leaving it confirm the text, Escape doesn't.
+// Return and leaving the editor confirm the text, Escape cancels it.
 class TNameEditor : public QLineEdit {
 public:
     using QLineEdit::QLineEdit;
 
-    // What is named may move in the view below, or go, as when another folder is opened.
+    // Follows the named entry, which may move in the view below, or disappear when another folder is opened.
     void MoveWith(std::function<std::optional<QPoint>()> named) {
         fNamed = std::move(named);
         fDistance = pos() - fNamed().value_or(QPoint());
         parentWidget()->installEventFilter(this);
     }
 
-    // Destroys the editor, unless its parent has done so meanwhile.
+    // Returns the confirmed text. Destroys the editor, unless its parent has done so meanwhile.
     static std::optional<QString> Run(QPointer<TNameEditor> editor) {
         QEventLoop loop;
         editor->fLoop = &loop;
         connect(editor, &QObject::destroyed, &loop, &QEventLoop::quit);
         editor->show();
         editor->setFocus();
-        // Whoever leaves a menu by Escape comes back from its bar.
+        // After Escape in a menu, the focus returns here from the menu bar.
         connect(qApp, &QApplication::focusChanged, editor, [&](QWidget*, QWidget* now) {
             if (now != editor && !qobject_cast<QMenuBar*>(now))
                 editor->End(Confirmed);
@@ -111,14 +111,14 @@ bool TPixolanFolderMView::Refreshed(const std::function<bool()>& command) {
     return succeeded;
 }
 
-// A volume is no file.
+// Returns nothing for volumes, which aren't files.
 QStringList TPixolanFolderMView::FilesToWorkOn() {
     ViewerAtRest();
     return HasRealFolder() ? SelectedFilenames() : QStringList();
 }
 
-// What was done to its picture, here and in the viewer, goes on under the new name. So does what was done to
-// those in a folder.
+// Changes to the picture, here and in the viewer, are kept under the new name. So are those to the pictures
+// in a renamed folder.
 void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newName) {
     if (TPixolanView* viewer = AttachedPixolanView())
         FollowMovedFile(*viewer, oldName, newName);
@@ -130,15 +130,15 @@ void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newNa
         for (QString* each :
              {&PXMBitmap().Params(idx)->Filename, &CellAt(idx)->ReadFrom.Name, &CellAt(idx)->File.Name})
             *each = NameAfterMove(*each, oldName, newName);
-        // What is being read tells the old name.
+        // A read that has begun would return the old name.
         if (CellAt(idx)->Params == TPXCell::TParams::Unread)
             InvalidateThumbnail(idx);
     }
     Fire(OnFileMoved, *this, oldName, newName);
 }
 
-// A file that comes to where that of the viewer's picture was holds another picture: the viewer doesn't save
-// over it unasked.
+// If a new file replaces the file of the viewer's picture, it contains another picture. The viewer must not
+// overwrite it without asking.
 bool TPixolanFolderMView::KeepingFilesApart(const std::function<bool()>& bring) {
     const auto fileOfViewer = [this] {
         TPixolanIO* io = ViewerAtRest();
@@ -166,7 +166,7 @@ bool TPixolanFolderMView::BringFiles(const QStringList& files, const QString& fo
         std::ranges::all_of(files, [&](const QString& file) { return ExtractFilePath(file) == target; });
     if (move && areThere)
         return true;
-    // Copies beside their originals get a number.
+    // Copies in the folder of their originals get a number.
     const TFileOperationOptions options =
         areThere ? Talking + TFileOperationOptions{pxfoRenameOnCollision} : Talking;
     const QPointer<QObject> alive(this);
@@ -197,7 +197,7 @@ bool TPixolanFolderMView::DeleteSelectedFilesFromFolder() {
         for (const QString& file : files) {
             if (!alive || GetFileSizeAndDates(file))
                 continue;
-            // What was done to its picture goes with it.
+            // Unsaved changes to its picture are deleted, too.
             if (const int idx = FilenameToIndex(file); idx >= 0 && IsEdited(idx))
                 PXMBitmap().DropPixels(idx);
             Fire(OnFileMoved, *this, file, QString());
@@ -232,15 +232,16 @@ bool TPixolanFolderMView::PasteFilesFromClipboard() {
     return succeeded;
 }
 
-// The subfolder under the mouse, or the one that is shown. None where the files are already: they stay as
-// they are.
+// Returns the subfolder under the mouse, or the current folder. Returns nothing if the files are already
+// there, so that they are left alone.
 static QString DropFolder(TPixolanFolderMView& view, TPoint place, const QStringList& files) {
     const QString name = view.ImageFileName(view.ImageAtPos(place.X, place.Y));
     const QString folder = IsDirectoryPath(name) ? TPixolanFolderMView::NormalizeFolder(name) : view.Folder();
     return files.contains(name) || ExtractFilePath(files.value(0)) == folder ? QString() : folder;
 }
 
-// Into a subfolder of this view they are moved as in file managers, and copied with the Ctrl key.
+// Files that are dropped on a subfolder of this view are moved, as in file managers, or copied with the Ctrl
+// key.
 void TPixolanFolderMView::DragSelection() {
     const QStringList files = FilesToWorkOn();
     if (!AllowDrag || files.isEmpty())
@@ -258,7 +259,8 @@ void TPixolanFolderMView::DragSelection() {
     });
 }
 
-// The source is never told of a move: it would delete what has been moved here already.
+// A move is reported to the source as a copy: otherwise the source would delete files that have already been
+// moved.
 void TPixolanFolderMView::TakeDropped(TPoint place, const QStringList& files, TPXDropEffect& effect) {
     const bool succeeded = BringFiles(files, DropFolder(*this, place, files), effect == pxdeMove);
     effect = succeeded ? pxdeCopy : pxdeNone;
@@ -299,7 +301,7 @@ bool TPixolanFolderMView::RenameFile(bool inplaceEditing) {
     const std::optional<QString> newName = inplaceEditing && isVisible()
                                                ? AskNameInPlace(SelectedImage(), name)
                                                : AskName(*this, PXMsg_RenameFile, PXMsg_SpecifyNewName, name);
-    // The file may be gone by now, or the user has opened another folder.
+    // The file may have been deleted meanwhile, or the user may have opened another folder.
     return alive && newName && GetFileSizeAndDates(path) && Rename(path, NameForFile(path, *newName));
 }
 

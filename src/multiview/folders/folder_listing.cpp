@@ -17,7 +17,7 @@ namespace pixolan {
 struct TPixolanFolderMView::TListed {
     QString FileName;
     TPXSourceType Kind;
-    bool IsFolder = false; // others that are shown as one are archives
+    bool IsFolder = false; // false for an archive that is shown as one
     int64_t Size = 0;
     double Created = 0;
     double Edited = 0;
@@ -26,7 +26,7 @@ struct TPixolanFolderMView::TListed {
 
 namespace {
 
-// Milliseconds from a change to the refresh, which takes all that follow it along.
+// Milliseconds from a change to the refresh, which covers all changes in between.
 constexpr int RefreshDelay = 300;
 
 bool IsToken(const QString& folder, const char* token) {
@@ -51,7 +51,7 @@ public:
         const bool isArchive = !isFolder && IsArchiveName(name);
         if (isFolder || (isArchive && fShowFolders))
             return fShowFolders ? std::optional(pxstFolderIcon) : std::nullopt;
-        // An archive holds pictures and is none.
+        // An archive may contain pictures, but isn't one.
         const bool isPicture = !isArchive && CanReadFileExtension(name, false);
         const bool isFilm = IsExplorerThumbnailFile(name);
         if (!(fFilter.AllowUnknown || isPicture || (isFilm && fFilter.IncludeVideos)) ||
@@ -82,7 +82,7 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
     fWatch.OnNotify = [this](void*, TWatchAction, const QString&) { fRefreshTimer.SetEnabled(true); };
     fWatch.OnError = [this](void*, int code, const QString&) {
         if (code != TFolderMonitor::EventsLost)
-            fWatch.Stop(); // another folder may come in the place of this one
+            fWatch.Stop(); // another folder may replace this one
         fRefreshTimer.SetEnabled(true);
     };
     fDragDrop.SetDropControl(this);
@@ -177,9 +177,9 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool 
     try {
         members = ListArchiveFolder(fFolder, unlocks);
     } catch (const EPlatformError&) {
-        // Nothing is shown of what can't be read.
+        // An archive that can't be read is shown as empty.
     }
-    // The user may have been asked for a password.
+    // The view may have been destroyed while the user was asked for a password.
     if (!alive)
         throw EControlDestroyed();
     std::vector<TListed> listed;
@@ -207,22 +207,23 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 }
 
 void TPixolanFolderMView::ShowFiles(bool unlocks) {
-    // A folder that has gone, with its card, say, may come back.
+    // A folder that has disappeared, for example with its memory card, may come back.
     fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && !IsDirectoryPath(fFolder));
     const QString folder = fFolder;
     const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()
                                         : fIsInArchive    ? ListMembers(unlocks)
                                         : HasRealFolder() ? ListFiles()
                                                           : ListVolumes();
-    // Whoever was asked for a password may have gone to another one.
+    // The user may have opened another folder when asked for a password.
     if (fFolder != folder)
         return;
-    // What draws the drawings starts while the grid is filled.
+    // The engine for drawings starts while the grid is being filled.
     const auto isDrawing = [](const TListed& each) { return FileHasExt(each.FileName, ".svg"); };
     if (const auto drawings = std::ranges::count_if(listed, isDrawing);
         drawings > 0 && IsEngineAvailable<ISvgEngine>())
         Engine<ISvgEngine>().Expect(size_t(drawings));
-    // Whoever hears of a change may do so, too, or refresh this one: then that has the last word.
+    // The handler of a change may also open another folder, or refresh this one. Then only the latest listing
+    // counts.
     TPXCustomMultiBitmap& list = PXMBitmap();
     const auto isLatest = [&, listing = ++fListings] {
         return fListings == listing && &PXMBitmap() == &list;
@@ -252,7 +253,7 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
                 continue;
             TPXImageInfo& info = *list.GetImageInfo(idx);
             if (const TListed* file = unseen.take(info.Filename); !file) {
-                // Its disk may only have dropped out.
+                // An edited picture is kept, as its disk may only be disconnected for a moment.
                 if (!IsEdited(idx) || info.Filename.isEmpty())
                     DeleteImage(idx);
             } else if (file->Size != info.FileSize || file->Edited != info.EditDate ||
@@ -263,7 +264,7 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
         }
         for (const TListed& file : listed)
             if (isLatest() && unseen.remove(file.FileName)) {
-                const TControlScope complete = list.Filling(); // when a handler hears of it
+                const TControlScope complete = list.Filling(); // so that handlers get a complete entry
                 describe(*list.GetImageInfo(list.AppendImage()), file);
             }
         if (isLatest())

@@ -1,4 +1,4 @@
-// What a thumbnail view keeps for one entry of its list. The entry owns it, so it goes wherever that goes.
+// What a thumbnail view keeps for one entry of its list. The entry owns it, so it moves with the entry.
 #pragma once
 
 #include <memory>
@@ -10,27 +10,29 @@
 namespace pixolan {
 
 struct TPXCell {
-    // A number that no cell has had before. GUI thread only.
+    // Returns a number that no cell has had before. For the GUI thread only.
     static uint64_t NewSerial() {
         static uint64_t last = 0;
         return ++last;
     }
 
-    // Names the entry's picture as it is now: work that was begun under another number is dropped.
+    // Identifies the current picture of the entry. Results of work that began under another number are
+    // dropped.
     uint64_t Serial = NewSerial();
-    int Index = 0; // where it was seen last
+    int Index = 0; // the last known place in the list
     bool IsSelected = false;
 
     // ---- From the file ----
 
     enum class TParams : uint8_t {
         Unread,
-        Facts,       // the entry has its size and date; whoever asks for the rest has the header read again
-        Preliminary, // of the header or of a reduced picture
+        Facts,       // only size and date are known; the header is read again for anything else
+        Preliminary, // from the header or from a reduced picture
         Final
     };
     TParams Params = TParams::Unread;
-    // What they were read from, and what they said then: another value has been set since.
+    // The file from which the parameters were read, and some of their values then. If they differ now, the
+    // program has set them.
     TFileStamp ReadFrom{};
     int DpiX = 0;
     int DpiY = 0;
@@ -40,24 +42,24 @@ struct TPXCell {
     bool NeedsGuiThread = false;
     // The pixels in the list are those of the file, and may be dropped.
     bool IsAsInFile = false;
-    TFileStamp File{}; // as it was then
-    int Loans = 0;     // of those pixels
-    // The picture when it was last taken from the file to be edited, or written there.
+    TFileStamp File{}; // the state of the file when it was read
+    int Loans = 0;     // how often the pixels are lent out
+    // The state of the picture when it was last read from the file for editing, or written there.
     size_t LookInFile = 0; // `HashOfLook`; 0: not known
-    int NumberInFile = 0;  // `PictureNumber`: how it lay
+    int NumberInFile = 0;  // `PictureNumber`: its orientation
 
     // ---- The thumbnail ----
 
     std::unique_ptr<TPXBitmap> Thumbnail;
     uint64_t ThumbnailSerial = 0;
     TSize ThumbnailBox;
-    bool ThumbnailIsWhole = false;   // no larger box would show more
-    bool ThumbnailIsStandIn = false; // the true one comes when the user rests
-    bool IsCounted = false;          // among those that the view may drop
+    bool ThumbnailIsWhole = false;   // a larger box would show no more
+    bool ThumbnailIsStandIn = false; // replaced by the true one when scrolling ends
+    bool IsCounted = false;          // in the list of those that the view may drop
     uint64_t LastPainted = 0;
     std::vector<std::unique_ptr<TPXBitmap>> LentThumbnails; // copies
 
-    // The thumbnail as it was painted last, when that took work.
+    // The thumbnail as it was last painted, if it had to be changed for that.
     struct TLook {
         TSize Size;
         TResampleFilter Filter = rfNone;

@@ -6,7 +6,7 @@ namespace pixolan {
 
 namespace {
 
-// Leaves room for adding a cell or a window to any place.
+// Limits a position, so that the size of a cell or a window can be added to it.
 int Limited(int64_t place) {
     return int(std::min<int64_t>(place, 1 << 30));
 }

@@ -1,4 +1,5 @@
-// Where the cells of a grid lie. All have one size, so nothing is kept for a single one.
+// Computes where the cells of a grid are. All cells have the same size, so nothing is stored for each of
+// them.
 #pragma once
 
 #include <array>
@@ -13,7 +14,7 @@ namespace pixolan {
 // From top to bottom, and from left to right.
 inline constexpr std::array<TPXTextPos, 3> TextOrder{pxtpTop, pxtpInfo, pxtpBottom};
 
-// Places count from the corner of the whole grid, of which the window shows a part.
+// Positions are relative to the corner of the whole grid, of which the window shows a part.
 struct TGridLayout {
     int Count = 0;
     int Columns = 1;
@@ -26,11 +27,12 @@ struct TGridLayout {
     TSize Content() const;
     TRect CellRect(int idx) const;
     int IndexAt(TPoint place) const; // -1 beside the cells
-    // From the first cell that may touch the area to the one behind the last.
+    // Returns the first cell that may touch the area, and the one after the last.
     std::pair<int, int> CellsIn(const TRect& area) const;
 };
 
-// A cell's picture and texts; these by TPXTextPos. A text that has no place has an empty rectangle.
+// A cell's picture and its texts, which are indexed by TPXTextPos. A text without a place has an empty
+// rectangle.
 struct TCellParts {
     TRect Picture;
     std::array<TRect, 3> Boxes;

@@ -47,7 +47,8 @@ void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<v
         if (TPixolanView* lent = AttachedPixolanView())
             DisconnectViewer(*lent);
         std::tie(fViewer, fViewerCell, fViewerShows, fViewerTook, fViewerKeeps, fViewerSubscription) = before;
-        // Its entry may have gone meanwhile, or another one been selected for the viewer that was lent.
+        // Meanwhile the viewer's entry may have been deleted, or another one selected for the temporary
+        // viewer.
         const int shown = IndexOf(fViewerCell);
         fViewerKeeps |= (shown < 0 || shown != SelectedImage()) && IsViewerModified();
         UpdateAttachedPixolanView(false);
@@ -58,7 +59,7 @@ void TPXCustomMView::WithPixolanView(TPixolanView& viewer, const std::function<v
 }
 
 void TPXCustomMView::ConnectViewer(TPixolanView& viewer) {
-    // The viewer may outlive this one while another is lent.
+    // The viewer may outlive this view while another viewer is attached temporarily.
     const auto isAlive = [life = Life()] { return !life.expired(); };
     auto steps = [=](TPXVButton button) {
         return (button == pxbtPrevious || button == pxbtNext) && isAlive();
@@ -96,7 +97,8 @@ void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
     viewer.RemoveBitmapChangeEvent(std::exchange(fViewerSubscription, nullptr));
 }
 
-// What was done to the entry in this view, before the viewer got it and saved it to the entry's file.
+// Whether the viewer has saved to the entry's file what was edited in this view before the viewer got the
+// picture.
 bool TPXCustomMView::ViewerHasSavedEdits(int idx) const {
     if (!fViewer || !IsEdited(idx) || fList->IsLent(idx) || fViewerTook != CellAt(idx)->Serial)
         return false;
@@ -104,7 +106,7 @@ bool TPXCustomMView::ViewerHasSavedEdits(int idx) const {
     return saved.Name == fList->ImageFileName(idx) && saved.Name == read.Name && saved != read;
 }
 
-// The viewer has that picture, and keeps it with its undo steps.
+// Follows the file that the viewer has saved. The viewer itself keeps its picture and its undo steps.
 void TPXCustomMView::TakeWhatViewerSaved() {
     if (IsEdited(IndexOf(fViewerCell)))
         ViewerAtRest();
@@ -123,7 +125,7 @@ bool TPXCustomMView::IsViewerModified() const {
     return fViewer && AttachedPixolanView()->Modified();
 }
 
-// A handler that hears of it, or is asked for a password, may end this view, or the viewer.
+// A handler, or the question for a password, may lead to the destruction of this view or of the viewer.
 void TPXCustomMView::WorkOnViewer(const std::function<void(TPixolanView&)>& work) {
     const std::weak_ptr<const void> life = Life();
     try {
@@ -145,8 +147,8 @@ bool TPXCustomMView::IsFileOfViewer(const QString& fileName) {
     return io && IsFileOfPicture(*io, fileName);
 }
 
-// A list that was made anew has another entry for the same file, and the viewer may have saved its picture
-// under the name of another. With its own entry selected, it has nothing to be kept from.
+// After a new listing, the file has another entry, and the viewer may have saved its picture under the name
+// of another one. If the viewer's own entry is selected, its changes needn't be protected.
 void TPXCustomMView::FindEntryOfViewer() {
     if (IsViewerModified() && IsFileOfViewer(ImageFileName(SelectedImage())))
         fViewerCell = fSelected;
@@ -157,15 +159,16 @@ bool TPXCustomMView::ViewerHasSelected() const {
     return fViewer && SelectedImage() >= 0 && IndexOf(fViewerCell) == SelectedImage();
 }
 
-// Though it was given the selected one: it has saved the picture under another name since, or opened another.
+// Whether the viewer got the selected picture, but has since saved it under another name or opened another
+// file.
 bool TPXCustomMView::ViewerHasOtherFile() {
     TPixolanIO* io = ViewerHasSelected() ? ViewerAtRest() : nullptr;
     const TIOParams* given = io && ViewerHasSelected() ? fList->Params(SelectedImage()) : nullptr;
     return given && !io->Params().Filename.isEmpty() && io->Params().Filename != given->Filename;
 }
 
-// The program has taken away the picture that it was given: neither a file nor a layer is left. An entry
-// without a file may have been emptied by the user, who can undo that.
+// Whether the program has removed the picture from the viewer, leaving neither a file nor a layer. If the
+// entry has no file, the user may have emptied it, and can undo that.
 bool TPXCustomMView::IsViewerEmptied() {
     TPixolanView* viewer = AttachedPixolanView();
     return ViewerHasSelected() && fViewerTook != 0 && viewer->IsEmpty(true) && viewer->LayersCount() == 1 &&
@@ -179,22 +182,23 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         return;
     fViewerKeeps = false;
     const auto wanted = [this] { return fDisplayMode == mdSingle ? VisibleFrame() : SelectedImage(); };
-    // Before the viewer leaves a file, it saves what it was asked to.
+    // The viewer must finish saving before it leaves a file.
     if (IndexOf(fViewerCell) != wanted())
         ViewerAtRest();
     if (!fViewer)
         return;
     const int idx = wanted();
-    // Frames that are played pass by, and nobody has selected them.
+    // While playing, frames are shown without being selected, and must not replace unsaved changes.
     if (idx != SelectedImage() && IsViewerModified())
         return;
     const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
-    // Whoever has selected the next one counted on the save.
+    // The next entry was selected in the belief that the picture had been saved, so its changes are kept once
+    // more.
     if (!isSameEntry && AttachedPixolanView()->IO().AwaitsSave.exchange(false) && IsViewerModified()) {
         fViewerKeeps = true;
         return;
     }
-    // The viewer may have saved into the file that it leaves, and others into the next one.
+    // The viewer may have saved to the file that it leaves, and others may have changed the next one.
     if (!isSameEntry) {
         TakeWhatViewerSaved();
         FollowFile(idx);
@@ -203,8 +207,8 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (std::exchange(fViewerShows, serial) == serial && !force)
         return;
     fViewerCell = idx >= 0 ? CellAt(idx) : nullptr;
-    // What is not saved there is nowhere else. A file that has changed on the disk, perhaps by the viewer's
-    // own saving, doesn't end the undo steps either.
+    // Unsaved changes exist only in the viewer. The undo steps are also kept if the file has changed on the
+    // disk, perhaps because the viewer has saved it.
     if (TPixolanView& shown = *AttachedPixolanView();
         isSameEntry && (shown.Modified() || (!force && !IsEdited(idx) && shown.Proc().CanUndo())))
         return;
@@ -214,8 +218,8 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     TFileStamp readFrom;
     fViewerTook = 0;
     if (const TPXBitmap* lent = GetTPXBitmap(idx, true)) {
-        // An entry that was locked has a new number now. It would be loaded at the next update again, and its
-        // password asked for.
+        // An entry that was locked has a new number now. With the old one, the next update would load it
+        // again, and ask for its password again.
         if (const int shown = IndexOf(fViewerCell); shown >= 0)
             fViewerShows = CellAt(shown)->Serial;
         const TControlScope release = AtEnd([&] { ReleaseBitmap(idx, false); });
@@ -225,12 +229,12 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
         readFrom = CellAt(idx)->File;
         fViewerTook = CellAt(idx)->Serial;
     }
-    // Nothing can be saved to the file of the picture before. A copy, as whoever hears of it may end the
-    // list.
+    // Without a picture, the parameters are empty, so that nothing can be saved to the file of the previous
+    // picture. They are a copy, as a handler may destroy the list.
     TIOParams params;
     if (!picture.IsEmpty())
         params.AssignWithPicture(*fList->Params(idx));
-    // Until it has the picture, what it saved before has nothing to do with that.
+    // What the viewer has saved before it gets the picture doesn't concern this entry.
     const TControlScope taken = Temporarily(fViewerTook, 0);
     WorkOnViewer([&](TPixolanView& viewer) { ShowPicture(viewer, picture, params, readFrom, isPartial); });
 }

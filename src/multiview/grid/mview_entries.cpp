@@ -12,8 +12,8 @@
 
 namespace pixolan {
 
-// Milliseconds with the same cells in sight, after which the pictures that cameras stored give way to true
-// ones.
+// Milliseconds for which the same cells must be visible before thumbnails stored by cameras are replaced by
+// true ones.
 static constexpr int RestTime = 300;
 
 TPXCustomMView::TPXCustomMView(QWidget* parent)
@@ -22,7 +22,7 @@ TPXCustomMView::TPXCustomMView(QWidget* parent)
     fList->SetOwner(this);
     fBackground = clWindow;
     fBackBuffer = std::make_unique<TPXBitmap>();
-    fBackBuffer->SetLocation(pxTBitmap); // where it is drawn on
+    fBackBuffer->SetLocation(pxTBitmap); // gives it a canvas
     MouseWheelParams.Action = pxmwVScroll;
     MouseWheelParamsAlt.Action = pxmwZoom;
     const int side = RoundCoordinate(fThumbSize.Width * GetControlDPIScale(this));
@@ -93,7 +93,7 @@ int TPXCustomMView::IndexOf(const TCellRef& wanted) const {
     };
     if (!cell)
         return -1;
-    // Entries have moved: all learn their places at once.
+    // If entries have moved, the indexes of all cells are updated at once.
     if (!isInPlace())
         for (int idx = 0; idx < ImageCount(); ++idx)
             if (TPXCell* each = fList->GetImageInfo(idx)->Cell.get())
@@ -129,7 +129,7 @@ void TPXCustomMView::DoChangedEx(TPXUpdateParamsOp operation, int index, int) {
     fMayHaveLostSelected = true;
     if (!fHasSelected || !fSelected.expired())
         return;
-    // What has moved into the place of the last selected entry is selected.
+    // If no entry is selected any more, selects the one that has moved to the deleted one's place.
     std::vector<int> others = MultiSelectedImagesList();
     if (others.empty())
         others = {std::min(index, ImageCount() - 1)};
@@ -169,7 +169,7 @@ void TPXCustomMView::ImageChange(int) {
 void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
     if (!fList->HasIndex(idx))
         return;
-    // What was told of the entry before it had a file is for this one.
+    // Size and dates that were set before the entry had a file are meant for this file.
     if (const QString old = ImageFileName(idx); !old.isEmpty() && old != fileName) {
         TPXImageInfo& info = *fList->GetImageInfo(idx);
         info.FileSize = 0;
@@ -184,7 +184,7 @@ void TPXCustomMView::SetImageFileName(int idx, const QString& fileName) {
     Update();
 }
 
-// Where a file is gone, the list has all there is.
+// If the file no longer exists, the list has the only copy of the picture.
 void TPXCustomMView::FollowFile(int idx) {
     if (!fList->HasIndex(idx) || IsEdited(idx) || fList->IsLent(idx) || CellAt(idx)->File.Name.isEmpty())
         return;
@@ -218,7 +218,7 @@ TPXFolderImageType TPXCustomMView::GetImageType(int idx) {
     if (HasPixels(idx))
         return pxftSupportedImage;
     const TPXCell& cell = *CellAt(idx);
-    // One frame of a film is a picture as any other.
+    // A single frame of a film counts as a picture.
     const auto file = SplitFileNameAndIndex(info->Filename);
     const bool isReadable =
         cell.Params != TPXCell::TParams::Unread || CanReadFileExtension(file.Name, file.Index.has_value());
@@ -243,7 +243,7 @@ int TPXCustomMView::ImageBitCount(int idx) {
     return fList->Params(idx)->BitsPerSample * fList->Params(idx)->SamplesPerPixel;
 }
 
-// What nobody has told is asked of the file, once.
+// Facts that the program hasn't set are read from the file, once.
 TPXImageInfo* TPXCustomMView::InfoWithFileFacts(int idx) {
     TPXImageInfo* info = fList->GetImageInfo(idx);
     if (!info || !info->HasLoadableFile() || std::exchange(CellAt(idx)->HasFileFacts, true))

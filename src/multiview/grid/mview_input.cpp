@@ -40,12 +40,12 @@ void TPXCustomMView::MouseDown(TMouseButton button, TShiftState shift, int x, in
         if (button == mbLeft)
             ClickHeader(x);
     } else if (button != mbMiddle) {
-        // A press on what is selected may be the start of dragging all of it, or of a menu for it.
+        // A press on a selected entry may start dragging the whole selection, or open a menu for it.
         const bool keeps = IsSelected(idx) && (!modified || button == mbRight);
         if (button == mbLeft)
             fPress = {{x, y}, fView, idx >= 0 ? CellAt(idx) : nullptr, keeps};
         const bool deselects = fEnableMultiSelect && !modified && button == mbLeft;
-        // Some commands of the menu are for one picture: the one that it was opened on.
+        // Some commands of the menu work on one picture, which must be the one that was clicked.
         const bool makesCurrent = button == mbRight && idx != SelectedImage();
         if (MouseInteract.Has(mmiSelect) && (!keeps || makesCurrent) && (idx >= 0 || deselects))
             SelectByUser(idx, button == mbLeft ? shift : TShiftState{ssRight});
@@ -83,14 +83,14 @@ bool TPXCustomMView::SelectsAnew() {
            (fSelectedByItself && !fViewer);
 }
 
-// A second click turns the order round.
+// A second click reverses the order.
 void TPXCustomMView::ClickHeader(int x) {
     const TCellParts columns = PartsOf(-1, Layout());
     TPXPixolanMViewSortBy key = pxsbNone;
     for (TPXTextPos position : TextOrder)
         if (!columns.Boxes[position].IsEmpty() && x >= columns.Boxes[position].Left)
             key = SortKeyOfColumn(fDefaultText[position]);
-    if (key != pxsbNone && !fList->IsVirtual()) // its program has the order
+    if (key != pxsbNone && !fList->IsVirtual()) // the program orders a virtual list
         Sort(key, key != fSortOrder || fSortOptions.Has(pxsDescending), fSortOptions.Has(pxsCaseSensitive));
 }
 
@@ -99,7 +99,7 @@ void TPXCustomMView::ClickHeader(int x) {
 void TPXCustomMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
     TPXView::KeyDown(key, keyData, shift);
     const std::optional<TPXSeek> seek = SeekOfKey(key);
-    // With Ctrl, the arrows go to a cell, and the space bar adds it or takes it away.
+    // With Ctrl, the arrows move to a cell without selecting it, and the space bar selects or deselects it.
     const bool adds = fEnableMultiSelect && fDisplayMode == mdGrid && shift.Has(ssCtrl);
     const bool toggles = adds && key == VK_SPACE;
     if ((!seek && !toggles) || !KeyInteract.Has(mkiMoveSelected) || shift.Has(ssAlt))
@@ -134,7 +134,8 @@ bool TPXCustomMView::ContextPopup(TPoint mousePos) {
     QMenu* menu = PopupMenu;
     if (!menu && gMenuBuilder && PopupMenus.Has(kind)) {
         menu = new QMenu(this);
-        // It stays until the next one: its command runs after it has closed, and may show a dialog.
+        // The menu exists until the next one opens, as its command runs after it has closed, and may show a
+        // dialog.
         delete std::exchange(fOwnMenu, menu);
         gMenuBuilder(*menu, *this, kind);
     }
@@ -144,7 +145,7 @@ bool TPXCustomMView::ContextPopup(TPoint mousePos) {
     return true;
 }
 
-// The hint has the texts of a cell at their full length.
+// The hint shows the texts of a cell at full length.
 bool TPXCustomMView::event(QEvent* event) {
     if (event->type() == QEvent::PaletteChange)
         Invalidate();

@@ -12,7 +12,7 @@ namespace {
 
 constexpr double LeastZoom = 20;
 constexpr double MostZoom = 800;
-// The width of a text beside a picture, in heights of its line. The least counts where only one column fits.
+// The width of a text beside a picture, in line heights. The smaller value applies if only one column fits.
 constexpr int TextLengthInLines = 14;
 constexpr int LeastTextLengthInLines = 5;
 
@@ -112,7 +112,8 @@ TGridLayout TPXCustomMView::LayoutFor(TSize client) const {
 
     const int fitting = (client.Width - layout.Spacing.Width) / layout.Step().Width;
     layout.Columns = std::max(fGridWidth < 0 ? fitting : fGridWidth == 0 ? layout.Count : fGridWidth, 1);
-    // Full rows share what is left of the width. A text beside its picture has a use for it.
+    // If there are full rows, the remaining width is divided among the texts beside the pictures, or else
+    // among the gaps.
     const int left = client.Width - layout.Content().Width;
     const bool hasTextBeside = fStyle == pxmsFlatAndWide || fStyle == pxmsFilenames;
     if (hasTextBeside && fGridWidth < 0 && left < 0)
@@ -155,7 +156,7 @@ int TPXCustomMView::ImageAtPos(int x, int y) const {
     return fDisplayMode == mdSingle ? VisibleFrame() : layout.IndexAt({x + fView.X, y + fView.Y});
 }
 
-// A default text keeps its room while it is empty: the picture must not jump when its size becomes known.
+// An empty default text keeps its room, so that the picture doesn't jump when its size becomes known.
 TCellParts TPXCustomMView::PartsOf(int idx, const TGridLayout& layout) {
     if (fDisplayMode == mdSingle)
         return {.Picture = ClientRect()};
@@ -194,14 +195,14 @@ void TPXCustomMView::Update() {
         UpdateScrollBars();
     }
     Invalidate();
-    // Later, so that a held arrow key doesn't load every picture on its way.
+    // Delayed, so that holding down an arrow key doesn't load every picture on the way.
     if (fViewer && fUserAction)
         fViewerTimer.SetEnabled(true);
     else if (!fViewerTimer.Enabled())
         UpdateAttachedPixolanView(false);
 }
 
-// One bar takes room, and may make the other one necessary.
+// One bar takes room, which may make the other one necessary.
 void TPXCustomMView::UpdateScrollBars() {
     const TSize whole{Width() - 2 * BorderWidth(), Height() - 2 * BorderWidth()};
     bool horizontal = false, vertical = false;
@@ -224,7 +225,7 @@ void TPXCustomMView::UpdateScrollBars() {
     SetScrollInfo(sbVertical, content.Height - 1, ClientHeight(), fView.Y);
 }
 
-// Another width makes other rows. The cell in the middle of the top row stays in the top row.
+// Another width changes the rows. The cell in the middle of the top row stays in the top row.
 TPoint TPXCustomMView::ViewAfterReflow() const {
     const TGridLayout old = LayoutFor(fLaidOutFor), now = Layout();
     if (old.Columns == now.Columns || fView.Y == 0)
@@ -259,7 +260,7 @@ void TPXCustomMView::ScrollIntoView(int idx) {
     const TGridLayout layout = Layout();
     const TRect cell = layout.CellRect(idx);
     const TSize around = layout.Spacing;
-    // Of a cell that is larger than the window, the beginning.
+    // If a cell is larger than the window, its beginning is shown.
     SetViewXY(
         std::min(std::max(fView.X, cell.Right + around.Width - ClientWidth()), cell.Left - around.Width),
         std::min(std::max(fView.Y, cell.Bottom + around.Height - ClientHeight()),
@@ -284,7 +285,7 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
         }
 }
 
-// Whoever was looking at the selected image goes on seeing it.
+// Keeps the selected image visible if it was.
 void TPXCustomMView::ChangeCells(const std::function<void()>& change) {
     const bool wasInSight = !Intersection(ImageRect(SelectedImage()), ClientRect()).IsEmpty();
     KeepingPlace(change);
@@ -339,7 +340,7 @@ void TPXCustomMView::MouseWheelScroll(int direction, int, int) {
         else
             SetViewX(RoundCoordinate(fView.X + stepOf(ClientWidth())));
     } else if (params.Action != pxmwNone) {
-        // Away from the user, the cells grow.
+        // Turning the wheel away from the user enlarges the cells.
         double zoom = fZoom - stepOf(fZoom);
         Fire(zoom > fZoom ? OnZoomIn : OnZoomOut, *this, zoom);
         SetZoom(zoom);

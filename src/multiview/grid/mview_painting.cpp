@@ -69,7 +69,8 @@ void TPXCustomMView::Paint() {
     DrawStyledBackground(buffer.Canvas(), &buffer, background, ClientRect(), {}, true);
 
     ++fPaintCount;
-    // Workers read while this thread paints. A single picture may be reduced by its painting.
+    // Workers read while this thread paints. A single picture is requested afterwards, as painting may
+    // already reduce it.
     if (fDisplayMode == mdGrid)
         RequestThumbnails();
     const TGridLayout layout = Layout();
@@ -101,7 +102,7 @@ void TPXCustomMView::PaintCell(int idx, const TGridLayout& layout) {
     const bool filled = selected || (inGrid && fFillThumbnail);
     const TColor chosen = filled ? fCellColor : fBackground;
     const TColor cellColor = GetThemedColor(palette(), tcrEdit, chosen);
-    // The view's own colour for it is made for light cells.
+    // The view's own colour for selected cells only suits light cells.
     const TColor selectedColor = cellColor == chosen || IsDark(fSelectedColor)
                                      ? fSelectedColor
                                      : GetThemedColor(palette(), tcrGridSelectedCell, clHighlight);
@@ -126,11 +127,11 @@ void TPXCustomMView::PaintPicture(int idx, const TRect& box) {
         return;
     TPXCell& cell = *CellAt(idx);
     cell.LastPainted = fPaintCount;
-    // The only picture in sight is worth waiting for.
+    // A single picture is reduced at once, even if that takes a while.
     if (fDisplayMode == mdSingle && HasPixels(idx) && !IsThumbnailReady(idx))
         MakeThumbnail(idx, {box.Width(), box.Height()});
     if (!cell.Thumbnail) {
-        // What is about to come doesn't flash an icon first.
+        // A single picture that is still loading must not be preceded by an icon.
         if (!HasPixels(idx) && !ImageFileName(idx).isEmpty() && (fDisplayMode == mdGrid || cell.IsUnreadable))
             DrawCentered(
                 IconOf(idx, std::min({box.Width(), box.Height(), qRound(MaxIconSide * devicePixelRatioF())})),
@@ -143,7 +144,7 @@ void TPXCustomMView::PaintPicture(int idx, const TRect& box) {
     TSize room{box.Width(), box.Height()};
     if (look.Shadow.Enabled) {
         const int extent = CalcShadowExtent(SoftShadow.OffsetX(), SoftShadow.OffsetY(), SoftShadow.Radius);
-        // The outer part of that border is too faint to be seen.
+        // The outer part of the shadow's border is too faint to be visible.
         room = {std::max(room.Width - extent * 2 / 3, 1), std::max(room.Height - extent * 2 / 3, 1)};
     }
     const TSize own{cell.Thumbnail->Width(), cell.Thumbnail->Height()};
@@ -177,7 +178,7 @@ void TPXCustomMView::PaintText(const QString& text, const TRect& box, const TFon
         size = canvas.TextExtent(line);
     }
     canvas.Brush().SetStyle(bsClear);
-    // High marks may reach out of the line.
+    // Accents may extend above the line.
     const int top = box.Top + (box.Height() - size.Height) / 2;
     const TRect room{box.Left, std::min(box.Top, top), box.Right, std::max(box.Bottom, top + size.Height)};
     canvas.TextRect(room, box.Left + (centered ? (box.Width() - size.Width) / 2 : 0), top, line);
@@ -199,7 +200,7 @@ void TPXCustomMView::PaintHeader(const TGridLayout& layout) {
     }
 }
 
-// From the desktop's theme; where there is none, from the widgets' style.
+// Returns the icon of the desktop's theme, or else that of the widgets' style.
 TPXBitmap& TPXCustomMView::IconOf(int idx, int side) {
     const TPXImageInfo& info = *fList->GetImageInfo(idx);
     const QString name = ExtractFileName(info.Filename).section("::", 0, 0);

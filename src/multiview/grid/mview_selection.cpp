@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// From one to the other, in either direction.
+// Returns all indexes from one to the other, of which either may be the smaller.
 std::vector<int> Range(int from, int to) {
     std::vector<int> indexes(size_t(std::abs(to - from) + 1));
     std::iota(indexes.begin(), indexes.end(), std::min(from, to));
@@ -56,7 +56,7 @@ std::vector<int> TPXCustomMView::MultiSelectedImagesList() const {
     return indexes;
 }
 
-// Every change of the selection comes here. `current` is among `indexes`, or -1.
+// All changes of the selection go through this method. `current` is one of `indexes`, or -1.
 void TPXCustomMView::Select(const std::vector<int>& indexes, int current, bool byItself) {
     fSelectedByItself = byItself;
     fViewerKeeps = (byItself || !fList->HasIndex(current)) && (fViewerKeeps || IsViewerModified());
@@ -125,7 +125,7 @@ void TPXCustomMView::MultiSelectSortList() {
     std::ranges::sort(fSelection, {}, [this](const TCellRef& cell) { return IndexOf(cell); });
 }
 
-// A click doesn't scroll: a second click, or the menu, would meet another cell.
+// Clicks don't scroll; otherwise a second click, or the menu, would meet another cell.
 void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
     {
         const TControlScope user = Temporarily(fUserAction, true);
@@ -139,7 +139,7 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
             IsSelected(idx) ? UnSelectImage(idx) : SelectImage(idx);
             fAnchor = fKeyCell = clicked;
         } else if (shift.Has(ssRight) && IsSelected(idx)) {
-            SelectImage(idx); // the menu is for the others, too
+            SelectImage(idx); // the menu also applies to the others
         } else {
             SetSelectedImage(idx);
         }
@@ -147,7 +147,7 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
             ScrollIntoView(idx);
     }
     const bool wasModified = IsViewerModified();
-    // What couldn't be saved before, the handler knows.
+    // A program with a handler takes care of unsaved changes itself.
     if (fViewer && OnImageSelect)
         AttachedPixolanView()->IO().AwaitsSave = false;
     {
@@ -157,8 +157,8 @@ void TPXCustomMView::SelectByUser(int idx, TShiftState shift, bool scroll) {
     }
     if (!fViewer)
         return;
-    // It shows the selected file anew when it has gone on to another one, and when the answer was not to
-    // save: what was discarded would look as if the file had it.
+    // The viewer loads the selected file again if it has moved on to another one, or if the user chose not to
+    // save: otherwise discarded changes would look as if they were in the file.
     if (IsViewerEmptied() ||
         (!IsViewerModified() && (ViewerHasOtherFile() || (wasModified && ViewerHasSelected())))) {
         fViewerCell.reset();
@@ -182,7 +182,7 @@ int TPXCustomMView::SeekTarget(TPXSeek destination) const {
                                       : (ClientHeight() - layout.Header) / layout.Step().Height,
                               1);
     auto up = [&](int rows) { return std::max(from - rows * row, from % row); };
-    // The last row may be short: its last cell is below all that have none.
+    // The last row may be short. Its last cell is the target for columns without a cell in that row.
     auto down = [&](int rows) {
         return std::min(from + std::min(rows, last / row - from / row) * row, last);
     };

@@ -1,7 +1,7 @@
-// A thumbnail view in a stream:
+// The format of a thumbnail view's snapshot:
 //   signature, version, the length of what comes before the snapshot of the list
-//   the first cell in sight, the selected image, how many are selected, and their places
-//   what the list's own records don't hold of each entry, as far as the length goes
+//   the first visible cell, the selected image, how many are selected, and their indexes
+//   for each entry, facts that the list's own records don't hold, as far as the length goes
 //   the snapshot of the list
 #include <algorithm>
 #include <climits>
@@ -79,7 +79,7 @@ void TPXCustomMView::SaveSnapshot(const QString& fileName, TPXSaveSnapshotOption
     file.Commit();
 }
 
-// Of places and facts only those count that the list has entries for.
+// Indexes and facts for which the list has no entry are ignored.
 bool TPXCustomMView::LoadSnapshot(TStream& stream) try {
     if (StreamReadAnsiString(stream) != Signature || stream.ReadValue<uint8_t>() != Version)
         return false;
@@ -104,7 +104,7 @@ bool TPXCustomMView::LoadSnapshot(TStream& stream) try {
         Select(selected, current);
         SetVisibleFrame(first);
     }
-    // From the other end, so that it becomes the first one again.
+    // Scrolls back from the end, so that this cell becomes the first visible one again.
     SetViewXY(INT_MAX, INT_MAX);
     ScrollIntoView(first);
     return true;

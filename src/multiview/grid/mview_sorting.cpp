@@ -29,7 +29,7 @@ int CompareNames(QStringView a, QStringView b) {
             if (const int order = x.size() != y.size() ? int(x.size() - y.size()) : x.compare(y))
                 return order;
         } else if (a[0] != b[0]) {
-            // All digits stand in one place among the other characters, whichever script they are of.
+            // Digits of all scripts have the same place among the other characters.
             auto rank = [](QChar c) { return c.isDigit() ? u'0' : c.unicode(); };
             return rank(a[0]) - rank(b[0]);
         } else {
@@ -40,7 +40,7 @@ int CompareNames(QStringView a, QStringView b) {
     return int(!a.isEmpty()) - int(!b.isEmpty());
 }
 
-// Letters with accents stand beside those without.
+// Letters with accents are sorted beside those without.
 QString Comparable(const QString& name, bool caseSensitive) {
     const QString plain = name.normalized(QString::NormalizationForm_D);
     return caseSensitive ? plain : plain.toCaseFolded();
@@ -85,7 +85,7 @@ void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool ca
     if (caseSensitive)
         fSortOptions.Include(pxsCaseSensitive);
 
-    // Some dates stand in the files, and nobody is asked for a password to sort them.
+    // Some dates are read from the files, but sorting must not ask for passwords.
     const TTemporarily<std::function<std::optional<QString>(const TPXQuestion&)>> silence(
         QuestionsOfThisThread(), [](const TPXQuestion&) { return std::optional<QString>(); });
     std::vector<TSortKey> keys;

@@ -1,4 +1,4 @@
-// What the cells of a thumbnail view say.
+// The texts in the cells of a thumbnail view.
 #include <QLocale>
 
 #include "foundation/desktop/file_names.h"
@@ -77,7 +77,7 @@ bool TPXCustomMView::IsPlainFolder(const TPXImageInfo& info) {
     return info.SourceType == pxstFolderIcon && !info.IsArchive;
 }
 
-// Cells are painted with this, so it reads no picture: a size is told once it is known.
+// Called for painting, so it reads no pictures. A size is included once it is known.
 QString TPXCustomMView::DescribeEntry(int idx, TPXPixolanMViewDefaultText kind) {
     const TPXImageInfo& info = *fList->GetImageInfo(idx);
     const bool isFolder = IsPlainFolder(info) || info.SourceType == pxstDeviceIcon;

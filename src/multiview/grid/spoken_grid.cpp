@@ -10,13 +10,13 @@
 
 namespace pixolan {
 
-// One entry. It is known by its cell, which goes wherever the entry goes.
+// One entry, identified by its cell, which moves with the entry.
 class TSpokenCell final : public QAccessibleInterface, public QAccessibleActionInterface {
 public:
     TSpokenCell(TPXCustomMView& grid, const std::weak_ptr<TPXCell>& cell) : fGrid(&grid), fCell(cell) {}
 
     int Index() const { return fGrid ? fGrid->IndexOf(fCell) : -1; }
-    // True once after each change.
+    // Returns true once after each change of the name.
     bool HasNewName() { return std::exchange(fName, text(QAccessible::Name)) != fName; }
 
     bool isValid() const override { return Index() >= 0; }
@@ -77,7 +77,7 @@ private:
     QString fName;
 };
 
-// Its entries come first among its children, and then the widgets that lie on it.
+// Its children are the entries, followed by the widgets on the grid.
 class TSpokenGrid final : public QAccessibleWidget {
 public:
     explicit TSpokenGrid(TPXCustomMView& grid) : QAccessibleWidget(&grid, QAccessible::List), fGrid(grid) {
@@ -127,7 +127,7 @@ public:
     }
 
 private:
-    // Later: the grid is still changing.
+    // Delayed, as the grid is still changing.
     void Tell() {
         if (!std::exchange(fIsTelling, true))
             QMetaObject::invokeMethod(

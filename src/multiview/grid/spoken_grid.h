@@ -1,4 +1,4 @@
-// Has screen readers know each grid as a list, with its entries and which of them are chosen.
+// Presents each grid to screen readers as a list, with its entries and their selection.
 #pragma once
 
 namespace pixolan {

@@ -25,18 +25,18 @@ void AskForSize(TIOParams& params, const TEntryRequest& request) {
         params.SetGetThumbnail(true);
 }
 
-// The small picture of a JPEG file is one of its metadata. Without one, the picture was decoded at a smaller
+// The thumbnail of a JPEG file is in its metadata. If there is none, the picture was decoded at a smaller
 // scale.
 bool IsEmbeddedThumbnail(const TIOParams& params, TSize loaded) {
     return params.EXIF_Bitmap() ||
            (params.FileType != ioJPEG && TSize{params.OriginalWidth, params.OriginalHeight} != loaded);
 }
 
-// Some readers tell the size in the file before the picture was turned upright.
+// Some readers report the size that the picture had before it was turned upright.
 TSize WholeSize(const TIOParams& params, TSize loaded, bool isEmbedded = false) {
     TSize size{params.OriginalWidth, params.OriginalHeight};
-    // The frame of an animation may be smaller than the picture that it is a part of. A photograph that was
-    // cut to a few pixels may be smaller than its old thumbnail.
+    // The frame of an animation may be smaller than the whole picture. A photograph that was cropped to a few
+    // pixels, however, may be smaller than its old thumbnail.
     if (!isEmbedded && int64_t(size.Width) * size.Height <= int64_t(loaded.Width) * loaded.Height)
         return loaded;
     if (int64_t(size.Width - size.Height) * (loaded.Width - loaded.Height) < 0)
@@ -130,7 +130,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     io.Params().SetImageIndex(member ? file.Index.value_or(0) : 0);
     const bool isComplete =
         member ? LoadMember(io, *member, file.Name) : io.LoadFromFile(request.FileName, type);
-    // What came of a damaged file is shown too, unless that is only the room for its pixels.
+    // The intact part of a damaged file is shown, too, unless it is blank.
     io.PXBitmap()->SwitchTo(*picture);
     io.PXBitmap()->SwapSettings(*picture);
     if (picture->IsEmpty() || (!isComplete && picture->IsBlank()))
@@ -140,7 +140,7 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     const TSize loaded{picture->Width(), picture->Height()};
     read.IsStandIn = isThumbnail && request.TakeEmbedded && IsEmbeddedThumbnail(io.Params(), loaded);
     read.Size = isThumbnail ? WholeSize(io.Params(), loaded, read.IsStandIn) : loaded;
-    // A drawing or a page comes in the size that was asked for, and a page tells no other.
+    // Drawings and pages are rendered in the requested size, and pages don't report any other.
     if (read.Size == loaded && (loaded.Width == request.Box.Width || loaded.Height == request.Box.Height)) {
         const TSize told{io.Params().OriginalWidth, io.Params().OriginalHeight};
         const TSize own =
@@ -164,9 +164,10 @@ TEntryRead TEntryReader::Read(const TEntryRequest& request) {
     try {
         Load(request, read);
     } catch (const std::exception&) {
-        // The entry shows its icon.
+        // The cell shows an icon instead.
     }
-    // What a frame was drawn on takes the room of two pictures. Only the next frame needs it.
+    // Drawing the next frame on top of this one needs the memory of two pictures, which is freed for all
+    // other files.
     if (!read.Params || read.Params->ImageCount() < 2 || !SplitFileNameAndIndex(request.FileName).Index)
         fIO.reset();
     return read;
@@ -194,7 +195,7 @@ TEntryRead TEntryReader::ReadHeader(const QString& fileName, const TIOParams* op
 }
 
 TEntryRead TEntryRead::OfHeader(std::unique_ptr<TIOParams> params) {
-    // A picture that gets these parameters later may have been changed meanwhile.
+    // The picture may have been changed by the time it gets these parameters.
     TieMetadataToPicture(*params, TPXBitmap());
     const TSize size = WholeSize(*params, {params->Width, params->Height});
     return {.Params = std::move(params), .Size = size, .WasReduced = true};

@@ -13,7 +13,7 @@ namespace pixolan {
 struct TEntryRequest {
     uint64_t Serial = 0;
     QString FileName; // may end in "::" and the number of a frame
-    TSize Box;        // that a thumbnail must fit; empty for the whole picture
+    TSize Box;        // the box for a thumbnail; empty for the whole picture
     TResampleFilter Filter = rfFastLinear;
     bool TakeEmbedded = false;
     bool AdjustDPI = false;
@@ -23,33 +23,34 @@ struct TEntryRequest {
 struct TEntryRead {
     uint64_t Serial = 0;
     TSize Box;
-    std::unique_ptr<TPXBitmap> Picture; // null when it can't be read
-    std::unique_ptr<TIOParams> Params;  // null too for a thumbnail that the desktop has made
+    std::unique_ptr<TPXBitmap> Picture; // null if it can't be read
+    std::unique_ptr<TIOParams> Params;  // also null for a thumbnail made by the desktop
     TSize Size;                         // of the whole picture
     bool WasReduced = false;            // by the codec: the parameters are not quite those of the picture
     bool IsPartial = false;             // the rest of the picture is damaged
     bool IsStandIn = false;             // the small picture that the file carries, which may be out of date
-    bool IsForCell = false;             // the header has the parameters whenever somebody asks for them
-    bool NeedsGuiThread = false;        // nothing was tried
+    bool IsForCell = false;             // the parameters needn't be kept, as the header has them
+    bool NeedsGuiThread = false;        // only that thread can read the file
 
     TSize ShownSize() const { return Params ? Params->ShapeOnScreen(Size) : Size; }
     static TEntryRead OfHeader(std::unique_ptr<TIOParams> params);
 };
 
-// For one thread at a time. It stays on a file with several frames: the next one is then found at once.
+// Only one thread at a time may use a reader. It keeps its position in a file with several frames, so that
+// the next frame is found at once.
 class TEntryReader {
 public:
     // `stop` ends a read at its next step.
     explicit TEntryReader(const std::atomic<bool>* stop = nullptr) : fStop(stop) {}
 
     TEntryRead Read(const TEntryRequest& request);
-    // No file stays open, as one does after a member of an archive.
+    // Closes the archive that stays open after one of its members was read.
     void Rest() { fMembers.Close(); }
-    // Nothing for a member of an archive, which would have to be unpacked. What `options` say and the file
-    // doesn't stays in the result.
+    // Returns nothing for a member of an archive, which would have to be unpacked. Values in `options` that
+    // the file doesn't contain are kept in the result.
     static TEntryRead ReadHeader(const QString& fileName, const TIOParams* options = nullptr);
-    // Whether it can be read alone. Pictures in archives, on cameras and at addresses have none, nor have the
-    // frames of some films.
+    // Whether the header can be read without the picture. That is impossible in archives, on cameras, at
+    // network addresses, and for the frames of some films.
     static bool HasHeader(const QString& fileName);
 
 private:
@@ -63,14 +64,14 @@ private:
     TMemberReader fMembers;
 };
 
-// The picture as it fits the box, never enlarged, in 24 bits with an alpha channel of its own, and in the
-// colours of the screen. `params` tell the shape of its pixels, which aren't square in a fax, and its
-// profile.
+// Returns the picture reduced to fit the box, but never enlarged, in 24 bits with a separate alpha channel
+// and in the colours of the screen. `params` have its colour profile and the shape of its pixels, which
+// aren't square in a fax.
 std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box, TResampleFilter filter,
                                              TIOParams* params = nullptr);
-// That are painted over the picture.
+// Whether there are annotations to paint over the picture.
 bool HasAnnotations(const TIOParams& params);
-// At least one pixel each way.
+// Returns at least one pixel in each direction.
 TSize FitThumbnail(TSize picture, TSize box, bool canStretch);
 
 }

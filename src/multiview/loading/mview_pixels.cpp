@@ -20,13 +20,13 @@ namespace {
 
 using TParamsState = TPXCell::TParams;
 
-// `params` are those of the header, or of a reduced picture, with what the program has set since.
+// Updates `params`, which are from the header or a reduced picture, but keeps what the program has set since.
 void TakePicture(TIOParams& params, const TIOParams& loaded, const TPXCell& cell) {
     const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
     params.TakePictureFacts(loaded);
     if (dpiX != cell.DpiX || dpiY != cell.DpiY)
         params.UpdateDpi(dpiX, dpiY);
-    // Unless the picture has been turned upright.
+    // The orientation is only kept if the picture hasn't been turned upright.
     if (loaded.EXIF_Orientation() == cell.Orientation && orientation != cell.Orientation)
         params.SetEXIF_Orientation(orientation);
 }
@@ -41,7 +41,8 @@ std::optional<TEntryRequest> TPXCustomMView::RequestFor(int idx, TSize box) {
     const TPXImageInfo* info = fList->GetImageInfo(idx);
     if (!info || info->SourceType != pxstDefault || !info->HasLoadableFile())
         return std::nullopt;
-    // Whoever has seen the true picture isn't shown an old one again, while a larger or newer one is made.
+    // Once the true picture has been shown, an embedded thumbnail, which may be old, must not replace it
+    // while a larger or newer one is made.
     const TPXCell& cell = *CellAt(idx);
     const bool showsTruth = cell.Thumbnail && !cell.ThumbnailIsStandIn;
     return TEntryRequest{.Serial = cell.Serial,
@@ -59,7 +60,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     if (!read.Params)
         return;
     const TFileStamp file = StampOf(SplitFileNameAndIndex(fList->ImageFileName(idx)).Name);
-    // What was read from another file, and set for it, isn't for this one.
+    // Parameters that were read from or set for another file don't apply to this one.
     if (!cell.ReadFrom.Name.isEmpty() && cell.ReadFrom != file)
         cell.Params = TParamsState::Unread;
     if (cell.Params == TParamsState::Final)
@@ -73,8 +74,8 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     const bool isUnread = cell.Params <= TParamsState::Facts;
     if (isUnread)
         cell.ReadFrom = file;
-    // The camera data of ten thousand photographs would take a gigabyte. Frames are shown by their times, and
-    // annotations with the picture.
+    // The camera data of ten thousand photographs would take a gigabyte. Parameters are only kept for frames,
+    // which need their times, and for annotations.
     if (isUnread && read.IsForCell && read.Params->ImageCount() < 2 && !HasAnnotations(*read.Params)) {
         cell.Params = TParamsState::Facts;
     } else {
@@ -88,8 +89,8 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
         }
         cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     }
-    // The name of a page keeps its number: without it, the entry would be loaded from page 0, and saved over
-    // all pages.
+    // The name of a page must keep its number: otherwise the entry would be loaded from page 0, and saved
+    // over all pages.
     if (const TIndexedFileName file = SplitFileNameAndIndex(info.Filename);
         read.Picture && file.Index == 0 && read.Params->ImageCount() <= 1) {
         info.Filename = file.Name;
@@ -97,7 +98,7 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
     }
 }
 
-// Parameters alone, and not at full resolution, are what a cell shows: size and date.
+// `paramsOnly` without `fullResolution` only requests what a cell shows: size and date.
 bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) {
     if (HasPixels(idx))
         return true;
@@ -110,7 +111,7 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnl
         return true;
     if (paramsOnly && cell->IsUnreadable)
         return false;
-    // A question for a password lets anything happen, also the end of the view.
+    // While the user is asked for a password, anything may happen, including the destruction of the view.
     const QPointer<QObject> alive(this);
     const std::shared_ptr<TEntryReader> reader = fReader;
     const TFileStamp file = StampOf(SplitFileNameAndIndex(request->FileName).Name);
@@ -153,7 +154,8 @@ void TPXCustomMView::TakeHeader(int idx, const TIOParams& params) {
     TakeFacts(idx, header);
 }
 
-// The pages of a document are saved together, also those that have come from elsewhere or weren't read yet.
+// All pages of a document are saved together, including those that came from elsewhere or haven't been read
+// yet.
 bool TPXCustomMView::HasFileChanged(int idx) {
     if (!fList->HasIndex(idx))
         return false;
@@ -163,11 +165,11 @@ bool TPXCustomMView::HasFileChanged(int idx) {
     const bool isOfDocument = !document.Name.isEmpty() && (isPage || ImageCount() == 1);
     if (isOfDocument && (isPage || read.Name != document.Name))
         return HasChanged(document);
-    // Either may be the later one: the picture was read again, or the document was saved since.
+    // Either state may be the newer one, as the picture may have been read again, or the document saved.
     return read.Name == file.Name && HasChanged(read) && (document.Name != file.Name || HasChanged(document));
 }
 
-// With the file's new size and date, the next refresh of a folder sees no change in it.
+// Stores the file's new size and date, so that the next refresh of a folder sees no change.
 void TPXCustomMView::ImageSaved(int idx) {
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(ImageFileName(idx));
     if (!file || !HasPixels(idx))
@@ -180,7 +182,7 @@ void TPXCustomMView::ImageSaved(int idx) {
     info.ImageOriginalHeight = fList->ImageHeight(idx);
     info.IsPartial = false;
     CellAt(idx)->IsAsInFile = true;
-    // The pixels go as soon as nobody has them on loan, and come from the new file then.
+    // The pixels are dropped when nobody borrows them any more, and are then read from the new file.
     if (fStoreType != pxtNormal)
         TakeSavedParams(idx);
     if (IsSpare(idx))
@@ -188,7 +190,7 @@ void TPXCustomMView::ImageSaved(int idx) {
     Invalidate();
 }
 
-// The save has fitted the metadata to the picture. What it was told and no file holds stays.
+// Saving has adapted the metadata to the picture. Values that the file doesn't hold are kept.
 void TPXCustomMView::TakeSavedParams(int idx) {
     CellAt(idx)->Params = TParamsState::Unread;
     const TIOParams& shown = *fList->Params(idx);
@@ -198,14 +200,14 @@ void TPXCustomMView::TakeSavedParams(int idx) {
     const TPXLentImage picture(*fList, idx);
     if (saved.Params->FileType == ioJPEG && shown.JPEG_EnableAdjustOrientation)
         TellUpright(*saved.Params, {picture->Width(), picture->Height()});
-    // Whoever edits it goes on from the picture as it lies, and may take a turn back.
+    // Further editing starts from the picture in its current orientation, and may undo a turn.
     TieMetadataToPicture(*saved.Params, *picture);
     saved.Params->EXIF_OrientationBeforeTurn =
         std::max(shown.EXIF_OrientationBeforeTurn, shown.EXIF_Orientation());
     TakeFacts(idx, saved);
 }
 
-// Pages stay: finding one in its file again may take reading all before it.
+// Pages are kept, as reading one again may require reading all pages before it.
 bool TPXCustomMView::IsSpare(int idx) {
     const TPXCell& cell = *CellAt(idx);
     return fStoreType != pxtNormal && cell.IsAsInFile && !fList->IsLent(idx) &&
@@ -219,8 +221,8 @@ TPXBitmap* TPXCustomMView::GetTPXBitmap(int idx, bool fullResolution) {
     if (!fullResolution && fStoreType != pxtNormal && !HasPixels(idx)) {
         const TSize box{std::max(Layout().Cell.Width, ThumbWidth()),
                         std::max(Layout().Cell.Height, ThumbHeight())};
-        // Cells of the plain style have thumbnails little smaller than the box: whoever asks for each as it
-        // comes doesn't have all files read twice.
+        // In the plain style, thumbnails are only a little smaller than the box. Accepting them avoids that
+        // all files are read twice when a program requests each thumbnail as it arrives.
         if (cell->ThumbnailSerial != cell->Serial || (fStyle != pxmsFlat && NeedsThumbnail(idx, box)))
             MakeThumbnail(idx, box);
         if (!cell->Thumbnail)

@@ -1,4 +1,4 @@
-// Which thumbnails a view wants, who makes them, and how many it keeps.
+// Which thumbnails a view needs, which thread makes them, and how many are kept.
 #include <QElapsedTimer>
 
 #include "foundation/tasks/progress.h"
@@ -11,9 +11,10 @@ namespace pixolan {
 
 namespace {
 
-// Some 1,500 of the usual size, with their shadows. Beyond it those that were seen longest ago go.
+// Enough for about 1,500 thumbnails of the usual size, with their shadows. Above that, those that were
+// painted longest ago are dropped.
 constexpr int64_t MaxThumbnailBytes = 128 << 20;
-// Milliseconds for which the window may not answer, unless a single picture takes longer.
+// Milliseconds for which the window may be blocked, unless a single picture takes longer.
 constexpr int WorkSlice = 30;
 constexpr int FramesAhead = 4;
 
@@ -52,7 +53,7 @@ bool TPXCustomMView::IsOnItsWay(int idx) const {
 bool TPXCustomMView::IsLoading() {
     const TGridLayout layout = Layout();
     for (auto [idx, end] = CellsInSight(); idx < std::min(end, ImageCount()); ++idx) {
-        const TSize box = SizeOf(PartsOf(idx, layout).Picture); // asks for texts: the entry may go
+        const TSize box = SizeOf(PartsOf(idx, layout).Picture); // may delete the entry by OnGetText
         if (fList->HasIndex(idx) && NeedsThumbnail(idx, box))
             return true;
     }
@@ -67,13 +68,14 @@ void TPXCustomMView::InvalidateThumbnail(int idx) {
 void TPXCustomMView::SetAnnotationsVisible(bool visible) {
     if (std::exchange(fAnnotationsVisible, visible) == visible)
         return;
-    // The pictures keep their serial numbers: the viewer and `Proc` go on with them.
+    // The serial numbers of the pictures must not change, as the viewer and `Proc` rely on them.
     for (int idx = 0; idx < ImageCount(); ++idx)
         CellAt(idx)->ThumbnailSerial = 0;
     Invalidate();
 }
 
-// The cells in sight, then those that the user will reach next: a windowful in each direction.
+// Requests thumbnails for the visible cells, then for those that the user will reach next: a windowful in
+// each direction.
 void TPXCustomMView::RequestThumbnails() {
     const auto [first, end] = CellsInSight();
     std::vector<int> wanted;
@@ -165,7 +167,7 @@ void TPXCustomMView::TakeThumbnails() {
     ThumbnailsArrived();
 }
 
-// Pixels in the list, layers, and formats that only this thread may read.
+// Makes thumbnails of pixels in the list, of layers, and of formats that only the GUI thread may read.
 void TPXCustomMView::MakeThumbnailsHere() {
     fWorkTimer.SetEnabled(false);
     QElapsedTimer time;
@@ -192,7 +194,8 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
         whole = params.ShapeOnScreen({picture.Width(), picture.Height()});
         thumbnail = ReduceToThumbnail(picture, box, ThumbnailResampleFilter, &params);
     };
-    // Also when reading raises or asks the user: the same entry is not tried again and again.
+    // Set before the attempt, so that an entry is not tried again and again if reading raises or asks the
+    // user.
     KeepThumbnail(idx, nullptr, box, true);
     try {
         if (fAnnotationsVisible && HasAnnotations(*fList->Params(idx))) {
@@ -214,13 +217,13 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             whole = read.ShownSize();
             thumbnail = std::move(read.Picture);
         } else if (const std::unique_ptr<TPXBitmap> drawn = DrawEntry(idx, box)) {
-            // What was fitted to the box reaches from side to side.
+            // A picture that reaches the edge of the box was fitted to it, so its whole size is unknown.
             if (drawn->Width() < box.Width && drawn->Height() < box.Height)
                 whole = {drawn->Width(), drawn->Height()};
             thumbnail = ReduceToThumbnail(*drawn, box, ThumbnailResampleFilter);
         }
     } catch (const std::exception&) {
-        // The entry shows its icon.
+        // The cell shows an icon instead.
     }
     const bool isWhole = thumbnail && thumbnail->IsSize(whole.Width, whole.Height);
     if (IndexOf(cell) >= 0)
@@ -243,7 +246,7 @@ void TPXCustomMView::KeepThumbnail(int idx, std::unique_ptr<TPXBitmap> thumbnail
         InvalidateRect(ImageRect(idx));
 }
 
-// Never those in sight, next to it or just made, however large they are.
+// Keeps those of visible and adjacent cells, and those just made, however large they are.
 void TPXCustomMView::DropOldThumbnails() {
     std::vector<std::shared_ptr<TPXCell>> cells;
     for (const TCellRef& each : std::exchange(fWithThumbnail, {}))

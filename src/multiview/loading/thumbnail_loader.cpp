@@ -54,7 +54,7 @@ std::vector<TThumbnailLoader::TJob>::iterator TThumbnailLoader::NextJob() {
 }
 
 void TThumbnailLoader::Work() {
-    // For pictures that nobody has opened, nobody is asked for a password.
+    // The user isn't asked for the passwords of pictures that are only listed.
     QuestionsOfThisThread() = [](const TPXQuestion&) { return std::optional<QString>(); };
     TEntryReader ownReader(&fStop);
     std::unique_lock lock(fLock);

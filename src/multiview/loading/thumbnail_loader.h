@@ -1,5 +1,5 @@
-// Makes thumbnails of files on worker threads, one for each core. The workers know nothing of a view or its
-// list: they get a name and a serial number, and hand the number back with the picture.
+// Makes thumbnails of files on worker threads, one for each core. The workers don't know the view or its
+// list: they get a name and a serial number, and return the number with the picture.
 #pragma once
 
 #include <condition_variable>
@@ -14,7 +14,7 @@
 
 namespace pixolan {
 
-// Thumbnails wait to be taken.
+// The message that thumbnails are ready to be taken.
 inline constexpr uint32_t PXM_THUMBNAILS = 8060;
 
 class TThumbnailLoader {
@@ -23,8 +23,8 @@ public:
     // Stops the reads that are running, and waits for them.
     ~TThumbnailLoader();
 
-    // What is wanted now, the most urgent first, in place of all that hasn't begun. A serial number that is
-    // being worked on, or waits to be taken, is passed over.
+    // Replaces all requests that haven't been started; the most urgent come first. Serial numbers that are
+    // being worked on, or whose thumbnails are waiting to be taken, are ignored.
     void Want(const std::vector<TEntryRequest>& requests);
     std::vector<TEntryRead> TakeFinished();
     bool HasBegun(uint64_t serial);
@@ -46,7 +46,7 @@ private:
     std::vector<TJob> fWaiting;
     std::set<uint64_t> fBegun;
     std::vector<TEntryRead> fFinished;
-    // A frame of a GIF is drawn over the one before: one worker at a time reads them, with this reader.
+    // A frame of a GIF is drawn over the previous one, so one worker at a time reads them, with this reader.
     TEntryReader fAnimationReader{&fStop};
     bool fIsAnimationBusy = false;
     std::vector<std::thread> fWorkers;

@@ -30,20 +30,21 @@ private:
 class TIOExifFields {
 public:
     bool EXIF_HasEXIFData = false;
-    // The data as a file had it last, bare or as a JPEG marker. Writers lay the fields into it, so that what
-    // has no field here stays.
+    // The EXIF data of the last file, bare or as a JPEG marker. Writers merge the fields into it, which keeps
+    // tags that have no field here.
     QByteArray EXIF_Block;
-    // Of the pixels for which that, its thumbnail and the XMP packet were made; 0: not known.
+    // Hash of the pixels that EXIF_Block, its thumbnail and the XMP packet were made for; 0: unknown.
     size_t EXIF_PixelHash = 0;
-    // The orientation that a file had, where a save has found the picture turned by hand and made it 1.
+    // The orientation of the file before a save made it 1, as the picture had been turned by hand.
     int EXIF_OrientationBeforeTurn = 1;
-    // Nobody has said how the pixels of a file lie: the parameters are new, or the picture was turned since
-    // it was read. What is written into a file leaves its orientation there.
+    // Whether nothing is known of how the pixels of a file lie: the parameters are new, or the picture was
+    // turned since it was read. Metadata that is written into an existing file then keeps the file's
+    // orientation.
     bool EXIF_OrientationIsOpen = true;
-    // The picture that is written doesn't lie where the block has it on a map. That position stays in the
-    // block: an undo may bring the picture back to its place.
+    // Whether the map position in EXIF_Block no longer fits the picture. Writers then omit it. It stays in
+    // the block, as an undo may make it right again.
     bool EXIF_IsOffMap = false;
-    // Nor has it the size under a microscope that the block tells: it was resized.
+    // Whether the microscope scale in EXIF_Block no longer fits, as the picture was resized.
     bool EXIF_IsOffScale = false;
 
     QByteArray EXIF_ImageDescription;
@@ -143,7 +144,7 @@ public:
     double EXIF_GPSDestDistance = 0;
 
     // The numbers of the tags below that a writer emits. Setting one of these fields adds its tag, or removes
-    // it when the value is the absent one.
+    // it if the value stands for an absent field.
     const std::vector<uint16_t>& EXIF_Tags() const { return fTags; }
     void AddEXIF_Tag(uint16_t tag);
 
@@ -209,8 +210,8 @@ public:
     // Degrees, minutes, seconds and the letter; empty when there is no position.
     QString EXIF_GPSLatitude_Str() const;
     QString EXIF_GPSLongitude_Str() const;
-    // Brings minutes and seconds of 60 and more and broken degrees into their usual form, and writes the
-    // letters.
+    // Normalises fractions of degrees, and minutes and seconds of 60 or more. Sets the letters of the
+    // directions.
     void AdjustGPSCoordinates();
 
     // Days since 1899-12-30; 0 stands for no date.
@@ -233,7 +234,7 @@ public:
     QString EXIF_MaxApertureValue2() const;
     void SetEXIF_MaxApertureValue2(const QString& text);
 
-    // Sets EXIF_HasEXIFData when more than four of the telling fields are there.
+    // Sets EXIF_HasEXIFData if more than four of the typical fields are present.
     void CheckHasEXIFData();
 
 protected:
@@ -279,8 +280,8 @@ private:
     int fSceneType = -1;
 };
 
-// "yyyy:mm:dd hh:mm:ss", the form of all EXIF dates, and days since 1899-12-30. Text that is no date gives 0,
-// and 0 gives no text.
+// Convert between "yyyy:mm:dd hh:mm:ss", the form of all EXIF dates, and days since 1899-12-30. Text that is
+// no date gives 0, and 0 gives an empty text.
 double ExifStrToDateTime(const QString& text);
 QString DateTimeToExifStr(double value);
 

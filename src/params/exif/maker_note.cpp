@@ -57,8 +57,8 @@ struct TEntry {
     QByteArray Values; // little-endian
 };
 
-// The entries, then `gap` zero bytes, then the values that don't fit into the entries, at multiples of
-// `alignment`. `offset` is that of the first byte.
+// Returns a directory: the entries, `gap` zero bytes, and the values that don't fit into the entries, at
+// multiples of `alignment`. `offset` is the offset of its first byte.
 QByteArray BuildDirectory(const std::vector<TEntry>& entries, int64_t offset, int gap, int alignment,
                           bool littleEndian) {
     QByteArray table = TiffBytes(uint16_t(entries.size()), littleEndian), outside(gap, '\0');
@@ -153,7 +153,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
     const QByteArray& note = fUnparsedData;
     TPXEXIFMakerNoteDeviceInfo& device = fEXIFMakerInfo;
     int64_t at = device.signature.size() + device.sigbypass;
-    // Where in the note the offset 0 would lie.
+    // Where in the note an offset of 0 points to.
     int64_t origin = device.base == pxmnAbsolute      ? -position
                      : device.base == pxmnEXIFSegment ? -exifSegmentPos
                                                       : 0;
@@ -173,7 +173,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
         return entries > 0 && entries <= MostMakerNoteEntries && entries * NoteEntrySize <= note.size();
     };
     int count = TiffNumber<uint16_t>(note.constData() + at, littleEndian);
-    // Programs that copy tags between files leave a note in the order that it had.
+    // Programs that copy tags between files leave a note in its old byte order.
     if (const int swapped = TiffNumber<uint16_t>(note.constData() + at, !littleEndian);
         device.byteOrder == pxboFromEXIF && !isCount(count) && isCount(swapped)) {
         littleEndian = !littleEndian;
@@ -189,7 +189,7 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
         }
 
     std::vector<TEntry> entries;
-    int64_t spare = 2 * note.size(); // values may overlap, but not again and again
+    int64_t spare = 2 * note.size(); // values may overlap, but their total size is limited
     for (at += 2; int(entries.size()) < count && at + NoteEntrySize <= note.size(); at += NoteEntrySize) {
         if (addTagFunc)
             addTagFunc(position + at, littleEndian, note.constData() + at);
@@ -209,9 +209,9 @@ bool TPXTagsHandler::Parse(int64_t position, bool littleEndian, int64_t exifSegm
 
 // ---- Writing ----
 
-// The note with the values of `data` in the places that they had, which spares what its entries only point
-// to: directories inside it, and preview pictures. Empty when `data` differs from what was read by more than
-// values of the same length.
+// Returns the note with the values of `data` in their old places. This keeps parts that entries only point
+// to: nested directories and preview pictures. Returns an empty array if `data` differs from what was read by
+// more than values of the same length.
 static QByteArray ChangedInPlace(QByteArray note, const TMakerNoteLayout& layout, const QByteArray& data,
                                  const QByteArray& dataAsRead) {
     if (data == dataAsRead)
@@ -245,7 +245,7 @@ QByteArray TPXTagsHandler::Build(int64_t position, int64_t exifSegmentPos, bool 
         const int64_t origin = device.base == pxmnAbsolute      ? -position
                                : device.base == pxmnEXIFSegment ? -position - exifSegmentPos
                                                                 : fLayout.Origin;
-        // With offsets of its own it is right wherever it stands.
+        // A note whose offsets count from itself fits any place.
         return device.base == pxmnTIFFHeader ? note : MoveMakerNote(note, fLayout, fLayout.Origin - origin);
     }
 

@@ -1,5 +1,5 @@
-// The block that a camera's maker keeps for itself in the EXIF directory. Most are a signature and a TIFF
-// directory, each with its own idea of where offsets count from.
+// The maker note, a block in the EXIF directory that each camera maker designs for itself. Most notes consist
+// of a signature and a TIFF directory, but differ in where offsets count from.
 #pragma once
 
 #include <functional>
@@ -9,10 +9,11 @@
 
 namespace pixolan {
 
-// What offsets count from: the TIFF header of the EXIF block; the note itself, its own TIFF header where it
-// has one, or the place that it once had; a position that the caller knows.
+// What offsets count from. pxmnAbsolute: the TIFF header of the EXIF block. pxmnTIFFHeader: the note itself,
+// its own TIFF header if it has one, or the place where the note once was. pxmnEXIFSegment: a position that
+// the caller passes.
 enum TPXMakerNoteBase : uint8_t { pxmnAbsolute, pxmnTIFFHeader, pxmnEXIFSegment };
-// What follows the signature: the directory; a TIFF header; the directory's offset.
+// What follows the signature: the directory, a TIFF header, or the offset of the directory.
 enum TPXMakerNoteHeader : uint8_t { pxmnNONE, pxmnTIFF, pxmnIFDOFFSET };
 enum TPXMakerNoteByteOrder : uint8_t { pxboFromEXIF, pxboFromTIFFHeader, pxboLittleEndian, pxboBigEndian };
 
@@ -21,15 +22,15 @@ struct TPXEXIFMakerNoteDeviceInfo {
     TPXMakerNoteBase base = pxmnAbsolute;
     TPXMakerNoteHeader headerType = pxmnNONE;
     TPXMakerNoteByteOrder byteOrder = pxboFromEXIF;
-    int sigbypass = 0;           // bytes behind the signature that differ from camera to camera
+    int sigbypass = 0;           // bytes after the signature that differ from camera to camera
     TTIFFHeader TIFFHeader = {}; // as the note has it
 };
 
-// Learns of each entry: where it stands in the stream, the note's byte order, and its 12 bytes.
+// Called for each entry with its position in the stream, the note's byte order and its 12 bytes.
 using TPXTagsHandlerAddTagFunc = std::function<void(int64_t position, bool littleEndian, const char* entry)>;
 
-// Holds a note as it was read, and its directory in a form that can be asked and written anywhere. Positions
-// in streams count from the TIFF header of the EXIF block.
+// Holds a note as it was read, and its directory in a form that can be queried and written to any place.
+// Positions in streams count from the TIFF header of the EXIF block.
 class TPXTagsHandler : public TPXTagGetters {
 public:
     TPXTagsHandler() { fIFD.Stream = &fData; }
@@ -42,12 +43,13 @@ public:
     void ReadFromStream(TStream& stream, int64_t size, bool littleEndian, int64_t exifSegmentPos,
                         bool clearOnFail, const TPXTagsHandlerAddTagFunc& addTagFunc = {});
     void ReadFromStreamUnparse(TStream& stream, int64_t size);
-    // Writes the directory with offsets for the stream's position, for an EXIF block of the given byte order.
-    // Returns its bytes; 0, and nothing written, when there is none or no JPEG marker could hold it.
+    // Writes the note with offsets that fit the stream's position, for an EXIF block of the given byte order.
+    // Returns the number of bytes. It is 0, and nothing is written, if there is no directory or if the note
+    // is too long for a JPEG marker.
     int WriteToStream(TStream& stream, int64_t exifSegmentPos, bool littleEndian = true) const;
 
-    // The number of entries, the entries, their longer values; all little-endian, with offsets from the first
-    // byte. Whoever changes it calls Update.
+    // The directory: the number of entries, the entries, and their longer values. All numbers are
+    // little-endian, and offsets count from the first byte. Call Update after changing it.
     TMemoryStream& Data() { return fData; }
     const TMemoryStream& Data() const { return fData; }
     void Update();
@@ -55,7 +57,7 @@ public:
     const QByteArray& UnparsedData() const { return fUnparsedData; }
     int UnparsedDataLength() const { return int(fUnparsedData.size()); }
     void SetUnparsedData(const QByteArray& bytes);
-    // `change` gets each form in which the note is held, and returns as many bytes.
+    // Calls `change` for each form in which the note is held. It must return as many bytes as it gets.
     void ChangeBytes(const std::function<QByteArray(const QByteArray& bytes)>& change);
     const TPXEXIFMakerNoteDeviceInfo& EXIFMakerInfo() const { return fEXIFMakerInfo; }
 
@@ -70,12 +72,12 @@ private:
     QByteArray fUnparsedData;
     TPXEXIFMakerNoteDeviceInfo fEXIFMakerInfo;
     TMemoryStream fData;
-    QByteArray fDataAsRead;   // empty when the unparsed bytes are no longer what it came from
+    QByteArray fDataAsRead;   // fData as it was parsed; empty once fUnparsedData has been replaced
     TMakerNoteLayout fLayout; // of the unparsed bytes
 };
 
-// Makes a note in a stream fit for a place `offset` bytes further on. Offsets that count from the note
-// itself stay. Entries that don't point into the stream behind its beginning get the count 0.
+// Adapts a note in a stream to a place `offset` bytes further on. Offsets that count from the note itself
+// stay. Entries whose values don't lie between the note's start and the stream's end get the count 0.
 class TPXTagsHandlerRelocator {
 public:
     TPXTagsHandlerRelocator(TStream& stream, int64_t position, int64_t offset, bool littleEndian)

@@ -6,7 +6,7 @@ namespace pixolan {
 
 namespace {
 
-// Reads the old bytes and writes into a copy, so that what is named twice is changed once.
+// Reads the old bytes and writes into a copy, so that a part to which two entries point is changed only once.
 class TNoteMover {
 public:
     TNoteMover(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift)
@@ -42,7 +42,7 @@ private:
     const int64_t fShift;
 };
 
-// Equipment, camera settings, development, processing and focus.
+// Whether the tag names a nested directory: equipment, camera settings, development, processing or focus.
 bool TNoteMover::NamesDirectory(uint16_t tag) const {
     constexpr uint16_t Tags[] = {0x2010, 0x2020, 0x2030, 0x2031, 0x2040, 0x2050, 0x3000};
     return fOld.startsWith("OLYMP") && std::ranges::count(Tags, tag) > 0;
@@ -52,7 +52,7 @@ bool TNoteMover::NamesPreview(uint16_t tag) const {
     return tag == 4 && (fOld.startsWith("AOC") || fOld.startsWith("QVC"));
 }
 
-// False when it is none.
+// Returns false if there is no directory at `at`.
 bool TNoteMover::MoveDirectory(int64_t at, bool isMain) {
     const int count = Holds(at, 2) ? Get<uint16_t>(at) : 0;
     if (count > MostMakerNoteEntries)
@@ -84,13 +84,13 @@ void TNoteMover::MoveEntry(int64_t at, bool isMain) {
         PutOffset(field);
 }
 
-// A title and a directory, which is big-endian wherever it stands.
+// Moves a title and the directory behind it, which is always big-endian.
 void TNoteMover::MoveRicohDirectory(int64_t at) {
     constexpr QByteArrayView Title = "[Ricoh Camera Info]";
     if (!Holds(at, Title.size()) || !QByteArrayView(fOld).sliced(at).startsWith(Title))
         return;
     const int64_t directory = at + Title.size() + 1;
-    // Older cameras count offsets from the title, so that they hold at any place.
+    // Older cameras count offsets from the title; these stay valid at any place.
     for (int64_t entryAt = directory + 2; Holds(entryAt, NoteEntrySize); entryAt += NoteEntrySize) {
         const TTIFFTAG entry = ReadTiffEntry(fOld.constData() + entryAt, false);
         if (const int64_t size = TiffValueBytes(entry); size > 4) {
@@ -105,7 +105,8 @@ void TNoteMover::MoveRicohDirectory(int64_t at) {
     fNew = inner.fNew;
 }
 
-// Some notes end with a TIFF header that tells their own offset, by which readers notice a careless move.
+// Some notes end with a TIFF header that holds the note's own offset. Readers use it to detect a note that
+// was moved without being adapted.
 void TNoteMover::MoveFooter() {
     const int64_t at = fOld.size() - int64_t(sizeof(TTIFFHeader));
     if (fOld.mid(at) == TiffHeaderBytes(fLayout.LittleEndian, TiffVersion, uint32_t(-fLayout.Origin)))
@@ -133,14 +134,14 @@ int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout) {
             return at >= end && at + value.second <= note.size();
         });
     };
-    // In most notes the values begin right behind the directory, with or without the offset of a next one
-    // between them. Where they do, one that is cut off at the end tells nothing.
+    // In most notes the values begin right behind the directory, or behind the 4-byte link that follows it.
+    // An origin that puts them there is right, even if values at the end of the note are cut off.
     const int64_t first = std::ranges::min(values).first, behindLink = end + LinkSize - first,
                   behindTable = end - first;
     if (layout.Origin == behindLink || layout.Origin == behindTable)
         return layout.Origin;
     std::vector<int64_t> origins{layout.Origin};
-    // The footer of some tells where they were.
+    // Some notes have a footer that tells where they were.
     const int64_t footerAt = note.size() - int64_t(sizeof(TTIFFHeader));
     if (note.mid(footerAt, 4) == TiffHeaderBytes(layout.LittleEndian, TiffVersion, 0).left(4))
         origins.push_back(

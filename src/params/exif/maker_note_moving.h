@@ -1,4 +1,4 @@
-// A maker note made fit for another place, with all its parts where they are in it.
+// Adapts a maker note to another place in a file. Its parts keep their positions within the note.
 #pragma once
 
 #include <cstdint>
@@ -13,19 +13,20 @@ constexpr int NoteEntrySize = 12;
 // Positions count from the note's first byte.
 struct TMakerNoteLayout {
     int64_t Directory = 0;
-    int64_t Origin = 0; // where the offset 0 would lie
+    int64_t Origin = 0; // where an offset of 0 points to
     bool LittleEndian = true;
 };
 
-// That of the layout, unless more values lie in the note with another one. Some programs copy a note to
-// another place with the offsets that it had, and some makers count from the note without a sign of it.
-// Readers find out the same way, as long as nobody changes the offsets.
+// Returns the origin of the layout, unless more values lie inside the note with another origin. Some programs
+// copy a note without adapting its offsets, and some makers count from the note without marking that. Other
+// programs find the origin in the same way, as long as the offsets stay unchanged.
 int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout);
 
-// The note with `shift` added to its offsets. Entries whose values lie outside it get the count 0. What only
-// begins like a directory stays as it is.
+// Returns the note with `shift` added to its offsets. Entries whose values lie outside the note get the count
+// 0. Data that only begins like a directory stays unchanged.
 //
-// It keeps its byte order whatever file it goes to: what stands between its numbers nobody could turn round.
+// The note keeps its byte order whatever file it goes to, as the data between its known numbers can't be
+// converted.
 QByteArray MoveMakerNote(const QByteArray& note, const TMakerNoteLayout& layout, int64_t shift);
 
 }

@@ -4,8 +4,8 @@
 namespace pixolan {
 
 enum TResolutionUnit : int {
-    ruToldElsewhere, // by the file itself: its EXIF data needn't repeat it
-    ruNone,          // nobody has told a resolution, at most the shape of the pixels
+    ruToldElsewhere, // the file itself tells the resolution; its EXIF data needn't repeat it
+    ruNone,          // no resolution is known, at most the shape of the pixels
     ruInch,
     ruCentimetre
 };

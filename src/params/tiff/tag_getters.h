@@ -1,15 +1,15 @@
-// The values of one directory by tag, for classes that hand one out.
+// Base class for access to the values of a TIFF directory by tag.
 #pragma once
 
 #include "params/tiff/tiff_container.h"
 
 namespace pixolan {
 
-// An absent tag reads as 0 or empty, where no default is given.
+// Absent tags read as 0 or empty unless a default is given.
 class TPXTagGetters {
 public:
     bool TagExists(uint16_t tag) const { return fIFD.HasTag(tag); }
-    // Bytes.
+    // Returns the size of the values in bytes.
     int64_t TagLength(uint16_t tag) const {
         return TagExists(tag) ? fIFD.GetDataLengthInBytes(fIFD.FindTAG(tag)) : 0;
     }

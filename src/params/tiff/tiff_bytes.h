@@ -29,7 +29,7 @@ inline QByteArray TiffHeaderBytes(bool littleEndian, uint16_t version, uint32_t 
            TiffBytes(firstDirectory, littleEndian);
 }
 
-// DataPos is right where it is an offset.
+// DataPos is valid only if it is an offset, as inline values aren't converted.
 inline TTIFFTAG ReadTiffEntry(const char* bytes, bool littleEndian) {
     return {TiffNumber<uint16_t>(bytes, littleEndian), TiffNumber<uint16_t>(bytes + 2, littleEndian),
             TiffNumber<uint32_t>(bytes + 4, littleEndian), TiffNumber<uint32_t>(bytes + 8, littleEndian)};
@@ -39,7 +39,7 @@ inline int64_t TiffValueBytes(const TTIFFTAG& entry) {
     return int64_t(entry.DataNum) * GetTiffDataTypeSize(entry.DataType);
 }
 
-// The values of an entry in the other byte order. A rational is two numbers.
+// Returns the values of an entry in the other byte order. A rational consists of two numbers.
 inline QByteArray SwapTiffValues(uint16_t type, QByteArray values) {
     const int size = type == tdRational || type == tdSRational ? 4 : GetTiffDataTypeSize(type);
     for (qsizetype at = 0; size > 1 && at + size <= values.size(); at += size)

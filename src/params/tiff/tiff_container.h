@@ -1,7 +1,7 @@
 // The structure of TIFF files: header, chain of directories, entries with their values. TIFF pages, EXIF
-// blocks and maker notes are made of it.
+// blocks and maker notes consist of it.
 //
-// Offsets count from the header's first byte, which stands at `StreamBase` in the stream.
+// Offsets count from the header's first byte, which is at `StreamBase` in the stream.
 #pragma once
 
 #include <array>
@@ -33,7 +33,7 @@ struct TTIFFTAG {
     uint16_t IdTag;
     uint16_t DataType;
     uint32_t DataNum; // number of values
-    uint32_t DataPos; // the values themselves when they fit, else their offset
+    uint32_t DataPos; // the values themselves if they fit, else their offset
 };
 static_assert(sizeof(TTIFFTAG) == 12);
 
@@ -65,10 +65,12 @@ struct TTIFFLayout {
     int64_t FirstIFD = 0;
 };
 
-// Reads the header at the stream's position, or takes the one that is given. Empty when it isn't one.
+// Reads the header at the stream's position, or takes `providedHeader`. Returns nothing if the header isn't
+// valid.
 std::optional<TTIFFLayout> ReadTIFFHeader(TStream& stream, const TTIFFHeader* providedHeader = nullptr);
 
-// Where the pages of a file begin. Kept from one page to the next, it spares the walk along the whole chain.
+// The offsets of the pages of a file. Keeping this table between reads saves walking along the whole chain
+// for each page.
 struct TTIFFPageTable {
     int64_t StreamSize = 0;
     int64_t StreamBase = 0;
@@ -87,12 +89,12 @@ public:
 
     void SetLayout(const TTIFFLayout& layout);
 
-    // Follows the chain that begins at `offset`, loads directory number `imageIndex`, and counts them all.
-    // False when there is no such directory.
+    // Follows the chain that begins at `offset`, loads directory number `imageIndex`, and counts all
+    // directories. Returns false if there is no such directory.
     bool ReadIFD(int imageIndex, int64_t offset, int& imageCount);
-    // The same by the table of an earlier call, as long as that fits the stream; otherwise it is made anew.
+    // Does the same with the table of an earlier call. The table is rebuilt if it doesn't fit the stream.
     bool ReadIFD(int imageIndex, int64_t offset, int& imageCount, TTIFFPageTable& pages);
-    // Loads the one directory at `offset`, whatever follows it.
+    // Loads the directory at `offset` without following the chain.
     bool LoadIFD(int64_t offset);
     void Clear() { fEntries.clear(); }
 
@@ -103,23 +105,24 @@ public:
     uint16_t GetDataType(int index) const { return fEntries[size_t(index)].Type; }
     int64_t GetDataNum(int index) const { return fEntries[size_t(index)].Count; }
     int64_t GetDataLengthInBytes(int index) const;
-    // Offset of the values, 0 when they stand in the entry itself.
+    // Returns the offset of the values, or 0 if they are in the entry itself.
     int64_t GetDataPos(int index) const;
 
-    // All values as the file has them.
+    // Returns all values in the byte order of the file.
     QByteArray GetRawValues(int index) const {
         return ReadValues(fEntries[size_t(index)], 0, GetDataLengthInBytes(index));
     }
-    // One value as raw bits, zero-extended. A rational has its numerator in the low half.
+    // Returns one value as raw bits, zero-extended. A rational has its numerator in the low half.
     int64_t GetItem(int index, int64_t item) const;
 
     int64_t ReadInteger(uint16_t tag, int64_t item, int64_t otherwise) const;
     double ReadRational(uint16_t tag, int64_t item, double otherwise) const;  // may be negative
-    double ReadURational(uint16_t tag, int64_t item, double otherwise) const; // for what never is
+    double ReadURational(uint16_t tag, int64_t item, double otherwise) const; // never negative
     std::vector<int64_t> ReadArrayIntegers(uint16_t tag) const;
-    // As many bytes as the entry has values, whatever their type.
+    // Returns as many bytes as the entry has values, whatever their type.
     QByteArray ReadRawData(uint16_t tag) const;
-    // The same, in a temporary file when it is long; nullptr when there is no such entry.
+    // Returns the same bytes, in a temporary file if there are many. Returns nullptr if there is no such
+    // entry.
     std::unique_ptr<TStream> ReadRawDataAsStream(uint16_t tag) const;
     // With `truncToEZ` the text ends at its first zero byte.
     QByteArray ReadString(uint16_t tag, bool truncToEZ) const;
@@ -135,8 +138,8 @@ private:
         std::array<uint8_t, 8> Inline; // the values as the file has them
     };
 
-    int64_t ReadEntryCount(int64_t offset); // and goes to the first entry
-    int64_t ReadLink();                     // -1 when the stream ends before it
+    int64_t ReadEntryCount(int64_t offset); // moves the stream to the first entry
+    int64_t ReadLink();                     // offset of the next directory, -1 if the stream ends before
     void LoadEntries(int count);
     QByteArray ReadValues(const TEntry& entry, int64_t first, int64_t length) const;
     int64_t DecodeItem(uint16_t type, const char* data) const;
@@ -145,7 +148,7 @@ private:
 };
 
 // Collects the entries of one classic little-endian directory. Values that don't fit into an entry go to the
-// output stream at once, at an even position. A write that falls short sets the abort flag.
+// output stream at once, at an even position. An incomplete write sets the abort flag.
 class TPXTIFFIFDWriter {
 public:
     explicit TPXTIFFIFDWriter(std::atomic<bool>& aborting) : fAborting(aborting) {}
@@ -153,9 +156,9 @@ public:
     int Count() const { return int(fItems.size()); }
     TTIFFTAG& GetTag(int index) { return fItems[size_t(index)]; }
     void AddTag(uint16_t tag, uint16_t dataType, uint32_t dataNum, uint32_t dataPos);
-    void ReorderTags(); // ascending, as the format asks
+    void ReorderTags(); // ascending, as the format requires
 
-    // Where `onlyIfIn` is given, the entry is added only when that list has its tag.
+    // Where `onlyIfIn` is given, the entry is added only if that list has its tag.
     using TTagList = std::vector<uint16_t>;
 
     void WriteSingleLong(uint16_t tag, uint32_t value);
@@ -169,15 +172,16 @@ public:
     void WriteMultiRational(TStream& stream, uint16_t tag, std::span<const double> values);
     void WriteMultiShort(TStream& stream, uint16_t tag, std::span<const uint16_t> values);
     void WriteMultiLong(TStream& stream, uint16_t tag, std::span<const uint32_t> values);
-    // Empty texts and blocks make no entry.
+    // Empty texts and blocks get no entry.
     void WriteString(TStream& stream, uint16_t tag, const QByteArray& text);
     void WriteWideString(TStream& stream, uint16_t tag, const QString& text);
     void WriteArrayOfByte(TStream& stream, uint16_t tag, uint16_t dataType, const QByteArray& bytes);
     void WriteStream(TStream& stream, uint16_t tag, uint16_t dataType, TStream* input);
-    // Little-endian values of any type, as they stand in another directory.
+    // Takes little-endian values of any type, as another directory has them.
     void WriteValues(TStream& stream, uint16_t tag, uint16_t dataType, const QByteArray& values);
 
-    // Writes the directory itself, as the last one, at the next even position and returns that.
+    // Writes the directory itself at the next even position, without a link to another one. Returns that
+    // position.
     uint32_t WriteDirectory(TStream& stream);
 
 private:
@@ -185,7 +189,8 @@ private:
 
     std::vector<TTIFFTAG> fItems;
     std::atomic<bool>& fAborting;
-    // What several entries share is written once. Its bytes stay here, so that no others take their address.
+    // Values that several entries share are written once. This map finds them by their address and keeps them
+    // alive, so that no other values can get the same address.
     std::map<std::pair<const char*, qsizetype>, std::pair<QByteArray, uint32_t>> fValues;
 };
 

@@ -78,7 +78,7 @@ bool TPXTIFFIFDReader::ReadIFD(int imageIndex, int64_t offset, int& imageCount, 
     const int64_t size = Stream->Size();
     auto skipEntries = [&](int64_t count) { Stream->SetPosition(Stream->Position() + count * entrySize); };
 
-    // The table is trusted when the page before still points to the wanted one.
+    // The table is valid if the previous page still points to the requested one.
     const std::vector<int64_t>& known = pages.Offsets;
     bool isKnown = pages.StreamSize == size && pages.StreamBase == StreamBase && imageIndex >= 0 &&
                    imageIndex < int(known.size()) && known[0] == offset;
@@ -88,7 +88,7 @@ bool TPXTIFFIFDReader::ReadIFD(int imageIndex, int64_t offset, int& imageCount, 
     }
     if (!isKnown) {
         pages = {size, StreamBase, {}};
-        // Each directory is visited once, so a chain that bites its own tail ends.
+        // Each directory is visited only once, which ends circular chains.
         std::unordered_set<int64_t> visited;
         while (offset >= 0 && offset < size - StreamBase && visited.insert(offset).second) {
             const int64_t count = ReadEntryCount(offset);
@@ -214,7 +214,7 @@ double TPXTIFFIFDReader::ReadRational(uint16_t tag, int64_t item, double otherwi
     int index = FindTAG(tag);
     if (index < 0)
         return otherwise;
-    // That type has no sign. Some writers put negative numbers there all the same.
+    // tdRational is unsigned, but some writers store negative numbers in it.
     constexpr double MostBelieved = 1e6;
     if (const double value = ReadURational(tag, item, 0);
         GetDataType(index) == tdRational && value < MostBelieved)

@@ -37,7 +37,7 @@ void TPXTIFFIFDWriter::WriteSingleUndefined(uint16_t tag, uint32_t value, const 
         AddTag(tag, tdUndefined, 1, value);
 }
 
-// Up to four bytes as they stand in an entry.
+// Packs up to four bytes as an entry stores them.
 static uint32_t InlineBytes(const void* data, int64_t size) {
     uint32_t value = 0;
     std::memcpy(&value, data, size_t(std::min<int64_t>(size, 4)));

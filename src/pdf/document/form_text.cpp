@@ -14,7 +14,7 @@ namespace pixolan {
 
 namespace {
 
-// Fonts have sizes in whole pixels: text is laid out at this one, and scaled.
+// Font sizes are whole pixels, so text is laid out at this size and then scaled.
 constexpr int LaidOutAt = 100;
 constexpr double UsualSize = 12; // points
 
@@ -24,12 +24,12 @@ TTextAlign AlignOf(const TPdfFormText& field) {
                                                : TTextAlign::Near;
 }
 
-// `scale` leads from the layout to points.
+// `scale` converts from the layout to points.
 TTextLayout LaidOut(const TPdfFormText& field, const QFont& font, double width, double scale) {
     return TTextLayout(field.Text, font, field.IsMultiline ? width / scale : 0, AlignOf(field));
 }
 
-// The largest that shows all of the text, as long as it can be read.
+// Returns the largest scale at which the whole text fits, but not less than is legible.
 double FittingScale(const TPdfFormText& field, const QFont& font, QSizeF room) {
     constexpr double Smallest = 4;
     double size = UsualSize;
@@ -42,9 +42,9 @@ double FittingScale(const TPdfFormText& field, const QFont& font, QSizeF room) {
     return size / LaidOutAt;
 }
 
-// From the top, as many as there is room for. The painter is scaled from the layout to points.
+// Paints as many lines as fit, from the top. The painter is scaled from the layout to points.
 void PaintList(QPainter& painter, const TPdfFormText& field, const QFont& font, const QRectF& room) {
-    const QColor behindChosen(153, 193, 218); // as most programs have it
+    const QColor behindChosen(153, 193, 218); // as in most programs
     double y = room.top();
     const QStringList lines = field.Text.split('\n');
     for (int i = 0; i < lines.size() && y < room.bottom(); ++i) {

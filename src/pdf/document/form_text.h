@@ -1,4 +1,4 @@
-// The text fields of forms whose files have no picture of them.
+// The text fields of forms for which the file has no appearance.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@ namespace pixolan {
 class IPdfStructure;
 struct TPdfFormText;
 
-// In user space.
+// Paints in user space.
 void PaintFormText(QPainter& painter, const TPdfFormText& field);
 // See `TPdfFormPainter`.
 std::unique_ptr<IPdfStructure> PaintFormTexts(const QRectF& area, const std::vector<TPdfFormText>& texts);

@@ -7,7 +7,7 @@ namespace pixolan {
 
 struct TPdfTextStyle;
 
-// The installed one that comes nearest, in the text's colour. It has no size.
+// Returns the most similar installed font, in the text's colour. It has no size.
 TFont NearestFont(const TPdfTextStyle& text);
 
 }

@@ -14,7 +14,7 @@ namespace pixolan {
 
 namespace {
 
-// Its size is 1, and the line comes from the left to the origin.
+// Returns a shape of size 1 for a line that comes from the left and ends at the origin.
 QPainterPath EndShape(const QByteArray& name) {
     const std::pair<const char*, QPolygonF> outlines[] = {
         {"/OpenArrow", {{{-1, -0.5}, {0, 0}, {-1, 0.5}}}},
@@ -38,7 +38,7 @@ bool IsClosed(const QPainterPath& path) {
     return !path.isEmpty() && QPointF(path.elementAt(0)) == path.currentPosition();
 }
 
-// The shape at `tip`. A closed one takes the place of the line there, which becomes shorter.
+// Returns the shape at `tip`. A closed shape replaces the end of the line, which becomes shorter.
 QPainterPath TakeEnd(QPointF& tip, QPointF before, const QByteArray& name, double lineWidth) {
     const QPainterPath shape = EndShape(name);
     const QLineF line(before, tip);

@@ -1,4 +1,4 @@
-// Notes whose files have no picture of them.
+// Notes for which the file has no appearance.
 #pragma once
 
 class QPainter;
@@ -7,7 +7,7 @@ namespace pixolan {
 
 struct TPdfUnseenNote;
 
-// In user space.
+// Paints in user space.
 void PaintNote(QPainter& painter, const TPdfUnseenNote& note);
 
 }

@@ -16,9 +16,9 @@ namespace pixolan {
 
 namespace {
 
-// A page with more is rendered in bands, each of which reads it anew.
+// A page with more pixels is rendered in bands, each of which reads the page again.
 constexpr int64_t PixelsAtOnce = 32 << 20;
-// Of a page whose size nobody has asked for: an A0 poster at 300 dpi.
+// The limit for pages without a requested size: an A0 poster at 300 dpi.
 constexpr double MostRendered = 140e6;
 
 QImage OnPaper(const QImage& page, TColor paper) {
@@ -44,7 +44,8 @@ QImage OnPaper(const QImage& page, TColor paper) {
 
 }
 
-// The engine leaves out some. `image` begins at `corner` of the page, which is `size` pixels large.
+// Paints the notes that the engine leaves out. `image` begins at `corner` of the page, which is `size` pixels
+// large.
 void TPdfDocument::PaintNotes(int page, QSize size, QPoint corner, QImage& image) const try {
     std::optional<std::vector<TPdfUnseenNote>>& notes = Page(page).UnseenNotes;
     if (!notes)
@@ -59,10 +60,10 @@ void TPdfDocument::PaintNotes(int page, QSize size, QPoint corner, QImage& image
     for (const TPdfUnseenNote& note : *notes)
         PaintNote(painter, note);
 } catch (const EPdfError&) {
-    // a damaged page is worth showing without them
+    // a damaged page is shown without them
 }
 
-// The engine can't turn a part of a page: the pixels are turned.
+// The engine can't turn a part of a page, so the pixels are turned.
 QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRect& part) const {
     Page(page);
     const QSize upright =

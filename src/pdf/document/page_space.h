@@ -1,5 +1,5 @@
-// The coordinates of a page. Outside the engines everything is in page points: from the top left corner of
-// the page as the document shows it, y downwards.
+// The coordinates of a page. Outside the engines, they are all in page points: from the top left corner of
+// the page as the document shows it, with y downwards.
 #pragma once
 
 #include <QTransform>
@@ -32,7 +32,7 @@ inline QTransform UserToPage(const TPdfPageFrame& frame) {
            QuarterTurns(frame.Quarters, frame.Box.size());
 }
 
-// Moves and scales the one onto the other.
+// Moves and scales one rectangle onto the other.
 inline QTransform RectOnto(const QRectF& from, const QRectF& to) {
     const auto ratio = [](double now, double before) { return before > 0 ? now / before : 1; };
     return QTransform::fromTranslate(-from.left(), -from.top()) *

@@ -1,4 +1,4 @@
-// The text of pages, and where it lies.
+// The text of pages, and its position.
 #include "pdf/pxxPdfiumCore.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-// What one types for a sign of fine print: a ligature, a curly quote, a dash.
+// Returns what users type for a typographic character: a ligature, a curly quote, a dash.
 QString Typed(QChar sign) {
     if (sign.unicode() < 0x80)
         return sign;
@@ -22,13 +22,13 @@ QString Typed(QChar sign) {
     return sign.decompositionTag() == QChar::Compat ? sign.decomposition().remove(' ') : QString(sign);
 }
 
-// A text as it is searched, and where each of its letters stood.
+// A text in the form that is searched, with the original place of each letter.
 struct TSearchable {
     QString Text;
     std::vector<int> Places;
 
     explicit TSearchable(const QString& text) {
-        // The engine leaves one of these where a word is divided.
+        // The engine leaves one of these where a word is hyphenated.
         const auto isDivision = [](QChar c) {
             return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE);
         };
@@ -61,7 +61,7 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
     return text;
 }
 
-// The engine mixes up lines that it sees running down the page.
+// The engine mixes up lines that run down the page, so their text is read from an unturned copy.
 const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
     if (!known.Text) {
@@ -95,14 +95,14 @@ bool TPdfDocument::HasTextAt(int page, QPointF point) const {
                                [&](const QRectF& box) { return box.adjusted(-3, -2, 3, 2).contains(point); });
 }
 
-// The engine finds nothing from the margin.
+// The engine finds no letter near a point in the margin, so it is asked for the nearest point in a line.
 int TPdfDocument::CaretAt(int page, QPointF point) const {
     const TPdfText& text = PageText(page);
     if (text.Boxes.empty())
         return 0;
     const QTransform turn = PageToReading(page);
     const QPointF read = turn.map(point);
-    // Beside a line is nearer to it than above it.
+    // A point beside a line is nearer to it than one above it.
     const auto distance = [&](const QRectF& box) {
         const QPointF away = read - turn.map(Nearest(point, box));
         return std::abs(away.x()) + 20 * std::abs(away.y());

@@ -1,5 +1,5 @@
-// The engine that shows pages can't change them: changes go to the structure, which is then written to memory
-// and shown anew.
+// The engine that displays pages can't change them. Changes are made in the structure, which is then written
+// to memory and displayed again.
 #include "pdf/pxxPdfiumCore.h"
 
 #include <algorithm>
@@ -27,18 +27,19 @@ namespace {
 
 constexpr int MostPasswordRequests = 3;
 
-// The engine draws no form fields, unless they are a part of the pages.
+// The engine draws form fields only if they are part of the pages.
 QByteArray WithFormOnPages(const QByteArray& bytes, IPdfStructure& structure) try {
     return structure.HasForm() ? structure.WriteFlattened(PaintFormTexts) : bytes;
 } catch (const EPdfError&) {
-    return bytes; // the pages are worth showing without a damaged form
+    return bytes; // the pages are shown without a damaged form
 }
 
 EPdfError DamagedPages() {
     return EPdfError(QStringLiteral("The pages of the PDF document are damaged"));
 }
 
-// A long document lies on the disk, as the memory is for pictures. `file` then holds what is returned.
+// A long document is kept on the disk, to leave the memory for pictures. `file` then holds the returned
+// bytes.
 QByteArray ReadDocument(TStream& stream, std::unique_ptr<QFile>& file) {
     constexpr int64_t Long = 1 << 20, Piece = 1 << 20;
     const int64_t start = stream.Position(), size = BytesLeft(stream);
@@ -120,7 +121,8 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
             tried = *next;
         }
     }
-    const bool isSigned = structure->IsSigned(); // what is written to be shown isn't any more
+    // read before `Show`, which may write the document without its signature
+    const bool isSigned = structure->IsSigned();
     fDisplay = Show(bytes, *structure, tried);
     fIsSigned = isSigned;
     fHasLostSignature = false;
@@ -184,7 +186,7 @@ void TPdfDocument::CopyMetaDataToParams(TIOParams& params) const {
     params.PDF_FileVersion = Active() ? fStructure->FileVersion() : QString();
 }
 
-// What the subjects share
+// Shared by all subjects
 
 std::unique_ptr<IPdfDisplay> TPdfDocument::Show(const QByteArray& bytes, IPdfStructure& structure,
                                                 const QString& password) const {
@@ -221,7 +223,7 @@ TPdfDocument::TPage& TPdfDocument::Page(int page) const {
     return fPages[size_t(page)];
 }
 
-// The two engines mend a damaged tree of pages differently, and a change would then meet the wrong page.
+// The two engines repair a damaged page tree differently, and a change would then affect the wrong page.
 IPdfStructure& TPdfDocument::Structure() const {
     if (!Active() || fStructure->PageCount() != PageCount())
         throw DamagedPages();
@@ -233,7 +235,7 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
-// The document with the rotation of its pages taken away.
+// Returns the document without the rotation of its pages.
 IPdfDisplay& TPdfDocument::Unturned() const {
     if (!fUnturned) {
         const auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
@@ -339,7 +341,8 @@ bool TPdfDocument::ImportPages(TPdfDocument& source, const QString& range, int i
     const auto pages = ParsePdfPageRange(range, source.PageCount());
     if (!pages || !Active() || insertIndex < -1 || insertIndex > PageCount())
         return false;
-    // From a copy: the source may be this document, and pages that are imported twice are to be two.
+    // Imports from a copy, as the source may be this document, and a page that is imported twice must become
+    // two pages.
     const auto copy = source.CopyOfStructure();
     const int index = insertIndex < 0 ? PageCount() : insertIndex;
     TOrder order = fOrder;

@@ -28,11 +28,11 @@ struct TSharedDocument::TOpenFile {
     const QString Password;
     std::timed_mutex Turn;
     std::atomic<std::thread::id> Reader;    // whose turn it is
-    std::atomic<bool> IsReaderWaiting;      // for somebody else, who may want this file, too
+    std::atomic<bool> IsReaderWaiting;      // for something that may need this file, too
     std::unique_ptr<TPdfDocument> Document; // null until somebody has opened it
 
-    // What the reader calls may hold it: `call` answers when a suspended load goes on, or the user has typed
-    // a password.
+    // Notes that the reader is waiting while it runs `call`, which may not return until a suspended load
+    // continues or the user has typed a password.
     template <typename Result, typename... Args>
     std::function<Result(Args...)> Noted(std::function<Result(Args...)> call) {
         return [this, call = std::move(call)](Args... args) {
@@ -43,7 +43,7 @@ struct TSharedDocument::TOpenFile {
     }
 };
 
-// Never taken down: other threads may read until the program ends.
+// Never destroyed, as other threads may read until the program ends.
 class TSharedDocument::TLastFile {
 public:
     static TLastFile& Instance() {
@@ -59,7 +59,7 @@ public:
         return fFile;
     }
 
-    // Other threads have no timers.
+    // Uses a timer of the GUI thread, as other threads have none.
     void CloseSoon() {
         constexpr std::chrono::seconds Patience{3};
         QObject* const application = QCoreApplication::instance();
@@ -69,7 +69,7 @@ public:
             application, [=] { QTimer::singleShot(Patience, application, close); }, Qt::QueuedConnection);
     }
 
-    // Unless somebody has come since.
+    // Keeps the file if it has been used since `uses` was noted.
     void Close(std::optional<int64_t> uses = {}) {
         std::shared_ptr<TOpenFile> file;
         const std::lock_guard locked(fLock);
@@ -83,7 +83,7 @@ private:
     int64_t fUses = 0;
 };
 
-// Nothing for a short one: that is opened in no time, and its pages are read at once on several threads.
+// Returns nothing for a short file: that is opened quickly, and several threads can read its pages at once.
 static std::optional<TFileIdentity> IdentityOfLong(const TStream& stream) {
     constexpr int64_t Long = 32 << 20;
     const auto* buffered = dynamic_cast<const TPXBufferedReadStream*>(&stream);
@@ -103,7 +103,7 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     const std::optional<TFileIdentity> identity = IdentityOfLong(stream);
     if (identity)
         fFile = TLastFile::Instance().Open(*identity, password);
-    // A handler of the progress may load a page while this thread loads one.
+    // A progress handler may load a page while this thread is loading another one.
     if (!fFile || fFile->Reader == std::this_thread::get_id())
         fFile = std::shared_ptr<TOpenFile>(new TOpenFile);
     fTurn = std::unique_lock(fFile->Turn, std::defer_lock);

@@ -1,4 +1,4 @@
-// A document whose pages are loaded one by one, each by a component of its own: for thumbnails, say.
+// A document whose pages are loaded one by one by different components, for example for thumbnails.
 #pragma once
 
 #include <functional>
@@ -12,12 +12,13 @@ namespace pixolan {
 class TPdfDocument;
 class TStream;
 
-// To open a scanned book takes seconds, and several times its size in memory. So the last long file stays
-// open for a moment, and its pages are read in turns. When the thread whose turn it is waits for somebody
-// else, the next one opens the file for itself.
+// Opening a scanned book takes seconds, and several times its size in memory. The last long file therefore
+// stays open for a moment, and threads take turns to read its pages. If the thread whose turn it is waits for
+// something else, the next one opens the file for itself.
 class TSharedDocument {
 public:
-    // Raises what TPdfDocument::LoadFromStream raises. `goesOn` is asked as long as this lives.
+    // Raises what TPdfDocument::LoadFromStream raises. `goesOn` may be called during the lifetime of this
+    // object.
     TSharedDocument(TStream& stream, const QString& password, const QString& fileName,
                     std::function<bool()> goesOn);
     ~TSharedDocument();
@@ -26,7 +27,7 @@ public:
 
     const TPdfDocument& operator*() const;
 
-    // Before the library stops.
+    // Must be called before the library stops.
     static void CloseLast();
 
 private:

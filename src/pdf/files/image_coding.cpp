@@ -36,7 +36,7 @@ void ForEachRow(const TPXBitmap& bitmap, TProgressRec& progress, F&& take) {
 }
 
 void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress, TStream& coded) {
-    // Three channels as the page asks for them, and none of the picture's metadata.
+    // Writes three channels, as the page expects them, without the picture's metadata.
     TIOParams plain;
     plain.JPEG_Quality = params.JPEG_Quality;
     plain.JPEG_DCTMethod = params.JPEG_DCTMethod;
@@ -45,12 +45,12 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
     plain.JPEG_CromaSubsampling = params.JPEG_CromaSubsampling;
     plain.JPEG_ColorSpace = ioJPEG_YCbCr;
     TPXBitmap copy(bitmap);
-    copy.RemoveAlphaChannel(); // the encoder would blend it in, and the page's mask once more
+    copy.RemoveAlphaChannel(); // otherwise the encoder would apply it, and the page's mask again
     JpegWriteStream(coded, copy, plain, progress);
 }
 
-// Viewers reduce the colours without looking at the alpha, and those of transparent pixels would show as a
-// fringe.
+// Viewers scale the colours without regard to the alpha channel, so the colours of transparent pixels would
+// show as a fringe.
 void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
     constexpr int reach = 4;
     const int width = bitmap.Width(), height = bitmap.Height();
@@ -84,7 +84,7 @@ void SpreadColors(TPXBitmap& bitmap, const QByteArray& alpha) {
     }
 }
 
-// Empty for an opaque picture.
+// Returns nothing for an opaque picture.
 QByteArray AlphaSamples(const TPXBitmap& bitmap) {
     const std::shared_ptr<const TPXBitmap> alpha = bitmap.FittedAlphaChannel();
     QByteArray samples;
@@ -96,7 +96,8 @@ QByteArray AlphaSamples(const TPXBitmap& bitmap) {
 
 }
 
-// The default, a coding for faxes, says nothing about colours: photographs go as JPEG, drawings unchanged.
+// The default is a fax coding, which isn't meant for colours. With it, photographs become JPEG, and drawings
+// are stored without loss.
 static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPXBitmap& bitmap) {
     if (bitmap.PixelFormat() == px1g)
         return wanted == ioPDF_JPEG ? ioPDF_G4FAX : wanted;
@@ -131,7 +132,7 @@ TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgr
         const bool group4 = compression == ioPDF_G4FAX;
         TCCITTEncoder encoder(group4 ? TCCITTEncoder::Group4 : TCCITTEncoder::Group3_2D, bitmap.Width(),
                               coded, 1, failed);
-        // The encoder takes set bits for black.
+        // For the encoder, set bits are black.
         ForEachRow(bitmap, progress, [&](std::vector<uint8_t>& bits) {
             std::transform(bits.begin(), bits.end(), bits.begin(), std::bit_not<uint8_t>());
             encoder.WriteRow(bits.data());

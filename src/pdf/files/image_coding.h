@@ -10,10 +10,11 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 
-// Without loss, as LZW is, but viewers unpack it twenty times as fast. Nobody can choose it by name.
+// Lossless like LZW, but viewers unpack it twenty times as fast. Users can't choose it by name.
 inline constexpr auto DeflatedPdfImage = TIOPDFCompression(ioPDF_LZW + 1);
 
-// One bit a pixel for px1g, else red, green and blue. Incomplete when `progress` was told to stop.
+// Writes one bit per pixel for px1g, otherwise red, green and blue. The result is incomplete if `progress`
+// was told to stop.
 TPdfImage CodePdfImage(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress);
 
 }

@@ -1,4 +1,5 @@
-// TPixolanIO: a page as a picture or a document for the view's PDF viewer, and pictures and layers as PDF.
+// TPixolanIO: loads a page as a picture, or a document into the view's PDF viewer, and saves pictures and
+// layers as PDF.
 #include "pdf/files/io_pdf.h"
 
 #include <map>
@@ -41,12 +42,12 @@ TPixolanView* ViewWithLayers(TPixolanIO& io) {
     return view && view->LayersCount() > 1 ? view : nullptr;
 }
 
-// The view's layers, or the picture.
+// Adds the view's layers, or the picture.
 void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
     if (TPixolanView* view = ViewWithLayers(io)) {
         if (TPXAttachedPdfViewer* document = view->AttachedPdfViewer(); document && document->NeedSync())
             document->SyncToBitmap();
-        const TPXUse kept = Keep(&view->IO()); // its parameters change for that time
+        const TPXUse kept = Keep(&view->IO()); // its parameters change meanwhile
         TProgressRec progress = io.ProgressOnView();
         builder.AddPageWithLayers(*view, io.Params(), progress);
         return;
@@ -73,7 +74,7 @@ void WriteDocument(TPixolanIO& io, TStream& stream) {
         builder.SaveToStream(stream, PdfInfoOf(io.Params()));
 }
 
-// Documents and layers belong to the GUI thread; only a picture is put in line.
+// Documents and layers must be saved on the GUI thread; only a picture can be queued.
 void Save(TPixolanIO& io, const std::function<void()>& again, const std::function<void()>& write) {
     if (!ViewerWithDocument(io) && !ViewWithLayers(io)) {
         io.CheckBitmapAvailable(true);
@@ -106,8 +107,8 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
         plugIn = FindCodecFormat(ioPlugInPDF);
     if (plugIn && plugIn->Read)
         format.Read = [=, read = plugIn->Read](TCodecLoad& load) {
-            // The parameters may be saved or shown later, or serve another load: what the program has set
-            // there itself comes back.
+            // Restores these values afterwards, as the program may have set them itself, and the parameters
+            // may be saved, shown or used for another load.
             std::map<QString, std::optional<TPXDictionaryValue>> callers;
             const auto ask = [&](const QString& key, const TPXDictionaryValue& value) {
                 const TPXDictionaryValue* old = load.Params.Dict().Find(key);
@@ -161,7 +162,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
             });
         }
         document->SetGoesOn({});
-        // Whoever is asked for a password may close the view instead.
+        // The user may have closed the view when asked for a password.
         TPXPdfViewer* viewer = GetPdfViewer(*this);
         if (!viewer)
             return SetAborting(true);
@@ -206,7 +207,7 @@ void TPixolanIO::SaveToFilePDF(const QString& fileName) {
 struct TPdfOutput {
     TPdfOutput(TPixolanIO& io, const QString& fileName) : IO(io), File(fileName) {}
 
-    // The pages are kept when the component goes, or begins another file, without having closed this one.
+    // Saves the pages if the component is destroyed, or begins another file, without having closed this one.
     ~TPdfOutput() {
         try {
             Close();
@@ -214,7 +215,7 @@ struct TPdfOutput {
         }
     }
 
-    // False when there is no page; the old file stays then.
+    // Returns False if there is no page, and then keeps the old file.
     bool Close() {
         if (std::exchange(Closed, true) || Builder.PageCount() == 0)
             return false;

@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-// The reader that the settings choose, the engine or a plug-in, for page `ImageIndex`. It has no `Read` when
-// there is neither. A side below 1 is left to it.
+// Returns the reader that the settings specify, the engine or a plug-in, for page `ImageIndex`. If neither is
+// available, it has no `Read`. The reader chooses any side of `size` that is below 1.
 TCodecFormat PdfReader(TSize size, const QString& password);
 
 void RegisterPdfFormat();

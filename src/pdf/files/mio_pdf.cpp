@@ -1,4 +1,4 @@
-// TPixolanMIO: the pages of a document as a list of pictures, and back.
+// TPixolanMIO: loads the pages of a document as a list of pictures, and saves a list as a document.
 #include <optional>
 #include <tuple>
 
@@ -17,13 +17,14 @@ namespace pixolan {
 
 namespace {
 
-// How a picture is to be laid out. The texts are the document's, and a compression is for what is a picture.
+// Returns how a picture is laid out. Texts are left out, as they belong to the document, and so is the
+// compression, which only concerns pictures.
 auto PageForm(const TIOParams& params) {
     return std::tuple(params.PDF_PaperWidth, params.PDF_PaperHeight, params.PDF_PageMargin,
                       params.PDF_ImageOptions.ToBits());
 }
 
-// How an entry of a list makes its picture.
+// Makes the picture for an entry of a list.
 struct TPageToRender {
     std::shared_ptr<TPdfDocument> Document;
     int Index;
@@ -35,24 +36,24 @@ struct TPageToRender {
         return RunCodec(progress,
                         [&] { RenderPdfPageToBitmap(bitmap, *Document, Index, Size, clWhite, params); });
     }
-    // Null for one that can't be read.
+    // Returns null if the page can't be read.
     std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const {
         auto bitmap = std::make_unique<TPXBitmap>();
         return Read(bitmap.get(), read) ? std::move(bitmap) : nullptr;
     }
-    // Whether these ask for nothing but the page as it is, or turned by so many quarters.
+    // Whether the parameters only ask for the page as it is, or turned by this number of quarters.
     bool IsMeantBy(const TIOParams& params, int turns) const {
         TIOParams read;
         const bool isRead = Read(nullptr, read);
-        // It is as large as what is on it already.
+        // The page already has the size of its contents.
         if (params.PDF_PaperSize() == pxpAuto)
             read.SetPDF_PaperSize(pxpAuto);
-        if (turns % 2 != 0 && PageForm(read) != PageForm(params)) // whose paper has been turned, too
+        if (turns % 2 != 0 && PageForm(read) != PageForm(params)) // the paper may have been turned, too
             std::swap(read.PDF_PaperWidth, read.PDF_PaperHeight);
         return isRead && PageForm(read) == PageForm(params);
     }
-    // How many quarters the picture is turned clockwise against the page. Nothing when it shows anything
-    // else.
+    // Returns by how many clockwise quarters the picture is turned against the page. Returns nothing if it
+    // shows anything else.
     std::optional<int> TurnsOf(const TPXBitmap& picture) const {
         TPXBitmap wanted(picture);
         wanted.SetPixelFormat(px24RGB);
@@ -66,7 +67,7 @@ struct TPageToRender {
     TPdfPageOf Source() const { return {Document, Index}; }
 };
 
-// That the entry's picture was made of, whatever has become of it.
+// Returns the page from which the entry's picture was made, even if the picture has changed since.
 std::optional<TPageToRender> OriginalOf(TPixolanMIO& mio, int idx) {
     const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
     const TPXPictureMaker make = info && info->MakeOriginal ? info->MakeOriginal : mio.PageInFile(idx, ioPDF);
@@ -90,13 +91,13 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
     const auto document = std::make_shared<TPdfDocument>();
     const auto loading = std::make_shared<TProgressRec>(mio.ProgressRecord());
     document->SetGoesOn([watched = std::weak_ptr(loading)] {
-        const auto progress = watched.lock(); // gone when pages come into sight
+        const auto progress = watched.lock(); // null when a page is rendered later
         return !progress || NotifyProgress(*progress, 0);
     });
     if (!RunCodec(*loading, [&] { document->LoadFromStream(stream, password); }))
         return;
-    // A window shows the first pages at once. The others are rendered as they come into sight. Those that
-    // nobody changes go into another document as they are.
+    // A window shows the first pages at once. The others are rendered when they become visible. Unchanged
+    // pages are copied to another document without being rendered.
     constexpr int RenderedAtOnce = 20;
     const bool canMakeAgain = !mio.AutoAdjustDPI;
     const auto read = [&](TPXImageRead& page) {

@@ -35,7 +35,7 @@ TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
             fToCome.insert(fToCome.begin(), {base, page});
             further.erase(wanted);
         }
-    for (const int page : further) { // that stand there more than once
+    for (const int page : further) { // pages that are wanted more than once
         const auto first = std::ranges::find(fToCome, TPdfPageOf{base, page});
         fDocument->ImportPages(*fDocument, {int(first - fToCome.begin())}, int(fToCome.size()));
         fToCome.push_back({base, page});
@@ -55,9 +55,9 @@ IPdfStructure* TPdfBinder::Source(const std::shared_ptr<TPdfDocument>& document)
     return source->second.get();
 }
 
-// Behind those that have come. False when it isn't there.
+// Moves the page behind those that were added. Returns False if it doesn't exist.
 bool TPdfBinder::BringForward(const TPdfPageOf& page) {
-    // The pages of another document come together, with what belongs to them.
+    // The pages of another document are imported together, with everything that belongs to them.
     if (const std::vector<int> wanted = std::exchange(fWanted[page.Document], {});
         !wanted.empty() && Source(page.Document)) {
         fDocument->ImportPages(*Source(page.Document), wanted, fCount);

@@ -1,4 +1,4 @@
-// Puts the pages of several documents, and new ones, behind each other.
+// Joins pages of several documents, and new ones, into one document.
 #pragma once
 
 #include <map>
@@ -22,34 +22,36 @@ struct TPdfPageOf {
     friend bool operator==(const TPdfPageOf&, const TPdfPageOf&) = default;
 };
 
-// What belongs to no single page, such as bookmarks and attached files, comes with the pages. The new
-// document is the one that most of them are from, as to its metadata and the like, and protected as the most
-// secret one. Among equals the first one counts.
+// Contents that belong to no single page, such as bookmarks and attached files, are taken over with the
+// pages. The metadata and the like come from the document with most of the pages, and the protection from the
+// most protected one. Among equals, the first one counts.
 class TPdfBinder {
 public:
-    // All pages that will come, as often as they will, also those that pictures take the place of.
+    // `pages` lists all pages that will be added, as often as they will be added, including those that
+    // pictures replace.
     explicit TPdfBinder(const std::vector<TPdfPageOf>& pages);
     ~TPdfBinder();
 
-    // `turns` are quarters, clockwise. False for a page of a damaged document, which can only be drawn.
+    // `turns` are clockwise quarter turns. Returns False for a page of a damaged document, which can only be
+    // added as a picture.
     bool AddPage(const TPdfPageOf& page, int turns = 0);
-    // What leads to the page that the picture replaces, if there is one, leads to the picture.
+    // If the picture replaces a page, links to that page lead to the picture.
     void AddPicture(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& progress,
                     const TPdfPageOf* replaced = nullptr);
     void RepeatLastPage();
     void DropAttachments() { fDocument->DropAttachments(); }
-    // With the texts of the parameters.
+    // Takes the texts of the document from the parameters.
     void SaveToStream(TStream& stream, const TIOParams& params);
 
 private:
     IPdfStructure* Source(const std::shared_ptr<TPdfDocument>& document);
     bool BringForward(const TPdfPageOf& page);
 
-    // Null for the damaged ones. Pages are taken from them until the end.
+    // Null for damaged documents. The others must be kept until the end, as pages are taken from them.
     std::map<std::shared_ptr<TPdfDocument>, std::unique_ptr<IPdfStructure>> fSources;
-    std::map<std::shared_ptr<TPdfDocument>, std::vector<int>> fWanted; // that `fDocument` hasn't got yet
+    std::map<std::shared_ptr<TPdfDocument>, std::vector<int>> fWanted; // pages that `fDocument` lacks so far
     std::unique_ptr<IPdfStructure> fDocument;
-    std::vector<TPdfPageOf> fToCome; // its pages behind those that have come
+    std::vector<TPdfPageOf> fToCome; // the pages of `fDocument` after those that were added
     int fCount = 0;
 };
 

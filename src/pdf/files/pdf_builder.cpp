@@ -1,5 +1,5 @@
-// Qt's writer knows no fax codes and the structure engine no fonts. So pictures go into the document as our
-// encoders wrote them, and what is drawn comes as pages of a second document, which become forms.
+// Qt's writer has no fax codings, and the structure engine has no fonts. Pictures are therefore added as our
+// encoders wrote them, and drawings are made as pages of a second document, which become forms.
 #include "pdf/pxpdf.h"
 
 #include <QBuffer>
@@ -25,7 +25,7 @@ namespace pixolan {
 
 namespace {
 
-// Fonts have sizes in whole pixels: text is laid out at this one, and scaled.
+// Font sizes are whole pixels, so text is laid out at this size and then scaled.
 constexpr int LayoutFontSize = 100;
 
 TSize PaperFor(TSize pixels, const TIOParams& params) {
@@ -122,11 +122,11 @@ int TPXPDFBuilder::AddPageWithImage(const TPXBitmap& bitmap, const TIOParams& pa
 
 int TPXPDFBuilder::AddPageWithLayers(TPXLayerHost& layers, const TIOParams& params, TProgressRec& progress,
                                      int insertIndex) {
-    // Layers find their places by the paper of their owner.
+    // Layers are positioned by the paper in their owner's parameters.
     const TTemporarily<TIOPDFGroup> settings(layers.LayersIOParams(), params);
     const TPXRectangle all = layers.LayersRect(false, false);
     const TSize paper = PaperFor({all.width, all.height}, params);
-    // They know only square pixels, so what they draw for a fax is stretched as a whole.
+    // Layers assume square pixels, so their drawing for a fax is stretched as a whole.
     const double stretch = params.PixelHeight();
     const int margin = params.PDF_PageMargin;
     TIOPDFPaper drawn = params;
@@ -160,8 +160,8 @@ void TPXPDFBuilder::AddLayer(TPXLayer& layer) {
         layer.AddToPDF(*this);
 }
 
-// The parts of a layer fade and blend as one, so they come as one form. A text alone stays one that can be
-// found.
+// The parts of a layer must fade and blend as a whole, so they become one form. A single text remains a text
+// that can be searched.
 void TPXPDFBuilder::AddAsGroup(TPXLayer& layer, const TPdfGroup& group) {
     std::vector<TRun> below = std::exchange(fRuns, {});
     layer.AddToPDF(*this);
@@ -213,7 +213,7 @@ std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& 
     return Engine<IPdfStructureEngine>().Open(buffer.data(), {});
 }
 
-// Of the page, in the coordinates of what is drawn over it.
+// Returns the size of the page in the coordinates of the drawing.
 QSize TPXPDFBuilder::DrawingSize() const {
     const TPdfPageFrame frame = fDocument.Frame(fPage);
     const QRectF page({}, TurnedSize(frame.Quarters, frame.Box.size()));
@@ -306,7 +306,7 @@ void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) 
 }
 
 void TPXPDFBuilder::AddShape(const TDRect& box, TPXShape shape, int angle, const TPXPDFPaint& paint) {
-    // Outlines are made for whole pixels: a large one is reduced.
+    // Outlines have whole pixels as coordinates, so a large one is made and scaled down.
     const double scale = 2000 / std::max({box.Width(), box.Height(), 1.0});
     const TRect large = TDRect(0, 0, box.Width() * scale, box.Height() * scale).ToRect();
     if (large.IsEmpty())
@@ -337,8 +337,8 @@ void TPXPDFBuilder::AddTextOnBaseline(TDPoint start, double width, const TPXPDFT
     AddTextRun(QRectF(start.X, start.Y, width, 0), true, text);
 }
 
-// Each text is a form of its own, so that it can be selected and changed later. A box without width wraps
-// nothing.
+// Each text is a form of its own, so that it can be selected and changed later. If the box has no width,
+// lines are not wrapped.
 void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFText& text) {
     if (text.Text.trimmed().isEmpty() || text.Font.Color() == clNone)
         return;

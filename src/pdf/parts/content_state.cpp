@@ -26,7 +26,7 @@ static QTransform MatrixOf(const std::vector<double>& n) {
     return n.size() == 6 ? QTransform(n[0], n[1], n[2], n[3], n[4], n[5]) : QTransform();
 }
 
-// The number of components tells the colour space well enough.
+// The number of components is a sufficient hint at the colour space.
 static QRgb ColorOf(std::vector<double> n) {
     for (double& component : n)
         component = std::clamp(component, 0.0, 1.0);

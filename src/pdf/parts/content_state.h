@@ -1,5 +1,5 @@
-// What the operators of a page's content have set, as far as it decides where things lie and what letters
-// look like.
+// The state that the operators of a page's content have set, as far as it determines positions and the look
+// of letters.
 #pragma once
 
 #include <initializer_list>
@@ -10,10 +10,10 @@ namespace pixolan {
 
 bool IsOneOf(const QByteArray& name, std::initializer_list<const char*> names);
 bool ShowsText(const TPdfOperation& operation);
-// As operands: "1 0 0 1 0 0 ".
+// Returns the matrix as operands: "1 0 0 1 0 0 ".
 QByteArray ToOperands(const QTransform& matrix, int decimals);
 
-// `q` saves it, and `Q` brings it back: that is the caller's.
+// The caller must save the state at `q`, and restore it at `Q`.
 struct TPdfContentState {
     QTransform ToUser;
     QByteArray Font;
@@ -22,7 +22,7 @@ struct TPdfContentState {
     static constexpr int Invisible = 3, FirstClipping = 4;
     int TextMode = 0;
     QRgb Color = 0;
-    QTransform Line; // within a text: where its current line begins, before `ToUser`
+    QTransform Line; // the start of the current line within a text, before `ToUser`
 
     void Take(const TPdfOperation& operation);
 };

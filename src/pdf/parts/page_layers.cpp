@@ -21,7 +21,7 @@ static TPageLayers ReadPageLayers(TStream& stream, int page, TProgressRec progre
         layer.SetName(Shortened(part.Text, 50));
     };
     const bool isRead = RunCodec(progress, [&] {
-        // A plug-in knows pictures only.
+        // A plug-in can only read pages as pictures.
         if (PXGlobalSettings().ActivePDFEngine(true) != pxenDLL) {
             const auto params = std::make_shared<TIOParams>();
             params->SetImageIndex(page);
@@ -33,7 +33,7 @@ static TPageLayers ReadPageLayers(TStream& stream, int page, TProgressRec progre
         }
         const auto document = std::make_shared<TPdfDocument>();
         document->SetGoesOn([&] { return NotifyProgress(progress, 0); });
-        // Whoever is asked for its password may know it by the name.
+        // The name helps the user to recognise the file when asked for its password.
         const auto* file = dynamic_cast<const TFileStream*>(&stream);
         document->LoadFromStream(stream, {}, file ? file->FileName() : QString());
         const TSize size = CalcPdfPageRaster(document->PageSize(page), {}).Size;

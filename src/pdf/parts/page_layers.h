@@ -3,7 +3,7 @@
 
 namespace pixolan {
 
-// To the import of layers: see viewer/layers/page_layers.h.
+// Makes the import of layers accept pages: see viewer/layers/page_layers.h.
 void OfferPagesAsLayers();
 
 }

@@ -17,7 +17,7 @@ constexpr double PaperMargin = 12; // points that many printers leave free
 
 // Objects
 
-// A copy of the page that shows one block alone tells its text and its box.
+// The text and the box of each block come from a copy of the page that shows only this block.
 std::vector<TPdfObject> TPdfDocument::Objects(int page) {
     TPage& known = Page(page);
     if (known.Objects)
@@ -71,7 +71,7 @@ TDRect TPdfObject::GetBoundsEx() const {
 void TPdfObject::SetText(const QString& text) const {
     const TFont font = GetTextFont();
     const QLineF baseline = fStyle.Baseline.map(QLineF(0, 0, 1, 0));
-    // Over the page's edge, words would be neither seen nor printed.
+    // Words beyond the page's edge would be neither visible nor printed.
     const QTransform line = QTransform::fromTranslate(baseline.x1(), baseline.y1()).rotate(-baseline.angle());
     const double room = line.inverted().mapRect(QRectF({}, fDocument->PageSize(fPage))).right() - PaperMargin;
     fDocument->DrawOnPage(fPage, [&](TPXPDFBuilder& builder) {
@@ -182,7 +182,8 @@ void TPdfAnnotation::SetText(const QString& text) const {
     fDocument->Change(fPage, [&](IPdfStructure& structure) { WriteText(structure, text); });
 }
 
-// Free text is what its appearance shows, so that is drawn anew. The box grows until all of it is seen.
+// Free text is displayed by its appearance, which is drawn again here. The box grows until the whole text
+// fits.
 void TPdfAnnotation::WriteText(IPdfStructure& structure, const QString& text) const {
     structure.SetAnnotationText(fPage, fIndex, text);
     if (AnnotType() != patFreeText)
@@ -199,7 +200,8 @@ void TPdfAnnotation::WriteText(IPdfStructure& structure, const QString& text) co
     const TPdfPageFrame upright{structure.Frame(fPage).Box, fData.Quarters};
     const QTransform toUpright = fDocument->UserToPage(fPage).inverted() * pixolan::UserToPage(upright);
     QRectF box = toUpright.mapRect(fData.Box);
-    // Lines that the box has broken are broken there again, others go on to the edge of the page.
+    // If the old text was wrapped by its box, so is the new one. Otherwise its lines may extend to the edge
+    // of the page.
     const bool wasBroken = laidOut(fData.Text, 0).Size().width() * scale > box.width();
     const double edge = TurnedSize(upright.Quarters, upright.Box.size()).width() - PaperMargin;
     const double room = wasBroken ? box.width() : std::max({edge - box.left(), box.width(), 3 * fontSize});

@@ -1,4 +1,4 @@
-// A page taken apart. Each portion of its content is rendered as a page of its own, on transparent paper.
+// Takes a page apart. Each portion of its content is rendered as a page of its own, on transparent paper.
 #include "pdf/pxxPdfiumCore.h"
 
 #include <algorithm>
@@ -22,10 +22,10 @@ namespace {
 constexpr int64_t LargestPage = 32 << 20; // in pixels
 constexpr int64_t MostPixels = 1 << 28;   // of all parts: a gigabyte
 constexpr int LongestTime = 60'000;       // milliseconds; each part may take as long as a page
-// Where a part lies is found out on a page that is no larger.
+// The position of a part is found by rendering a page that is no larger.
 constexpr double PixelsToSearch = 1 << 20;
 
-// Around all that isn't fully transparent.
+// Returns the box around all pixels that aren't fully transparent.
 QRect VisibleBox(const QImage& image) {
     int left = image.width(), right = -1, top = -1, bottom = -1;
     const auto isVisible = [](QRgb pixel) { return qAlpha(pixel) != 0; };
@@ -58,7 +58,7 @@ TCutOut Trimmed(const QImage& image, QPoint place) {
     return box.isValid() ? TCutOut{place + box.topLeft(), image.copy(box)} : TCutOut();
 }
 
-// Without an image when the page shows nothing.
+// The result has no image if the page shows nothing.
 TCutOut CutOut(IPdfDisplay& pages, int page, QSize size) {
     const QRect whole({}, size);
     const double scale = std::sqrt(PixelsToSearch / size.width() / size.height());
@@ -78,7 +78,7 @@ void Draw(const TCutOut& part, QImage& page) {
     QPainter(&page).drawImage(part.Place, part.Image);
 }
 
-// A pixel, or one beside it, has such a colour: letters that are drawn by themselves may be rounded to
+// Whether a pixel or one beside it has such a colour. Letters that are drawn separately may be rounded to
 // another place.
 bool ShowsThere(const QImage& image, int x, int y, QRgb color) {
     constexpr int Tolerance = 24;
@@ -98,7 +98,7 @@ bool ShowsThere(const QImage& image, int x, int y, QRgb color) {
     });
 }
 
-// Where two pictures of a page differ, row by row.
+// Returns where two pictures of a page differ, row by row.
 std::vector<bool> Differences(const QImage& one, const QImage& other) {
     if (one.size() != other.size()) // Qt got no memory for one of them
         throw std::bad_alloc();
@@ -137,7 +137,7 @@ bool HasPixelWhere(const TCutOut& part, const std::vector<bool>& places, int pag
     return false;
 }
 
-// Nothing there, nor beside it.
+// Whether a pixel and those beside it are transparent.
 bool IsClear(const QImage& image, int x, int y) {
     for (int row = std::max(y - 1, 0); row <= std::min(y + 1, image.height() - 1); ++row) {
         const auto* pixels = reinterpret_cast<const QRgb*>(image.constScanLine(row));
@@ -148,8 +148,9 @@ bool IsClear(const QImage& image, int x, int y) {
     return true;
 }
 
-// By itself some content looks different: a marker that darkens the text below it, or a note that only its
-// readers draw. Such parts become one with the background, which then shows what the page does there.
+// Some content looks different when it is rendered alone, such as a marker that darkens the text below it, or
+// a note that only viewers draw. Such parts are merged into the background, which is then corrected to look
+// like the page.
 void Reconcile(TPageInParts& page, const QImage& whole, const std::function<bool()>& goesOn) {
     std::vector<bool> differs;
     const auto isDifferent = [&](const TCutOut& part) {
@@ -177,7 +178,7 @@ void Reconcile(TPageInParts& page, const QImage& whole, const std::function<bool
     }
 }
 
-// Without parts when there is nothing to move.
+// The result has no parts if there is nothing to move.
 TPageInParts TakeApart(IPdfStructure& document, int page, const QImage& whole, QRgb paper,
                        const std::function<bool()>& goesOn) {
     TPageInParts result{whole};
@@ -196,7 +197,7 @@ TPageInParts TakeApart(IPdfStructure& document, int page, const QImage& whole, Q
         TCutOut part = CutOut(*pages, int(i), whole.size());
         if (part.Image.isNull())
             continue;
-        // Drawings belong to the background, unless they lie over something else, and so does a picture that
+        // Drawings belong to the background unless they overlap another part. So does a first picture that
         // fills the page.
         const bool isBelow =
             portions[i].Kind == TPdfPortion::Drawing
@@ -224,7 +225,7 @@ std::unique_ptr<TPXBitmap> ToBitmap(const QImage& image) {
         bitmap->Assign(image);
         return bitmap;
     }
-    // Of an image, an alpha that is the same everywhere would count as none.
+    // If the alpha of an image were the same everywhere, it would be ignored.
     TBitmap graphic;
     graphic.AssignImage(image);
     bitmap->AssignEx(graphic);
@@ -249,7 +250,7 @@ std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, TSize size,
     const auto goesOn = [&] { return time.elapsed() < LongestTime && (!fGoesOn || fGoesOn()); };
     TPageInParts inParts{whole};
     try {
-        // Forms and notes are content in a copy.
+        // In a flattened copy, forms and notes are part of the content.
         std::unique_ptr<IPdfStructure> flattened;
         const auto isNote = [](const TPdfAnnotationData& item) { return item.Subtype != "/Link"; };
         if (Structure().HasForm() ||
@@ -263,7 +264,7 @@ std::vector<TPdfDocument::TPart> TPdfDocument::RenderParts(int page, TSize size,
     }
     parts.push_back({.Picture = ToBitmap(inParts.Parts.empty() ? whole : inParts.Background)});
     for (TCutOut& part : inParts.Parts) {
-        const QImage image = std::exchange(part.Image, {}); // each is held once
+        const QImage image = std::exchange(part.Image, {}); // keeps each image only once in memory
         parts.push_back({{part.Place.x(), part.Place.y()}, ToBitmap(image), part.Text});
     }
     return parts;

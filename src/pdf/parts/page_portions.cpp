@@ -10,19 +10,19 @@ namespace pixolan {
 
 namespace {
 
-// Beyond these a page takes too long, or would fill a list of layers that nobody can use.
+// Above these limits, a page takes too long, or has too many layers to be useful.
 constexpr size_t MostPortions = 500;
 constexpr size_t MostSettings = 1000; // at one level
 constexpr size_t MostLevels = 1000;
 constexpr qsizetype MostBytes = 64 << 20;
 
-// Where a line of text begins, from user space.
+// The start of a line of text, in user space.
 struct TTextLine {
     QTransform Place;
     double FontSize = 0;
 };
 
-// The next line of a paragraph, or more of the same one.
+// Whether `next` is the next line of the paragraph, or continues the same line.
 bool Follows(const TTextLine& line, const TTextLine& next) {
     if (!line.Place.isInvertible())
         return false;
@@ -38,7 +38,8 @@ double AreaOf(const QRectF& box) {
     return box.width() * box.height();
 }
 
-// Side by side they fill a rectangle, or one covers the other. A photograph on a larger one stays its own.
+// Whether the two fill a rectangle side by side, or one covers the other. A photograph on a larger one stays
+// separate.
 bool FitTogether(const QRectF& one, const QRectF& other) {
     const auto [smaller, larger] = std::minmax({AreaOf(one), AreaOf(other)});
     return smaller > 0 && AreaOf(one | other) < 1.01 * (smaller + larger) &&
@@ -47,12 +48,12 @@ bool FitTogether(const QRectF& one, const QRectF& other) {
 
 // What has been set since the last `q`.
 struct TLevel : TPdfContentState {
-    using TSetting = std::pair<QByteArray, QByteArray>; // what for, and how
+    using TSetting = std::pair<QByteArray, QByteArray>; // what is set, and the content that sets it
 
     std::vector<TSetting> Settings;
 
-    // A later setting for the same thing takes the place of the earlier one. Those for nothing in particular
-    // add up.
+    // A later setting for the same thing replaces the earlier one. Settings with an empty `what` are all
+    // kept.
     void Keep(const QByteArray& what, const QByteArray& how) {
         if (!what.isEmpty())
             if (const auto old =
@@ -88,7 +89,7 @@ private:
     struct TCut {
         TPdfPortion::TKind Kind = TPdfPortion::Drawing;
         qsizetype Start = 0;
-        QByteArray State = {}; // content that leads to what is in force there
+        QByteArray State = {}; // content that restores the state at this place
     };
 
     TLevel& Now() { return fLevels.back(); }
@@ -138,7 +139,7 @@ private:
             Now().Keep({}, BytesOf(start, fAt - 1) + "n\n");
     }
 
-    // A stroke under or through the last line.
+    // Whether the figure is a stroke under or through the last line.
     bool IsPartOfText(size_t start) const {
         if (fCuts.back().Kind != TPdfPortion::Text || !fLine.Place.isInvertible())
             return false;
@@ -189,7 +190,7 @@ private:
         static_cast<TPdfContentState&>(Now()) = after;
     }
 
-    // The portion that paints now goes on, or another one begins at `start`.
+    // Continues the current portion, or begins another one at `start`.
     void Paint(TPdfPortion::TKind kind, size_t start, bool continues) {
         if (!std::exchange(fHasPainted, true)) {
             fCuts.back().Kind = kind;
@@ -235,7 +236,7 @@ private:
         } else if (name == "cm") {
             Now().Keep({}, BytesOf(fAt, fAt));
         } else if (name == "gs") {
-            // A soft mask lies where the matrix puts it.
+            // The matrix determines where a soft mask is.
             Now().Keep("gs" + operation.Name + ToOperands(Now().ToUser, 5), BytesOf(fAt, fAt));
         } else if (IsOneOf(name, {"g", "rg", "k", "cs"})) {
             Now().Keep("cs", BytesOf(fAt, fAt));
@@ -254,21 +255,21 @@ private:
     IPdfStructure& fDocument;
     const int fPage;
     const TPdfContent fContent;
-    size_t fAt = 0; // the operation that is being looked at
+    size_t fAt = 0; // index of the current operation
     std::vector<TLevel> fLevels{TLevel()};
-    QByteArrayList fMarks; // optional content hides what stands between its marks
+    QByteArrayList fMarks; // the open marks, between which optional content may be hidden
     std::vector<TCut> fCuts{TCut()};
     qsizetype fBytes = 0;
     bool fHasPainted = false;
 
-    std::optional<size_t> fFigure; // where the path or the picture that is being described began
-    bool fClips = false;           // as a path
-    size_t fClippedLevel = 0;      // by letters, which are a part of what is seen through them; 0 for none
+    std::optional<size_t> fFigure; // start of the current path or picture
+    bool fClips = false;           // the current path clips
+    size_t fClippedLevel = 0;      // clipped by letters, to which the clipped content belongs; 0: none
     bool fInText = false;
-    QByteArray fMoves; // from the beginning of the text to that of the line, step by step: each is rounded
-    bool fLineBegins = false; // nothing has moved on from there yet
-    TTextLine fLine;          // that was last shown
-    QRectF fPicture;          // around the last ones that fit together
+    QByteArray fMoves;        // all steps from the start of the text to that of the line, as each is rounded
+    bool fLineBegins = false; // no text has been shown on the line yet
+    TTextLine fLine;          // the last one that was shown
+    QRectF fPicture;          // box of the last pictures that fit together
 };
 
 }

@@ -11,12 +11,12 @@ struct TPdfPortion {
     enum TKind : uint8_t { Drawing, Text, Picture };
 
     TKind Kind = Drawing;
-    QByteArray Content = {}; // of a page that shows this alone
+    QByteArray Content = {}; // of a page that shows only this portion
 };
 
-// Together, one over the other, they show what the page does, but for what blends with that below it. Lines
-// that follow each other are one text, and strips that fit together one picture. A single portion for a page
-// that has nothing to cut, or too much.
+// Drawn one over the other, the portions look like the page, except for those that blend with what is below
+// them. Successive lines are one text, and strips that fit together are one picture. If a page has nothing to
+// cut, or too much, it is a single portion.
 std::vector<TPdfPortion> CutIntoPortions(IPdfStructure& document, int page);
 
 }

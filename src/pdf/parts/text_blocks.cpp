@@ -11,8 +11,8 @@ namespace pixolan {
 
 namespace {
 
-// A page with more of them has its letters one by one. Then each text is taken as a whole, as every block
-// takes a moment to look at.
+// A page with more blocks has each letter by itself. Its texts are then taken as a whole, as each block takes
+// a moment to examine.
 constexpr size_t MostBlocks = 500;
 
 struct TTextState : TPdfContentState {
@@ -31,8 +31,8 @@ QByteArray TextFrom(const QTransform& line, int decimals) {
     return "BT\n" + ToOperands(line, decimals) + "Tm\n";
 }
 
-// Whether a text that began with `first` is the same one when `next` is shown. Many programs place each
-// letter by itself, and some show the whole text again, a little beside, to make it bold.
+// Whether `next` continues the text that began with `first`. Many programs place each letter by itself, and
+// some show the whole text again, slightly shifted, to make it bold.
 bool GoesOn(const TPdfTextStyle& first, const QTransform& last, const TPdfTextStyle& next, bool moved) {
     const auto isBeside = [&](const QTransform& baseline) {
         const QTransform step = next.Baseline * baseline.inverted();
@@ -44,7 +44,7 @@ bool GoesOn(const TPdfTextStyle& first, const QTransform& last, const TPdfTextSt
            (!moved || isBeside(last) || isBeside(first.Baseline));
 }
 
-// What an operator that shows text does for those behind it.
+// Returns operators with the same effect on the following text, but without the text of this one.
 QByteArray WithoutText(const TPdfOperation& operation) {
     if (operation.Operator == "'")
         return "T*\n";
@@ -70,7 +70,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     std::optional<TPdfTextBlock> block, next; // `next` would begin where the text can be cut
     bool shown = false, visible = false, moved = false, clips = false;
     QTransform last; // the baseline of what was last shown
-    int marks = 0;   // that are open: one of them may spell out or hide all that it holds
+    int marks = 0;   // open marks, which may spell out or hide their contents
     const auto begin = [&](size_t index) {
         TPdfTextBlock begun{.First = index, .ToUser = state.ToUser, .Alone = Concatenation(state.ToUser, 5)};
         for (const auto& setting : state.Settings)
@@ -81,7 +81,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         block->Last = index;
         block->Clips = clips;
         block->Alone += AsWholeText(*block, 5);
-        // What was recognised in a scan can be searched, but nobody sees what a change would do to it.
+        // Invisible text, as recognised in a scan, can be searched, but changes to it wouldn't be visible.
         if (shown && visible && block->ToUser.isInvertible())
             fBlocks.push_back(*block);
         block.reset();
@@ -166,13 +166,13 @@ QByteArray TPdfTextBlocks::WithReplaced(const TPdfTextBlock& block, const QByteA
            fContent.Bytes.mid(fContent.Operations[block.Last].End);
 }
 
-// Complete, with BT and ET.
+// Returns the block as a complete text with BT and ET.
 QByteArray TPdfTextBlocks::AsWholeText(const TPdfTextBlock& block, int decimals) const {
     return (block.CutBefore ? TextFrom(*block.CutBefore, decimals) : QByteArray()) +
            BytesOf(block.First, block.Last) + (block.CutBehind ? "\nET" : "");
 }
 
-// Not between q and Q: fonts and colours that the block sets hold for the next ones too.
+// Doesn't use q and Q, as fonts and colours that the block sets also apply to the following ones.
 QByteArray TPdfTextBlocks::WithTransformed(const TPdfTextBlock& block, const QTransform& change) const {
     const QTransform local = block.ToUser * change * block.ToUser.inverted();
     return WithReplaced(block, (block.CutBefore ? "ET" : "") + Concatenation(local, 9) +
@@ -191,7 +191,7 @@ QByteArray TPdfTextBlocks::Without(const TPdfTextBlock& block) const {
         else if (operation.Operator != "Do")
             rest += BytesOf(i, i) + '\n';
     }
-    if (block.Clips) // nothing is let through any more
+    if (block.Clips) // without the letters, everything after it is clipped away
         rest += "0 0 0 0 re W n\n";
     return WithReplaced(block, rest);
 }

@@ -1,4 +1,4 @@
-// The texts in the content of a page, and that content with one of them moved or taken out.
+// Finds the texts in the content of a page, and returns the content with one of them moved or removed.
 #pragma once
 
 #include <optional>
@@ -8,18 +8,18 @@
 
 namespace pixolan {
 
-// What stands in one line between BT and ET, up to a gap or another font, or the call of a form that is
-// nothing but a text.
+// A text on one line between BT and ET, up to a gap or another font, or the call of a form that contains only
+// a text.
 struct TPdfTextBlock {
-    size_t First = 0; // of the operations
+    size_t First = 0; // index of an operation
     size_t Last = 0;
     QTransform ToUser = {};   // the transformation matrix where it begins
     TPdfTextStyle Style = {}; // of its first letter; the baseline in user space
     bool HasOneStyle = true;  // all of it, on one line
-    bool Clips = false;       // its letters let through what is painted behind it
-    QByteArray Alone = {};    // a content that shows this and nothing else
-    // The text's own matrix where the block is cut off from what stands before or behind it between the same
-    // BT and ET.
+    bool Clips = false;       // its letters clip what is painted after it
+    QByteArray Alone = {};    // content that shows only this block
+    // The text matrix at either end, if the block is cut off there from other text between the same BT and
+    // ET.
     std::optional<QTransform> CutBefore = {}, CutBehind = {};
 };
 
@@ -28,7 +28,7 @@ public:
     TPdfTextBlocks(IPdfStructure& document, int page);
 
     const std::vector<TPdfTextBlock>& Blocks() const { return fBlocks; }
-    // What follows the block finds the same state as before. `change` works in user space.
+    // The content after the block finds the same state as before. `change` applies to user space.
     QByteArray WithTransformed(const TPdfTextBlock& block, const QTransform& change) const;
     QByteArray Without(const TPdfTextBlock& block) const;
 

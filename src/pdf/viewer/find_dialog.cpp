@@ -52,7 +52,7 @@ void TPdfFindDialog::Open(const QString& text, bool allPages) {
         fText->setText(text);
     fText->selectAll();
     fText->setFocus();
-    // In a corner of the view: hits are brought to its middle.
+    // Opens in a corner of the view, as matches are scrolled to its middle.
     if (!isVisible()) {
         adjustSize();
         move(parentWidget()->mapToGlobal(
@@ -67,7 +67,7 @@ bool TPdfFindDialog::Covers(const QRect& hit) const {
     return isVisible() && frameGeometry().intersects(hit);
 }
 
-// To the other end of the view.
+// Moves the dialog to the other end of the view.
 void TPdfFindDialog::MakeWayFor(const QRect& hit) {
     if (!Covers(hit))
         return;
@@ -83,7 +83,7 @@ void TPdfFindDialog::StartSearch(bool backwards) {
 }
 
 void TPdfFindDialog::SearchPage() {
-    // It stays off after an error, and a hit may end this dialog.
+    // The timer must stay off after an error, and a match may lead to the destruction of this dialog.
     fTimer.SetEnabled(false);
     fStatus->clear();
     const int pages = fViewer.PageCount();

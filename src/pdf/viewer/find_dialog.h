@@ -14,7 +14,7 @@ namespace pixolan {
 
 class TPXPdfViewer;
 
-// It searches one page at a time between events, so that a long document blocks nothing.
+// Searches one page at a time between events, so that a long document doesn't block the program.
 class TPdfFindDialog : public QDialog {
 public:
     TPdfFindDialog(TPXPdfViewer& viewer, QWidget* parent);
@@ -22,7 +22,7 @@ public:
     // An empty text keeps the last one.
     void Open(const QString& text, bool allPages);
     void StartSearch(bool backwards);
-    // By a place on the screen.
+    // `hit` is in screen coordinates.
     bool Covers(const QRect& hit) const;
     void MakeWayFor(const QRect& hit);
 

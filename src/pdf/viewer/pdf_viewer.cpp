@@ -19,7 +19,7 @@ namespace pixolan {
 
 TPXPdfViewer& TPixolanView::PdfViewer() {
     if (!fDocument) {
-        ButtonParams(); // they get the mouse first
+        ButtonParams(); // creates the buttons, which must get the mouse first
         auto viewer = std::make_unique<TPXPdfViewer>(*this);
         fDocument = viewer.get();
         fInteractionList.Add(std::move(viewer));
@@ -46,7 +46,8 @@ void TPXPdfViewer::SetEnabled(bool enabled) {
     fParent.WaitForImageReady();
     ClearSelection();
     delete fFindDialog;
-    // Else it would come back later under the file name of another picture, and be saved over that.
+    // Otherwise the document would reappear later under the file name of another picture, and be saved over
+    // that.
     if (!enabled && DocValid())
         fParent.Blank();
     fEnabled = enabled;
@@ -70,7 +71,7 @@ void TPXPdfViewer::SetAllowLayers(bool allow) {
     fParent.Update();
 }
 
-// The view leaves out what a document doesn't allow.
+// Sets the current modes again, so that the view drops those that a document doesn't allow.
 void TPXPdfViewer::ApplyMouseModes() {
     if (fEnabled && !fAllowLayers)
         fParent.SetLayersCurrent(0);
@@ -87,7 +88,7 @@ void TPXPdfViewer::UpdateButtons() {
     fParent.SetShowButtons(shown ? fParent.ShowButtons() + Paging : fParent.ShowButtons() - Paging);
 }
 
-// After anything that changes the pages' places or pixels.
+// Called after any change to the places or pixels of the pages.
 void TPXPdfViewer::Rearrange() {
     const TControlScope arranging = fParent.Temporarily(fArranging, true);
     fRendered.clear();
@@ -99,7 +100,7 @@ void TPXPdfViewer::Rearrange() {
 
 // The document
 
-// Whoever is asked for a password may close the view instead.
+// The user may close the view when asked for a password.
 void TPXPdfViewer::Load(const std::function<void()>& load) {
     const QPointer<QObject> alive(&fParent);
     std::exception_ptr error;
@@ -132,13 +133,13 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     if (fEnabled) {
         fParent.AbortTransition();
         fParent.BeginDocument();
-        // No picture lies behind the pages. That is no change which anybody should hear of.
+        // There is no picture behind the pages. This change must not call any handler.
         fParent.PXBitmap()->Allocate(1, 1, px24RGB, ColorToRGB(fParent.Background()));
         fParent.PXBitmap()->RemoveAlphaChannel();
     }
     fDocument = std::move(document);
     fDocument->OnChange = std::bind_front(&TPXPdfViewer::DocumentChanged, this);
-    // Who hears that the notes have been drawn may open another one.
+    // A handler that is told of the drawn notes may open another document.
     fDocument->OnPagesWillChange = [this, shown = fDocument.get()](bool& goesOn) {
         goesOn = LeavePage() && DocValid() && fDocument.get() == shown;
     };
@@ -181,7 +182,7 @@ bool TPXPdfViewer::LosesSignature() {
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
     fDocument->NoteSaved(fileName);
     fPageModified = false;
-    // Layers that aren't shown are not in the file.
+    // Layers that aren't shown haven't been saved.
     if (fParent.LayersCount() == 1 || fAllowLayers)
         fParent.SetModified(false);
 }
@@ -191,7 +192,7 @@ void TPXPdfViewer::DocumentChanged(int page) {
         fPageModified = true;
     fPageIndex = std::min(fPageIndex, PageCount() - 1);
     LayOutPages();
-    // What is being edited may be another item now.
+    // The index of the edited item may now belong to another one.
     if (fParent.TextEditingLayer() >= FirstPdfObject)
         fParent.LayersCancelEditor(false);
     ClearSelection();
@@ -234,7 +235,8 @@ bool TPXPdfViewer::HasNotes() const {
     return DocValid() && fEnabled && fAllowLayers && fParent.LayersCount() > 1;
 }
 
-// Layers find their places by the paper of their owner. On this one a pixel of the view stays one.
+// Layers are positioned by the paper in their owner's parameters. With this paper, a pixel of the view stays
+// one.
 void TPXPdfViewer::DrawNotes(TPdfDocument& document) {
     TIOParams& params = fParent.IO().Params();
     const TPXRectangle all = fParent.LayersRect(false, false);
@@ -247,14 +249,14 @@ void TPXPdfViewer::DrawNotes(TPdfDocument& document) {
     document.DrawOnPage(fPageIndex, draw, PageToPixels().inverted());
 }
 
-// The view's own document goes on without them, so that they can still be moved and undone.
+// The view's own document stays without the notes, so that they can still be moved and undone.
 std::unique_ptr<TPdfDocument> TPXPdfViewer::CopyWithNotes() {
     std::unique_ptr<TPdfDocument> copy = fDocument->Copy();
     DrawNotes(*copy);
     return copy;
 }
 
-// What is being edited belongs to the page, and so do the notes: they must not lie on the next one.
+// Finishes editing and draws the notes on the page, as they must not appear on the next one.
 bool TPXPdfViewer::LeavePage() {
     fParent.LayersCancelEditor(true);
     FrameItem(-1);
@@ -314,7 +316,7 @@ void TPXPdfViewer::SetPageIndex(int index) {
     ScrollToCurrentPage();
 }
 
-// A selected region or item, and notes, don't go along to another page.
+// Whether a selected region or item, or a note, is visible. They don't move to another page.
 bool TPXPdfViewer::IsWorkInSight() {
     const auto isSeen = [window = fParent.AreaInsideRulers()](const TRect& box) {
         return !Intersection(box, window).IsEmpty();
@@ -325,7 +327,7 @@ bool TPXPdfViewer::IsWorkInSight() {
     return seen;
 }
 
-// Whoever deletes or turns a page means the one before his eyes.
+// Users who delete or turn a page mean the one that they see.
 void TPXPdfViewer::SetPageToScrollPos(bool scrollingDown) {
     if (!fShowAllPages || fDragAnchor || fParent.IsEditingSelection() || fParent.IsLayerTransforming() ||
         (fNotesStay && HasNotes()))
@@ -350,7 +352,7 @@ void TPXPdfViewer::ViewChanged(int) {
         SetPageToScrollPos(fLastViewY >= before);
 }
 
-// A note may reach over the edge of its page.
+// A note may extend beyond the edge of its page.
 void TPXPdfViewer::PickPageAt(TPoint client) {
     const bool isNote = HasNotes() && (fParent.GetCurrentLayerGripAt(client.X, client.Y) != pxNone ||
                                        fParent.FindLayerAt(client.X, client.Y, true, false) > 0);

@@ -74,7 +74,7 @@ bool TPXPdfViewer::CanPasteFromClipboard() {
     return DocValid() && (ClipboardHasBitmap() || (offered && offered->hasText()));
 }
 
-// In points of the page as it is seen.
+// The result is in points of the page as it is displayed.
 QRectF TPXPdfViewer::PlaceToPaste(bool hasRegion) {
     const QSizeF size = fDocument->PageSize(fPageIndex);
     const QRectF page({}, TurnedSize(fViewRotation, size));
@@ -85,8 +85,8 @@ QRectF TPXPdfViewer::PlaceToPaste(bool hasRegion) {
     return place.intersects(page) ? place & page : page;
 }
 
-// What has come stands upright, however the view is turned. It is selected, so that the user can move it or
-// delete it again.
+// The pasted item is upright, however the view is turned. It is selected, so that the user can move or delete
+// it.
 bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
     if (!CanPasteFromClipboard())
         return false;
@@ -107,7 +107,7 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         QRectF(corner, page.bottomRight() - QPointF(margin, margin)).size().expandedTo({36, 36});
 
     fParent.LayersCancelEditor(true);
-    // Annotations lie over all that the page itself has.
+    // Annotations are above the whole content of the page.
     const bool isCovered =
         std::ranges::any_of(fDocument->Annotations(fPageIndex), &TPdfAnnotation::CoversText);
     if (picture) {
@@ -131,7 +131,7 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         };
         fDocument->DrawOnPage(fPageIndex, draw, toSeen.inverted());
     }
-    if (!DocValid()) // whoever heard of the change has closed it
+    if (!DocValid()) // a handler of the change has closed it
         return true;
     if (picture || isCovered)
         SelectAnnotation(int(fDocument->Annotations(fPageIndex).size()) - 1);

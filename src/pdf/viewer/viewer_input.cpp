@@ -1,4 +1,4 @@
-// What mouse and keys do on the pages. Selecting a region, and dragging the frame of an item, are the view's.
+// Mouse and keys on the pages. The view itself handles selecting a region and dragging the frame of an item.
 #include "foundation/pxsettings.h"
 #include "pdf/document/page_space.h"
 #include "pdf/pdf_viewer.h"
@@ -10,10 +10,10 @@ namespace pixolan {
 
 namespace {
 
-// A hand that clicks moves a little.
+// The mouse may move this far during a click.
 constexpr int ClickReach = 3;
 
-// Of a damaged page there is nothing to point at, and nobody is told so at each click.
+// A damaged page has no items, but clicks on it must not cause error messages.
 template <typename TFind>
 auto OnSoundPage(const TFind& find) -> decltype(find()) {
     try {
@@ -55,7 +55,7 @@ bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, in
         return false;
     const bool onGrip = fParent.Selected() && fParent.GetGripAt(x, y) != pxNone;
     if (PicksItems()) {
-        // What is framed can be dragged, whatever else lies there. A click is for that (see
+        // The framed item can be dragged, even if another one is above it. A click selects that one (see
         // MouseUpExclusive).
         const bool onFramed = HasSelectedItem() && fParent.Selected() && fParent.IsPointInsideSelection(x, y);
         const int item = onGrip || onFramed ? fItem : ItemUnderMouse();
@@ -69,7 +69,7 @@ bool TPXPdfViewer::MouseDownExclusive(TMouseButton button, TShiftState shift, in
     const TPXMouseInteract mode = fParent.MouseInteractGeneral();
     if (!mode.Has(miPdfSelectText))
         return false;
-    // Beside the text a press begins a region, and on a region it takes hold of that.
+    // A press beside the text begins a region, and a press on a region drags it.
     if (mode.Has(miPdfSelectRgn) && (onGrip || fParent.IsPointInsideSelection(x, y) || !HasTextAt(fPress))) {
         SelectText({}, {});
         return false;
@@ -113,7 +113,7 @@ void TPXPdfViewer::MouseMove(TShiftState, int x, int y, bool captured) {
             hover = pxiPdfHoverText;
         }
     } catch (const EPdfError&) {
-        // Of a damaged page there is nothing to point at.
+        // A damaged page has no links and no text.
     }
     const bool changed = std::exchange(fHover, hover) != hover;
     if (hover != pxiPdfHoverOther)
@@ -148,7 +148,7 @@ bool TPXPdfViewer::MouseUpExclusive(TMouseButton button, TShiftState, int x, int
 bool TPXPdfViewer::DoubleClickExclusive(int x, int y) {
     if (HasSelectedItem() && PicksItems()) {
         const int item = fItem;
-        FrameItem(item); // the second press has taken hold of the frame
+        FrameItem(item); // the second press has begun to drag the frame
         fParent.LayersActivateTextEditor(item);
         return true;
     }
@@ -191,7 +191,7 @@ bool TPXPdfViewer::RunShortcut(uint32_t key) {
         FindDialog();
     else if (key == VK_ESCAPE && CanCopyToClipboard())
         ClearSelection();
-    else if (fShowsButtons) // they have the keys that turn pages
+    else if (fShowsButtons) // the buttons handle the keys that turn pages
         return false;
     else if (key == VK_HOME || key == VK_END)
         SetPageIndex(key == VK_HOME ? 0 : PageCount() - 1);

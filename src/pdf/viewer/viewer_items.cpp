@@ -1,5 +1,5 @@
-// The objects and annotations of the current page. The one that is selected is framed by the view's own
-// selection, which the user moves and resizes as any other; the item follows when he lets go.
+// The objects and annotations of the current page. The selected item is framed by the view's own selection,
+// which the user can move and resize as usual. The item follows when the mouse is released.
 #include "foundation/geometry/rectangles.h"
 #include "pdf/document/page_space.h"
 #include "pdf/pdf_viewer.h"
@@ -14,7 +14,7 @@ std::optional<T> ItemOf(const std::vector<T>& items, int index) {
     return index < std::ssize(items) ? std::optional(items[size_t(index)]) : std::nullopt;
 }
 
-// Links and form fields are a part of the page to the user; a pop-up belongs to its note.
+// For the user, links and form fields are part of the page, and a pop-up belongs to its note.
 bool CanBePicked(const TPdfAnnotation& annotation) {
     const TPdfAnnotationType type = annotation.AnnotType();
     return type != patLink && type != patPopup && type != patWidget;
@@ -48,7 +48,8 @@ bool TPXPdfViewer::PicksItems() const {
                 .IsEmpty();
 }
 
-// What covers the others, else the smallest one there: a large one would hide those inside it.
+// Returns an item that covers the others, else the smallest one at this point, as a large one would hide
+// those inside it.
 int TPXPdfViewer::ItemAt(TPoint client) {
     const QPointF point = ScreenToPage(fPageIndex, client);
     int found = -1;
@@ -70,7 +71,7 @@ int TPXPdfViewer::ItemAt(TPoint client) {
     return found;
 }
 
-// Without an item the view's selection goes, whatever it stood for.
+// If there is no such item, the view's selection is removed, whatever it was for.
 void TPXPdfViewer::FrameItem(int item) {
     fItem = -1;
     if (!fEnabled || !DocValid())
@@ -107,7 +108,7 @@ void TPXPdfViewer::SelectionEdited() {
     if (!fParent.Selected())
         fItem = -1;
     else if (fItem < 0)
-        SelectText({}, {}); // what was chosen last is what is copied
+        SelectText({}, {}); // only the latest selection is copied
     const TRect now = RectangleToRect(fParent.SelectedRect());
     const std::optional<QRectF> bounds = BoundsOf(fItem);
     if (!bounds || now == fItemRect)

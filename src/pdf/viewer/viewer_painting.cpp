@@ -1,4 +1,4 @@
-// Where the pages lie, and their pixels in the view.
+// The layout of the pages, and their pixels in the view.
 #include <algorithm>
 
 #include <QRegion>
@@ -14,13 +14,13 @@ namespace {
 
 constexpr int PageGap = 10;
 constexpr int LongestSide = 40'000; // of a page at 100 %; the view keeps a selection mask of that size
-// A page up to this size is rendered whole, so that scrolling it costs nothing; a larger one around what is
-// seen of it.
+// A page up to this size is rendered as a whole, so that scrolling it is fast. Of a larger one, only the
+// visible part and a margin are rendered.
 constexpr int64_t WholePagePixels = 4 << 20;
 constexpr int RenderMargin = 192;
 constexpr int TimeToNextLook = 100; // milliseconds
 
-// As a marker pen does: what is dark stays dark.
+// Colours an area like a marker pen, which keeps dark pixels dark.
 void Tint(TPXBitmap& dest, const QRect& area, TColor color) {
     const TRGB tint = ColorToTRGB(color);
     const auto mix = [](uint8_t& sample, int by) {
@@ -34,7 +34,7 @@ void Tint(TPXBitmap& dest, const QRect& area, TColor color) {
         }
 }
 
-// Neighbours on a line become one box, when no more than `reach` times their height lies between them.
+// Joins neighbouring boxes on a line if the gap between them is at most `reach` times their height.
 std::vector<QRectF> Merged(const std::vector<QRectF>& boxes, const QTransform& toReading, int reach) {
     std::vector<QRectF> merged;
     for (const QRectF& onPage : boxes) {
@@ -75,7 +75,7 @@ void TPXPdfViewer::LayOutPages() {
     fDocumentRect = {0, 0, fLargestPage.Width, fPageRects.empty() ? 0 : fPageRects.back().Bottom};
 }
 
-// Empty for a page that isn't shown.
+// Returns an empty rectangle for a page that isn't shown.
 TRect TPXPdfViewer::RectOfPage(int page) const {
     const size_t index = fShowAllPages ? size_t(page) : page == fPageIndex ? 0 : SIZE_MAX;
     return index < fPageRects.size() ? fPageRects[index] : TRect();
@@ -138,7 +138,7 @@ TPdfDocument::TRendering TPXPdfViewer::RenderingAt(TSize size) const {
             {fSettings.Options.Has(pxpoAnnotations), fSettings.Options.Has(pxpoOptimizeForLCD)}};
 }
 
-// `needed` counts from the page's corner. Nothing while the engine is at work.
+// `needed` is relative to the page's corner. Returns nothing while the engine is busy.
 std::optional<TPXPdfViewer::TRenderedPart> TPXPdfViewer::Rendered(int page, const TRect& screen,
                                                                   const TRect& needed) {
     const TSize size{screen.Width(), screen.Height()};
@@ -154,7 +154,7 @@ std::optional<TPXPdfViewer::TRenderedPart> TPXPdfViewer::Rendered(int page, cons
     } catch (const EPdfBusy&) {
         return std::nullopt;
     } catch (const EPdfError&) {
-        // The other pages may be sound.
+        // The other pages may be intact.
         QImage unreadable(part.Width(), part.Height(), QImage::Format_BGR888);
         unreadable.fill(Qt::lightGray);
         return TRenderedPart{page, size, part, unreadable};

@@ -10,10 +10,10 @@ namespace pixolan {
 
 namespace {
 
-// At its own size, in the middle of the paper, where the margins that the printer can't reach are mostly
-// white. What is larger than the paper is made to fit between them.
+// Prints the page at its own size in the middle of the paper, as the margins that the printer can't reach are
+// mostly white. A page that is larger than the paper is reduced to fit between them.
 void PrintPage(TPrinter& printer, const TPdfDocument& document, int page, bool autoOrient, bool annotations) {
-    constexpr double Rounding = 2; // points, of the sizes of paper
+    constexpr double Rounding = 2; // tolerance for paper sizes, in points
     const double dotsPerPoint = printer.Resolution() / 72.0;
     QRectF room = ToQRect(ToDRect(printer.Paper().ToQt()));
     const QSizeF paper = room.size();

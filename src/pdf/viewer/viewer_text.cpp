@@ -52,7 +52,7 @@ QString TPXPdfViewer::SelectedText() const {
     QStringList pages;
     for (int page = fTextFrom.Page; HasSelectedText() && page <= fTextTo.Page; ++page)
         pages << fDocument->PageText(page).Text.mid(SelectedRange(page).First, SelectedRange(page).Count);
-    // The engine's marks for a divided word.
+    // Removes the engine's marks for a hyphenated word.
     return pages.join('\n').remove('\r').remove(QChar(2)).remove(QChar(0xFFFE));
 }
 
@@ -75,7 +75,7 @@ void TPXPdfViewer::ScrollIntoView(int page, const QRectF& box) {
     if (!client.contains(seen) || (fFindDialog && fFindDialog->Covers(onDesktop())))
         fParent.SetViewXY(fParent.ViewX() + (fitsAcross ? 0 : away.x()), fParent.ViewY() + away.y());
     if (fFindDialog)
-        fFindDialog->MakeWayFor(onDesktop()); // when the page can't
+        fFindDialog->MakeWayFor(onDesktop()); // if the page couldn't be scrolled away
 }
 
 bool TPXPdfViewer::FindStep(const TPdfSearch& search, int step) {

@@ -1,5 +1,5 @@
-// Archives through libarchive. It ends the program only when its functions are called in an order that they
-// don't allow, whatever the data is.
+// Archives through libarchive. The library only ends the program when its functions are called in a wrong
+// order, never because of the data.
 #include <array>
 #include <clocale>
 
@@ -31,11 +31,11 @@ private:
 };
 
 QDateTime TimeOf(bool isSet, time_t seconds) {
-    // In UTC: the local time of each member would cost more than the rest of it.
+    // UTC, as the local time would cost more than all other work for a member.
     return isSet ? QDateTime::fromSecsSinceEpoch(seconds, QTimeZone::utc()) : QDateTime();
 }
 
-// ZIP archives of older programs have the characters of DOS.
+// Older programs store names in ZIP archives with the characters of DOS.
 QString NameOf(QByteArrayView stored, int format) {
     if (format == ARCHIVE_FORMAT_ZIP && !stored.isValidUtf8())
         if (const std::optional<QString> name = DecodeText(stored.toByteArray(), "CP850"))
@@ -68,8 +68,8 @@ TReader::TReader(TStream& stream, const QString& password) : fStream(stream) {
     if (!fArchive)
         throw std::bad_alloc();
     const TUtf8Scope utf8;
-    // Not all of the library's: for some it would start other programs, and some would read files of this
-    // machine that the archive only names.
+    // Some formats of the library are left out, as it would start other programs for them, or read files of
+    // this machine that the archive only names.
     for (auto support :
          {archive_read_support_filter_bzip2, archive_read_support_filter_gzip, archive_read_support_filter_xz,
           archive_read_support_format_7zip, archive_read_support_format_cab,
@@ -128,7 +128,7 @@ std::optional<TArchiveMember> TReader::Next() {
         return std::nullopt;
     }
     const int format = archive_format(fArchive) & ARCHIVE_FORMAT_BASE_MASK;
-    // Any bytes at all are "raw".
+    // The format "raw" accepts any bytes, so it only counts for a compressed file.
     if (format == ARCHIVE_FORMAT_RAW && archive_filter_count(fArchive) < 2) {
         fFailure = QStringLiteral("The file is no archive of a kind that can be read");
         return std::nullopt;

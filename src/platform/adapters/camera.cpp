@@ -50,7 +50,7 @@ std::mutex& DriverLock() {
     return lock;
 }
 
-// The bytes of one file on their way from the camera. No exception may pass through the library.
+// Receives the bytes of one file from the camera. No exception may pass through the library.
 struct TReception {
     const IPortableDevice::TSink& Sink;
     uint64_t Size = 0;
@@ -144,11 +144,12 @@ public:
     void Write(const QString& folderId, const QString& name, TFileStream& source) override {
         const std::lock_guard lock(fLock);
         const TPlace place(ChildObjectId(folderId, name));
-        // Cards know no case.
+        // File names on cards ignore case.
         if (Names(folderId, gp_camera_folder_list_files).contains(name, Qt::CaseInsensitive))
             Checked(GP_ERROR_FILE_EXISTS);
         QScopeGuard removePartial([&] { DeleteFile(place); });
-        // Not every driver can send from a handler. The library closes the handle that it is given.
+        // Sends from a file handle, as not every driver can send from a callback. The library closes the
+        // handle that it gets.
         const int handle = fcntl(source.Handle(), F_DUPFD_CLOEXEC, 0);
         CameraFile* made = nullptr;
         Checked(handle < 0 ? GP_ERROR_IO : gp_file_new_from_fd(&made, handle));
@@ -160,7 +161,7 @@ public:
         const QScopeGuard unwatch([&] { gp_context_set_cancel_func(fContext.get(), nullptr, nullptr); });
         Checked(gp_camera_folder_put_file(fCamera.get(), place.Folder.constData(), place.Name.constData(),
                                           GP_FILE_TYPE_NORMAL, made, fContext.get()));
-        // Some drivers say nothing of a full card.
+        // Some drivers don't report a full card.
         if (const int64_t size = File(folderId, name).Size; size >= 0 && size != source.Size())
             Checked(GP_ERROR_IO_WRITE);
         removePartial.dismiss();
@@ -237,7 +238,7 @@ private:
             fStorages.push_back({id, DeviceObjectId.toString(), names.Take(name.isEmpty() ? "Storage" : name),
                                  TDeviceObjectKind::Storage});
         };
-        // A driver that knows no storages has its folders at the top.
+        // A driver that doesn't know storages has its folders at the top.
         if (!known)
             return add("/", {});
         for (const CameraStorageInformation& storage : std::span(list, size_t(count))) {
@@ -310,7 +311,7 @@ private:
     std::atomic<int> fCancels = 0;
 };
 
-// What the kernel knows of the device at a port such as "usb:001,004", without opening it.
+// Reads what the kernel knows about the device at a port such as "usb:001,004", without opening it.
 class TUsbFacts {
 public:
     explicit TUsbFacts(const QString& port) {
@@ -351,7 +352,7 @@ public:
                 const char* port = nullptr;
                 Checked(gp_list_get_name(found.get(), index, &model));
                 Checked(gp_list_get_value(found.get(), index, &port));
-                // "usb:" alone stands for whichever camera comes first.
+                // "usb:" alone stands for the first camera that is found.
                 if (!QByteArrayView(port).startsWith("disk:") && QByteArrayView(port) != "usb:")
                     cameras.push_back(Describe(QString::fromUtf8(model), QString::fromUtf8(port)));
             }
@@ -371,7 +372,7 @@ public:
     }
 
 private:
-    // Loading them takes 50 ms.
+    // Loads the drivers on first use, as that takes 50 ms.
     CameraAbilitiesList* Drivers() {
         if (!fDrivers) {
             TOwned<CameraAbilitiesList> drivers = Make(gp_abilities_list_new, gp_abilities_list_free);
@@ -387,8 +388,8 @@ private:
         return ports;
     }
 
-    // Without any, the library would load all its drivers and scan the empty bus once for each of their
-    // models, losing memory each time.
+    // Without any USB device, the library would load all its drivers and scan the empty bus once for each of
+    // their models, losing memory each time.
     static bool HasUsbDevice(GPPortInfoList& ports) {
         for (int index = 0; index < gp_port_info_list_count(&ports); ++index) {
             GPPortInfo port = nullptr;
@@ -414,7 +415,8 @@ private:
         const auto hex = [](int number) { return QStringLiteral("%1").arg(number, 4, 16, QChar(u'0')); };
         const QString product = "vid_" + usb.Fact("idVendor", hex(abilities.usb_vendor)) + "&pid_" +
                                 usb.Fact("idProduct", hex(abilities.usb_product));
-        // The drivers for a whole class, and those for a maker's phones, have no name that a user knows.
+        // Drivers for a whole class of devices, and those for a maker's phones, have names that users don't
+        // know.
         const bool isPlayer = abilities.device_type == GP_DEVICE_AUDIO_PLAYER;
         return {.Id = MakeDeviceId({"usb", product, usb.Fact("serial")}),
                 .Name = isPlayer || abilities.usb_vendor == 0 ? usb.Fact("product", model) : model,

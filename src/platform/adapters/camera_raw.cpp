@@ -1,4 +1,4 @@
-// LibRaw has no assertions. What it raises inside becomes a result of its functions.
+// LibRaw has no assertions. Its functions turn their exceptions into results.
 #include <algorithm>
 #include <cstdio>
 #include <memory>
@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// The library's view of a stream, after the model of C's files.
+// Gives the library access to a stream, with functions like those for C's files.
 class TRawStream final : public LibRaw_abstract_datastream {
 public:
     explicit TRawStream(TStream& stream) : fProvider(stream), fSize(fProvider.size()) { seek(0, SEEK_SET); }
@@ -24,7 +24,7 @@ public:
     INT64 tell() override { return fProvider.tell(); }
     int eof() override { return fProvider.eof(); }
     int get_char() override { return fProvider.silent_getc(); }
-    void* make_jas_stream() { return nullptr; } // which only some versions ask for
+    void* make_jas_stream() { return nullptr; } // only called by some versions
 
     int read(void* buffer, size_t size, size_t count) override {
         return size ? int(fProvider.silent_read(buffer, int64_t(size * count)) / size) : 0;
@@ -61,9 +61,9 @@ private:
 
 using TImage = std::unique_ptr<libraw_processed_image_t, decltype(&LibRaw::dcraw_clear_mem)>;
 
-// It is too large for the stack of a thread.
+// The decoder is too large for the stack of a thread.
 std::unique_ptr<LibRaw> NewDecoder(const TRawSettings& settings) {
-    // By default it writes its complaints to the terminal.
+    // By default the decoder writes its errors to the terminal.
 #if LIBRAW_MINOR_VERSION < 21
     auto decoder =
         std::make_unique<LibRaw>(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK);

@@ -23,7 +23,7 @@ struct TTransfer {
     std::exception_ptr Error;
 };
 
-// No exception may pass through the library's C code: it is kept and raised afterwards.
+// No exception may pass through the library's C code, so it is kept and raised afterwards.
 size_t Receive(char* data, size_t, size_t count, void* transfer) {
     auto& state = *static_cast<TTransfer*>(transfer);
     if (int64_t(count) > state.Options.LargestReply - state.Received)
@@ -49,7 +49,7 @@ int ReportProgress(void* transfer, curl_off_t total, curl_off_t received, curl_o
     }
 }
 
-// "image/svg+xml; charset=..." gives "svg". What a server says never gets further than letters and digits.
+// "image/svg+xml; charset=..." gives "svg". Only letters and digits of the server's text are used.
 QString ExtensionOfReply(CURL* request, const QString& url) {
     const char* contentType = nullptr;
     curl_easy_getinfo(request, CURLINFO_CONTENT_TYPE, &contentType);
@@ -89,13 +89,13 @@ std::optional<QString> TCurlEngine::Download(const QString& url, TStream& destin
     set(CURLOPT_PROTOCOLS_STR, "http,https,ftp");
     set(CURLOPT_REDIR_PROTOCOLS_STR, address.startsWith("https:") ? "https" : "http,https");
     set(CURLOPT_FOLLOWLOCATION, 1L);
-    // An announced length; what comes unannounced is counted.
+    // Limits the announced length. `Receive` counts the bytes when none was announced.
     set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t(options.LargestReply));
-    // The text of an error page is no picture.
+    // The text of an error page must not be taken for a picture.
     set(CURLOPT_FAILONERROR, 1L);
     set(CURLOPT_MAXREDIRS, 10L);
     set(CURLOPT_CONNECTTIMEOUT, 30L);
-    // A server that has gone quiet: less than a byte a second for a minute.
+    // Gives up when the server sends less than a byte per second for a minute.
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, 60L);
     set(CURLOPT_NOSIGNAL, 1L);
@@ -105,7 +105,7 @@ std::optional<QString> TCurlEngine::Download(const QString& url, TStream& destin
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFOFUNCTION, &ReportProgress);
     set(CURLOPT_XFERINFODATA, &transfer);
-    // Passwords go only to who asks for them, in the safest form that he knows.
+    // Passwords are only sent to servers that ask for them, in the safest form that the server supports.
     set(CURLOPT_HTTPAUTH, CURLAUTH_ANY);
     set(CURLOPT_PROXYAUTH, CURLAUTH_ANY);
     const QByteArray proxy = options.ProxyAddress.toUtf8();

@@ -1,5 +1,5 @@
-// The libraries behind it stop the program when damaged data isn't what they expect, and can't be stopped
-// while they write. So all is done in a process of its own.
+// The libraries for HEIF end the program when damaged data isn't what they expect, and can't be interrupted
+// while they write. So everything is done in a separate process.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -28,7 +28,7 @@ void Check(const heif_error& error) {
         throw EPlatformError("HEIF: " + QString::fromUtf8(error.message));
 }
 
-// For the library's routines that hand out a new object through their last argument.
+// Calls a function of the library that returns a new object through its last argument.
 template <typename Owner, typename F>
 Owner Take(F make) {
     typename Owner::pointer object = nullptr;
@@ -61,7 +61,7 @@ QImage DecodeImage(const heif_image_handle* handle) {
     const QImage::Format format = FormatOf(handle);
     const bool hasAlpha = heif_image_handle_has_alpha_channel(handle);
     const bool isDeep = QImage::toPixelFormat(format).bitsPerPixel() == 64;
-    // The coded planes and the colours made of them.
+    // Decoding needs memory for the coded planes and for the colours that are made of them.
     const int64_t area = int64_t(heif_image_handle_get_width(handle)) * heif_image_handle_get_height(handle);
     if (!IsMemoryAvailable(area * (isDeep ? 14 : 7)))
         throw std::bad_alloc();
@@ -88,8 +88,8 @@ QImage DecodeImage(const heif_image_handle* handle) {
     return pixels;
 }
 
-// The first block of a type and, where that is named, of a content type. One that is longer than the file
-// says the same again and again.
+// Returns the first block of a type and, if one is given, of a content type. Skips a block that is longer
+// than the file, as it repeats the same bytes again and again.
 QByteArray MetadataOf(const heif_image_handle* handle, qsizetype fileSize, const char* type,
                       QByteArrayView contentType = {}) {
     std::vector<heif_item_id> ids(size_t(heif_image_handle_get_number_of_metadata_blocks(handle, type)));
@@ -117,7 +117,7 @@ QByteArray ExifOf(const heif_image_handle* handle, qsizetype fileSize) {
 class THeifDecoder final : public IFrameDecoder {
 public:
     explicit THeifDecoder(const QByteArray& file) : fFile(file) {
-        // Panoramas can be longer than the library allows by itself, also those that it has written.
+        // By default the library refuses long panoramas, even those that it has written.
         constexpr int LongestSide = 65536;
         heif_context_set_maximum_image_size_limit(fContext.get(), LongestSide);
         Check(heif_context_read_from_memory_without_copy(fContext.get(), fFile.constData(),
@@ -209,7 +209,7 @@ private:
         const double quality = encoding.Quality * 100;
         Check(heif_encoder_set_lossy_quality(
             encoder.get(), int(std::lround(encoding.IsAV1 ? quality : HEVCQualityOf(quality)))));
-        // The encoder's own choice, "slow", takes three times as long for files that are 2 to 3 % smaller.
+        // The encoder's default, "slow", takes three times as long for files that are 2 to 3 % smaller.
         if (!encoding.IsAV1)
             Check(heif_encoder_set_parameter_string(encoder.get(), "preset", "medium"));
         Check(heif_encoder_set_parameter(encoder.get(), "chroma",
@@ -218,7 +218,8 @@ private:
                                                                                           : "420"));
         const TImage image = ImageOf(pixels);
         if (encoding.IsLossless) {
-            // Luminance and colour differences would round, and half the colour resolution would lose more.
+            // Stores RGB, as the conversion to luminance and colour differences would round, and half the
+            // colour resolution would lose more.
             Check(heif_encoder_set_lossless(encoder.get(), true));
             colors->matrix_coefficients = heif_matrix_coefficients_RGB_GBR;
             Check(heif_image_set_nclx_color_profile(image.get(), colors.get()));

@@ -1,6 +1,6 @@
-// Where damaged data contradicts what the library expects, it stops the program. That happens in
-// high-throughput coding, which is rare: such files are read in a process of their own. It would cost the
-// others a quarter of a second for a photograph.
+// The library ends the program when damaged data contradicts what it expects. That happens in high-throughput
+// coding, which is rare, so such files are read in a separate process. For other files this would cost a
+// quarter of a second per photograph.
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -35,7 +35,8 @@ int64_t DivideUp(int64_t value, int64_t divisor) {
     return (value + divisor - 1) / divisor;
 }
 
-// One run of the library over a stream, whose positions it counts from where that stands now.
+// One run of the library over a stream. The library counts positions from where the stream stands at the
+// start.
 class TSession {
 public:
     TSession(TStream& stream, opj_codec_t* codec, bool isInput)
@@ -63,7 +64,8 @@ public:
 private:
     static TSession& Of(void* session) { return *static_cast<TSession*>(session); }
 
-    // The first one tells the cause. Called from the library's threads too, one at a time.
+    // Keeps the first error, as it tells the cause. The library's threads call this function too, one at a
+    // time.
     static void NoteError(const char* text, void* session) {
         if (Of(session).fError.isEmpty())
             Of(session).fError = QString::fromUtf8(text).trimmed();
@@ -79,7 +81,7 @@ private:
     static OPJ_OFF_T Skip(OPJ_OFF_T count, void* session) {
         return Seek(Of(session).fProvider.tell() + count - Of(session).fStart, session) ? count : -1;
     }
-    // An output stream grows by being written to behind its end.
+    // An output stream grows when it is written to behind its end, so such positions are allowed.
     static OPJ_BOOL Seek(OPJ_OFF_T position, void* session) {
         return position >= 0 && Of(session).fProvider.seek(Of(session).fStart + position, soBeginning);
     }
@@ -97,7 +99,7 @@ opj_cparameters_t ParametersOf(const TJ2kEncoding& encoding) {
     parameters.tile_size_on = true;
     parameters.cp_tdx = encoding.TileWidth;
     parameters.cp_tdy = encoding.TileHeight;
-    // Each resolution halves the tiles. The library spoils one of which no pixel is left.
+    // Each resolution halves the tiles. The library damages a tile of which no pixel is left.
     const int narrowest =
         std::min((encoding.Width - 1) % encoding.TileWidth, (encoding.Height - 1) % encoding.TileHeight) + 1;
     while (narrowest >> (parameters.numresolution - 1) == 0)
@@ -137,7 +139,8 @@ TImage ImageOf(const TJ2kEncoding& encoding) {
     return image;
 }
 
-// Component after component, in bytes where the samples fit them. False when the work is to stop.
+// Collects the samples of a tile, one component after the other, in bytes where they fit. Returns false when
+// the work must stop.
 bool GatherTile(const TJ2kEncoding& encoding, int left, int top, const IJpeg2000Engine::TGiveSamples& give,
                 std::vector<uint8_t>& tile) {
     const int right = std::min(left + encoding.TileWidth, encoding.Width);
@@ -161,7 +164,7 @@ bool GatherTile(const TJ2kEncoding& encoding, int left, int top, const IJpeg2000
 }
 
 struct TDecoded {
-    TImage Image; // has the samples
+    TImage Image; // owns the samples
     std::vector<TJ2kPlane> Planes;
 };
 
@@ -171,7 +174,7 @@ TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding, const std::functi
     opj_set_default_decoder_parameters(&parameters);
     parameters.cp_reduce = decoding.Reduction;
     session.Require(opj_setup_decoder(session.Codec(), &parameters));
-    // Its forgiving mode reads behind the end of damaged data.
+    // The library's tolerant mode reads behind the end of damaged data.
     opj_decoder_set_strict_mode(session.Codec(), true);
     opj_codec_set_threads(session.Codec(), decoding.Threads > 1 ? decoding.Threads : 0);
 
@@ -182,7 +185,7 @@ TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding, const std::functi
     if (decoding.Bottom > 0)
         session.Require(opj_set_decode_area(session.Codec(), header, header->x0, decoding.Top, header->x1,
                                             decoding.Bottom));
-    // With those that were called off and still go on.
+    // This includes pictures that were cancelled and are still being decoded.
     constexpr int64_t MostMemory = 640 << 20;
     int64_t bytes = 0;
     for (const opj_image_comp_t& component : std::span(image->comps, image->numcomps))
@@ -205,7 +208,7 @@ TDecoded Decode(TStream& stream, const TJ2kDecoding& decoding, const std::functi
     return {std::move(image), std::move(planes)};
 }
 
-// A file in memory, which can't be read any further once nobody wants it.
+// A file in memory that gives no more bytes once it isn't wanted.
 class TWantedFile final : public TMemoryStream {
 public:
     using TMemoryStream::TMemoryStream;
@@ -216,7 +219,7 @@ public:
     std::atomic<bool> IsWanted = true;
 };
 
-// The library can't be stopped while it works on a tile. Whoever calls it off doesn't wait for that.
+// The library can't be interrupted while it works on a tile. A caller that cancels doesn't wait for that.
 TDecoded DecodeWhileWanted(const QByteArray& bytes, const TJ2kDecoding& decoding,
                            const std::function<bool()>& goesOn) {
     const auto file = std::make_shared<TWantedFile>(bytes);
@@ -232,8 +235,8 @@ TDecoded DecodeWhileWanted(const QByteArray& bytes, const TJ2kDecoding& decoding
     return decoded.get();
 }
 
-// Whether any header, also that of a tile, may ask for high-throughput coding. Compressed data that looks
-// like one does no harm.
+// Whether any header, also that of a tile, may ask for high-throughput coding. It does no harm when
+// compressed data looks like such a header.
 bool IsHighThroughput(const QByteArray& file) {
     constexpr uint8_t CodingStyle = 0x52, StyleOfComponent = 0x53, HighThroughput = 0x40, LargestSide = 8;
     const auto byteAt = [&](qsizetype place) { return uint8_t(place < file.size() ? file[place] : 0); };
@@ -241,8 +244,8 @@ bool IsHighThroughput(const QByteArray& file) {
         const uint8_t marker = byteAt(at + 1);
         if ((marker != CodingStyle && marker != StyleOfComponent) || byteAt(at + 2) != 0)
             continue;
-        // The number of resolutions, the two sides of a block, and how it is coded. A component's number has
-        // one byte or two.
+        // The marker names the number of resolutions, the two sides of a block, and how it is coded. A
+        // component's number has one byte or two.
         for (const int place : {marker == CodingStyle ? 9 : 6, marker == CodingStyle ? 9 : 7})
             if (byteAt(at + place + 1) <= LargestSide && byteAt(at + place + 2) <= LargestSide &&
                 (byteAt(at + place + 3) & HighThroughput))
@@ -251,10 +254,10 @@ bool IsHighThroughput(const QByteArray& file) {
     return false;
 }
 
-// Lives in the other process.
+// Runs in the other process.
 class TJ2kReader final : public IReader {
 public:
-    // The number of planes, all of them, and the samples of each.
+    // Returns the number of planes, the planes themselves, and the samples of each.
     QByteArray Answer(const QByteArray& request) override {
         TMemoryStream file(request);
         TJ2kDecoding decoding;

@@ -1,5 +1,5 @@
-// The library trusts its input: it stops the program on damaged data, or runs over its buffers. Nor can it be
-// stopped while it writes. So all is done in a process of its own.
+// The library trusts its input: it ends the program on damaged data, or overruns its buffers. It can't be
+// interrupted while it writes either. So everything is done in a separate process.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -33,7 +33,7 @@ bool IsLinear(const PKPixelInfo& info) {
            info.cfColorFormat == CF_RGBE;
 }
 
-// The format that the library's rows have, or RGBA64 for those that must be computed.
+// Returns the format of the library's rows, or one of 16 bits for rows that must be computed.
 QImage::Format FormatOf(const PKPixelInfo& info) {
     const bool hasAlpha = info.grBit & PK_pixfmtHasAlpha, isPremultiplied = info.grBit & PK_pixfmtPreMul;
     const bool isBGR = info.grBit & PK_pixfmtBGR;
@@ -71,7 +71,7 @@ QImage::Format FormatOf(const PKPixelInfo& info) {
     return isBGR ? QImage::Format_ARGB32 : QImage::Format_RGBA8888;
 }
 
-// Fixed-point numbers have 13 and 24 bits behind the point.
+// Fixed-point numbers have 13 or 24 bits behind the point.
 float LinearSample(const PKPixelInfo& info, const uint8_t* pixel, int channel) {
     switch (info.bdBitDepth) {
     case BD_16S:
@@ -91,7 +91,7 @@ uint16_t ToSample(float value) {
     return uint16_t(value > 0 ? std::lround(std::min(value, 1.0f) * 65535) : 0);
 }
 
-// Light as it is measured becomes sRGB; what is brighter than white is cut.
+// Converts linear light to sRGB. Samples that are brighter than white are clipped.
 QRgba64 FromLinear(const PKPixelInfo& info, const uint8_t* pixel) {
     const float alpha = info.grBit & PK_pixfmtHasAlpha ? LinearSample(info, pixel, 3) : 1;
     auto color = [&](int channel) {
@@ -115,7 +115,7 @@ void ConvertRow(const PKPixelInfo& info, const uint8_t* from, uint8_t* to, int w
     }
 }
 
-// The library works in blocks of 16 x 16 pixels, also at the edges.
+// The library needs room for whole blocks of 16 x 16 pixels, also at the edges.
 struct TRows {
     TRows(QSize size, uint32_t bitsPerPixel)
         : Stride((size_t(size.width()) + 127) / 128 * 16 * bitsPerPixel),
@@ -128,7 +128,7 @@ struct TRows {
 
 // ---- Reading ----
 
-// Lives in the other process.
+// Runs in the other process.
 class TJpegXrDecoder final : public IFrameDecoder {
 public:
     explicit TJpegXrDecoder(const QByteArray& file)
@@ -151,7 +151,7 @@ public:
     QImage Decode(int index, int divisor) override {
         CheckIsWhole();
         const QSize size((Size().width() + divisor - 1) / divisor, (Size().height() + divisor - 1) / divisor);
-        // When the library reduces such a picture itself, the colours are black.
+        // When the library reduces a grey picture with alpha itself, the colours are black.
         const bool isCodedGray = fHeader.WMP.wmiSCP.cfColorFormat == Y_ONLY; // whatever the header says
         if (divisor > 1 && isCodedGray && (fInfo.grBit & PK_pixfmtHasAlpha))
             return Decode(index, 1)
@@ -175,7 +175,7 @@ private:
             throw EPlatformError("JPEG XR: the data can't be decoded");
     }
 
-    // Never closed: the process ends with its file.
+    // The decoder is never closed, as the process ends with its file.
     PKImageDecode& Open() const {
         WMPStream* stream = nullptr;
         PKImageDecode* decoder = nullptr;
@@ -186,7 +186,7 @@ private:
 
     QSize Size() const { return {int(fHeader.uWidth), int(fHeader.uHeight)}; }
 
-    // The library would go on with whatever its buffer holds.
+    // If the file is cut off, the library would go on with whatever its buffer holds.
     void CheckIsWhole() const {
         const WmpDEMisc& places = fHeader.WMP.wmiDEMisc;
         const uint64_t end = std::max(uint64_t(places.uImageOffset) + places.uImageByteCount,
@@ -293,8 +293,8 @@ private:
                       const TFrameEncoding& encoding) override {
         const PKPixelFormatGUID& format = StoredFormat(pixels, facts.IsCMYK);
         const PKPixelInfo info = InfoOf(format);
-        // The step of the quantiser: 1 loses nothing. Steps double every 16, so deep samples take larger
-        // ones.
+        // The step of the quantiser: 1 is lossless. Its effect doubles every 16 steps, so deep samples take
+        // larger ones.
         const bool isLossless = encoding.IsLossless || encoding.Quality >= 1 || info.bdBitDepth == BD_1;
         const auto step = U8(isLossless ? 1
                                         : std::lround(5 + 62 * (1 - encoding.Quality)) +
@@ -305,7 +305,7 @@ private:
             options->cfColorFormat = COLORFORMAT(encoding.Subsampling);
         options->bdBitDepth = BD_LONG;
         options->olOverlap = OVERLAP(encoding.Overlap);
-        // The library collects the parts of larger pictures in temporary files whose names can be foreseen.
+        // The library collects the parts of larger pictures in temporary files with predictable names.
         constexpr int64_t MostPixelsInMemory = 16'000'000;
         options->bfBitstreamFormat = SPATIAL;
         if (int64_t(pixels.width()) * pixels.height() < MostPixelsInMemory) {
@@ -334,7 +334,7 @@ private:
         QByteArray stored = StoredRows(pixels, info, rows);
         Check(encoder->WritePixels(encoder, U32(pixels.height()), reinterpret_cast<U8*>(stored.data()),
                                    U32(rows.Stride)));
-        // The library counts the alpha plane from the beginning of the file.
+        // Corrects the length of the alpha plane, which the library counts from the beginning of the file.
         constexpr size_t ValueInEntry = 8;
         if (options->uAlphaMode == 2)
             Check(PutULong(&output, encoder->WMP.wmiDEMisc.uOffAlphaByteCount + ValueInEntry,
@@ -342,7 +342,7 @@ private:
         return output.Bytes;
     }
 
-    bool fHasRead = false; // and decoders are never closed
+    bool fHasRead = false; // decoders are never closed, so this process can't read again
 };
 
 }

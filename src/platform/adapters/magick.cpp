@@ -1,5 +1,5 @@
-// ImageMagick's assertions are about its callers' arguments, never about data. It ends the program where it
-// has no memory for its own small records.
+// ImageMagick's assertions check its callers' arguments, never data. The library ends the program when it has
+// no memory for its own small records.
 #include <algorithm>
 
 #include <dlfcn.h>
@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-// Takes over memory of the library.
+// Copies memory of the library and frees it.
 QByteArray TakeBytes(void* memory, qsizetype size = -1) {
     const QByteArray bytes(static_cast<const char*>(memory), size);
     MagickRelinquishMemory(memory);
@@ -38,7 +38,7 @@ struct TRowLayout {
     StorageType Storage;
 };
 
-// A grey pixel has the same value in all three channels; its red is exact where its intensity is rounded.
+// A grey pixel has the same value in all three channels. Its red is exact, while its intensity is rounded.
 TRowLayout LayoutOf(TMagickPixels pixels, bool isImport) {
     const char* gray = isImport ? "I" : "R";
     switch (pixels) {
@@ -129,24 +129,24 @@ void TMagickWand::Check(bool succeeded) {
 void TMagickWand::SetCoder(const QByteArray& coder) {
     if (!MagickSetFormat(fWand, coder.constData()))
         throw EPlatformError("ImageMagick: this installation has no coder for " + QString::fromLatin1(coder));
-    // A coder before the name is the only choice that the content doesn't overrule.
+    // The content overrules every choice of a coder except for one before the name.
     MagickSetFilename(fWand, QByteArray(coder + ':' + fScene).constData());
 }
 
-// Some coders return what they have of a damaged file.
+// Some coders succeed with the intact part of a damaged file, so errors are checked too.
 void TMagickWand::CheckLoaded(bool succeeded) {
     Check(succeeded && PageCount() > 0 && MagickGetExceptionType(fWand) < ErrorException);
 }
 
 void TMagickWand::Ping(const QByteArray& coder, const QByteArray& file) {
-    if (coder == "MAT") // refuses every file that it may not read whole
+    if (coder == "MAT") // this coder refuses every file that it may not read whole
         return Read(coder, file);
     SetCoder(coder);
     const MagickInfo* info = GetMagickInfo(coder.constData(), NewException().get());
     if (GetMagickBlobSupport(info))
         return CheckLoaded(MagickPingImageBlob(fWand, file.constData(), size_t(file.size())));
-    // When it reads, the library makes a file for the coders that need one; when it pings, it doesn't, and
-    // they call themselves until they wait for their own lock.
+    // Some coders need a file. The library only makes one for reading. When it pings, these coders call
+    // themselves until they wait for their own lock.
     TTemporaryFile copy;
     copy.WriteBytes(file);
     Ping(coder, copy.Handle());
@@ -158,7 +158,8 @@ void TMagickWand::Ping(const QByteArray& coder, int fileHandle) {
     CheckLoaded((coder == "MAT" ? MagickReadImage : MagickPingImage)(fWand, name.constData()));
 }
 
-// The library's own report takes seconds to measure pixels that were never read, and finds them all black.
+// The library's own report would take seconds to measure pixels that were never read, and find them all
+// black.
 QByteArray TMagickWand::Identify() {
     const Image& image = *GetImageFromMagickWand(fWand);
     QByteArray report = "Image:\n";
@@ -221,8 +222,8 @@ void TMagickWand::NewPage(const TMagickFacts& facts) {
     Check(MagickSetImageMatte(fWand, facts.HasAlpha ? MagickTrue : MagickFalse));
 }
 
-// Debian's 6.9.11 has a writer for MAT that calls a routine which its library lacks; that ends the program.
-// Those for films write the pixels as they are.
+// In Debian's 6.9.11, the writer for MAT calls a function that the library lacks, which ends the program. The
+// writers for films store nothing but the plain pixels.
 static bool HasBrokenWriter(const QByteArray& coder) {
     if (coder == "M2V" || coder == "MP4")
         return true;
@@ -263,7 +264,7 @@ void TMagickEngine::Start() {
     if (std::exchange(fRuns, true))
         return;
     MagickWandGenesis();
-    // What a hostile file may take at most. Stricter limits of the system's policy stay.
+    // Limits what a hostile file may take. Stricter limits of the system's policy stay.
     constexpr MagickSizeType Gigabyte = 1 << 30;
     constexpr std::pair<ResourceType, MagickSizeType> Limits[] = {
         {WidthResource, 65535},         {HeightResource, 65535}, {ListLengthResource, 4096},

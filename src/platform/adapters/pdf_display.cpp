@@ -1,5 +1,5 @@
 // The library can't be interrupted, and a few bytes can keep it busy for ever. So every document is read in a
-// process of its own, which ends when a page takes too long; the next page gets another one. The program
+// separate process, which ends when a page takes too long; the next page gets a new process. The program
 // never loads the library.
 #include "platform/engines/pdf_engine.h"
 
@@ -27,7 +27,8 @@ public:
 
     int PageCount() override { return fPageCount; }
 
-    // Who lists the pages of a long document gets the next ones along, twice as many each time.
+    // When a caller lists the pages of a long document, the sizes of the next pages are fetched too, twice as
+    // many each time.
     QSizeF PageSize(int page) override {
         constexpr int MostAtOnce = 256;
         const int known = int(fSizes.size()), end = fFirstSize + known;
@@ -73,12 +74,12 @@ public:
     }
 
 private:
-    // What a document is worth: large ones may hold maps that take long to draw, a few bytes can't. What is
-    // translucent costs much for each pixel.
+    // Large documents get more time and memory, as they may hold maps that take long to draw. Translucent
+    // content costs much for each pixel.
     TReaderLimits Limits(double pixels) const {
         constexpr double LeastSeconds = 2, MostSeconds = 60, BytesPerSecond = 100e3, PixelsPerSecond = 1e6;
-        // A JPEG 2000 picture unfolds to hundreds of times its size, and each translucent group is drawn by
-        // itself. A page that lacks memory for a picture comes without it.
+        // A JPEG 2000 picture expands to hundreds of times its size, and each translucent group is drawn
+        // separately. If memory is lacking for a picture, the page comes without it.
         constexpr double LeastMemory = 768 << 20, MostMemory = 8.0 * (1 << 30), MemoryPerByte = 300,
                          MemoryPerPixel = 40;
         const auto size = double(fBytes.size());
@@ -88,7 +89,7 @@ private:
     }
 
     void Open() {
-        // Its pages are only counted. Documents of 10,000 need a tenth of a second.
+        // Opening only counts the pages. A document of 10,000 pages needs a tenth of a second.
         constexpr double LeastSeconds = 2, BytesPerSecond = 1e6;
         TReaderLimits limits = Limits(0);
         limits.Seconds = std::min(limits.Seconds, LeastSeconds + double(fBytes.size()) / BytesPerSecond);
@@ -127,14 +128,14 @@ private:
         return Await();
     }
 
-    // Somebody was too impatient for it. Its answer is kept for him.
+    // Waits for the answer to a question whose caller had no patience, and keeps it for the next time.
     void FinishLateOne() try {
         const QByteArray question = fQuestion;
         fLate = {question, Await()};
     } catch (const EPdfBusy&) {
         throw;
     } catch (const EPdfError&) {
-        // That was about another page.
+        // The error belongs to the late question, which was about another page.
     }
 
     void Begin(const QByteArray& question, int page) {
@@ -143,7 +144,7 @@ private:
             Open();
         try {
             fProcess->Begin(question, limits);
-        } catch (const EReaderEnded&) { // while it had nothing to do
+        } catch (const EReaderEnded&) { // the process has ended while it was idle
             Open();
             fProcess->Begin(question, limits);
         }
@@ -182,23 +183,23 @@ private:
     const QByteArray fBytes;
     const QString fPassword;
     int fPageCount = 0;
-    QList<QSizeF> fSizes; // of neighbouring pages
-    int fFirstSize = 0;   // whose page that is
+    QList<QSizeF> fSizes; // of successive pages
+    int fFirstSize = 0;   // the page of the first size
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;
-    double fPixels = 0; // that were last asked for
+    double fPixels = 0; // size of the last picture that was asked for
 
     std::unique_ptr<TReaderProcess> fProcess;
-    QByteArray fQuestion; // that it works on
+    QByteArray fQuestion; // the one that the process works on
     int fQuestionPage = 0;
     QElapsedTimer fSince;
-    std::pair<QByteArray, QByteArray> fLate; // a question and its answer, which nobody has fetched
-    QHash<int, QString> fRefused;            // by page: why it is not tried again
+    std::pair<QByteArray, QByteArray> fLate; // a question and its answer that nobody has fetched yet
+    QHash<int, QString> fRefused;            // reasons not to try a page again
 };
 
 class TPdfEngine final : public IPdfDisplayEngine {
 public:
-    // The structure of the first document is read meanwhile.
+    // The process starts while the structure of the first document is read.
     TPdfEngine() { TReaderProcess::Prepare(Reader); }
 
     QString Version() const override { return QString::fromLatin1(qVersion()); }

@@ -1,5 +1,5 @@
-// How the program (pdf_display.cpp) asks the process that reads (pdf_reader.cpp). A question begins with its
-// kind and the page.
+// The questions of the program (pdf_display.cpp) to the process that reads (pdf_reader.cpp). A question
+// begins with its kind and the page.
 #pragma once
 
 #include "platform/engines/packing.h"

@@ -1,4 +1,4 @@
-// Runs in a process of its own: see pdf_display.cpp.
+// Runs in a separate process: see pdf_display.cpp.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -54,7 +54,7 @@ public:
         return {};
     }
 
-    // The library looks for all fonts of the system when it needs the first one.
+    // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
     void WarmUp() override {
         QByteArray text = "%PDF-1.4\n"
                           "1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj\n"
@@ -90,16 +90,17 @@ private:
                                                                            : TOpened::Damaged;
     }
 
-    // Of a part the library multiplies the scaled side by the distance between the first and the last pixel
-    // of the clip, and divides by the part's side and by that of the page, which it takes for whole points in
-    // one place. So a short distance and a long side say best how large the page is to be.
+    // Returns the distance and the side that express most exactly how large the page must be. For a part of a
+    // page, the library multiplies the scaled side by the distance between the first and the last pixel of
+    // the clip. Then it divides by the part's side and by that of the page, which it takes for whole points
+    // in one place. So a short distance and a long side are best.
     static std::pair<int, int> ScaleOf(int size, int part, double points) {
         const double product = double(size) * part * points / std::max(std::floor(points), 1.0);
         const int distance = int(product / 1e9) + 1;
         return {distance, int(std::round(product / distance))};
     }
 
-    // The pixels alone. Nothing when the page can't be read.
+    // Returns the pixels alone; nothing when the page can't be read.
     QByteArray Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) {
         using TFlag = QPdfDocumentRenderOptions::RenderFlag;
         QPdfDocumentRenderOptions::RenderFlags flags;
@@ -129,12 +130,12 @@ private:
         return Pack(found.text(), boxes);
     }
 
-    // The library's text lies in user space, with y counted down from the height of the turned page.
+    // The library gives texts in user space, with y counted down from the height of the turned page.
     QTransform Flip(int page) { return {1, 0, 0, -1, 0, fDocument.pagePointSize(page).height()}; }
 
     QBuffer fBuffer;
     QPdfDocument fDocument;
-    QImage fRendered; // while it is sent
+    QImage fRendered; // kept while it is sent
 };
 
 }

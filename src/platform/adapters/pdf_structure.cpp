@@ -25,7 +25,7 @@ namespace pixolan {
 
 namespace {
 
-// Of a form that holds one text: the font's name, its size, the colour and the baseline.
+// Marks a form that holds one text. The value has the font's name, its size, the colour and the baseline.
 constexpr const char* TextStyleKey = "/PixolanText";
 
 const std::pair<const char*, QString TPdfInfo::*> InfoKeys[] = {{"/Title", &TPdfInfo::Title},
@@ -37,7 +37,7 @@ const std::pair<const char*, QString TPdfInfo::*> InfoKeys[] = {{"/Title", &TPdf
                                                                 {"/CreationDate", &TPdfInfo::CreationDate},
                                                                 {"/ModDate", &TPdfInfo::ModDate}};
 
-// The library's exceptions end here.
+// Converts the library's exceptions to those of this engine.
 template <typename F>
 auto Guarded(F&& body) {
     try {
@@ -53,7 +53,7 @@ auto Guarded(F&& body) {
     }
 }
 
-// Without form fields, which have their own painter.
+// Form fields are left out, as they have their own painter.
 std::vector<TObject> AnnotationsWithoutLook(TObject page) {
     std::vector<TObject> annotations = Items(page.getKey("/Annots"));
     std::erase_if(annotations, [](TObject annotation) {
@@ -91,7 +91,7 @@ public:
 
     void SetInfo(const TPdfInfo& info) override {
         Guarded([&] {
-            // The same texts stand in the newer form of the metadata, which goes before.
+            // The newer form of the metadata has the same texts, and takes precedence.
             const TPdfInfo old = Info();
             if (std::tie(old.Title, old.Author, old.Subject, old.Keywords) !=
                 std::tie(info.Title, info.Author, info.Subject, info.Keywords))
@@ -108,14 +108,15 @@ public:
             if (!fLabels.empty())
                 WriteLabels();
             fTraces.CleanUp();
-            // A void one would pass for a forgery. What the signature looks like stays.
+            // Removes signatures but keeps what they look like, as an invalid signature would pass for a
+            // forgery.
             if (IsSigned()) {
                 for (TObject field : SignedFields(fPdf))
                     field.removeKey("/V");
                 fPdf.removeSecurityRestrictions();
             }
             TBytesPipeline output;
-            output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // or it would be moved many times
+            output.Bytes.reserve(fBytes.size() + fBytes.size() / 8); // avoids many moves
             PreferLargePages(output.Bytes.data(), output.Bytes.capacity());
             QPDFWriter writer(fPdf);
             writer.setOutputPipeline(&output);
@@ -123,7 +124,7 @@ public:
             writer.setDecodeLevel(qpdf_dl_none);
             if (fProtector)
                 writer.copyEncryptionParameters(fProtector->fPdf);
-            writer.setMinimumPDFVersion("1.4"); // transparency
+            writer.setMinimumPDFVersion("1.4"); // needed for transparency
             writer.write();
             return output.Bytes;
         });
@@ -143,7 +144,7 @@ public:
     }
     void ProtectAs(IPdfStructure& source) override { fProtector = &static_cast<TQpdfStructure&>(source); }
 
-    // The bytes that a signature doesn't cover are those of the signature itself, so it is never packed.
+    // The range of bytes that a signature covers is never compressed, so it can be found in the file.
     bool IsSigned() override { return fHasForeignSignature || fBytes.contains("/ByteRange"); }
 
     bool HasForm() override {
@@ -157,8 +158,8 @@ public:
             copy.PaintTexts(paint);
             QPDFAcroFormDocumentHelper(copy.fPdf).generateAppearancesIfNeeded();
             RunFilters(copy.fPdf);
-            // Notes and highlights often have no look: who shows them draws them. The library would drop
-            // them.
+            // Notes and highlights often have no appearance, and are drawn by the program that shows them.
+            // The library would drop them.
             std::vector<std::vector<TObject>> unseen;
             for (const TObject& page : copy.fPdf.getAllPages())
                 unseen.push_back(AnnotationsWithoutLook(page));
@@ -219,7 +220,8 @@ public:
                     try {
                         form.fixCopiedAnnotations(copy, original, theirForm);
                     } catch (const std::exception&) {
-                        // It is too damaged to be filled in. What its fields look like has come.
+                        // The form is too damaged to be filled in, but the look of its fields has been
+                        // copied.
                     }
                 fTraces.PageHasCome(copy, from.fTraces, original);
             }
@@ -343,7 +345,7 @@ public:
             TObject shared = Resources(page);
             shared = shared.isDictionary() ? shared.shallowCopy() : TObject::newDictionary();
             const TObject resources = variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(shared));
-            // Says which of the optional contents are hidden.
+            // These properties say which of the optional contents are hidden.
             if (TObject optional = Key(fPdf.getRoot(), "/OCProperties"); optional.isDictionary())
                 variants.fPdf.getRoot().replaceKey(
                     "/OCProperties", variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(optional)));
@@ -400,14 +402,14 @@ public:
             std::vector<TPdfUnseenNote> notes;
             if (std::ranges::none_of(Items(Key(FindPage(fPdf, page), "/Annots")), IsUnseenNote))
                 return notes;
-            qsizetype room = 1 << 14; // for letters: a hostile file repeats what is long
+            qsizetype room = 1 << 14; // in letters, as a hostile file repeats long texts
             for (const TObject& annotation : Items(Page(page).getKey("/Annots"))) {
                 if (!IsUnseenNote(annotation))
                     continue;
                 TPdfUnseenNote note = UnseenNote(annotation, AnnotationData(page, annotation));
                 const QString& text = note.Text.Text;
                 const qsizetype lines = 1 + text.count(u'\n') + text.count(u'\r');
-                // As many letters would take as long to be drawn.
+                // Lines and points count for as many letters as take the same time to draw.
                 room -= text.size() + 16 * lines + 4 * note.Line.size();
                 if (room < 0)
                     break;
@@ -442,7 +444,7 @@ public:
             for (const char* key : {"/Rect", "/QuadPoints", "/Vertices", "/InkList", "/L", "/CL"})
                 if (annotation.getKey(key).isArray())
                     annotation.replaceKey(key, TransformedPoints(annotation.getKey(key), change));
-            // The letters grow with the box, and are to keep their size when the text changes.
+            // Scales the size of the letters with the box, so that they keep it when the text changes.
             QString style = TextOf(annotation.getKey("/DA"));
             if (const auto size = QRegularExpression(R"(([\d.]+)\s+Tf)").match(style); size.hasMatch()) {
                 const double scaled = size.captured(1).toDouble() * std::min(change.m11(), change.m22());
@@ -464,7 +466,8 @@ public:
                            int quarters) override {
         Guarded([&] {
             TObject annotation = Annotation(page, index), form = FormOf(look, 0);
-            // Without a look, no word about the frame means that there is one.
+            // A note without an appearance has a frame unless the file denies it. With an appearance, the
+            // frame must be stated.
             if (IsUnseenNote(annotation) && !annotation.getKey("/BS").isDictionary())
                 OwnDictionary(annotation, "/BS")
                     .replaceKey("/W", TObject::newReal(LineWidthOf(annotation), 3));
@@ -490,7 +493,7 @@ public:
 private:
     void Prepare() {
         fPdf.setSuppressWarnings(true);
-        // What is copied from this document outlives it.
+        // Objects that are copied from this document may outlive it.
         fPdf.setImmediateCopyFrom(true);
     }
 
@@ -508,7 +511,7 @@ private:
             TObject turn = Key(annotation, "/Rotate");
             data.Quarters = turn.isNull() ? Frame(page).Quarters : QuartersOf(turn);
             data.Style = DefaultStyle(fPdf, TextOf(Key(annotation, "/DA")).toStdString());
-            // The box of a callout holds what it points to as well.
+            // The box of a callout also contains what the callout points to.
             const bool isFramed = Key(annotation, "/CL").isNull();
             if (isFramed)
                 data.BackColor = ColorOf(Key(annotation, "/C"));
@@ -536,15 +539,15 @@ private:
             fPdf.addPageAt(page, true, Page(index));
     }
 
-    // Call it before the order of the pages changes.
+    // Must be called before the order of the pages changes.
     void StartReordering() {
-        // The library counts the pages itself, but refuses to move them where the file counts otherwise.
+        // The library counts the pages itself, but refuses to move them when the file has another count.
         const int count = PageCount();
         fPdf.getRoot().getKey("/Pages").replaceKey("/Count", TObject::newInteger(count));
         NoteLabels();
     }
 
-    // Pages keep their labels where they go.
+    // Notes the labels of all pages, as pages keep them when they are moved.
     void NoteLabels() {
         QPDFPageLabelDocumentHelper labels(fPdf);
         if (!fLabels.empty() || !labels.hasPageLabels())
@@ -568,7 +571,7 @@ private:
                                   TObject::newDictionary({{"/Nums", TObject::newArray(numbers)}}));
     }
 
-    // -1 for what is no page of this document.
+    // Returns -1 when `page` is no page of this document.
     int IndexOf(const TObject& page) {
         const QPDFObjGen wanted = page.getObjGen();
         const std::vector<TObject>& pages = fPdf.getAllPages();
@@ -621,7 +624,7 @@ private:
 
     void PaintTexts(const TPdfFormPainter& paint) {
         QPDFAcroFormDocumentHelper form(fPdf);
-        qsizetype letters = 1 << 20; // a hostile form has a long text in many fields
+        qsizetype letters = 1 << 20; // a hostile form repeats a long text in many fields
         for (int page = 0; page < PageCount(); ++page) {
             const std::vector<TPdfFormText> texts = TakeUnseenTexts(form, Page(page), letters);
             if (texts.empty())
@@ -633,7 +636,7 @@ private:
         }
     }
 
-    // The name under which the page's content finds it.
+    // Returns the name by which the page's content refers to the resource.
     std::string AddResource(int index, const char* kind, const TObject& resource) {
         TObject page = Page(index);
         if (!page.getKey("/Resources").isSameObjectAs(fOwnResources)) {
@@ -651,7 +654,7 @@ private:
         return name;
     }
 
-    // Puts the graphics state into force.
+    // Returns the operator that sets the graphics state.
     std::string UseState(int page, const TObject& state) {
         return AddResource(page, "/ExtGState", state) + " gs ";
     }
@@ -660,7 +663,7 @@ private:
         TObject page = Page(index);
         std::string content = "\nq " + state + MatrixOf(place).unparse() + " cm " +
                               AddResource(index, "/XObject", object) + " Do Q\n";
-        // The content of others may end in any state.
+        // Encloses the old content, which may end in any graphics state.
         if (fEnclosed.insert(page.getObjGen()).second && !page.getPageContents().empty()) {
             page.addPageContents(fPdf.newStream("q\n"), true);
             content = "\nQ" + content;
@@ -671,20 +674,20 @@ private:
         fOwnContents = page.getKey("/Contents");
     }
 
-    QByteArray fBytes; // the library reads from them as long as it lives
+    QByteArray fBytes; // the library reads them as long as it lives
     QByteArray fPassword;
     QPDF fPdf;
     TPageTraces fTraces{fPdf};
-    TPdfImage fLastImage; // that was drawn
+    TPdfImage fLastImage; // the last one that was drawn
     TObject fLastImageObject;
-    std::set<QPDFObjGen> fEnclosed; // pages whose content leaves the graphics state as it found it
-    // Of the page that was drawn on last. No other page shares them, so they aren't copied for each of its
-    // thousands of pictures.
+    std::set<QPDFObjGen> fEnclosed; // pages whose content restores the graphics state
+    // Contents and resources of the page that was drawn on last. No other page shares them, so they aren't
+    // copied for each of the page's thousands of pictures.
     TObject fOwnContents, fOwnResources;
     int fLastName = 0;
     bool fIsFormMended = false;
-    bool fHasForeignSignature = false;     // that came with a page
-    std::map<QPDFObjGen, TObject> fLabels; // of the pages, once their order has changed
+    bool fHasForeignSignature = false;     // a copied page came from a signed document
+    std::map<QPDFObjGen, TObject> fLabels; // of all pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;
 };
 
@@ -697,7 +700,7 @@ public:
     }
 
     std::unique_ptr<IPdfStructure> Open(const QByteArray& document, const QByteArray& password) override {
-        // Older encryption takes a letter as one byte, and doesn't say by which alphabet.
+        // Older encryption takes a letter as one byte, and doesn't say in which character set.
         const std::vector<std::string> spellings = QUtil::possible_repaired_encodings(password.toStdString());
         return Guarded([&] {
             for (size_t i = 0;; ++i)

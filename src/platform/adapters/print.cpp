@@ -42,7 +42,7 @@ public:
         if (!settings.Page.isEquivalentTo(fPrinter.pageLayout()))
             fPrinter.setPageLayout(settings.Page);
         if (settings.Page.margins() == settings.Page.minimumMargins())
-            PrintToEdge(); // another printer's, or that of a file
+            PrintToEdge(); // the margins may be those of another printer or a file
         fPrinter.setDocName(settings.Title);
         fPrinter.setResolution(settings.Resolution);
         fPrinter.setCopyCount(settings.Copies);
@@ -51,7 +51,7 @@ public:
     QPagedPaintDevice& Pages() override { return fPrinter; }
     bool HasFailed() const override { return fPrinter.printerState() == QPrinter::Error; }
 
-    // Not the page setup dialog, which refuses to open on a machine without printers.
+    // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent) override {
         QPrintDialog dialog(&fPrinter, parent);
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
@@ -80,8 +80,8 @@ public:
     }
 
 private:
-    // Qt's dialog begins with a printer's default paper every time, and OK puts that in place of the paper
-    // that was chosen before, also when nobody has opened the properties.
+    // Shows the dialog and keeps the paper that was chosen before. Qt's dialog begins with the printer's
+    // default paper every time, and OK applies it even when nobody has opened the properties.
     bool Execute(QPrintDialog& dialog) {
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
@@ -98,7 +98,8 @@ private:
                     if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
                         papers->setCurrentIndex(i);
         });
-        // It also begins with a printer where the last job went to a file, and offers files only once shown.
+        // The dialog also begins with a printer when the last job went to a file, and offers files only once
+        // it is shown.
         if (!before.OutputFile.isEmpty())
             QMetaObject::invokeMethod(
                 &dialog,
@@ -116,7 +117,7 @@ private:
         return accepted;
     }
 
-    // Qt gives each new printer a border that nobody has asked for. Only paper has one that must be.
+    // Sets the smallest possible margins, as Qt gives each new printer wider ones. Only paper needs any.
     void PrintToEdge() {
         QPageLayout page = fPrinter.pageLayout();
         if (fPrinter.outputFormat() == QPrinter::PdfFormat)

@@ -1,5 +1,6 @@
-// The program pixolan-reader, in which an adapter reads apart from the program that uses it. Its arguments
-// are the adapter's shared object, and for how many milliseconds that may wait for the first request.
+// The program pixolan-reader, in which an adapter reads outside of the program that uses it. The arguments
+// are the adapter's shared object, and how many milliseconds to wait for the first request before the adapter
+// is loaded.
 #include <cerrno>
 #include <cstdlib>
 
@@ -8,9 +9,9 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which have their own
-// A library that gets no memory for a picture leaves it out, and calls what remains a page. Nobody would
-// notice, so the process ends instead. What a damaged file asks for by the billion isn't meant.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which have their own allocation
+// A library that gets no memory for a picture leaves it out, and the page seems to be complete. So the
+// process ends instead. Absurd sizes, which damaged files ask for, may fail.
 static void* Obtained(void* block, size_t size) {
     constexpr size_t MostSensible = size_t(8) << 30;
     if (!block && size > 0 && size < MostSensible)

@@ -1,5 +1,5 @@
-// Scanners through libsane. Some of its drivers end the program when an assertion fails; they talk to devices
-// that somebody has plugged in, not to files.
+// Scanners through libsane. Some of its drivers end the program when an assertion fails, but they only read
+// from devices that are plugged in, not from files.
 #include <algorithm>
 #include <cmath>
 
@@ -67,7 +67,8 @@ public:
         static_assert(int(TScanUnit::Microsecond) == SANE_UNIT_MICROSECOND);
         TScanOptions options;
         QString group;
-        // Option 0 is their number; some drivers want it described before it is read.
+        // Option 0 is the number of options. Some drivers require that its description is read before its
+        // value.
         SANE_Int count = 0;
         sane_get_option_descriptor(fHandle, 0);
         Check(sane_control_option(fHandle, 0, SANE_ACTION_GET_VALUE, &count, nullptr));
@@ -106,7 +107,7 @@ public:
         const bool isText = option->type == SANE_TYPE_STRING;
         if (isText && text.size() >= option->size)
             return false;
-        // The driver may write the value that it took into all of the field.
+        // The driver may use the whole field to return the value that it has taken.
         text.append(std::max<qsizetype>(option->size - text.size(), 0), '\0');
         SANE_Int changes = 0;
         return sane_control_option(fHandle, index, SANE_ACTION_SET_VALUE,
@@ -185,7 +186,7 @@ public:
     }
 
 private:
-    // Not in the constructor, which any thread may run.
+    // Starts the library on first use, as the constructor may run in any thread.
     void Start() {
         if (!fIsStarted)
             Check(sane_init(&fVersion, nullptr));

@@ -1,4 +1,4 @@
-// ALSA's assertions are about its callers' arguments.
+// ALSA's assertions only check its callers' arguments.
 #include "platform/engines/sound_engine.h"
 
 #include <cstring>
@@ -12,8 +12,8 @@ namespace {
 
 constexpr unsigned BufferMicroseconds = 400'000;
 
-// The system has the back loudspeakers before the centre and the bass. Of the channels of one moment: where
-// ours stand that go to its first, second, ...
+// Returns for each channel of the system which of ours it gets; empty when the order is the same. The system
+// has the back loudspeakers before the centre and the bass.
 std::span<const uint8_t> SystemsOrder(int channels) {
     static constexpr uint8_t Orders[] = {0, 1, 4, 5, 2, 3, 6, 7};
     static constexpr uint8_t OrderOfFive[] = {0, 1, 3, 4, 2}; // without a bass
@@ -51,7 +51,7 @@ public:
     }
 
 private:
-    // A buffer that ran empty or over is no failure.
+    // A buffer that ran empty or overflowed doesn't count as a failure.
     int64_t Outcome(snd_pcm_sframes_t blocks) {
         if (blocks >= 0)
             return blocks * fFormat.BlockSize();
@@ -63,7 +63,7 @@ private:
     std::vector<char> fReordered;
 };
 
-// By itself a device begins only when its buffer is full.
+// By default a device only begins when its buffer is full.
 void BeginAtOnce(snd_pcm_t* device) {
     snd_pcm_sw_params_t* params;
     snd_pcm_sw_params_alloca(&params);
@@ -97,7 +97,8 @@ public:
 
     QString Version() const override { return QString::fromLatin1(snd_asoundlib_version()); }
 
-    // The user's own choice, then each input of each card, by the name under which it takes any format.
+    // Returns the user's default device, then each input of each card, with the name under which it takes any
+    // format.
     std::vector<TDeviceName> Microphones() override {
         std::vector<TDeviceName> found;
         if (const TOpenedSoundDevice chosen = OpenMicrophone("default", {44100, 2});

@@ -38,7 +38,7 @@ private:
 
 class THunspellEngine final : public ISpellingEngine {
 public:
-    QString Version() const override { return QStringLiteral("1.7"); } // it doesn't tell more
+    QString Version() const override { return QStringLiteral("1.7"); } // the library doesn't tell more
 
     std::unique_ptr<IDictionary> Open(const QString& affixFile, const QString& wordFile) override {
         return std::make_unique<THunspellDictionary>(affixFile, wordFile);

@@ -1,5 +1,5 @@
-// A few bytes can keep the library busy for ever. So documents are read in processes of their own, and the
-// program never loads it.
+// A few bytes can keep the library busy for ever. So documents are read in separate processes, and the
+// program never loads the library.
 #include "platform/engines/svg_engine.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 #include "platform/engines/reader_process.h"
 #include "platform/memory.h"
 
-#undef signals // a name of Qt's, and of a member in the headers below
+#undef signals // Qt's macro has the name of a member in the headers below
 #include <librsvg/rsvg.h>
 
 namespace pixolan {
@@ -55,12 +55,12 @@ private:
                 bytes};
     }
 
-    // What a drawing is worth: large ones may be maps that take long, a few bytes can't.
+    // Large documents get more time and memory, as they may be maps that take long to draw.
     TReaderLimits Limits(int64_t pixels) const {
         constexpr double LeastSeconds = 3, MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
         constexpr int64_t UsualMemory = int64_t(3) << 29, MemoryPerByte = 100, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
-        // To ask what there is takes as long as to draw an icon.
+        // Small drawings don't ask for the available memory, as that takes as long as drawing an icon.
         return {std::min(std::max(LeastSeconds, double(fBytes) / BytesPerSecond) +
                              double(pixels) / PixelsPerSecond,
                          MostSeconds),
@@ -81,7 +81,7 @@ private:
         throw withoutEnd;
     }
 
-    QByteArray fUnsent; // the document, until the first question takes it along
+    QByteArray fUnsent; // the document, until it is sent with the first question
     const int64_t fBytes;
     const std::function<bool()> fGoesOn;
     TReaderProcess fProcess;
@@ -90,7 +90,7 @@ private:
 
 class TSvgEngine final : public ISvgEngine {
 public:
-    // The file is read meanwhile.
+    // The process starts while the file is read.
     TSvgEngine() { TReaderProcess::Prepare(Reader); }
 
     QString Version() const override { return QStringLiteral(LIBRSVG_VERSION); }
@@ -113,7 +113,7 @@ public:
     }
 
 private:
-    // To start a process each time would cost more than most drawings.
+    // Remembers a missing library, as starting a process each time would cost more than most drawings.
     template <typename F>
     std::invoke_result_t<F> UnlessMissing(F&& work) {
         if (!fIsMissing)

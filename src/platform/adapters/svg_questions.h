@@ -1,5 +1,6 @@
-// How the program (svg.cpp) asks the process that reads (svg_reader.cpp). After the kind of the question
-// come the element, the size and the part that it is about, and then a document, if it is about a new one.
+// The questions of the program (svg.cpp) to the process that reads (svg_reader.cpp). The kind of a question
+// is followed by the element, the size and the part that it is about, and by the document if that is a new
+// one.
 #pragma once
 
 #include "platform/engines/packing.h"

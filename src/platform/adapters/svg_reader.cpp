@@ -1,4 +1,4 @@
-// Runs in a process of its own: see svg.cpp.
+// Runs in a separate process: see svg.cpp.
 #include <algorithm>
 #include <memory>
 
@@ -8,7 +8,7 @@
 #include "platform/adapters/svg_questions.h"
 #include "platform/engines/reader_process.h"
 
-#undef signals // a name of Qt's, and of a member in the headers below
+#undef signals // Qt's macro has the name of a member in the headers below
 #include <librsvg/rsvg.h>
 
 namespace pixolan {
@@ -38,8 +38,8 @@ private:
     GError* fError = nullptr;
 };
 
-// Most documents keep to the parser's limits, which end those that unfold without end. Only the large ones
-// may have longer texts: embedded photographs.
+// The parser's limits stop documents that expand without end. Only large documents may exceed them, as
+// embedded photographs are long texts.
 RsvgHandleFlags FlagsFor(const QByteArray& document) {
     constexpr qsizetype LongestText = 10'000'000;
     return document.size() > LongestText ? RSVG_HANDLE_FLAG_UNLIMITED : RSVG_HANDLE_FLAGS_NONE;
@@ -65,7 +65,7 @@ public:
         }
         return {};
     } catch (const EPlatformError&) {
-        fHasFailed = fHasFailed || fDocument; // one that can't be opened does no harm
+        fHasFailed = fHasFailed || fDocument; // a document that can't be opened does no harm
         throw;
     }
 
@@ -74,14 +74,15 @@ public:
         return isBlank ? QByteArrayView() : fDrawn;
     }
 
-    // The library looks for all fonts of the system when it needs the first one.
+    // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
     void WarmUp() override {
         Open(R"(<svg xmlns="http://www.w3.org/2000/svg"><text y="9">a</text></svg>)");
         Draw({9, 9}, {0, 0, 9, 9}, {});
         Forget();
     }
 
-    // After a letter that is too large for it, the library draws none of that font any more.
+    // The process isn't used again after a failure: once a letter was too large, the library draws no more
+    // letters of that font.
     bool Forget() override {
         fDocument.reset();
         fPixels.clear();
@@ -89,7 +90,7 @@ public:
     }
 
 private:
-    // Without an address of its own, a document reaches nothing that it links to.
+    // The document gets no address of its own, so it can't reach anything that it links to.
     void Open(const QByteArray& document) {
         const std::unique_ptr<GInputStream, TRelease<g_object_unref>> stream(
             g_memory_input_stream_new_from_data(document.constData(), document.size(), nullptr));
@@ -115,7 +116,7 @@ private:
         return hasBox ? QRectF(box.x, box.y, box.width, box.height) : QRectF();
     }
 
-    // A document without a view box has one size only, from which it must be stretched.
+    // A document without a view box can only be drawn at its own size, and is stretched afterwards.
     QSizeF Viewport(QSizeF size) const {
         const QSizeF own = Size();
         return own.isEmpty() || !ViewBox().isEmpty() ? size : own;
@@ -146,7 +147,7 @@ private:
         return fPixels;
     }
 
-    // The library measures a document at its own size, whatever it is given.
+    // The library measures a document at its own size, whatever size it is given.
     QRectF PaintedArea(const QByteArray& element) {
         const QSizeF size = Size();
         const RsvgRectangle whole{0, 0, size.width(), size.height()};
@@ -160,7 +161,7 @@ private:
 
     std::unique_ptr<RsvgHandle, TRelease<g_object_unref>> fDocument;
     QByteArray fPixels;
-    QByteArrayView fDrawn; // those that are being drawn
+    QByteArrayView fDrawn; // the pixels that are being drawn
     bool fHasFailed = false;
 };
 

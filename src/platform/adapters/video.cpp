@@ -1,5 +1,5 @@
-// The engine's door. The work is done in video/. FFmpeg ends the program where it finds a contradiction in
-// itself, not in the data.
+// The interface of the engine, whose work is done in video/. FFmpeg only ends the program when it finds a
+// contradiction in itself, not in the data.
 #include "platform/adapters/video/ffmpeg.h"
 #include "platform/files/streams.h"
 
@@ -9,7 +9,7 @@ namespace {
 
 class TFFmpegEngine final : public IVideoEngine {
 public:
-    // The library's messages would show addresses with their passwords.
+    // Silences the library, as its messages would show addresses with their passwords.
     TFFmpegEngine() { av_log_set_level(AV_LOG_QUIET); }
 
     QString Version() const override { return QString::fromLatin1(av_version_info()); }

@@ -16,7 +16,7 @@ namespace {
 
 static_assert(vdByte == CV_8U && vdWord == CV_16U && vdFloat == CV_32F);
 
-// The library's exceptions end here.
+// Converts the library's exceptions to those of this engine.
 template <typename Work>
 auto Guarded(Work work) {
     try {
@@ -28,7 +28,7 @@ auto Guarded(Work work) {
     }
 }
 
-// The library has no matrices of bits: theirs holds the bytes.
+// The library has no matrices of bits, so its matrix holds the bytes.
 cv::Size SizeOf(const TVisionLayout& layout) {
     return {layout.Depth == vdBit ? int((int64_t(layout.Width) + 7) / 8) : layout.Width, layout.Height};
 }
@@ -65,10 +65,10 @@ std::shared_ptr<TPXVisionImage> Derived(const TPXVisionImage& image, Work work) 
     });
 }
 
-// The smoothest map of the plane that takes each of some points to its partner.
+// The smoothest mapping of the plane that moves each point of `from` to the same point of `to`.
 class TThinPlateSpline {
 public:
-    // `scale`: about the distance between the points, which keeps the equations well conditioned.
+    // `scale` is about the distance between the points, which keeps the equations well conditioned.
     TThinPlateSpline(std::span<const QPointF> from, std::span<const QPointF> to, double scale)
         : fScale(scale) {
         for (const QPointF& point : from)
@@ -81,7 +81,7 @@ public:
             targets(i, 0) = to[size_t(i)].x();
             targets(i, 1) = to[size_t(i)].y();
         }
-        // This way of solving also has an answer for points that lie on each other.
+        // This method also finds a solution when points coincide.
         cv::solve(system, targets, fWeights, cv::DECOMP_SVD);
     }
 
@@ -93,7 +93,7 @@ public:
     }
 
 private:
-    // One for each knot, then 1, x and y.
+    // There is one function for each knot, then 1, x and y.
     double Basis(int index, QPointF point) const {
         if (const int linear = index - int(fKnots.size()); linear >= 0)
             return linear == 0 ? 1 : linear == 1 ? point.x() : point.y();
@@ -107,8 +107,8 @@ private:
     cv::Mat1d fWeights;
 };
 
-// Takes each of some points to its partner. A single spline folds the plane where one is pulled far; small
-// steps after one another don't.
+// Moves each point of `from` to the same point of `to`, by several splines with small steps. A single spline
+// would fold the plane where a point is moved far.
 class TSmoothWay {
 public:
     TSmoothWay(std::span<const QPointF> from, std::span<const QPointF> to, double scale) {
@@ -147,7 +147,7 @@ struct TBorder {
     cv::Scalar Value;
 };
 
-// The way is followed from the corners of small cells; within them it is as good as linear.
+// Only the corners of small cells are mapped exactly, as the mapping is nearly linear within them.
 void WarpBySpline(const cv::Mat& source, cv::Mat& result, const TSmoothWay& sourceOf, const TBorder& border) {
     constexpr int Cell = 8, BandHeight = 32 * Cell;
     for (int top = 0; top < source.rows; top += BandHeight) {
@@ -217,7 +217,7 @@ public:
     std::shared_ptr<TPXVisionImage> Denoise(const TPXVisionImage& image, double strength,
                                             double colorStrength, int patchSize, int windowSize) override {
         return Derived(image, [&](const cv::Mat& source, cv::Mat& result) {
-            // The library makes its tables of colours at their first use, and threads would do so together.
+            // The library builds its colour tables on first use, which several threads must not do at once.
             [[maybe_unused]] static const bool hasTables = [] {
                 cv::Mat lab;
                 cv::cvtColor(cv::Mat3b::zeros(1, 1), lab, cv::COLOR_LBGR2Lab);

@@ -36,10 +36,10 @@ int DecodeFirstFrame(QByteArrayView file, const TWebPRows& rows) {
     return rows.Height;
 }
 
-// As the library's simple functions do, but on several threads, and the caller can call it off.
+// Does the same as the library's simple functions, but in several threads, and can be cancelled.
 QByteArray EncodeRows(const TWebPRows& rows, std::optional<float> quality,
                       const std::function<bool(int)>& onPercent) {
-    constexpr float UsualEffort = 70; // of a coding that loses nothing
+    constexpr float UsualEffort = 70; // of lossless coding
     WebPConfig config;
     WebPPicture picture;
     if (!WebPConfigPreset(&config, WEBP_PRESET_DEFAULT, quality.value_or(UsualEffort)) ||
@@ -94,7 +94,8 @@ public:
         config.output.u.RGBA = {rows.Top, rows.Step, size_t(std::abs(rows.Step)) * rows.Height};
         const std::unique_ptr<WebPIDecoder, decltype(&WebPIDelete)> decoder(WebPIDecode(nullptr, 0, &config),
                                                                             WebPIDelete);
-        // The decoder is shown ever more of the data, so that it can be stopped, and tells how far it came.
+        // The decoder gets more of the data in each step, so that it can be stopped, and tells how far it
+        // came.
         int complete = 0;
         for (int percent = 5; decoder && percent <= 100; percent += 5) {
             const VP8StatusCode status =

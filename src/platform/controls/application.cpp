@@ -48,7 +48,7 @@ void ShowText(const QString& text) {
         qWarning().noquote() << text;
         return end();
     }
-    // Nobody waits for the answer: this may be inside an operation that lets events run.
+    // Doesn't wait for the answer, as this may be inside an operation that processes events.
     auto* box = new TMessageBox(QMessageBox::Critical, QApplication::applicationDisplayName(), text,
                                 QMessageBox::Ok, QApplication::activeWindow());
     box->setAttribute(Qt::WA_DeleteOnClose);

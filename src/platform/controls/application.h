@@ -1,4 +1,4 @@
-// The program's application object, and what becomes of an exception that nobody caught.
+// The program's application object, and the handling of exceptions that nobody caught.
 #pragma once
 
 #include <functional>
@@ -8,8 +8,7 @@
 
 namespace pixolan {
 
-// An exception that leaves an event handler would end the program. Here it becomes a message, and the program
-// goes on.
+// Shows an exception that leaves an event handler as a message, and lets the program go on. Qt would end it.
 class TApplication : public QApplication {
 public:
     using QApplication::QApplication;
@@ -17,12 +16,12 @@ public:
     bool notify(QObject* receiver, QEvent* event) override;
 };
 
-// Called inside a catch block: shows the exception's text soon afterwards, or writes it into the log where
-// the program has no windows. The program goes on meanwhile. The same text is not shown again while it is
-// still on the screen.
+// Must be called inside a catch block. Shows the exception's text soon afterwards, or writes it into the log
+// when the program has no windows. The program goes on meanwhile. The same text is not shown again while it
+// is still on the screen.
 void ReportCaughtException();
 
-// For the slots and events of Qt, through which nothing may be raised where the application is not ours.
+// For slots and events of Qt, which must not raise when the application object is no TApplication.
 template <typename Call>
 void Guarded(Call&& call) {
     try {
@@ -32,7 +31,7 @@ void Guarded(Call&& call) {
     }
 }
 
-// Shows the texts in place of the message box; an empty function brings the box back.
+// `viewer` shows the texts in place of the message box; an empty function brings the box back.
 void SetExceptionViewer(std::function<void(const QString& text)> viewer);
 
 }

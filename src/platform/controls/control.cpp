@@ -19,19 +19,20 @@ namespace pixolan {
 
 namespace {
 
-// Turns of the wheel over a bar belong to the control. Groove and thumb are drawn once and then only put
-// together: while the picture is dragged over a large window, they would cost half as much as the picture.
+// A scroll bar that leaves the wheel to the control. Groove and thumb are drawn once and then only put
+// together: while a picture is dragged in a large window, they would take half as long as the picture.
 class TBar : public QScrollBar {
 public:
     TBar(Qt::Orientation orientation, QWidget* parent) : QScrollBar(orientation, parent) {
         setCursor(Qt::ArrowCursor);
         setFocusPolicy(Qt::NoFocus);
-        // Qt's own menu moves the thumb without asking.
+        // Qt's own menu moves the thumb without asking the control.
         setContextMenuPolicy(Qt::PreventContextMenu);
         hide();
     }
 
-    // Calls the control, whose handlers may destroy it. Qt goes on with the bar, which ends after that.
+    // Calls the control, whose handlers may destroy it. Qt still uses the bar then, so the bar is deleted
+    // later.
     template <typename Call>
     void Tell(Call&& call) {
         ++fTellings;
@@ -40,11 +41,11 @@ public:
             deleteLater();
     }
 
-    // The control is being destroyed.
+    // Must be called when the control is being destroyed.
     void Leave() {
         if (fTellings == 0)
             return;
-        // Without the bar the mouse is on the control, of which little is left to hear it.
+        // Without the bar, events of the mouse would reach the control, which is partly destroyed.
         parent()->installEventFilter(this);
         setParent(nullptr);
     }
@@ -65,8 +66,8 @@ protected:
     }
 
     void paintEvent(QPaintEvent* event) override {
-        // Other styles may draw the groove by the place of the thumb. Which part the mouse is on is known to
-        // the base class alone. A thumb between two pixels of the screen needs other edges.
+        // Other styles may draw the groove differently for each place of the thumb. Only the base class knows
+        // which part the mouse is on. With a fractional scale, the edges of the thumb depend on its place.
         const qreal ratio = devicePixelRatioF();
         if (fIsPressed || underMouse() || !isEnabled() || !style()->inherits("QFusionStyle") ||
             ratio != std::floor(ratio))
@@ -77,7 +78,7 @@ protected:
             return style()->subControlRect(QStyle::CC_ScrollBar, &option, part, this);
         };
         const QRect thumb = place(QStyle::SC_ScrollBarSlider);
-        // At the ends of the groove its outline lies under the buttons.
+        // At the ends of the groove, the thumb's outline lies under the buttons.
         const QMargins ends = orientation() == Qt::Horizontal ? QMargins(Outline, 0, Outline, 0)
                                                               : QMargins(0, Outline, 0, Outline);
         if (!place(QStyle::SC_ScrollBarGroove).contains(thumb + ends))
@@ -89,7 +90,7 @@ protected:
     }
 
 private:
-    static constexpr int Outline = 2; // that the thumb has around it, where a unit is several pixels
+    static constexpr int Outline = 2; // room for the thumb's outline, also when a unit has several pixels
 
     struct TLook {
         QSize Bar, Thumb;
@@ -122,22 +123,22 @@ private:
                       QStyle::SC_ScrollBarSlider);
     }
 
-    int fTellings = 0; // one inside the other, where a handler lets events in
+    int fTellings = 0; // nested calls of `Tell`, when a handler processes events
     bool fIsPressed = false;
     QPixmap fGroove;
     QPixmap fThumb;
-    TLook fLook; // of both
+    TLook fLook; // of both pixmaps
 };
 
-// Beside the actions that Qt numbers.
+// An action that Qt doesn't number.
 constexpr int ThumbLetGo = -1;
 
-// From 24 bits to 32.
+// Converts rows from 24 to 32 bits.
 void CopyRows(const TBitmap& source, QImage& dest, const QRect& rect) {
     for (int y = rect.top(); y <= rect.bottom(); ++y) {
         const uint8_t* from = source.ScanLine(y) + 3 * rect.left();
         auto* to = reinterpret_cast<uint32_t*>(dest.scanLine(y)) + rect.left();
-        // Four bytes at a time: three of this pixel, one of the next.
+        // Reads four bytes at a time: three of this pixel, one of the next.
         const int last = rect.width() - 1;
         for (int x = 0; x < last; ++x, from += 3) {
             uint32_t pixel;
@@ -150,7 +151,7 @@ void CopyRows(const TBitmap& source, QImage& dest, const QRect& rect) {
 
 }
 
-// The picture of the client area that the screen gets.
+// The picture of the client area that is shown on the screen.
 class TCustomControl::TFrontImage : public TSurface {
 public:
     explicit TFrontImage(TCustomControl& control) : fControl(control) {}
@@ -160,12 +161,12 @@ public:
     QImage Begin() override { return LayOver(Image()); }
 
     void End(const QRect& changed) override {
-        // What `Paint` draws goes to the screen when it has ended.
+        // Drawings inside `Paint` go to the screen when it has ended.
         if (!changed.isEmpty() && !fControl.fPainting)
             fControl.update(fControl.ToWidget(changed));
     }
 
-    // Of client size. New parts are invalid.
+    // Returns the image in client size. New parts are invalid.
     QImage& Image() {
         const TSize size = fControl.ClientSize();
         if (fImage.width() != size.Width || fImage.height() != size.Height) {
@@ -327,7 +328,8 @@ void TCustomControl::CopyFrom(const TBitmap& source, const TRect& rect) {
         return;
     }
     QImage front = fFront->Begin();
-    // Between the pieces of the clip stands what was drawn over the last copy.
+    // Only the pieces of the clip are copied. What lies between them was drawn over the last copy, and must
+    // stay.
     for (const QRect& piece : fCanvas->Clip().value_or(QRegion(part.ToQt())) & part.ToQt())
         CopyRows(source, front, piece);
     fFront->End(part.ToQt());
@@ -356,7 +358,7 @@ void TCustomControl::paintEvent(QPaintEvent* event) {
     if (fShown[sbHorizontal] && fShown[sbVertical])
         painter.fillRect(border + client.Width, border + client.Height, ScrollBarSize(sbVertical),
                          ScrollBarSize(sbHorizontal), palette().window());
-    // Only the part that the screen lacks, in whole device pixels.
+    // Draws only the part that the screen needs, in whole device pixels.
     const QRect dirty = event->rect();
     const QRectF device(dirty.x() * ratio - border, dirty.y() * ratio - border, dirty.width() * ratio,
                         dirty.height() * ratio);
@@ -411,7 +413,7 @@ void TCustomControl::SetScrollInfo(TScrollBarKind kind, int maximum, int page, i
 void TCustomControl::SetScrollPos(TScrollBarKind kind, int position) {
     QScrollBar& bar = *fBars[kind];
     fScrollPos[kind] = std::clamp(position, bar.minimum(), bar.maximum());
-    // A thumb under the user's hand stays there until it is let go.
+    // A thumb that the user is dragging stays there until it is released.
     if (!bar.isSliderDown())
         bar.setValue(fScrollPos[kind]);
 }
@@ -456,7 +458,7 @@ void TCustomControl::ScrollBarAction(TScrollBarKind kind, int action) {
     bar.Tell([&] { ScrollBarMoved(kind, code, wanted); });
     if (alive && action == ThumbLetGo)
         bar.Tell([&] { ScrollBarMoved(kind, scEndScroll, 0); });
-    // What Qt would move on its own account goes back to where the control put it.
+    // Qt moves the thumb by itself, so it goes back to where the control put it.
     if (alive)
         SetScrollPos(kind, fScrollPos[kind]);
 }

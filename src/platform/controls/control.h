@@ -47,7 +47,7 @@ public:
     explicit TCustomControl(QWidget* parent = nullptr);
     ~TCustomControl() override;
 
-    // Where posted messages reach the control, from any thread.
+    // The number under which messages can be posted to the control, from any thread.
     TControlNumber Number() const { return fReceiver.Number(); }
     // True from the moment before the control is first shown.
     bool HandleAllocated() const { return fCreated; }
@@ -67,15 +67,16 @@ public:
 
     // Drawing
     TCanvas& Canvas();
-    // Puts a part of a bitmap of client size in its place; faster than the canvas.
+    // Copies a part of a bitmap of client size to the same place; faster than the canvas.
     void CopyFrom(const TBitmap& source, const TRect& rect);
     void Invalidate();
     void InvalidateRect(const TRect& rect);
-    // Paints what is invalid and brings it to the screen before it returns. Inside `Paint` it waits its turn.
+    // Paints what is invalid and brings it to the screen before it returns. Inside `Paint` this happens
+    // later.
     void Repaint();
     bool IsPainting() const { return fPainting; }
 
-    // Scroll bars. Only `SetScrollInfo` and `SetScrollPos` move the thumb for good.
+    // Scroll bars. Only `SetScrollInfo` and `SetScrollPos` move the thumb permanently.
     bool IsScrollBarShown(TScrollBarKind kind) const { return fShown[kind]; }
     void ShowScrollBar(TScrollBarKind kind, bool shown);
     // The thumb moves from 0 to `maximum` - `page` + 1.
@@ -90,7 +91,7 @@ public:
     bool MouseCapture() const { return fCaptured; }
     TPoint MousePos() const;
 
-    // Owner's events. Those with a result stop the control's own handling when they answer true.
+    // Owner's events. Those with a result return true to stop the control's own handling.
     std::function<void(TMouseButton, TShiftState, int x, int y)> OnMouseDown;
     std::function<void(TShiftState, int x, int y)> OnMouseMove;
     std::function<void(TMouseButton, TShiftState, int x, int y)> OnMouseUp;
@@ -109,25 +110,27 @@ public:
 protected:
     // Descendants extend these and call the inherited body, which fires the events.
     virtual void WndProc(const TMessage& message);
-    // Once, before the control is first shown.
+    // Called once, before the control is first shown.
     virtual void CreateWnd() {}
     virtual void Paint() {}
-    // The client area changed its size.
+    // Called when the client area has changed its size.
     virtual void Resized() {}
     virtual void FocusChanged(bool focused);
     virtual void MouseDown(TMouseButton button, TShiftState shift, int x, int y);
     virtual void MouseMove(TShiftState shift, int x, int y);
     virtual void MouseUp(TMouseButton button, TShiftState shift, int x, int y);
-    // After the second press of a double click, whose `MouseDown` had ssDouble.
+    // Called after the second press of a double click, whose `MouseDown` had ssDouble.
     virtual void DblClick(TMouseButton button, TShiftState shift, int x, int y);
     virtual void MouseEnter();
     virtual void MouseLeave();
-    // One call a notch: `delta` is 120 away from the user and -120 towards them. True when it is handled.
+    // Called once for each notch. `delta` is 120 away from the user and -120 towards them. Returns true when
+    // the event is handled.
     virtual bool MouseWheel(TShiftState shift, int delta, TPoint mousePos);
-    // After the release of the right button, or (-1, -1) from the keyboard. True when it is handled.
+    // Called after the release of the right button, or with (-1, -1) for the keyboard. Returns true when the
+    // event is handled.
     virtual bool ContextPopup(TPoint mousePos);
-    // Key 0 afterwards means that it is handled. `keyData` has the scan code in bits 16 to 23, Alt in bit 29,
-    // a repeated press in bit 30 and a release in bit 31.
+    // These methods set `key` to 0 when they have handled it. `keyData` has the scan code in bits 16 to 23,
+    // Alt in bit 29, a repeated press in bit 30 and a release in bit 31.
     virtual void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift);
     virtual void KeyUp(uint16_t& key, uint32_t keyData, TShiftState shift);
     virtual void KeyPress(QString& text);
@@ -172,8 +175,8 @@ private:
     bool fCaptured = false;
 };
 
-// Before a child is hidden, or the keyboard would go on to the next control. That also goes for a window that
-// isn't active, as just after a dialog.
+// Must be called before a child is hidden, else the keyboard goes on to the next control. Also works in a
+// window that isn't active, as just after a dialog.
 void LeaveKeyboardToParent(QWidget& child);
 
 }

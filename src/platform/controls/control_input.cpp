@@ -46,7 +46,7 @@ uint32_t KeyDataOf(const QKeyEvent& event) {
 
 }
 
-// The inherited bodies: the owner's events
+// Inherited bodies, which fire the owner's events
 
 void TCustomControl::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
     Fire(OnMouseDown, button, shift, x, y);
@@ -92,7 +92,7 @@ void TCustomControl::KeyPress(QString& text) {
     Fire(OnKeyPress, text);
 }
 
-// From Qt
+// Events of Qt
 
 bool TCustomControl::event(QEvent* event) {
     bool result = true;
@@ -153,7 +153,7 @@ void TCustomControl::mouseDoubleClickEvent(QMouseEvent* event) {
 void TCustomControl::mouseMoveEvent(QMouseEvent* event) {
     const TPoint p = ToClient(event->position());
     const TShiftState shift = ShiftStateOf(event->modifiers(), event->buttons());
-    // Qt drops a release while a dialog blocks the window, such as one that a handler shows at the press.
+    // Qt drops the release while a dialog blocks the window, such as one that a handler shows at the press.
     if (!shift.Has(ssLeft) && std::exchange(fCaptured, false)) {
         const QPointer<TCustomControl> alive(this);
         MouseUp(mbLeft, shift, p.X, p.Y);
@@ -182,7 +182,7 @@ void TCustomControl::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void TCustomControl::contextMenuEvent(QContextMenuEvent* event) {
-    // With the mouse it comes at the press here; the menu belongs to the release.
+    // The mouse causes this event at the press, but the menu must open at the release.
     if (event->reason() != QContextMenuEvent::Mouse)
         ContextPopup({-1, -1});
     event->accept();
@@ -190,7 +190,7 @@ void TCustomControl::contextMenuEvent(QContextMenuEvent* event) {
 
 void TCustomControl::wheelEvent(QWheelEvent* event) {
     event->accept();
-    // Qt turns the wheel sideways while Alt is held; a wheel that moves sideways itself scrolls nothing.
+    // Qt swaps the directions of the wheel while Alt is held. Otherwise a sideways movement scrolls nothing.
     const bool turned = event->modifiers() & Qt::AltModifier;
     const int delta =
         turned && event->angleDelta().y() == 0 ? event->angleDelta().x() : event->angleDelta().y();
@@ -219,7 +219,7 @@ void TCustomControl::keyPressEvent(QKeyEvent* event) {
     QString text = event->text();
     if (key != 0 && !text.isEmpty())
         KeyPress(text);
-    // A dialog around the control wants these two when the control has no use for them.
+    // Enter and Escape go on to a dialog around the control when the control has no use for them.
     event->setAccepted(key != VK_RETURN && key != VK_ESCAPE);
 }
 

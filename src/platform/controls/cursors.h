@@ -32,13 +32,14 @@ enum : TCursor {
     crSizeAll = -22,
 };
 
-// Gives a number of one's own, above 0, a picture.
+// Gives a number above 0 a cursor of the program.
 void RegisterCursor(TCursor number, const QCursor& cursor);
 
-// An unknown number gives the arrow.
+// Returns the arrow for an unknown number.
 QCursor CursorOf(TCursor number);
 
-// Shown over every window of the program in place of the windows' own cursors; crDefault ends it.
+// The cursor that is shown over every window of the program in place of the windows' own cursors. crDefault
+// stands for none.
 TCursor ScreenCursor();
 void SetScreenCursor(TCursor number);
 

@@ -12,8 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// Brings an event to its receiver from within one of its own, so that Qt counts the depth of its loops as
-// ever.
+// Delivers an event within an event of its own, so that Qt counts the depth of its loops as usual.
 class TCarrier : public QObject {
 public:
     TCarrier(QObject& receiver, QEvent& event) : fReceiver(receiver), fEvent(event) {}
@@ -37,8 +36,8 @@ private:
     QEvent& fEvent;
 };
 
-// Qt offers each event here before it goes to the application object. The data are the receiver, the event
-// and the place for the answer.
+// Qt calls this for each event before it goes to the application object. `data` has the receiver, the event
+// and the place for the result.
 bool Deliver(void** data) {
     auto& receiver = *static_cast<QObject*>(data[0]);
     if (!IsGuiThread() || dynamic_cast<TCarrier*>(&receiver))

@@ -14,7 +14,8 @@ public:
     explicit TImage(QWidget* parent = nullptr) : QWidget(parent) {}
     ~TImage() override;
 
-    // For who works on the bitmap: `handler` is called while the bitmap is still there. nullptr ends that.
+    // Calls `handler` before the bitmap is destroyed, for a `user` that works on it. nullptr removes the
+    // handler.
     void WhenDestroyed(const void* user, std::function<void()> handler) { fUsers[user] = std::move(handler); }
 
     // Call update() after a change.

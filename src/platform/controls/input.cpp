@@ -16,7 +16,7 @@ struct TKeyPair {
     uint16_t Virtual;
 };
 
-// Characters that stand above the digits and beside the letters, with and without Shift.
+// Characters are listed as they are on a US keyboard, with and without Shift.
 constexpr TKeyPair Keys[] = {
     {Qt::Key_Backspace, VK_BACK},
     {Qt::Key_Tab, VK_TAB},
@@ -118,7 +118,7 @@ bool IsKeyDown(TVirtualKey key) {
     return CurrentShiftState().Has(key == VK_SHIFT ? ssShift : key == VK_CONTROL ? ssCtrl : ssAlt);
 }
 
-// The keys above the letters have their digits on every keyboard, also where these need Shift. 0 for others.
+// Returns the digit of a key above the letters, also on keyboards where digits need Shift; 0 for other keys.
 static uint16_t DigitOfKey(const QKeyEvent& event) {
     constexpr quint32 one = 10, zero = 19; // X11 and Wayland count from the same keys
     const quint32 code = event.nativeScanCode();
@@ -138,7 +138,7 @@ uint16_t VirtualKeyOf(const QKeyEvent& event) {
     if (key >= Qt::Key_F1 && key <= Qt::Key_F24)
         return uint16_t(VK_F1 + key - Qt::Key_F1);
     const uint16_t found = Find(Keys, key), digit = DigitOfKey(event);
-    // Plus and minus are known by what they type: whoever zooms looks for the sign.
+    // Plus and minus are recognised by the character, as users who zoom look for the sign.
     return digit == 0 || found == VK_OEM_PLUS || found == VK_OEM_MINUS ? found : digit;
 }
 

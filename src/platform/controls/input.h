@@ -18,10 +18,10 @@ using TShiftState = TSet<TShiftStateItem, uint16_t>;
 
 TShiftState ShiftStateOf(Qt::KeyboardModifiers modifiers, Qt::MouseButtons buttons);
 
-// What is held at this moment, for code that runs outside an event.
+// Returns what is held at this moment, for code that runs outside an event.
 TShiftState CurrentShiftState();
 
-// Letters and digits are their upper-case characters; the others that the library names stand here.
+// Codes of keys. Letters and digits have the codes of their upper-case characters, and are not listed.
 enum TVirtualKey : uint16_t {
     VK_BACK = 0x08,
     VK_TAB = 0x09,
@@ -65,10 +65,11 @@ enum TVirtualKey : uint16_t {
     VK_OEM_7 = 0xDE,
 };
 
-// At this moment. For VK_SHIFT, VK_CONTROL and VK_MENU; the state of other keys is not kept, and they raise.
+// Whether the key is held at this moment. Only for VK_SHIFT, VK_CONTROL and VK_MENU; other keys raise, as
+// their state is not kept.
 bool IsKeyDown(TVirtualKey key);
 
-// The code of the key on a US keyboard that gives the event's character; 0 when there is none.
+// Returns the code of the key on a US keyboard that gives the event's character; 0 when there is none.
 uint16_t VirtualKeyOf(const QKeyEvent& event);
 
 }

@@ -10,7 +10,7 @@ namespace pixolan {
 
 static QMetaObject::Connection gWatch;
 
-// Nobody else may have opened a window in place of the last one.
+// Does nothing when a new window has been opened in place of the last one.
 static void EndWithoutWindows() {
     const QWindowList windows = QGuiApplication::topLevelWindows();
     const bool isOneOpen = std::ranges::any_of(windows, [](const QWindow* window) {
@@ -18,7 +18,7 @@ static void EndWithoutWindows() {
     });
     if (isOneOpen || !QGuiApplication::quitOnLastWindowClosed())
         return;
-    { const QEventLoopLocker released; } // Qt then asks itself again whether the program is over
+    { const QEventLoopLocker released; } // makes Qt check again whether the program is over
     QCoreApplication::sendPostedEvents(qApp, QEvent::Quit);
 }
 

@@ -1,10 +1,10 @@
-// Qt ends a program when its last window has closed. It forgets to when anything else opens before it gets
-// that far: after a click that was still waiting in line, a menu of the window that has gone.
+// Qt ends a program when its last window has closed, but forgets to when anything else opens just before
+// that. A click that was still waiting may open a menu of the closed window, for example.
 #pragma once
 
 namespace pixolan {
 
-// The program then ends all the same, whatever class the application object has.
+// Makes the program end in this case too, whatever class the application object has.
 void StartWatchingLastWindow();
 void StopWatchingLastWindow();
 

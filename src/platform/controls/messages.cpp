@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// Only the GUI thread touches it: receivers live there, and messages are delivered there.
+// Only the GUI thread uses the receivers: they live there, and messages are delivered there.
 auto& Receivers() {
     static std::unordered_map<TControlNumber, std::shared_ptr<std::function<void(const TMessage&)>>>
         receivers;

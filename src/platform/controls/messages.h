@@ -19,10 +19,10 @@ using TControlNumber = uint64_t;
 // receiver that is gone by then is dropped. Never waits, so that a worker can call it at any time.
 void PostControlMessage(TControlNumber receiver, TMessage message);
 
-// The thread on which messages arrive and widgets live.
+// Whether the caller runs in the thread on which messages arrive and widgets live.
 bool IsGuiThread();
 
-// Takes the messages that are posted to its number. Made and destroyed on the GUI thread.
+// Receives the messages that are posted to its number. Must be created and destroyed on the GUI thread.
 class TMessageReceiver {
 public:
     explicit TMessageReceiver(std::function<void(const TMessage&)> handler);

@@ -9,8 +9,9 @@ class QTabWidget;
 
 namespace pixolan {
 
-// The wheel over a tab scrolls a row of tabs that is too long. With Shift alone, or where all tabs are in
-// sight, it turns to the next or the previous page. False when `screenPosition` is over no tab.
+// Handles the mouse wheel over a tab. It scrolls a row of tabs that is too long. If only Shift is held, or
+// all tabs are in sight, it selects the next or the previous page. Returns false when `screenPosition` is not
+// over a tab.
 bool HandlePageControlWheel(QTabWidget& pageControl, TShiftState shift, int wheelDelta,
                             QPoint screenPosition);
 

@@ -11,17 +11,17 @@ namespace pixolan {
 
 class TTimer : public TEventSource {
 public:
-    // Off, 1000 ms.
+    // A new timer is off and has an interval of 1000 ms.
     TTimer();
 
-    // Milliseconds between two ticks; 0 stops the ticks until another value comes. A change starts the wait
-    // anew.
+    // Milliseconds between two ticks; 0 stops the ticks until another value is set. A change restarts the
+    // wait.
     int Interval() const { return fInterval; }
     void SetInterval(int milliseconds);
     bool Enabled() const { return fEnabled; }
     void SetEnabled(bool enabled);
 
-    // May destroy the timer.
+    // The handler may destroy the timer.
     std::function<void()> OnTimer;
 
 private:

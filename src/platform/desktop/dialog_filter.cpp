@@ -4,7 +4,7 @@
 
 namespace pixolan {
 
-// ".ps" is not a part of ".psd".
+// Matches whole extensions only: ".ps" is not found in ".psd".
 static QRegularExpression WholeExtension(const QString& extension) {
     return QRegularExpression(QRegularExpression::escape(extension) + QStringLiteral("(?![\\w-])"),
                               QRegularExpression::CaseInsensitiveOption);
@@ -17,7 +17,7 @@ QStringList ToNameFilters(const QString& filter) {
         const QString description = fields[i].left(fields[i].indexOf(QLatin1String("(*"))).trimmed();
         QStringList masks = fields[i + 1].split(QLatin1Char(';'), Qt::SkipEmptyParts);
         masks.removeDuplicates();
-        // Here "*.*" would ask for a dot in the name.
+        // For Qt "*.*" only matches names with a dot.
         masks.replaceInStrings(QStringLiteral("*.*"), QStringLiteral("*"));
         filters << QStringLiteral("%1 (%2)").arg(description, masks.join(QLatin1Char(' ')));
     }
@@ -45,7 +45,7 @@ QString GetFilterExtension(const QString& filter, int index) {
 }
 
 QString ExtensionInFilter(const QString& fileName, const QString& filter) {
-    // Only the extension is matched: in a name that isn't UTF-8 a pattern finds nothing.
+    // Only the extension is matched, as a pattern finds nothing in a name that isn't UTF-8.
     static const QRegularExpression Word(QStringLiteral("^\\.(?!v\\d+$)[\\w-]+$"),
                                          QRegularExpression::CaseInsensitiveOption);
     const qsizetype dot = fileName.lastIndexOf(QLatin1Char('.'));

@@ -6,21 +6,22 @@
 
 namespace pixolan {
 
-// The entries as Qt's dialogs take them.
+// Returns the entries in the form that Qt's dialogs take.
 QStringList ToNameFilters(const QString& filter);
 
-// The entry that first mentions the extension (".jpg"); 1 when none does. Filters for opening mention each
-// format twice in an entry for all of them: `ownEntry` finds the one that comes after.
+// Returns the first entry that mentions the extension (".jpg"); 1 when none does. Filters for opening also
+// have an entry for all formats, which mentions each extension twice: `ownEntry` finds the format's own entry
+// after it.
 int FindFilterIndexOfExt(const QString& filter, const QString& extension, bool ownEntry);
 
-// The first extension of an entry, with its dot; empty when it takes any.
+// Returns the first extension of an entry, with its dot; empty when the entry takes any file.
 QString GetFilterExtension(const QString& filter, int index);
 
-// The extension that a file name has, with its dot and in lower case. What follows a dot is one only when the
-// filter names it: "Mr.Smith" and "v1.2 draft" have none. Nor has "photo.v2", although medical pictures may
-// be called so.
+// Returns the extension of a file name, with its dot and in lower case. The text after the last dot counts as
+// extension only when the filter names it: "Mr.Smith" and "v1.2 draft" have none. "photo.v2" has none either,
+// although some medical pictures have this extension.
 QString ExtensionInFilter(const QString& fileName, const QString& filter);
-// The name with `extension` (".png"), unless it has one already.
+// Appends `extension` (".png") to the name, unless it has one already.
 QString CompleteFileName(const QString& fileName, const QString& extension, const QString& filter);
 
 }

@@ -42,7 +42,8 @@ public:
             setDirectory(folder);
     }
 
-    // When another type is chosen, Qt puts its extension in the place of whatever follows the last dot.
+    // Restores a name without extension when the user chooses another type, as Qt replaces whatever follows
+    // the last dot by the new extension.
     void KeepNamesWithDots(const QString& knownTypes) {
         auto* name = findChild<QLineEdit*>("fileNameEdit");
         auto* types = findChild<QComboBox*>("fileTypeCombo");
@@ -105,11 +106,11 @@ QString ExecuteSaveDialog(const TFileDialogOptions& options) {
     TFileDialog dialog(options, QFileDialog::AnyFile, QFileDialog::AcceptSave);
     if (auto* name = dialog.findChild<QLineEdit*>("fileNameEdit")) // else it is the desktop's own dialog
         KeepQuotationMarks(*name);
-    // Its own question would be about the name without the extension.
+    // Qt would ask about the name without the extension.
     dialog.setOption(QFileDialog::DontConfirmOverwrite);
     const QString knownTypes = options.Filter + QLatin1Char('|') + options.OtherTypes;
     dialog.KeepNamesWithDots(knownTypes);
-    const TParentGuard guard(dialog); // also while it asks
+    const TParentGuard guard(dialog); // also during the question below
     while (!guard.IsParentGone() && ExecuteModal(dialog)) {
         const QString name =
             CompleteFileName(dialog.selectedFiles().value(0),
@@ -135,7 +136,7 @@ static std::optional<QString> Ask(QInputDialog& dialog, const QString& title, co
     dialog.setLabelText(prompt);
     if (auto* label = dialog.findChild<QLabel*>())
         label->setTextFormat(Qt::PlainText); // see message_box.h
-    // As wide as its fields alone it would cut off the title, which is often bold and shares its line with
+    // The width of the fields alone would cut off the title, which is often bold and shares its line with
     // buttons.
     QFont font = dialog.font();
     font.setBold(true);
@@ -170,8 +171,8 @@ std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prom
     return answer ? std::optional(int(items.indexOf(*answer))) : std::nullopt;
 }
 
-// By its name, as families have names of their own for the upright style: without it, the dialog falls to the
-// first of the list, which may be slanted and narrow.
+// Sets the name of the family's nearest style, as families have different names for the upright style.
+// Without a name, the dialog selects the first style of the list, which may be slanted and narrow.
 static QFont WithNearestStyle(QFont font) {
     const QString family = font.family();
     const auto distance = [&](const QString& name) {
@@ -186,7 +187,7 @@ static QFont WithNearestStyle(QFont font) {
 }
 
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
-    // The list shows what stands in for a family that isn't installed.
+    // For a family that isn't installed, the list shows its substitute.
     QFont initial(QFontInfo(ToQFont(font)).family(), std::max(std::abs(font.Size()), 1));
     initial.setBold(font.Style().Has(fsBold));
     initial.setItalic(font.Style().Has(fsItalic));
@@ -196,7 +197,7 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     const QFont shown = dialog.currentFont();
     QFont last = shown;
     QObject::connect(&dialog, &QFontDialog::currentFontChanged, &dialog, [&](const QFont& current) {
-        // Another family goes on in the style that the last one had.
+        // Keeps the style when the user chooses another family.
         const bool isOther = current.family() != last.family();
         const QFont before = std::exchange(last, current);
         if (!isOther)
@@ -216,7 +217,7 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
           std::pair(chosen.underline(), fsUnderline), std::pair(chosen.strikeOut(), fsStrikeOut)})
         if (has)
             styles.Include(style);
-    // Not every height is a whole number of points: one that the user leaves alone stays.
+    // Leaves the size alone unless the user has changed it, as not every height is a whole number of points.
     if (chosen.family() != shown.family())
         font.SetName(chosen.family());
     if (chosen.pointSize() != shown.pointSize())
@@ -235,7 +236,8 @@ bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const 
     const bool accepted = ExecuteModal(dialog);
     for (int i = 0; i < count; ++i)
         customColors[i] = FromQRgb(QColorDialog::customColor(i).rgb());
-    // A system colour stays one until the user chooses another. Where there was none, white is a choice too.
+    // Keeps a system colour unless the user has chosen another one. For clNone, every choice counts, even the
+    // colour that was shown.
     const QRgb chosen = dialog.selectedColor().rgb();
     if (accepted && (chosen != shown || color == clNone))
         color = FromQRgb(chosen);

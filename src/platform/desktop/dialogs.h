@@ -18,46 +18,47 @@ struct TFileDialogOptions {
     QString Filter;      // see dialog_filter.h
     int FilterIndex = 1; // the entry that is selected at first
     QString Folder;
-    QString FileName; // with its folder, which goes before `Folder`
+    QString FileName; // with its folder, which takes precedence over `Folder`
 
     // For saving
-    QString OtherTypes; // masks of types that the filter doesn't offer, but whose extensions count as such
+    QString OtherTypes; // masks of types that the filter doesn't offer, but whose extensions are recognised
     bool OverwritePrompt = true;
 };
 
-// By itself a dialog for files begins where the last one was. Empty unless the program has gone to another
-// folder since this was asked last.
+// Returns the program's current folder if it has changed since the last call, else an empty text: a file
+// dialog then begins where the last one was.
 QString NewCurrentFolder();
 
-// Empty when the user cancels.
+// The result is empty when the user cancels.
 QString ExecuteOpenDialog(const TFileDialogOptions& options);
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);
-// A name without extension gets that of the selected entry. Unless `OverwritePrompt` is off, the user has
-// agreed to replace a file that exists.
+// Adds the extension of the selected entry to a name without one. Unless `OverwritePrompt` is off, the user
+// has agreed to replace a file that exists.
 QString ExecuteSaveDialog(const TFileDialogOptions& options);
-// For the field of a dialog that saves. QFileDialog takes what stands between quotation marks for a list of
-// names, so that typographic ones come in their place.
+// Replaces quotation marks in the name field of a save dialog by typographic ones, as QFileDialog takes a
+// text between quotation marks for a list of names.
 void KeepQuotationMarks(QLineEdit& name);
 QString ExecuteFolderDialog(const QString& title, const QString& folder, bool allowNewFolder);
 
-// The program has windows, and this is their thread. The dialogs below need both.
+// Whether the program has windows and the caller runs in their thread. The dialogs below need both.
 bool CanShowDialogs();
 
-// One line of text, which starts as `text`. Nothing when the user cancels or the parent goes meanwhile;
-// without one the active window is it.
+// Asks for one line of text, which starts as `text`. Returns nothing when the user cancels or the parent is
+// destroyed meanwhile. By default the active window is the parent.
 std::optional<QString> ExecuteInputDialog(const QString& title, const QString& prompt, const QString& text,
                                           QWidget* parent = nullptr);
 std::optional<QString> ExecutePasswordDialog(const QString& title, const QString& prompt);
 
-// The index of the item that the user has chosen.
+// Returns the index of the item that the user has chosen.
 std::optional<int> ExecuteChoiceDialog(const QString& title, const QString& prompt, const QStringList& items);
 
-// Where a dialog opens, on the screen; nothing: where the system puts it.
+// Where a dialog opens on the screen; the system chooses the place when there is no value.
 using TDialogPlace = std::optional<TPoint>;
 
-// False when the user cancels; the font is then left alone.
+// Returns false and leaves the font alone when the user cancels.
 bool ExecuteFontDialog(TFont& font, const TDialogPlace& place = {});
-// `customColors` are those that the user keeps at hand, also changed when he cancels.
+// `customColors` are the colours that the user has stored in the dialog. They change even when the user
+// cancels.
 bool ExecuteColorDialog(TColor& color, std::vector<TColor>& customColors, const TDialogPlace& place);
 
 }

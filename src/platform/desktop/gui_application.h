@@ -1,5 +1,5 @@
-// What Qt gives only to programs whose application object is a QGuiApplication or a QApplication. Any other
-// application object would end the program here.
+// Checks for features of Qt that need a QGuiApplication or a QApplication. With any other application object,
+// Qt would end the program.
 #pragma once
 
 #include "platform/errors.h"
@@ -8,18 +8,20 @@ class QClipboard;
 
 namespace pixolan {
 
-// A wrong use of the library, and no fault of the file that is read: readers let it pass.
+// The program uses the library wrongly. As the file that is being read is not at fault, readers don't catch
+// this exception.
 class ENoGuiApplication : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
 };
 
-// Before the first use of a font.
+// Must be called before the first use of a font.
 void CheckFonts();
 
 QClipboard* SystemClipboard();
 
-// Before a dialog opens that the program has asked for. `need` names it in the exception's text.
+// Must be called before opening a dialog that the program has asked for. `need` names the dialog in the
+// exception's text.
 void CheckWidgets(const char* need);
 
 }

@@ -12,15 +12,16 @@ QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon ic
                                            QMessageBox::StandardButton preset,
                                            const std::map<QMessageBox::StandardButton, QString>& texts) {
     const QPointer<TMessageBox> box = new TMessageBox(icon, title, text, buttons, parent);
-    box->setTextFormat(Qt::PlainText); // there are names of files in it
+    box->setTextFormat(Qt::PlainText); // the text may contain names of files
     box->setDefaultButton(preset);
     for (const auto& [button, words] : texts)
         box->button(button)->setText(words);
     if (QAbstractButton* discard = box->button(QMessageBox::Discard)) {
-        // To save and to cancel there are Enter and Escape.
+        // Adds a key for this button, as Enter saves and Escape cancels.
         if (discard->shortcut().isEmpty())
             discard->setText(u'&' + discard->text());
-        // Whoever presses Space twice for the picture after the next doesn't mean to save.
+        // Takes the focus from the buttons: a user who presses Space twice to skip a picture doesn't mean to
+        // save.
         box->setFocusPolicy(Qt::StrongFocus);
         box->setFocus();
     }

@@ -1,6 +1,5 @@
-// Message boxes. Their texts hold foreign words: names of files, what a device or a document says. One that
-// looks like HTML would be taken for it, and the box would open whatever it names; so all texts are shown as
-// they are.
+// Message boxes. Their texts contain foreign words, such as names of files and messages of devices. Qt would
+// render a text that looks like HTML, and open whatever it refers to; so all texts are shown as plain text.
 #pragma once
 
 #include <map>
@@ -18,12 +17,12 @@ public:
     }
 
 private:
-    // Has no format of its own to set: put it behind the text.
+    // Hidden, as its format can't be set to plain text. Append the information to the text instead.
     using QMessageBox::setInformativeText;
 };
 
-// Returns with the button that the user has pressed. `texts` takes the place of what buttons say usually.
-// Cancel when the parent goes meanwhile, and takes the box with it.
+// Returns the button that the user has pressed, or Cancel when the parent is destroyed meanwhile, and the box
+// with it. `texts` replaces the usual texts of the buttons.
 QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
                                            const QString& text,
                                            QMessageBox::StandardButtons buttons = QMessageBox::Ok,

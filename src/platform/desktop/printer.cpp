@@ -17,7 +17,7 @@ std::vector<TPrinter*>& AllPrinters() {
     return printers;
 }
 
-// The PDF writer takes no notice of a full disk.
+// Whether the end of the file was written. The PDF writer doesn't notice a full disk.
 bool IsCompletePDF(TStream& file) {
     constexpr int64_t TailSize = 16;
     file.SetPosition(std::max<int64_t>(file.Size() - TailSize, 0));
@@ -110,7 +110,7 @@ void TPrinter::ResetDeviceMode() {
     const TPrinterSettings old = Device().Settings();
     const TPrinterOrientation orientation = Orientation();
     fDevice.reset();
-    // The printer first: the paper is its own.
+    // The printer comes first, as the paper depends on it.
     if (Printers().contains(old.PrinterName))
         SetPrinterName(old.PrinterName);
     SetOutputFile(old.OutputFile);
@@ -133,12 +133,12 @@ bool TPrinter::Ask(const std::function<bool()>& dialog) {
     const QString name = QFileInfo(fTitle).completeBaseName();
     const bool holdsEarlierJob = !before.OutputFile.isEmpty() && NeedsSetup();
     Change([&](TPrinterSettings& settings) {
-        settings.Title = fTitle; // by which the desktop calls the first file
+        settings.Title = fTitle; // the desktop names the first file after it
         if (holdsEarlierJob && !name.isEmpty())
             settings.OutputFile = QFileInfo(before.OutputFile).path() + '/' + name + ".pdf";
     });
     if (!dialog()) {
-        Device().Apply(before); // the desktop's dialog changes the printer already while one chooses
+        Device().Apply(before); // the desktop's dialog changes the printer before the user confirms
         return false;
     }
     fIsPaperConfirmed = true;
@@ -196,7 +196,7 @@ void TPrinter::BeginDoc() {
         Abort();
         throw EPrinterError("The print job cannot be started");
     }
-    // Otherwise pictures travel as JPEG, which blurs scans and drawings.
+    // By default pictures are sent as JPEG, which blurs scans and drawings.
     fPainter.setRenderHint(QPainter::LosslessImageRendering);
     fPageNumber = 1;
 }
@@ -211,7 +211,7 @@ void TPrinter::NewPage() {
     ++fPageNumber;
 }
 
-// One that has failed once stays failed.
+// Replaces the device, as one that has failed once stays failed.
 void TPrinter::RenewDevice() {
     const TPrinterSettings settings = Device().Settings();
     fDevice.reset();

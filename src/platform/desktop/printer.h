@@ -22,15 +22,15 @@ public:
 
 enum TPrinterOrientation : uint8_t { poPortrait, poLandscape };
 
-// Usable without any printer too: it then needs an output file. Whatever asks for settings or sizes raises
+// Works without any printer too, but then needs an output file. Methods that need settings or sizes raise
 // EEngineMissing where the desktop's print support isn't installed.
 class TPrinter : private TSurface {
 public:
     TPrinter();
-    // Drops a job that is still open.
+    // Aborts a job that is still open.
     ~TPrinter() override;
 
-    // The printer whose page the canvas is; nullptr for any other canvas.
+    // Returns the printer whose page the canvas is; nullptr for any other canvas.
     static TPrinter* OfCanvas(const TCanvas& canvas);
     static QStringList Printers();
 
@@ -39,7 +39,7 @@ public:
 
     QString PrinterName() const { return Device().Settings().PrinterName; }
     void SetPrinterName(const QString& name);
-    // Not empty: jobs go into this PDF file, which is replaced when a job is complete.
+    // If not empty, jobs go into this PDF file, which is replaced when a job is complete.
     QString OutputFile() const;
     void SetOutputFile(const QString& fileName);
     const QString& Title() const { return fTitle; }
@@ -49,28 +49,30 @@ public:
     TPrinterOrientation Orientation() const;
     void SetOrientation(TPrinterOrientation orientation);
     void SetPaper(const QPageSize& paper);
-    // Dots per inch in both directions. Pictures are rendered at it: 300 unless set.
+    // Dots per inch in both directions, at which pictures are rendered. The default is 300.
     int Resolution() const { return Device().Settings().Resolution; }
     void SetResolution(int dpi);
-    // Back to the printer's own defaults. Copies, orientation, title and output file stay, and so do paper
+    // Restores the printer's own defaults. Copies, orientation, title and output file stay, and so do paper
     // and resolution once the user has confirmed them in one of the dialogs.
     void ResetDeviceMode();
 
-    // The desktop's dialog for choosing printer and paper. False when the user cancels.
+    // Shows the desktop's dialog for choosing printer and paper. Returns false when the user cancels.
     bool ExecuteSetupDialog(QWidget* parent);
-    // Whether the user should see that dialog before a job: there is nowhere to print to, or the file that
-    // was chosen in it has got an earlier job. It then proposes another one beside it, called by the title.
+    // Whether the user should see the setup dialog before a job: there is nowhere to print to, or the file
+    // that was chosen in the dialog already holds an earlier job. The dialog then proposes a file beside it,
+    // named after the title.
     bool NeedsSetup() const;
-    // The job that a file was chosen for doesn't come. It isn't meant for the next one.
+    // Must be called when the job for which the user chose a file is cancelled, so that the next job doesn't
+    // use this file without asking.
     void GiveUpChosenFile() { fIsConfirmedFileUsed = true; }
-    // The same before printing a document. The answer is the chosen pages, counted from 0 as `currentPage`
-    // is; nothing when the user cancels.
+    // Shows the desktop's dialog for printing a document. Returns the chosen pages, counted from 0 like
+    // `currentPage`; nothing when the user cancels.
     std::optional<std::vector<int>> ExecutePrintDialog(QWidget* parent, int pageCount, int currentPage = -1);
 
-    // The printable area in dots. The canvas begins at its corner.
+    // The printable area in dots. The canvas begins at its upper left corner.
     int PageWidth() const { return Size().Width; }
     int PageHeight() const { return Size().Height; }
-    // The whole paper, seen from that corner.
+    // The whole paper, relative to the corner of the printable area.
     TRect Paper() const;
 
     // Jobs. Failures raise EPrinterError or EFileError, and end the job.
@@ -79,11 +81,12 @@ public:
     void BeginDoc();
     void NewPage();
     void EndDoc();
-    // Ends the job, if there is one, without its output file. What a spooler has got already is printed.
+    // Ends the job, if there is one, and drops its output file. Pages that a spooler has received are
+    // printed.
     void Abort();
     bool Printing() const { return fPainter.isActive(); }
     int PageNumber() const { return fPageNumber; } // from 1; 0 between jobs
-    // Measures text at any time; drawing outside a job raises.
+    // The canvas measures text at any time, but drawing outside a job raises.
     TCanvas& Canvas() { return fCanvas; }
 
 private:
@@ -107,23 +110,23 @@ private:
     TCanvas fCanvas{*this};
     int fPageNumber = 0;
     bool fIsPaperConfirmed = false;
-    QString fConfirmedFile; // chosen by the user, who agreed to its being written once
+    QString fConfirmedFile; // the file that the user has allowed one job to write
     bool fIsConfirmedFileUsed = false;
 };
 
-// The program's printer. It goes with the application object.
+// The program's printer. It is destroyed with the application object.
 TPrinter& Printer();
 
-// A job for as long as the object lives, unless the printer is printing already: then that job goes on.
+// Keeps a job open for as long as the object lives. If the printer is printing already, that job goes on.
 //
 //   TPrintJob job(Printer());
 //   ...
 //   job.Finish();
 //
-// Without `Finish` a job that was begun here is aborted.
+// A job that was begun here is aborted without `Finish`.
 class TPrintJob {
 public:
-    // A printer without a title gets the program's name.
+    // Gives a printer without a title the program's name.
     explicit TPrintJob(TPrinter& printer);
     ~TPrintJob();
     TPrintJob(const TPrintJob&) = delete;

@@ -73,7 +73,7 @@ struct TScreenReader::TConnection {
         }
     }
 
-    // On the screen, without the border that the X server draws itself.
+    // Returns the window's area on the screen, without the border that the X server draws itself.
     TRect Area(xcb_window_t window, int* border = nullptr) {
         auto size = Own(xcb_get_geometry_reply(X, xcb_get_geometry(X, window), nullptr));
         auto place = Own(xcb_translate_coordinates_reply(
@@ -97,7 +97,7 @@ struct TScreenReader::TConnection {
 // Copies `part` of the drawable, whose upper left corner lies at `from` on the screen.
 void TScreenReader::TConnection::CopyPixels(xcb_drawable_t source, TPoint from, const TRect& part,
                                             TBitmap& target, TPoint to) {
-    // In strips: the answer of the server lies in memory as a whole.
+    // Copies in strips, as an answer of the server is held in memory as a whole.
     constexpr int StripHeight = 256;
     for (int top = part.Top; top < part.Bottom; top += StripHeight) {
         const int height = std::min(StripHeight, part.Bottom - top);
@@ -120,8 +120,8 @@ void TScreenReader::TConnection::CopyPixels(xcb_drawable_t source, TPoint from, 
                                 (std::endian::native == std::endian::little);
         if (!isOwnOrder || (bitsPerPixel != 32 && bitsPerPixel != 16))
             throw EScreenError("The screen has an unusual pixel format");
-        // Windows with transparency have 32 bits and lie outside of the screen's own visual, in the usual
-        // order.
+        // The usual order of the colours also applies to windows with transparency, which have 32 bits and a
+        // visual other than the screen's own.
         TChannel red(0xFF0000), green(0xFF00), blue(0xFF);
         for (auto depth = xcb_screen_allowed_depths_iterator(Screen); depth.rem; xcb_depth_next(&depth))
             for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem;
@@ -155,7 +155,7 @@ void TScreenReader::TConnection::CopyPixels(xcb_drawable_t source, TPoint from, 
     }
 }
 
-// Whether another window lies over the area, or it reaches beyond the screen.
+// Whether another window lies over the area, or the area reaches beyond the screen.
 bool TScreenReader::TConnection::IsCovered(xcb_window_t topLevel, const TRect& area) {
     if (Intersection(area, {0, 0, Screen->width_in_pixels, Screen->height_in_pixels}) != area)
         return true;
@@ -234,7 +234,7 @@ uint32_t TScreenReader::ForegroundWindow() {
         return active[0];
     if (!c.Property(c.Screen->root, "_NET_SUPPORTING_WM_CHECK").empty())
         return 0;
-    // Without a window manager: where the keys go.
+    // Without a window manager, the window that receives the keys counts as active.
     auto focus = Own(xcb_get_input_focus_reply(c.X, xcb_get_input_focus(c.X), nullptr));
     if (!focus || focus->focus <= XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == c.Screen->root)
         return 0;
@@ -244,7 +244,7 @@ uint32_t TScreenReader::ForegroundWindow() {
 TWindowPlace TScreenReader::PlaceOf(uint32_t window) {
     TConnection& c = *fConnection;
     TRect client = c.Area(window);
-    // A window that draws its own frame says how much around it is shadow.
+    // A window that draws its own frame declares how much around it is shadow.
     if (auto shadow = c.Property(window, "_GTK_FRAME_EXTENTS"); shadow.size() == 4) {
         client = {client.Left + int(shadow[0]), client.Top + int(shadow[2]), client.Right - int(shadow[1]),
                   client.Bottom - int(shadow[3])};
@@ -304,7 +304,7 @@ TBitmap TScreenReader::CopyWindow(uint32_t window, const TRect& area) {
     };
     TBitmap bitmap = copy();
     if (!composited) {
-        // The window has just been asked to paint what was covered: it gets half a second for that, or until
+        // The window has just been asked to paint its covered parts. Waits for half a second, or until
         // nothing changes any more.
         using namespace std::chrono_literals;
         for (int i = 0, unchanged = 0; i < 10 && unchanged < 3; ++i) {

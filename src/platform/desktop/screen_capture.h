@@ -16,14 +16,14 @@ class EScreenError : public EPlatformError {
     using EPlatformError::EPlatformError;
 };
 
-// Where a window stands on the screen, right and bottom excluded.
+// The position of a window on the screen, right and bottom excluded.
 struct TWindowPlace {
     TRect Frame; // with the title bar and borders that the window manager puts around it
     TRect Client;
 };
 
-// A connection to the screen, for any thread. All coordinates are pixels of the whole screen. Everything
-// raises EScreenError when it can't be had.
+// A connection to the screen, for any thread. All coordinates are pixels of the whole screen. All methods
+// raise EScreenError when they fail.
 class TScreenReader {
 public:
     TScreenReader();
@@ -31,18 +31,18 @@ public:
     TScreenReader(const TScreenReader&) = delete;
     TScreenReader& operator=(const TScreenReader&) = delete;
 
-    // The primary one first.
+    // Returns the primary monitor first.
     std::vector<TRect> Monitors();
-    // The ICC profile that the desktop has given a monitor; empty when there is none.
+    // Returns the ICC profile that the desktop has given a monitor; empty when there is none.
     QByteArray MonitorProfile(int index);
     TPoint MousePosition();
-    // The window that the user works with; 0 when there is none.
+    // Returns the window that the user works with; 0 when there is none.
     uint32_t ForegroundWindow();
     TWindowPlace PlaceOf(uint32_t window);
 
-    // Both answer pf24bit bitmaps of the area's size. What lies outside of the screen is black.
+    // Both functions return a pf24bit bitmap of the area's size. Everything outside of the screen is black.
     TBitmap CopyScreen(const TRect& area);
-    // The window itself, whatever covers it.
+    // Copies the window itself, even where other windows cover it.
     TBitmap CopyWindow(uint32_t window, const TRect& area);
 
 private:

@@ -30,7 +30,7 @@ void CenterWindowInRect(QWidget& window, const TRect& area) {
 
 void CenterFormOnMonitor(QWidget& window) {
     const TRect area = GetMonitorArea(&window);
-    // The window manager has put none around a window that wasn't shown yet.
+    // A window that wasn't shown yet has no frame, so the height of a title bar is assumed.
     const QSize frame = (window.frameSize() - window.size())
                             .expandedTo({0, window.style()->pixelMetric(QStyle::PM_TitleBarHeight)});
     window.resize(window.size().boundedTo(QSize(area.Width(), area.Height()) - frame));
@@ -69,7 +69,7 @@ TParentGuard::TParentGuard(QWidget& window) {
     });
 }
 
-// Qt's dialogs for files ask questions of their own, with names in them: see message_box.h.
+// Makes the questions of Qt's file dialogs plain text, as they contain file names: see message_box.h.
 class TPlainQuestions : public QObject {
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::ChildPolished)
@@ -79,7 +79,8 @@ class TPlainQuestions : public QObject {
     }
 };
 
-// Qt's own would delete a file, or a folder with all that is in it, for good.
+// Disables the deletion of files in Qt's dialog, which would delete a file, or a folder with all its
+// contents, for good.
 static void LetNothingBeDeleted(QFileDialog& dialog) {
     for (QShortcut* key : dialog.findChildren<QShortcut*>())
         if (key->key() == QKeySequence(QKeySequence::Delete))

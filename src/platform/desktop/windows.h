@@ -1,4 +1,4 @@
-// Where windows stand on the screen, and how a dialog runs over one.
+// Positions of windows on the screen, and modal dialogs.
 #pragma once
 
 #include <QObject>
@@ -11,17 +11,17 @@ class QWidget;
 
 namespace pixolan {
 
-// The part of the monitor that panels leave free: that of the window, or of the active one.
+// Returns the area that panels leave free, on the monitor of the window or else of the active window.
 TRect GetMonitorArea(const QWidget* window = nullptr);
 
 void CenterWindowInRect(QWidget& window, const TRect& area);
-// A window that is larger than its monitor gets the monitor's size.
+// Shrinks a window that is larger than its monitor to the monitor's size.
 void CenterFormOnMonitor(QWidget& window);
-// Moves the window's upper left corner to the point, or as near as keeps the window's right and bottom on the
-// active monitor.
+// Moves the window's upper left corner to the point, or as near as possible while the window's right and
+// bottom stay on the active monitor.
 void MoveWindowWithinMonitor(QWidget& window, TPoint point);
 
-// On the screen, below the control's left edge.
+// Returns the position of the control's lower left corner on the screen.
 TPoint GetPointBelowControl(const QWidget& control);
 
 // Degrees by which the primary monitor's picture is turned: 0, 90, 180 or 270.
@@ -30,8 +30,8 @@ int GetDisplayRotation();
 // Pixels of the control for each pixel of a screen with 96 dots per inch.
 double GetControlScale(const QWidget& control);
 
-// Stands beside a dialog, a menu or a progress window that is on the stack or a member, and yet has a parent.
-// Qt would free it with the parent; so it closes when that goes, and lives on without one.
+// Protects a dialog, a menu or a progress window that has a parent although it is a local variable or a
+// member. Qt would delete it with the parent; the guard closes it and takes it out of the parent instead.
 class TParentGuard {
 public:
     explicit TParentGuard(QWidget& window);
@@ -43,7 +43,8 @@ private:
     QObject fWhileHere;
 };
 
-// While a question is open, the program doesn't wait for its work, but for the user.
+// Shows the usual cursors while a question is open, as the program then waits for the user and not for its
+// work.
 class TOwnCursors {
 public:
     TOwnCursors() { SetScreenCursor(crDefault); }
@@ -55,8 +56,8 @@ private:
     const TCursor fBefore = ScreenCursor();
 };
 
-// True when the user has confirmed. A window that goes while its dialog is open cancels it and doesn't free
-// it, so the dialog may stand on the stack.
+// Returns true when the user has confirmed. If the parent is destroyed while the dialog is open, the dialog
+// is cancelled but not deleted, so it may be a local variable.
 bool ExecuteModal(QDialog& dialog);
 
 }

@@ -8,7 +8,7 @@ namespace pixolan {
 // A sector that begins a group of pictures holds two packets of navigation: one for the buttons, one for
 // searching.
 static constexpr int ButtonsPacket = 0x2D, SearchPacket = 0x407;
-// More than any stretch that is read ahead of the picture.
+// More than the notes of any stretch that is read ahead of the picture.
 static constexpr size_t MostNotes = 2048;
 
 static bool IsNavigation(std::span<const uint8_t> sector) {
@@ -43,7 +43,8 @@ void TCellStream::AddExtent(int cell, int64_t first, int64_t last) {
 void TCellStream::AddCell(int index, const TDiscCell& cell) {
     if (!cell.IsInterleaved)
         return AddExtent(index, cell.FirstSector, cell.LastSector);
-    // Other angles or versions lie in between. Each group says how long it is, and where the next one stands.
+    // Groups of other angles or versions lie in between. Each group says how long it is, and where the next
+    // one of this cell begins.
     for (int64_t sector = cell.FirstSector;
          sector <= cell.LastSector && ReadFromFiles(sector) && IsNavigation(fSector);) {
         const int64_t length = int64_t(DiscNumber(fSector, SearchPacket + 8, 4)) + 1;
@@ -129,7 +130,8 @@ void TCellStream::NotePacket() {
                   end = std::min<int64_t>(start + 6 + number(4, 2), cSectorSize);
     if (code != 0x1BD || first >= end || fSector[size_t(first)] != 0x20 + fSubpictureStream)
         return;
-    // Only its first packet has a time: 33 bits in three pieces, with a marker bit after each.
+    // Only the first packet of a subpicture has a time: 33 bits in three pieces, with a marker bit after
+    // each.
     if (number(7, 1) & 0x80) {
         fSubpictureTime = TimeOfTicks(
             uint64_t((number(9, 1) >> 1 & 7) << 30 | number(10, 2) >> 1 << 15 | number(12, 2) >> 1));

@@ -1,4 +1,4 @@
-// Cells of a DVD in a row, as one MPEG stream.
+// The cells of a DVD, joined to one MPEG stream.
 #pragma once
 
 #include "platform/disc/disc_tables.h"
@@ -8,8 +8,7 @@ namespace pixolan {
 
 struct TDiscButton {
     TRect Area;
-    uint32_t
-        Colors; // while it is selected: four numbers in the palette, then four opacities, half a byte each
+    uint32_t Colors; // when selected: four palette indexes, then four opacities, half a byte each
     bool ActsWhenSelected;
     uint64_t Command;
 };
@@ -18,10 +17,11 @@ struct TDiscMenu {
     std::vector<TDiscButton> Buttons;
     TMediaTime Start = 0;
     TMediaTime End = INT64_MAX;
-    int FirstSelected = 0; // from 1; 0: the one that is
+    int FirstSelected = 0; // from 1; 0: the selection stays
 };
 
-// What stands between the pictures, noted as the sectors pass. All by time on the stream's own clock.
+// What the sectors contain besides the film, noted as they are read. The keys are times on the stream's own
+// clock.
 struct TCellNotes {
     std::map<TMediaTime, int> Cells;
     std::map<TMediaTime, TDiscMenu> Menus;
@@ -31,7 +31,7 @@ struct TCellNotes {
 
 class TCellStream final : public TStream {
 public:
-    // The notes must outlive the stream. Those of subpictures are about the stream of that number.
+    // `notes` must outlive the stream. Of the subpictures, only those of `subpictureStream` are noted.
     TCellStream(const QStringList& files, int subpictureStream, TCellNotes& notes);
 
     void AddCell(int index, const TDiscCell& cell);
@@ -55,7 +55,7 @@ private:
     void NoteNavigation(int cell);
     void NotePacket();
 
-    std::vector<std::pair<std::unique_ptr<TFileStream>, int64_t>> fFiles; // with the sectors of each
+    std::vector<std::pair<std::unique_ptr<TFileStream>, int64_t>> fFiles; // each with its number of sectors
     int64_t fSectorsInFiles = 0;
     std::vector<TExtent> fExtents;
     int64_t fSectors = 0;
@@ -65,7 +65,7 @@ private:
 
     int fSubpictureStream;
     TCellNotes& fNotes;
-    QByteArray fSubpicture; // as far as it has come
+    QByteArray fSubpicture; // the part that was read so far
     std::optional<TMediaTime> fSubpictureTime;
 };
 

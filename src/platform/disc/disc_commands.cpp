@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// A player in English, of every region, without a parental lock.
+// The registers describe a player in English, of every region, without a parental lock.
 TDiscMachine::TDiscMachine() {
     System[0] = System[16] = System[18] = 'e' << 8 | 'n';
     System[SoundStream] = 15;
@@ -38,7 +38,7 @@ uint16_t TDiscMachine::Register(int code) const {
     return size_t(code & 31) < System.size() ? System[size_t(code & 31)] : 0;
 }
 
-// Two bytes: a number, or in the second the code of a register.
+// An operand has two bytes. It is a number, or the second byte is the code of a register.
 uint16_t TDiscMachine::Operand(bool immediate, int highestBit) const {
     return immediate ? uint16_t(Field(highestBit, 16)) : Register(Field(highestBit - 8, 8));
 }
@@ -64,7 +64,7 @@ void TDiscMachine::Calculate(int target, int highestBit) {
 void TDiscMachine::SetSystem() {
     const bool immediate = Field(60, 1);
     switch (Field(59, 4)) {
-    case 1: // sound, subpicture, angle: a byte each, whose top bit says that it counts
+    case 1: // a byte each for sound, subpicture and angle, whose top bit says whether it is set
         for (int i = 1; i <= 3; ++i)
             if (const int byte = Field(47 - 8 * i, 8); byte & 0x80)
                 System[size_t(i)] = immediate ? byte & 0x7F : General(byte & 15);
@@ -140,7 +140,7 @@ std::optional<TDiscJump> TDiscMachine::Jump() const {
     }
 }
 
-// Each kind of command keeps its condition where its other fields leave room.
+// The condition stands at another place in each kind of command, where the other fields leave room.
 std::optional<TDiscJump> TDiscMachine::Execute(size_t& nextLine) {
     const bool immediate = Field(55, 1);
     auto holdsInMiddle = [&](int code) { return Compare(Register(code), Operand(immediate, 31)); };

@@ -1,4 +1,5 @@
-// The small language in which a DVD says what is played next: commands of 8 bytes over 16 + 24 registers.
+// The small language in which a DVD says what is played next. Its commands have 8 bytes and work on 16
+// general registers and 24 of the system.
 #pragma once
 
 #include <array>
@@ -9,11 +10,11 @@
 
 namespace pixolan {
 
-// Where a command wants to go.
+// The target of a jump.
 struct TDiscJump {
     // clang-format off
     enum TKind : uint8_t {
-        // Within the chain or its table. These have the numbers that commands use.
+        // Within the chain or its table. The kinds up to `Resume` have the numbers that commands use.
         TopCell = 1, NextCell, PreviousCell, TopProgram = 5, NextProgram, PreviousProgram,
         TopChain = 9, NextChain, PreviousChain, ChainAbove, TailOfChain, Resume = 16,
         Chain, Chapter, Program, Cell,
@@ -23,16 +24,16 @@ struct TDiscJump {
     // clang-format on
 
     TKind Kind;
-    int Number = 0;                     // of what the kind names
-    int Set = 0;                        // SetMenu; 0: the current one
-    int InSet = 0;                      // SetMenu: the title that becomes current; 0: it stays
-    int AtChapter = 0;                  // TitleInSet; 0: from its beginning
-    std::optional<int> ResumeCell = {}; // makes it a call; 0: where it is now
+    int Number = 0;                     // of the cell, chapter, title or menu that the kind names
+    int Set = 0;                        // SetMenu: the set of titles; 0: the current one
+    int InSet = 0;                      // SetMenu: the title that becomes current; 0: no change
+    int AtChapter = 0;                  // TitleInSet: the chapter to begin with; 0: the first
+    std::optional<int> ResumeCell = {}; // the cell to which the disc can return later; 0: the current place
 };
 
 class TDiscMachine {
 public:
-    // Of the system's registers.
+    // Indexes of the system's registers.
     // clang-format off
     enum : uint8_t {
         SoundStream = 1, SubpictureStream, Angle, TitleNumber, TitleInSet, ChainNumber, ChapterNumber, Button,
@@ -42,7 +43,8 @@ public:
 
     TDiscMachine();
 
-    // Nothing when the commands end without a jump. Each takes one of the `steps`; without any it is an Exit.
+    // Returns the first jump, or nothing when the commands end without one. Each command takes one of the
+    // `steps`; when none is left, the jump is an Exit.
     std::optional<TDiscJump> Run(std::span<const uint64_t> commands, int& steps);
 
     uint16_t General(int index) const;
@@ -68,7 +70,7 @@ private:
 
     uint64_t fCommand = 0;
     std::array<uint16_t, 16> fGeneral = {};
-    std::array<std::optional<TMediaTime>, 16> fCountsSince; // of those that count seconds
+    std::array<std::optional<TMediaTime>, 16> fCountsSince; // only of registers that count seconds
 };
 
 }

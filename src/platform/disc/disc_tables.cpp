@@ -26,7 +26,7 @@ int Small(TBytes data, int64_t offset, int count) {
     return int(DiscNumber(data, offset, count));
 }
 
-// Tables name each other by offsets, and 0 stands for none.
+// Tables refer to each other by offsets, and 0 stands for none.
 TBytes From(TBytes data, uint64_t offset) {
     return offset > 0 && offset < data.size() ? data.subspan(offset) : TBytes();
 }
@@ -35,12 +35,12 @@ TBytes TableAt(TBytes file, int pointer) {
     return From(file, DiscNumber(file, pointer, 4) * cSectorSize);
 }
 
-// As many entries as are claimed, allowed and there.
+// Returns the number of entries that the table claims, but not more than `most` or than its size allows.
 int CountIn(TBytes table, int claimed, int most, int first, int entrySize) {
     return std::clamp(int((int64_t(table.size()) - first) / entrySize), 0, std::min(claimed, most));
 }
 
-// The top bits of a time's last byte give the rate.
+// The top bits of a time's last byte give the frame rate.
 TMediaTime FrameTimeAt(TBytes data, int64_t offset) {
     return (Small(data, offset + 3, 1) >> 6 == 1 ? TRatio{25, 1} : TRatio{30000, 1001}).Period();
 }
@@ -112,7 +112,7 @@ std::vector<TProgramChain> ReadChains(TBytes table, int entryMask) {
     return chains;
 }
 
-// Those in English, else in the first language.
+// Returns the menus in English, or else those in the first language.
 std::vector<TProgramChain> ReadMenus(TBytes languages) {
     int chosen = 0;
     for (int i = CountIn(languages, Small(languages, 0, 2), 99, 8, 8) - 1; i >= 0; --i)
@@ -188,7 +188,7 @@ std::optional<TDiscTables> TDiscTables::Read(const QString& path) {
     return disc;
 }
 
-// A disc has each table twice.
+// Each table has a backup copy on the disc.
 QByteArray TDiscTables::ReadTable(int set) const {
     for (const char* extension : {"IFO", "BUP"})
         if (const auto file = fFiles.find(FileName(set, 0, extension)); file != fFiles.end())

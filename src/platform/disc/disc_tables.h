@@ -15,10 +15,11 @@ namespace pixolan {
 
 inline constexpr int cSectorSize = 2048;
 
-// A number of `count` bytes, the highest first. What lies outside the data is 0.
+// Reads a big-endian number of `count` bytes. Bytes outside the data are 0.
 uint64_t DiscNumber(std::span<const uint8_t> data, int64_t offset, int count);
 
-// Discs count 30 frames to the second where 29.97 are shown: 3.6 seconds too few in an hour.
+// Converts a time as discs write it. They count 30 frames to the second where 29.97 are shown, which makes
+// 3.6 seconds too few in an hour.
 TMediaTime TimeOfCode(int64_t seconds, int frames, TMediaTime frameTime);
 
 struct TDiscCell {
@@ -27,7 +28,7 @@ struct TDiscCell {
     TMediaTime Length;
     int StillSeconds; // 255: until the user acts
     int Command;      // from 1; 0: none
-    int Angle;        // from 1, of a block of cells that show the same; 0: it is in no block
+    int Angle;        // from 1, in a block of cells that show the same scene; 0: in no block
     bool IsInterleaved;
     bool RestartsClock;
 };
@@ -37,7 +38,7 @@ struct TProgramChain {
     int Entry = -1; // the title or the kind of menu that begins here
     TMediaTime Length = 0;
     TMediaTime FrameTime = 0;
-    int Next = 0, Previous = 0, Above = 0; // chains, from 1
+    int Next = 0, Previous = 0, Above = 0; // numbers of chains, from 1
     int StillSeconds = 0;
     std::array<uint16_t, 8> SoundStreams = {};
     std::array<uint32_t, 32> SubpictureStreams = {};
@@ -52,7 +53,7 @@ struct TDiscChapter {
     int Program; // from 1
 };
 
-// Set 0 is the disc's own, which has menus only.
+// Set 0 belongs to the disc itself and has menus only.
 struct TTitleSet {
     std::vector<TProgramChain> Menus;
     std::vector<TProgramChain> Chains;
@@ -71,12 +72,12 @@ class TDiscTables {
 public:
     // `path` is the folder VIDEO_TS or the one above it.
     static std::optional<TDiscTables> Read(const QString& path);
-    // The first mounted disc; empty when there is none.
+    // Returns the path of the first mounted disc; empty when there is none.
     static QString FindMounted();
 
-    // Read on first use, and empty when its file is missing.
+    // Reads the set on first use. It is empty when its file is missing.
     const TTitleSet& Set(int number);
-    // In the order in which sectors are counted.
+    // Returns the files in the order in which their sectors are counted.
     QStringList FilmFiles(int set, bool menus) const;
     // A digest of the list of files and of the tables.
     uint64_t Identifier() const;

@@ -84,7 +84,7 @@ int TDiscNavigator::SubpictureStream() {
     return int(mapped >> ((inTitle ? set.HasWideTitles : set.HasWideMenus) ? 16 : 24) & 31);
 }
 
-// Menus and the first sectors of a title are often left plain.
+// Looks into several titles, as menus and the first sectors of a title are often not encrypted.
 bool TDiscNavigator::IsEncrypted() {
     for (size_t i = 0; !fIsEncrypted && i < std::min<size_t>(fTables.Titles.size(), 4); ++i) {
         TCellNotes notes;
@@ -149,9 +149,9 @@ bool TDiscNavigator::Continue() {
     return Follow(jump.value_or(TDiscJump{TDiscJump::NextCell}));
 }
 
-// What lies over the picture
+// Overlays
 
-// Takes out the notes whose time has come, and answers the last of them.
+// Removes the notes whose time has come, and returns the last of them.
 template <typename T>
 static std::optional<std::pair<TMediaTime, T>> TakeDue(std::map<TMediaTime, T>& notes, TMediaTime clock) {
     const auto end = notes.upper_bound(clock);

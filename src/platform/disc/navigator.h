@@ -1,4 +1,4 @@
-// Plays a DVD as its own commands want it, and takes those of the user.
+// Plays a DVD as the disc's own commands say, and carries out commands of the user.
 //
 //   following the disc's jumps       navigator_jumps.cpp
 //   playing, buttons                 navigator.cpp
@@ -17,20 +17,20 @@ struct TDiscLocation {
     TMediaTime FrameTime = 0;
 };
 
-// A piece is a row of cells without a break between them. Times count from the beginning of their chain.
+// A piece is a row of cells without a break between them. Times count from the beginning of the chain.
 class TDiscNavigator final : public IProgramme {
 public:
-    // Null without a disc there. It stands at what the disc shows first.
+    // Returns null when there is no disc at the path. The navigator begins with what the disc shows first.
     static std::unique_ptr<TDiscNavigator> Open(const QString& path);
 
-    // What never changes in them may be read while another thread plays, and so may the location.
+    // While another thread plays, the location may be read, and all parts of the tables that never change.
     const TDiscTables& Tables() const { return fTables; }
     TDiscLocation Location() const;
 
-    // The user's commands answer whether something else is played now. Numbers count from 1.
+    // Commands of the user. They return whether something else is played now. Numbers count from 1.
     bool PlayChapter(int title, int chapter);
     bool PlayTime(int title, int seconds, int frames);
-    // 2 the disc's titles, 3 root, 4 subpictures, 5 sound, 6 angles, 7 chapters.
+    // `kind` is 2 for the disc's titles, 3 root, 4 subpictures, 5 sound, 6 angles, 7 chapters.
     bool ShowMenu(int kind);
     bool SelectAt(TPoint point);
     bool ActivateButton();
@@ -60,18 +60,18 @@ private:
         TPlace Place;
         std::array<uint16_t, 24> Registers;
     };
-    // A jump that is still to be followed; nothing: the place is one that can be played.
+    // A jump that must still be followed; nothing when the current place can be played.
     using TNext = std::optional<TDiscJump>;
 
     explicit TDiscNavigator(TDiscTables tables) : fTables(std::move(tables)) {}
 
     const std::vector<TProgramChain>& Chains();
     const TProgramChain& Chain();
-    // Of a block of angles, only the cell of the chosen one is played.
+    // In a block of angles, only the cell of the chosen angle is played.
     int FirstOfBlock(int cell);
     int BehindBlock(int cell);
     int CellOfAngle(int cell);
-    // Of a cell, within its chain.
+    // Returns where a cell begins within its chain.
     TMediaTime StartOf(int cell);
     int CurrentProgram();
     int CurrentChapter();
@@ -105,7 +105,7 @@ private:
     std::optional<bool> fIsEncrypted;
 
     TCellNotes fNotes;
-    std::unique_ptr<IFilm> fFilm; // of the piece
+    std::unique_ptr<IFilm> fFilm; // the current piece
     TMediaTime fPieceStart = 0;
     int fLastCell = 0;
     TDiscMenu fMenu;

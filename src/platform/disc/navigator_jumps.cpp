@@ -1,4 +1,4 @@
-// From a jump to the next cell that can be played.
+// Follows jumps to the next cell that can be played.
 #include "platform/disc/navigator.h"
 
 #include <algorithm>
@@ -35,7 +35,7 @@ int TDiscNavigator::BehindBlock(int cell) {
     return cell;
 }
 
-// The first, where there are not so many.
+// Returns the first cell of the block when it has no such angle.
 int TDiscNavigator::CellOfAngle(int cell) {
     const int first = FirstOfBlock(cell), chosen = first + fMachine.System[TDiscMachine::Angle] - 1;
     return chosen > first && chosen < BehindBlock(first) ? chosen : first;
@@ -62,14 +62,14 @@ int TDiscNavigator::CurrentChapter() {
     return found;
 }
 
-// The number of its chain; 0 when there is none.
+// Returns the number of the menu's chain; 0 when there is none.
 int TDiscNavigator::FindMenu(int set, int kind) {
     const std::vector<TProgramChain>& menus = fTables.Set(set).Menus;
     const auto found = std::ranges::find(menus, kind, &TProgramChain::Entry);
     return found != menus.end() ? int(found - menus.begin()) + 1 : 0;
 }
 
-// False when the disc has come to its end. That is also where commands lead that go round in circles.
+// Returns false when the disc has come to its end, or its commands go round in circles.
 bool TDiscNavigator::Follow(TNext jump) {
     while (jump && jump->Kind != TDiscJump::Exit && --fSteps >= 0)
         jump = Take(*jump);

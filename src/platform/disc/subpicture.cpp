@@ -8,7 +8,8 @@ namespace {
 
 using TBytes = std::span<const uint8_t>;
 
-// Runs of half bytes: the lowest two bits are the colour, and a longer run has more zeros before it.
+// The field consists of runs, made of half bytes. The lowest two bits of a run are the colour, and longer
+// runs have more zeros before them.
 void DecodeField(TBytes data, int offset, int firstRow, TSubpicture& picture) {
     const int width = picture.Area.Width();
     int64_t half = int64_t(offset) * 2;
@@ -65,7 +66,8 @@ private:
 
 }
 
-// The pixels are followed by a chain of steps, each with a delay and some commands. The last names itself.
+// The pixels are followed by a chain of steps, each with a delay and some commands. The last step refers to
+// itself.
 std::shared_ptr<const TSubpicture> DecodeSubpicture(const QByteArray& unit) {
     const TBytes data(reinterpret_cast<const uint8_t*>(unit.constData()), size_t(unit.size()));
     auto picture = std::make_shared<TSubpicture>();
@@ -85,7 +87,7 @@ std::shared_ptr<const TSubpicture> DecodeSubpicture(const QByteArray& unit) {
             } else if (command == 3) {
                 picture->Colors = (picture->Colors & 0xFFFF) | uint32_t(take(2)) << 16;
             } else if (command == 4) {
-                // Of a fade, its strongest step.
+                // A fade has several steps, of which the strongest is kept.
                 picture->Colors =
                     (picture->Colors & 0xFFFF0000) | std::max(picture->Colors & 0xFFFF, uint32_t(take(2)));
             } else if (command == 5) {

@@ -17,7 +17,7 @@ struct TArchiveMember {
     enum TKind : uint8_t { File, Folder, Other }; // other: links and devices
 
     QString Path;      // as it is stored; empty for the content of a file that is only compressed
-    int64_t Size = -1; // as it is declared; -1 when it isn't
+    int64_t Size = -1; // as declared in the archive; -1 when it isn't
     QDateTime Created;
     QDateTime Modified;
     TKind Kind = File;
@@ -25,16 +25,17 @@ struct TArchiveMember {
     bool CanDecrypt = false;
 };
 
-// After a failure it is of no further use.
+// A reader can't be used any more after a failure.
 class IArchiveReader {
 public:
     virtual ~IArchiveReader() = default;
 
-    // Nothing behind the last one, and after a failure.
+    // Returns nothing after the last member, and after a failure.
     virtual std::optional<TArchiveMember> Next() = 0;
-    // Of that member; -1 after a failure. Only the 0 at its end says that the checksum is right.
+    // Reads from the current member; returns -1 after a failure. The checksum is right only if the end was
+    // reached, where 0 is returned.
     virtual int64_t Read(void* buffer, int64_t count) = 0;
-    // Empty while nothing has failed.
+    // Returns the reason of the failure; empty when there was none.
     virtual QString Failure() const = 0;
 };
 

@@ -10,9 +10,9 @@ class ICameraEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"camera", "libgphoto2-dev"};
 
-    // Opens none of them. Drives are left out.
+    // Lists the devices without opening them. Drives are left out.
     virtual std::vector<TDeviceInfo> Search() = 0;
-    // By `Model` and `Port` of its record. Raises EDeviceError.
+    // `model` and `port` are those of the device's TDeviceInfo. Raises EDeviceError.
     virtual std::unique_ptr<IPortableDevice> Open(const QString& model, const QString& port) = 0;
 };
 

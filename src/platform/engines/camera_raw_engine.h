@@ -1,4 +1,4 @@
-// Develops what the sensors of cameras have seen. Failure raises EPlatformError with the library's reason.
+// Develops the raw data of camera sensors. Failures raise EPlatformError with the library's reason.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ namespace pixolan {
 
 class TStream;
 
-// What is empty is left to the engine. Numbers for methods and colour spaces are those of the parameters.
+// The engine chooses the values that are empty. Methods and colour spaces have the numbers of TIOParams.
 struct TRawSettings {
     int ImageIndex = 0;
     int Bits = 8; // or 16
@@ -64,7 +64,7 @@ struct TRawFacts {
     std::optional<TPlace> Place;
 };
 
-// Valid during the call that it is given to.
+// Only valid during the callback that gets it.
 struct TRawPicture {
     bool IsJpeg; // else rows of samples from the top, without gaps, red first
     int Width, Height, Colors, Bits;
@@ -74,20 +74,20 @@ using TTakeRawPicture = std::function<void(const TRawPicture&)>;
 
 // Writes the rows of a picture from the top, `step` bytes apart.
 using TCopyRawRows = std::function<void(uint8_t* firstRow, int step, bool blueFirst)>;
-// The picture has no `Data`: its rows go straight to where they are to stay.
+// The picture has no `Data`: the callback copies its rows straight to their destination.
 using TTakeDevelopedPicture = std::function<void(const TRawPicture&, const TCopyRawRows&)>;
 
-// Streams begin with the file, and should be buffered.
+// Streams must begin with the file, and should be buffered.
 class ICameraRawEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"camera_raw", "libraw-dev"};
 
-    // Nothing for a file that the engine doesn't know.
+    // Returns nothing for a file that the engine doesn't know.
     virtual std::optional<TRawFacts> Identify(TStream& file, const TRawSettings& settings) = 0;
-    // The picture that the camera made itself; `take` is not called when there is none.
+    // Reads the picture that the camera has made itself. `take` is not called when there is none.
     virtual void Preview(TStream& file, const TTakeRawPicture& take) = 0;
-    // `onStage` is called some fifteen times, and answers false to stop the work. Of damaged data the picture
-    // is given, and then the error raised.
+    // `onStage` is called some fifteen times, and returns false to stop the work. If the data are damaged,
+    // `take` gets the picture before the error is raised.
     virtual void Develop(QByteArrayView file, const TRawSettings& settings,
                          const std::function<bool()>& onStage, const TTakeDevelopedPicture& take) = 0;
 };

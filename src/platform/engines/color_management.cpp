@@ -64,7 +64,7 @@ public:
     TColorProfile(cmsHPROFILE handle, const QByteArray& bytes)
         : Handle(handle, cmsCloseProfile), Bytes(bytes) {}
     TProfileHandle Handle;
-    const QByteArray Bytes; // which it was opened from
+    const QByteArray Bytes; // from which the profile was opened
     mutable std::once_flag IsCompared;
     mutable bool IsSRGB = false;
 };
@@ -75,7 +75,7 @@ public:
     std::unique_ptr<void, decltype(&cmsDeleteTransform)> Handle;
 };
 
-// The pages of a document mostly have the same one, which may be megabytes long.
+// Keeps the last profile, as the pages of a document mostly have the same one, which may be megabytes long.
 std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes) {
     if (bytes.isEmpty())
         return nullptr;
@@ -133,7 +133,7 @@ QByteArray GrayProfile(double gamma) {
     return ProfileBytes(profile.get());
 }
 
-// The curve of such a profile leads to lightness, not to light.
+// Converts the curve of a profile in Lab, which leads to lightness, to one that leads to light.
 static TToneCurve FromLightness(const cmsToneCurve* curve) {
     std::array<cmsFloat32Number, 4096> light;
     for (size_t i = 0; i < light.size(); ++i) {
@@ -147,7 +147,7 @@ static TToneCurve FromLightness(const cmsToneCurve* curve) {
 
 QByteArray RGBProfileWithGreysOf(const TColorProfile& profile) {
     const cmsHPROFILE greys = profile.Handle.get();
-    auto* curve = static_cast<cmsToneCurve*>(cmsReadTag(greys, cmsSigGrayTRCTag)); // the profile's own
+    auto* curve = static_cast<cmsToneCurve*>(cmsReadTag(greys, cmsSigGrayTRCTag)); // owned by the profile
     if (cmsGetColorSpace(greys) != cmsSigGrayData || !curve)
         return {};
     TToneCurve light(nullptr, cmsFreeToneCurve);
@@ -157,7 +157,7 @@ QByteArray RGBProfileWithGreysOf(const TColorProfile& profile) {
     }
     const TProfileHandle colors = CreateRGBProfile(curve, PlacesOfSRGB);
     SetDescription(colors.get(), "sRGB colours with the greys of a photograph");
-    // The time of its making, by which two of the same greys would differ.
+    // Clears the date of creation, by which two profiles of the same greys would differ.
     constexpr qsizetype DateAt = 24, DateSize = 12;
     return ProfileBytes(colors.get()).replace(DateAt, DateSize, QByteArray(DateSize, '\0'));
 }
@@ -178,7 +178,7 @@ std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile&
     return handle ? std::make_shared<TColorTransform>(handle) : nullptr;
 }
 
-// Not by its name: there are profiles of "linear sRGB", and many makers' names for the usual one.
+// Compares colours and not names: there are profiles of "linear sRGB", and the usual one has many names.
 bool IsSRGB(const TColorProfile& profile) {
     std::call_once(profile.IsCompared, [&] {
         constexpr int Step = 51, Tolerance = 2; // of 255

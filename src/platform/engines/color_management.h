@@ -12,22 +12,23 @@ namespace pixolan {
 class TColorProfile;
 class TColorTransform;
 
-// Null for bytes that are no profile.
+// Returns null for bytes that are no profile.
 std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes);
 
-// Whether a picture looks the same without it.
+// Whether a picture looks the same without the profile.
 bool IsSRGB(const TColorProfile& profile);
 
 // Profiles as files hold them.
 QByteArray SRGBProfile();
 QByteArray AdobeRGBProfile();
-// Of colours whose light grows with this power of the samples. The places of white, red, green and blue are x
-// and y in the CIE diagram. Empty when there are no such colours.
+// Returns a profile of colours whose light grows with the power `gamma` of the samples. `places` has x and y
+// of white, red, green and blue in the CIE diagram. Empty when there are no such colours.
 QByteArray RGBProfile(double gamma, const std::array<double, 8>& places);
 QByteArray GrayProfile(double gamma);
-// For the colours of sRGB, with the greys of this profile. Empty when it is none of greys.
+// Returns a profile with the colours of sRGB and the greys of `profile`. Empty when `profile` is not a grey
+// one.
 QByteArray RGBProfileWithGreysOf(const TColorProfile& profile);
-// Of a coated-paper press; empty when none is installed.
+// Returns the profile of a press with coated paper; empty when none is installed.
 QByteArray PressProfile();
 
 // How the pixels of a row lie in memory.
@@ -35,7 +36,7 @@ enum class TColorLayout : uint8_t {
     RGB,
     BGR,
     InvertedCMYK, // 255 means no ink
-    CMYK6,        // four inks and two bytes that are left out
+    CMYK6,        // four inks and two bytes that are ignored
     Lab,          // L from 0 to 255, a and b with 128 as neutral
     Gray8,
     Gray16,
@@ -44,7 +45,8 @@ enum class TColorLayout : uint8_t {
     YCbCr
 };
 
-// For pictures, perceptually. Null when a profile doesn't have pixels of that kind.
+// Creates a transform with the perceptual intent, which suits pictures. Returns null when a profile doesn't
+// fit its layout.
 std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from,
                                                             TColorLayout fromLayout, const TColorProfile& to,
                                                             TColorLayout toLayout);

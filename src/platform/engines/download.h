@@ -14,11 +14,11 @@ namespace pixolan {
 class TStream;
 
 struct TDownloadOptions {
-    QString ProxyAddress; // empty: that of the variable http_proxy and its kind, if any
+    QString ProxyAddress; // empty: the one of the environment, such as http_proxy
     QString ProxyUser;    // empty: the proxy asks for no login
     QString ProxyPassword;
     int64_t LargestReply = INT64_MAX; // bytes
-    // Percent, 0 while the size isn't known. False stops the download.
+    // `percent` is 0 while the size isn't known. Returns false to stop the download.
     std::function<bool(int percent)> TellProgress;
 };
 
@@ -30,10 +30,12 @@ public:
                                             const TDownloadOptions& options) = 0;
 };
 
-// Writes what an http, https or ftp address has to give to `destination`. Certificates are verified, and a
-// redirection leads to no other kind of address, and never from a safe connection to an open one. The result
-// is the file extension that belongs to it, letters and digits without a dot, empty when the server doesn't
-// say; nothing when the download failed, was stopped or is too long. Raises EEngineMissing.
+// Writes the content of an http, https or ftp address to `destination`. Certificates are verified.
+// Redirections only lead to http and https, and never from https to http.
+//
+// Returns the file extension of the content in letters and digits, without a dot; it is empty when the server
+// doesn't tell the type. Returns nothing when the download failed, was stopped or is too long. Raises
+// EEngineMissing.
 inline std::optional<QString> DownloadURLToStream(const QString& url, TStream& destination,
                                                   const TDownloadOptions& options) {
     return Engine<IDownloadEngine>().Download(url, destination, options);

@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// Empty when the library is a part of the program.
+// Returns the folder of this library; empty when it is linked into the program.
 QString LibraryFolder() {
     Dl_info symbol;
     link_map* object = nullptr;
@@ -45,7 +45,7 @@ IEngine& TEngineLoader::Load(const QString& folder) {
         const QString path = place + '/' + file;
         if (fEngine || !QFileInfo::exists(path))
             continue;
-        // Never closed: outside libraries leave threads and exit handlers behind.
+        // The object is never closed, as outside libraries leave threads and exit handlers behind.
         void* object = dlopen(QFile::encodeName(path).constData(), RTLD_NOW | RTLD_LOCAL);
         if (void* entry = object ? dlsym(object, "PixolanEngine") : nullptr)
             fEngine = reinterpret_cast<IEngine* (*)()>(entry)();

@@ -1,13 +1,12 @@
-// Outside libraries that are loaded when they are first needed, so that the program starts as fast with
-// thirty of them as with none, and starts at all when one is not installed.
+// Engines are outside libraries that are loaded when they are first needed. So the program starts as fast
+// with thirty of them as with none, and also starts when one is not installed.
 //
 // An engine has three pieces:
 //   its interface, in platform/engines/, derived from IEngine, with a constant `cName`
 //   its adapter, platform/adapters/<name>.cpp, the only file that sees the library; it ends in PIXOLAN_ENGINE
 //   a line in cmake/engines.cmake, which makes a shared object of the adapter and its library
 //
-// An adapter may use Qt, and of this library what platform/ has that keeps no state: it gets a copy of its
-// own.
+// An adapter may use Qt, and those parts of platform/ that keep no state, as it gets its own copy of them.
 #pragma once
 
 #include <atomic>
@@ -24,10 +23,10 @@ struct TEngineName {
     const char* Package; // what a user must install; its name is the same in all releases of Debian
 };
 
-// One object serves all threads and lives until the program ends. Not for deleting.
+// One object serves all threads and lives until the program ends. It must not be deleted.
 class IEngine {
 public:
-    // Of the outside library.
+    // Returns the version of the outside library.
     virtual QString Version() const = 0;
 
 protected:
@@ -46,9 +45,10 @@ public:
     explicit TEngineLoader(TEngineName name) : fName(name) {}
 
     // Looks in `folder` if that is an absolute path, then in pixolan-engines/ beside the program and beside
-    // the library; never in the current folder. Raises EEngineMissing, and tries anew at the next call.
+    // the library; never in the current folder. Raises EEngineMissing when it finds nothing, and searches
+    // again at the next call.
     IEngine& Load(const QString& folder = {});
-    // Null where Load raises.
+    // Returns null where `Load` raises.
     IEngine* TryLoad(const QString& folder = {});
 
 private:
@@ -76,7 +76,7 @@ bool IsEngineAvailable() {
 
 }
 
-// Names the class that an adapter's shared object stands for. Outside all namespaces.
+// Names the engine class of an adapter. Must stand outside all namespaces.
 #define PIXOLAN_ENGINE(TAdapter)                                                                             \
     extern "C" [[gnu::visibility("default")]] pixolan::IEngine* PixolanEngine() {                            \
         static auto* const engine = new TAdapter;                                                            \

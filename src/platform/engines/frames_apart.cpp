@@ -9,14 +9,14 @@ namespace {
 
 enum class TQuestion : uint8_t { Open, Facts, Decode, Thumbnail, Encode };
 
-// The file stands behind the first one. What is to be written stands behind the last one.
+// The beginning of each request. The file follows an `Open`, and the frame that is written an `Encode`.
 struct TRequest {
     TQuestion Question;
     int Index = 0;
     int Divisor = 1;
 };
 
-// Stands in front of the rows, which begin where any pixel may.
+// Stands before the rows of a picture. Its alignment lets them begin where any pixel may.
 struct alignas(16) TImageHead {
     int Width = 0, Height = 0, Format = 0;
     QRgb Colors[2] = {}; // of a picture in black and white
@@ -39,7 +39,7 @@ QByteArray PackImage(const QImage& image) {
     return answer;
 }
 
-// The bytes live as long as the picture.
+// The picture takes over the bytes of the answer.
 QImage UnpackImage(QByteArray answer) {
     const auto head = ValueIn<TImageHead>(answer);
     if (head.Width == 0)
@@ -119,7 +119,7 @@ QByteArray EncodeFrameApart(TEngineName reader, const QImage& pixels, const TFra
         return process.Ask(request, AsMuchAsItNeeds, goesOn, rows);
     } catch (const EReaderMissing& error) {
         throw EPlatformError("The picture can't be encoded: " + error.Text());
-    } catch (const EReaderEnded&) { // it speaks of damaged files
+    } catch (const EReaderEnded&) { // its text is about damaged files
         throw EPlatformError("The picture can't be encoded: the encoder has failed, or lacks memory");
     }
 }
@@ -140,7 +140,7 @@ QByteArray TFrameReader::Answer(const QByteArray& bytes) {
     fIsSound = false;
     const auto request = ValueIn<TRequest>(bytes);
     if (request.Question == TQuestion::Open) {
-        // The answers will take the place of what has come.
+        // Copies the file, as the answers will overwrite the request.
         fFile = QByteArray(bytes.constData() + sizeof request, bytes.size() - qsizetype(sizeof request));
         fDecoder = Open(fFile);
     }

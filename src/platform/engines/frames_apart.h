@@ -1,5 +1,5 @@
-// Frames that are decoded and encoded in a process of their own (reader_process.h), for libraries that stop
-// the program when damaged data isn't what they expect, and can't be stopped themselves.
+// Decodes and encodes frames in a separate process (reader_process.h). This is for libraries that end the
+// program when damaged data isn't what they expect, and that can't be interrupted.
 #pragma once
 
 #include "platform/engines/frame_engines.h"
@@ -7,12 +7,12 @@
 
 namespace pixolan {
 
-// In the program. `reader` has a class derived from TFrameReader.
+// For the program. `reader` names the shared object with a class derived from TFrameReader.
 std::unique_ptr<IFrameDecoder> OpenFramesApart(TEngineName reader, const QByteArray& file);
 QByteArray EncodeFrameApart(TEngineName reader, const QImage& pixels, const TFrameFacts& facts,
                             const TFrameEncoding& encoding, const std::function<bool()>& goesOn);
 
-// Lives in the other process.
+// Runs in the other process.
 class TFrameReader : public IReader {
 public:
     QByteArray Answer(const QByteArray& request) override;
@@ -28,7 +28,7 @@ private:
 
     QByteArray fFile;
     std::unique_ptr<IFrameDecoder> fDecoder;
-    bool fIsSound = true; // what damaged data leaves behind, nobody knows
+    bool fIsSound = true; // false after a failure, as damaged data may leave anything behind
 };
 
 }

@@ -1,5 +1,6 @@
-// Qualities from 0 to 100 as JPEG files have them, and those with which an HEVC coder makes a picture that
-// looks as good or slightly better. The coder's own 80 would be nearly lossless, and three times as large.
+// Translates qualities of JPEG files, from 0 to 100, to those with which an HEVC encoder makes a picture that
+// looks as good or slightly better. With the same number 80, HEVC would be nearly lossless, and three times
+// as large.
 #pragma once
 
 #include <algorithm>

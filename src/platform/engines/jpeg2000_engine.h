@@ -18,11 +18,11 @@ enum TJ2kContainer : uint8_t { jkFile, jkCodestream };
 struct TJ2kSampleFormat {
     int Precision = 8; // bits
     bool IsSigned = false;
-    int StepX = 1; // one sample for so many pixels
+    int StepX = 1; // pixels across for one sample; `StepY` counts down
     int StepY = 1;
 };
 
-// A decoded component. Places are counted in its own samples, from the origin of the file's grid.
+// A decoded component. Positions are counted in its own samples, from the origin of the file's grid.
 struct TJ2kPlane : TJ2kSampleFormat {
     int64_t Left = 0;
     int64_t Top = 0;
@@ -33,8 +33,8 @@ struct TJ2kPlane : TJ2kSampleFormat {
 
 struct TJ2kDecoding {
     TJ2kContainer Container;
-    int Reduction; // halvings
-    // Rows of the grid at full size; both 0: all.
+    int Reduction; // how often width and height are halved
+    // The wanted rows of the grid at full size; both 0: all.
     int64_t Top;
     int64_t Bottom;
     int Threads;
@@ -47,11 +47,11 @@ struct TJ2kEncoding {
     int Width, Height;
     int TileWidth, TileHeight;
     TColors Colors;
-    std::vector<TJ2kSampleFormat> Components; // one more than the colours have is alpha
+    std::vector<TJ2kSampleFormat> Components; // an additional component after the colours is alpha
     bool IsLossy;
     double Ratio;          // of the sizes before and after; 0: no limit
     double SignalToNoise;  // decibels, in place of the ratio; 0: no limit
-    bool ResolutionsFirst; // the order of the data; else by quality
+    bool ResolutionsFirst; // orders the data by resolutions, else by quality
     int Threads;
 };
 
@@ -59,13 +59,15 @@ class IJpeg2000Engine : public IEngine {
 public:
     static constexpr TEngineName cName{"jpeg2000", "libopenjp2-7-dev"};
 
-    // From the stream's position on. The planes are in the order of their meaning, with a palette applied,
-    // and are valid during the call of `take`. `goesOn` is asked all the while, and false ends the call.
+    // Decodes from the stream's position on. The planes are in the order of their meaning, with a palette
+    // applied, and only valid during the call of `take`. `goesOn` is called regularly, and returns false to
+    // end the call.
     using TTakePlanes = std::function<void(std::span<const TJ2kPlane>)>;
     virtual void Decode(TStream& stream, const TJ2kDecoding& decoding, const TTakePlanes& take,
                         const std::function<bool()>& goesOn) = 0;
 
-    // `give` fills samples of a component's row from a column on, and answers false to stop the work.
+    // Fills the span with samples of a component's row, beginning at `column`. Returns false to stop the
+    // work.
     using TGiveSamples = std::function<bool(int component, int column, int row, std::span<uint16_t>)>;
     virtual void Encode(TStream& stream, const TJ2kEncoding& encoding, const TGiveSamples& give) = 0;
 };

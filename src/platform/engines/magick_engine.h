@@ -1,8 +1,8 @@
 // ImageMagick, for the formats that the library has no codec of its own for.
 //
-// It is given bytes or an open file and the name of the coder that is to read them, never a name that came
-// from outside: it takes parts of a name for orders, and left to itself it chooses a coder by the content,
-// among them some that start programs.
+// It gets bytes or an open file, and the name of the coder that must read them. It never gets a file name
+// from outside, as it takes parts of names for commands. Without a coder's name it would choose one by the
+// content, and some coders start programs.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,6 @@
 
 namespace pixolan {
 
-// Of one page.
 struct TMagickFacts {
     int64_t Width = 0;
     int64_t Height = 0;
@@ -36,28 +35,29 @@ class IMagickWand {
 public:
     virtual ~IMagickWand() = default;
 
-    // Called on any thread with the percentage of the present step; false stops the work.
+    // `monitor` is called in any thread with the percentage of the current step, and returns false to stop
+    // the work.
     virtual void SetMonitor(std::function<bool(int percent)> monitor) = 0;
     virtual void SetOption(const QByteArray& key, const QByteArray& value) = 0;
 
     // ---- Reading ----
 
-    // Behind drawings, in place of white.
+    // Makes the background of drawings transparent in place of white.
     virtual void SetTransparentBackground() = 0;
-    // The one page that the coder is to make.
+    // Selects the only page that the coder reads.
     virtual void SetScene(int scene) = 0;
-    // Without pixels.
+    // Reads the facts without the pixels.
     virtual void Ping(const QByteArray& coder, const QByteArray& file) = 0;
-    // The same for a whole file that is open for reading. Its handle stays the caller's.
+    // Does the same for a whole file that is open for reading. The caller keeps its handle.
     virtual void Ping(const QByteArray& coder, int fileHandle) = 0;
     virtual void Read(const QByteArray& coder, const QByteArray& file) = 0;
 
     virtual int PageCount() = 0;
     virtual void SelectPage(int index) = 0;
     virtual TMagickFacts Facts() = 0;
-    // What the header tells of the page, for people.
+    // Describes the page for the user, with all that its header tells.
     virtual QByteArray Identify() = 0;
-    // Brings the page into sRGB and tells what its pixels need.
+    // Converts the page to sRGB and returns which colours its pixels need.
     virtual TMagickColors Normalize() = 0;
     virtual void ExportRow(int y, TMagickPixels pixels, void* row) = 0;
 
@@ -74,12 +74,12 @@ class IMagickEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"magick", "libmagickwand-dev"};
 
-    // Everything else works between these two; Start does nothing when the library runs already.
+    // All other calls must be made between these two. `Start` does nothing when the library runs already.
     virtual void Start() = 0;
     virtual void Stop() = 0;
 
     virtual std::unique_ptr<IMagickWand> NewWand() = 0;
-    // The coder that the first bytes of a file speak for; empty when there is none.
+    // Returns the coder that fits the first bytes of a file; empty when there is none.
     virtual QByteArray CoderOf(const QByteArray& head) = 0;
 };
 

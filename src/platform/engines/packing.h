@@ -1,4 +1,4 @@
-// How a program and the process that reads for it write their questions and answers.
+// The format of questions and answers between a program and the process that reads for it.
 #pragma once
 
 #include <cstring>
@@ -32,7 +32,7 @@ T Unpack(const QByteArray& bytes) {
     return Unpack<T>(stream);
 }
 
-// Records, as they lie in memory.
+// Copies a record as it lies in memory.
 template <typename T>
 QByteArray BytesOf(const T& value) {
     return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);

@@ -1,4 +1,4 @@
-// The desktop's printers. An engine, because their client library brings some forty others along.
+// The desktop's printers. They are an engine because their client library loads some forty others.
 #pragma once
 
 #include <memory>
@@ -24,19 +24,20 @@ struct TPrinterSettings {
     int Copies = 1;
 };
 
-// One printer with all that the user has chosen for it, which is more than the settings say.
+// One printer with all that the user has chosen for it, of which the settings are only a part.
 class IPrintDevice {
 public:
     virtual ~IPrintDevice() = default;
 
     virtual TPrinterSettings Settings() const = 0;
-    // Between jobs only.
+    // Must not be called during a job.
     virtual void Apply(const TPrinterSettings& settings) = 0;
-    // A job lasts as long as a painter is open on it. Its origin is that of the printable area.
+    // A job lasts as long as a painter is open on the result. The painter's origin is that of the printable
+    // area.
     virtual QPagedPaintDevice& Pages() = 0;
     virtual bool HasFailed() const = 0;
 
-    // The desktop's dialogs; false when the user cancels. `chosen` is empty for all pages.
+    // Show the desktop's dialogs, and return false when the user cancels. `chosen` is empty for all pages.
     virtual bool AskForSetup(QWidget* parent) = 0;
     virtual bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) = 0;
 };
@@ -47,7 +48,7 @@ public:
     static constexpr TEngineName cName{"print", "qt6-base-dev"};
 
     virtual QStringList PrinterNames() = 0;
-    // The default printer with its own paper.
+    // Returns the default printer with its own paper.
     virtual std::unique_ptr<IPrintDevice> NewDevice() = 0;
 };
 

@@ -38,12 +38,12 @@ namespace {
 
 enum class TContent : int64_t { Request, Answer, Error, TimeIsUp, Close, Closed };
 
-// Tells what lies in the shared memory. Without gaps, in which anything could lie.
+// Describes what lies in the shared memory. The record has no padding, which would send stray bytes along.
 struct TNotice {
     TContent Content = TContent::Request;
     int64_t Size = 0;
     TReaderLimits Limits = {}; // of a request
-    // Of a request: no other one is about its document. Of its answer: that is closed.
+    // In a request: it is the only one about its document. In an answer: the document is closed.
     int64_t IsLast = false;
 };
 
@@ -55,22 +55,23 @@ bool Receive(int socket, TNotice& notice) {
     return recv(socket, &notice, sizeof notice, 0) == sizeof notice;
 }
 
-// For a request that waits for something for ever. Without a limit on processor time there is no end: 0.
+// Limits a request that waits for something for ever. Returns 0, which means no limit, when processor time is
+// not limited.
 int MostSecondsInAll(const TReaderLimits& limits) {
     return limits.Seconds > 0 ? int(30 + 10 * limits.Seconds) : 0;
 }
 
-// Where the adapter stands that this is a part of, and all others. Ends in a slash.
+// Returns the folder of all adapters, to one of which this code belongs. It ends in a slash.
 QByteArray EngineFolder() {
     Dl_info own;
     const QByteArray file = dladdr(reinterpret_cast<void*>(&EngineFolder), &own) ? own.dli_fname : "";
     return file.left(file.lastIndexOf('/') + 1);
 }
 
-// Where libraries and fonts are, and in which language a document may speak.
+// Returns the variables that name libraries, fonts and the language of documents.
 std::vector<QByteArray> ReaderEnvironment() {
-    // Pages of 2 MiB, or most of the time goes into touching fresh memory. One heap for all threads, as each
-    // further one takes addresses that count towards the limits.
+    // Pages of 2 MiB save most of the time that goes into touching fresh memory. All threads share one heap,
+    // as each further one takes addresses that count towards the limits.
     std::vector<QByteArray> variables{"GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1"};
     for (const char* name :
          {"LD_LIBRARY_PATH", "HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "FONTCONFIG_FILE",
@@ -80,8 +81,8 @@ std::vector<QByteArray> ReaderEnvironment() {
     return variables;
 }
 
-// Standard input is the socket, standard output the shared memory. The rest of what the program has open, and
-// of its environment, stays behind.
+// Standard input is the socket, standard output the shared memory. The process gets no other open files, and
+// no other part of the program's environment.
 pid_t Start(TEngineName reader, int patience, int socket, int memory) {
     QByteArray program = EngineFolder() + "pixolan-reader", patienceText = QByteArray::number(patience);
     QByteArray adapter = EngineFolder() + "pixolan-" + reader.File + ".so";
@@ -126,7 +127,7 @@ TSharedArea::~TSharedArea() {
         munmap(fBytes, size_t(fSize));
 }
 
-// Mapping it anew costs more than copying a page, so it grows in large steps.
+// The mapping grows in large steps, as a new one costs more than copying a page.
 void TSharedArea::Map(int64_t size) {
     if (size <= fSize)
         return;
@@ -144,7 +145,7 @@ void TSharedArea::Map(int64_t size) {
     fSize = wanted;
 }
 
-// Not through the mapping: to touch a fresh page of it costs more than to fill it.
+// Writes to the file and not to the mapping, where touching a fresh page costs more than filling it.
 void TSharedArea::Write(const QByteArray& bytes, const QByteArray& more) {
     int64_t position = 0;
     for (QByteArrayView left : {QByteArrayView(bytes), QByteArrayView(more)})
@@ -168,7 +169,7 @@ QByteArray TSharedArea::Read(int64_t size) {
 }
 
 void TSharedArea::Shrink() {
-    constexpr int64_t Kept = 32 << 20; // a page in a large window
+    constexpr int64_t Kept = 32 << 20; // enough for a page in a large window
     struct stat file;
     if (fstat(fFile, &file) == 0 && file.st_size > Kept)
         fallocate(fFile, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, Kept, file.st_size - Kept);
@@ -177,7 +178,7 @@ void TSharedArea::Shrink() {
 // ---- In the program ----
 
 struct TReaderProcess::TProcess {
-    // The adapter is loaded after so many milliseconds, or when the first request is there.
+    // The process loads its adapter after `patience` milliseconds, or when the first request arrives.
     explicit TProcess(TEngineName reader, int patience = 0);
     ~TProcess();
 
@@ -185,7 +186,7 @@ struct TReaderProcess::TProcess {
         pollfd socket{Socket, POLLIN, 0};
         return poll(&socket, 1, milliseconds) <= 0;
     }
-    // Says why it has come to an end.
+    // Raises the reason why the process has ended.
     [[noreturn]] void RaiseEnded() const;
 
     const TEngineName Reader;
@@ -195,15 +196,16 @@ struct TReaderProcess::TProcess {
     std::optional<TSharedArea> Area;
     bool IsAtWork = false;
     bool HasDocument = false;
-    QDeadlineTimer Patience; // with its work
-    bool IsClosing = false;  // its last document
+    QDeadlineTimer Patience; // how long to wait for its answer
+    bool IsClosing = false;  // it is closing its last document
     bool IsNew = true;
 };
 
-// The processes that nobody uses.
+// The processes that are not in use.
 class TReaderProcess::TPool {
 public:
-    // Never taken down: other threads may read until the program ends, and the processes end with it.
+    // The pool is never destroyed, as other threads may read until the program ends. The processes end with
+    // it.
     static TPool& Instance() {
         static auto* const instance = new TPool;
         return *instance;
@@ -219,7 +221,7 @@ public:
             fWaiting.pop_back();
             return process;
         }
-        locked.unlock(); // others start theirs meanwhile
+        locked.unlock(); // other threads can start theirs meanwhile
         try {
             return std::make_unique<TProcess>(reader);
         } catch (...) {
@@ -235,7 +237,7 @@ public:
         while (fWaiting.size() < std::min(count, fMostBriefOnes))
             fWaiting.push_back(std::make_unique<TProcess>(reader, patience));
     } catch (const EReaderEnded&) {
-        // Whoever needs it will learn it.
+        // The next thread that needs a process gets the error.
     }
 
     void Return(std::unique_ptr<TProcess> process, bool isBrief) {
@@ -253,7 +255,8 @@ public:
 
 private:
     // Most icons are drawn in less time than a process needs to start. So the threads that draw a folder of
-    // them share a few. Whoever waits for long waits for drawings that aren't icons, and gets one more.
+    // icons share a few processes. A thread that waits for long waits for drawings that aren't icons, and
+    // gets one more process.
     void WaitForTurn(std::unique_lock<std::mutex>& locked) {
         constexpr std::chrono::milliseconds Patience{200};
         fTurnEnds.wait_for(locked, Patience, [&] { return fBriefOnes < fMostBriefOnes; });
@@ -267,7 +270,7 @@ private:
         fTurnEnds.notify_one();
     }
 
-    // A new one may still be starting, but one that has read a document must have got rid of it.
+    // Keeps the new processes, which may still be starting, and those that have closed their document.
     void KeepReadyOnes() {
         constexpr int Patience = 20; // milliseconds
         std::erase_if(fWaiting, [](const std::unique_ptr<TProcess>& process) {
@@ -276,12 +279,12 @@ private:
                                        notice.Content != TContent::Closed))
                 return true;
             process->IsClosing = false;
-            return !process->Waits(0); // somebody has ended it
+            return !process->Waits(0); // it was ended from outside
         });
     }
 
     std::mutex fLock;
-    std::vector<std::unique_ptr<TProcess>> fWaiting; // a new one first
+    std::vector<std::unique_ptr<TProcess>> fWaiting; // the last one is taken first
     std::condition_variable fTurnEnds;
     size_t fBriefOnes = 0; // at work
     const size_t fMostBriefOnes = std::clamp(std::thread::hardware_concurrency() * 3 / 4, 2U, 6U);
@@ -291,7 +294,7 @@ TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(re
     int sockets[2] = {-1, -1};
     Memory = memfd_create("pixolan-reader", MFD_CLOEXEC | MFD_ALLOW_SEALING);
     try {
-        // Nobody can take away what the other one looks at.
+        // The seal keeps either process from shrinking memory that the other one reads.
         if (Memory < 0 || fcntl(Memory, F_ADD_SEALS, F_SEAL_SHRINK) != 0 ||
             socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0)
             throw EReaderEnded(QString::fromLocal8Bit(strerror(errno)));
@@ -306,7 +309,8 @@ TReaderProcess::TProcess::TProcess(TEngineName reader, int patience) : Reader(re
     Area.emplace(Memory);
 }
 
-// Giving back its memory takes a while, so each is asked for its end when the next ones come to theirs.
+// A killed process takes a while to give its memory back, so its end is collected when later ones are
+// destroyed.
 TReaderProcess::TProcess::~TProcess() {
     static std::mutex lock;
     static auto* const ending = new std::vector<pid_t>;
@@ -319,7 +323,7 @@ TReaderProcess::TProcess::~TProcess() {
 }
 
 void TReaderProcess::TProcess::RaiseEnded() const {
-    kill(Id, SIGKILL); // or it might live on, with nothing to say
+    kill(Id, SIGKILL); // it may have closed its socket and live on
     siginfo_t end{};
     waitid(P_PID, id_t(Id), &end, WEXITED | WNOWAIT);
     if (end.si_code == CLD_EXITED && end.si_status == 1)
@@ -342,7 +346,7 @@ void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limit
                            const QByteArray& document) {
     fProcess->Area->Write(request, document);
     fProcess->IsAtWork = fProcess->HasDocument = true;
-    // It ends itself before, unless somebody has stopped it.
+    // The process ends itself before that, unless somebody has stopped it.
     constexpr int Grace = 10;
     const int seconds = MostSecondsInAll(limits);
     fProcess->Patience =
@@ -376,8 +380,8 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     }
     fProcess->IsAtWork = false;
     fProcess->HasDocument = !notice.IsLast;
-    // Whoever opened this document wants to see it before the next one is thought of. After a brief one this
-    // process is free again.
+    // Prepares a process for the next document, but not before the user had time to see this one. After a
+    // brief document, this process is free again.
     constexpr int TimeToSeeIt = 1000; // milliseconds
     if (std::exchange(fProcess->IsNew, false) && !fIsBrief)
         std::thread([reader = fProcess->Reader] {
@@ -404,7 +408,7 @@ QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& l
 // ---- In the other process ----
 
 static void SetLimits(const TReaderLimits& limits) {
-#ifndef __SANITIZE_ADDRESS__ // it reserves addresses by the terabyte
+#ifndef __SANITIZE_ADDRESS__ // the sanitizer reserves terabytes of addresses
     rlimit memory{};
     getrlimit(RLIMIT_AS, &memory);
     memory.rlim_cur = std::min(rlim_t(limits.Memory), memory.rlim_max);
@@ -435,7 +439,7 @@ void ServeRequests(IReader& reader) {
             Send(STDIN_FILENO, {TContent::TimeIsUp, written == part.size() ? written : 0});
             _exit(0);
         });
-    // Also in the middle of a request.
+    // Ends this process with the program, even in the middle of a request.
     std::thread([] {
         pollfd program{STDIN_FILENO, POLLRDHUP, 0};
         while (poll(&program, 1, -1) < 0) {
@@ -443,12 +447,12 @@ void ServeRequests(IReader& reader) {
         _exit(0);
     }).detach();
 
-    // Whoever starts one often asks in a moment, and should not have to wait for more than he needs.
+    // The first request often comes at once, and must not wait for the preparations.
     constexpr int TimeToAsk = 100; // milliseconds
     pollfd first{STDIN_FILENO, POLLIN, 0};
     if (poll(&first, 1, TimeToAsk) == 0)
         reader.WarmUp();
-    // What a document leaves behind counts towards the limits of the next one.
+    // Memory that a document leaves behind counts towards the limits of the next one.
     constexpr int64_t MostLeft = 256 << 20;
     const int64_t mostAddresses = AddressSpace() + MostLeft;
     const auto close = [&] { return reader.Forget() && AddressSpace() <= mostAddresses; };

@@ -1,15 +1,15 @@
-// Outside libraries that can't be stopped, or trust their input, read in processes of their own. The program
-// pixolan-reader stands beside the engines, loads the adapter there, and answers what the adapter asks it
-// from here. It gets no open files, of the environment only where libraries and fonts are, and what it must
-// know through a socket.
+// Outside libraries that can't be interrupted, or trust their input, read in separate processes. The program
+// pixolan-reader lies beside the engines. It loads the adapter's reading part and answers the requests of the
+// part in this program. It gets no open files, and of the environment only what names libraries, fonts and
+// languages. All else comes through a socket.
 //
-// Starting such a process takes longer than reading most documents. So one always waits for the next document
-// once there has been a first, and those that are left in good order wait too.
+// Starting such a process takes longer than reading most documents. So after the first document, one process
+// always waits for the next one, and processes that end their work in good order wait too.
 //
 // An adapter that reads apart has two pieces more than others (engine.h):
 //   a class derived from IReader, named by PIXOLAN_READER: the reading
 //   a TReaderProcess for each document, where the engine is used
-// The reading may stand in a shared object of its own. The program then never loads the library.
+// The reading may lie in a shared object of its own. The program then never loads the library.
 #pragma once
 
 #include <functional>
@@ -22,17 +22,18 @@
 
 namespace pixolan {
 
-// Lives in the other process.
+// Runs in the other process.
 class IReader {
 public:
-    // What it raises as an EPlatformError is raised on the other side too.
+    // An EPlatformError that this method raises is also raised in the program.
     virtual QByteArray Answer(const QByteArray& request) = 0;
-    // What there is of the answer when its time is up. Called in the middle of `Answer`, wherever that is: so
-    // it may only look.
+    // Returns the finished part of the answer when the time is up. It is called from a signal in the middle
+    // of `Answer`, so it must not change anything.
     virtual QByteArrayView Unfinished() const { return {}; }
-    // While the process waits for its first request: what that would else have to wait for.
+    // Called while the process waits for its first request, for work that this request would have to wait
+    // for.
     virtual void WarmUp() {}
-    // The document is closed. False when the process is not to read another one.
+    // Closes the document. Returns false when the process must not read another one.
     virtual bool Forget() { return false; }
 
 protected:
@@ -47,9 +48,9 @@ public:
     TSharedArea(const TSharedArea&) = delete;
     TSharedArea& operator=(const TSharedArea&) = delete;
 
-    // Both raise when there is no such memory.
+    // `Write` and `Read` raise when there is not enough memory.
     void Write(const QByteArray& bytes, const QByteArray& more = {});
-    // The bytes themselves, until something else is written.
+    // Returns the shared bytes themselves, which are valid until something else is written.
     QByteArray Read(int64_t size);
     // Gives most of the memory back.
     void Shrink();
@@ -64,30 +65,32 @@ private:
 
 struct TReaderLimits {
     double Seconds = 0; // of processor time, for one request
-    int64_t Memory = 0; // for all that the process holds
+    int64_t Memory = 0; // address space of the whole process, in bytes
 };
 
-// For one thread at a time. `reader` is the shared object with the reading: the same for all processes of one
-// adapter.
+// Reads one document in another process. Only one thread may use it at a time. `reader` names the shared
+// object with the reading, and is the same for all processes of one adapter.
 class TReaderProcess {
 public:
-    // So many will wait for the next documents, within reason.
+    // Makes up to `count` processes wait for the next documents, within reason.
     static void Prepare(TEngineName reader, size_t count = 1);
 
-    // One that waits already, or a new one. Raises when none can be started. `isBrief`: there is one request
-    // about the document, and most take less time than to start a process. Such documents take turns.
+    // Takes a process that waits already, or starts one. Raises when that fails. `isBrief` means that there
+    // is only one request about the document, which mostly takes less time than to start a process. Such
+    // documents take turns.
     explicit TReaderProcess(TEngineName reader, bool isBrief = false);
-    // Whatever it does, nobody waits for it.
+    // Never waits for the process, even if it is still at work.
     ~TReaderProcess();
     TReaderProcess(const TReaderProcess&) = delete;
     TReaderProcess& operator=(const TReaderProcess&) = delete;
 
-    // One request at a time, which ends with the document. Where it takes more than the limits, the process
-    // is gone.
+    // Sends a request, which ends with the document. The process can only work on one request at a time, and
+    // is ended when that exceeds the limits.
     void Begin(const QByteArray& request, const TReaderLimits& limits, const QByteArray& document = {});
-    // Nothing while it still works. When the process has come to an end, EReaderEnded says why.
+    // Returns nothing while the process is at work. When the process has ended, EReaderEnded says why.
     std::optional<QByteArray> Wait(int milliseconds);
-    // Both. Where `goesOn` answers false, EReaderEnded is raised, and the process must not be asked again.
+    // Sends a request and waits for its answer. When `goesOn` returns false, EReaderEnded is raised, and the
+    // process must not be used again.
     QByteArray Ask(const QByteArray& request, const TReaderLimits& limits,
                    const std::function<bool()>& goesOn = {}, const QByteArray& document = {});
 
@@ -99,27 +102,27 @@ private:
     std::unique_ptr<TProcess> fProcess;
 };
 
-// The process is of no more use.
+// The process can't be used any more.
 class EReaderEnded : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
 
     QByteArray Unfinished; // see IReader
-    bool IsLate = false;   // it has had all its time
+    bool IsLate = false;   // it has used up its time
 };
 
-// It has not found what it was to load: a library isn't installed.
+// The process has ended because a library isn't installed.
 class EReaderMissing : public EReaderEnded {
 public:
     using EReaderEnded::EReaderEnded;
 };
 
-// The life of the other process: answers what comes through standard input until the program is gone.
+// The main loop of the other process. It answers the requests from standard input until the program ends.
 [[noreturn]] void ServeRequests(IReader& reader);
 
 }
 
-// Names the class that reads in the other process. Outside all namespaces.
+// Names the class that reads in the other process. Must stand outside all namespaces.
 #define PIXOLAN_READER(TReader)                                                                              \
     extern "C" [[gnu::visibility("default")]] void PixolanReader() {                                         \
         static auto* const reader = new TReader;                                                             \

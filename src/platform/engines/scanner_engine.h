@@ -1,5 +1,5 @@
-// The drivers of scanners. One thread makes all calls (platform/scanners/scanner.h sees to it); only `Cancel`
-// may come from another.
+// The drivers of scanners. All calls must come from one thread, which platform/scanners/scanner.h ensures;
+// only `Cancel` may come from another.
 #pragma once
 
 #include <cstdint>
@@ -34,10 +34,10 @@ public:
 };
 
 struct TScannerInfo {
-    QString Id; // the driver's, a colon, and where the device is
+    QString Id; // the driver's name, a colon, and the address of the device
     QString Vendor;
     QString Model;
-    QString Name; // for people; no other scanner has it
+    QString Name; // for the user; unique among the scanners
 };
 
 enum class TScanOptionType : uint8_t { Switch, Integer, Number, Text, Button };
@@ -75,7 +75,7 @@ struct TScanFrame {
     int BytesPerRow = 0;
 };
 
-// Methods raise EScanError unless they answer a Boolean.
+// Methods raise EScanError unless they return a bool.
 class IScannerDevice {
 public:
     virtual ~IScannerDevice() = default;
@@ -84,7 +84,7 @@ public:
     // The scanner may take a value near the one that is asked for, and change other options.
     virtual bool SetOption(int index, const QVariant& value) = 0;
     virtual TScanFrame Start() = 0;
-    // Waits for at least one byte. 0 at the end of the frame, which is also what a cancel may look like.
+    // Waits for at least one byte. Returns 0 at the end of the frame, and sometimes after a cancel.
     virtual int64_t Read(std::span<uint8_t> buffer) = 0;
     // Also ends a batch that is complete.
     virtual void Cancel() = 0;

@@ -10,26 +10,26 @@
 namespace pixolan {
 
 struct TDeviceName {
-    QString Name; // for people; two devices may have the same
+    QString Name; // for the user; two devices may have the same
     QString Path;
 };
 
-// No call waits, and a device may take or give everything at once: whoever uses it keeps the time.
+// Calls never wait. A device may take or give everything at once, so the caller must keep the time.
 class ISoundDevice {
 public:
     virtual ~ISoundDevice() = default;
 
-    // Both answer the bytes that went or came; -1 when the device has failed. Channels stand in the order of
-    // platform/video/media.h.
+    // Both methods return how many bytes they have played or recorded; -1 when the device has failed.
+    // Channels have the order of platform/video/media.h.
     virtual int64_t Play(const char* bytes, int64_t count) = 0;
     virtual int64_t Record(char* bytes, int64_t count) = 0;
-    // How long it takes until what it has been given is heard.
+    // Returns how long it takes until the last bytes of `Play` are heard.
     virtual TMediaTime Delay() = 0;
 };
 
 struct TOpenedSoundDevice {
     std::unique_ptr<ISoundDevice> Device;
-    bool IsBusy = false; // why there is none
+    bool IsBusy = false; // the reason when there is no device
 };
 
 class ISoundEngine : public IEngine {
@@ -41,7 +41,7 @@ public:
     virtual TOpenedSoundDevice OpenLoudspeaker(TSoundFormat format) = 0;
 };
 
-// nullptr when it is not installed.
+// Returns nullptr when the engine is not installed.
 inline ISoundEngine* SoundEngineOpt() {
     return static_cast<ISoundEngine*>(EngineLoader<ISoundEngine>().TryLoad());
 }

@@ -8,8 +8,9 @@
 
 namespace pixolan {
 
-// The stream is borrowed. What raises answers as if nothing had been there. What a library makes of that is
-// no picture: behind each call that may have read, `RethrowReadError` raises what a read has raised.
+// Borrows a stream. An operation that raises returns as if the stream were empty, which a library may take
+// for a valid picture. So `RethrowReadError` must follow each call that may have read: it raises the
+// exception of the read.
 class TPXVCLStreamProvider {
 public:
     explicit TPXVCLStreamProvider(TStream& stream) : fStream(stream) {}
@@ -25,7 +26,7 @@ public:
     }
     bool eof() const noexcept { return tell() >= size(); }
 
-    // The bytes that came or went.
+    // Returns the number of bytes that were read.
     int64_t silent_read(void* buffer, int64_t count) noexcept {
         try {
             return fStream.Read(buffer, count);
@@ -37,7 +38,7 @@ public:
     int64_t silent_write(const void* buffer, int64_t count) noexcept {
         return Silently<int64_t>(0, [&] { return fStream.Write(buffer, count); });
     }
-    // -1 at the end.
+    // Returns -1 at the end.
     int silent_getc() noexcept {
         uint8_t byte;
         return silent_read(&byte, 1) == 1 ? byte : -1;

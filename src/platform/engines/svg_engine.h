@@ -1,8 +1,7 @@
 // Draws SVG documents with all that the language has: gradients, filters, masks, patterns, styles, texts.
 //
-// A document is read in a process of its own, which gets its bytes and nothing else: pictures inside of it
-// are drawn, files and addresses that it links to are not. What can't be read raises EPlatformError with the
-// reason.
+// A document is read in a separate process, which gets its bytes and nothing else. Embedded pictures are
+// drawn, but linked files and addresses are not. Failures raise EPlatformError with the reason.
 #pragma once
 
 #include <functional>
@@ -16,44 +15,47 @@
 
 namespace pixolan {
 
-// For one thread at a time. Several questions about one document cost far less than opening it again.
+// An open document, for one thread at a time. Several calls for one document cost far less than opening it
+// again.
 class ISvgDrawing {
 public:
     virtual ~ISvgDrawing() = default;
 
-    // In pixels, 96 an inch. Empty when the document has none and fills whatever it is given.
+    // Returns the size in pixels, 96 to an inch. Empty when the document has no size and fills any area.
     virtual QSizeF Size() = 0;
 
-    // `part` of the drawing, in Format_ARGB32_Premultiplied, when the whole fills `size` pixels, as far as
-    // its proportions allow. The paper is transparent. `element` is the id of the only element to be drawn,
-    // with what it holds: it lies and looks as in the document, also by the groups around it. Empty: all of
-    // them.
+    // Draws `part` of the document, which as a whole fills `size` pixels as far as its proportions allow. The
+    // result has Format_ARGB32_Premultiplied and transparent paper.
+    //
+    // `element` is the id of the only element to be drawn, with its children; when it is empty, all elements
+    // are drawn. The element has the same place and look as in the document, with the effects of the groups
+    // around it.
     virtual QImage Draw(QSizeF size, const QRect& part, const QString& element = {}) = 0;
-    // Where that leaves colour, in pixels of `Size`.
+    // Returns the area where `Draw` leaves colour, in pixels of `Size`.
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
 };
 
-// It takes too much time or memory.
+// The drawing takes too much time or memory.
 class ESvgWithoutEnd : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
 
     QImage Part;         // what was drawn until then; null when nothing was
-    bool IsLate = false; // whoever draws it in another way would need as long again
+    bool IsLate = false; // drawing it in another way would take as long again
 };
 
 class ISvgEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"svg", "librsvg2-dev"};
 
-    // Gets ready for so many at once, such as those of a folder.
+    // Prepares for so many drawings at once, such as those of a folder.
     virtual void Expect(size_t drawings) = 0;
 
-    // Also a compressed document. Raises EEngineMissing where the library isn't installed. `goesOn` is asked
-    // while a call takes long; false ends it with an error.
+    // The document may be compressed. Raises EEngineMissing where the library isn't installed. Long calls ask
+    // `goesOn`, which returns false to end them with an error.
     virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
                                               const std::function<bool()>& goesOn = {}) = 0;
-    // The document itself as a picture, which costs less than to open it first.
+    // Draws a document without opening it first, which costs less.
     virtual QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
                         const std::function<bool()>& goesOn = {}) = 0;
 };

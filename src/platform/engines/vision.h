@@ -11,7 +11,7 @@
 
 namespace pixolan {
 
-// What a sample is. Bits lie eight to a byte, the highest left.
+// The type of a sample. A byte holds eight samples of one bit, the leftmost in the highest bit.
 enum TVisionDepth : uint32_t { vdByte = 0, vdWord = 2, vdFloat = 5, vdBit = 0xA0000001 };
 
 struct TVisionLayout {
@@ -21,13 +21,13 @@ struct TVisionLayout {
     int Channels = 0;
 };
 
-// Made by the engine. Row 0 is the top, and the first in memory.
+// An image that the engine has made. Row 0 is the top one, and the first in memory.
 class TPXVisionImage {
 public:
     virtual ~TPXVisionImage() = default;
 
     virtual TVisionLayout Layout() const = 0;
-    // The bytes of a row that hold pixels.
+    // Returns the number of bytes in a row that hold pixels.
     virtual int64_t RowLen() const = 0;
     virtual uint8_t* Row(int y) = 0;
     const uint8_t* Row(int y) const { return const_cast<TPXVisionImage*>(this)->Row(y); }
@@ -36,28 +36,30 @@ public:
     std::shared_ptr<TPXVisionImage> AlphaChannel; // may be null
 };
 
-// All raise std::bad_alloc, and EPlatformError for what the library refuses.
+// All methods raise std::bad_alloc, and EPlatformError when the library refuses something.
 class IVisionEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"vision", "libopencv-photo-dev"};
 
-    // With pixels of its own, which are not set.
+    // Creates an image with pixels of its own, which are not initialised.
     virtual std::shared_ptr<TPXVisionImage> CreateImage(const TVisionLayout& layout) = 0;
-    // Over rows of the caller, `rowStep` bytes apart, which outlive the image.
+    // Creates an image over rows of the caller, which are `rowStep` bytes apart and must outlive the image.
     virtual std::shared_ptr<TPXVisionImage> CreateImageOver(const TVisionLayout& layout, uint8_t* firstRow,
                                                             int64_t rowStep) = 0;
 
-    // Each of these makes a new image.
+    // Each of the following methods makes a new image.
 
-    // Bends the image so that each point of `from` comes to lie on that of `to`: four by a perspective, more
-    // by a spline. What is uncovered gets the one pixel of `fill`, or without it the nearest of the border.
+    // Bends the image so that each point of `from` moves to the same point of `to`: four points by a
+    // perspective, more by a spline. Uncovered pixels get the only pixel of `fill`, or without it the nearest
+    // one of the border.
     virtual std::shared_ptr<TPXVisionImage> Warp(const TPXVisionImage& image, std::span<const QPointF> from,
                                                  std::span<const QPointF> to, const TPXVisionImage* fill) = 0;
-    // Makes up the pixels whose byte in `mask` isn't 0 from those within `radius` of them. Method 0 continues
-    // edges into the hole, 1 fills it from its rim inwards.
+    // Replaces the pixels whose byte in `mask` isn't 0, and takes the new ones from those within `radius`.
+    // Method 0 continues edges into the hole, 1 fills it from its rim inwards.
     virtual std::shared_ptr<TPXVisionImage> Inpaint(const TPXVisionImage& image, const TPXVisionImage& mask,
                                                     int radius, int method) = 0;
-    // Averages patches of `patchSize` that look alike within windows of `windowSize`. Three bytes a pixel.
+    // Averages patches of `patchSize` that look alike within windows of `windowSize`. The image must have
+    // three bytes per pixel.
     virtual std::shared_ptr<TPXVisionImage> Denoise(const TPXVisionImage& image, double strength,
                                                     double colorStrength, int patchSize, int windowSize) = 0;
 };

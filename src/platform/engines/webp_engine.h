@@ -28,13 +28,14 @@ class IWebPEngine : public IEngine {
 public:
     static constexpr TEngineName cName{"webp", "libwebp-dev"};
 
-    // The first bytes of a file are enough. Nothing when they are no WebP.
+    // The first bytes of a file are enough. Returns nothing when they are no WebP.
     virtual std::optional<TWebPFacts> Identify(QByteArrayView head) = 0;
-    // Of an animation the first frame. `onPercent` answers false to stop. The result is the number of rows
-    // that are complete.
+    // Decodes the picture, or the first frame of an animation. `onPercent` returns false to stop. The result
+    // is the number of complete rows.
     virtual int Decode(QByteArrayView file, const TWebPRows& rows,
                        const std::function<bool(int)>& onPercent) = 0;
-    // `quality` goes from 0 to 100; without one nothing is lost. Empty when it fails, or is stopped.
+    // `quality` goes from 0 to 100; without one the coding is lossless. The result is empty when it fails or
+    // is stopped.
     virtual QByteArray Encode(const TWebPRows& rows, std::optional<float> quality,
                               const std::function<bool(int)>& onPercent) = 0;
 };

@@ -1,12 +1,12 @@
-// What file managers and photo managers say of a file beside its content.
+// What file managers and photo managers store about a file besides its content.
 #pragma once
 
 #include <QByteArray>
 
 namespace pixolan {
 
-// Tags, stars, comments and access lists, from a file to an open one. File systems that can't hold them go
-// without.
+// Copies tags, stars, comments and access lists from a file to an open one, as far as its file system can
+// hold them.
 void CopyAttributes(const QByteArray& from, int to);
 
 }

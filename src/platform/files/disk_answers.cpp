@@ -24,7 +24,7 @@ namespace {
 using namespace std::chrono_literals;
 using TClock = std::chrono::steady_clock;
 
-// Asked by a thread that may stay there for ever.
+// Asks the server of a share in a separate thread, which may be blocked for ever.
 class TShare : public std::enable_shared_from_this<TShare> {
 public:
     explicit TShare(QByteArray folder) : fFolder(std::move(folder)) {}
@@ -34,7 +34,7 @@ public:
         std::unique_lock lock(fLock);
         if (!fIsAsked && TClock::now() - fAnswered < 1s)
             return true;
-        if (fIsAsked) // somebody has waited for it already
+        if (fIsAsked) // an earlier call has waited for the answer already
             return false;
         try {
             fIsAsked = true;
@@ -47,7 +47,7 @@ public:
 
 private:
     void Ask() {
-        struct statvfs facts; // which no cache on this side has
+        struct statvfs facts; // not cached, so the server must answer
         statvfs(fFolder.constData(), &facts);
         const std::lock_guard lock(fLock);
         fAnswered = TClock::now();
@@ -68,7 +68,7 @@ bool IsRemote(const mntent& mount) {
     return std::ranges::any_of(remote, [&](const char* kind) { return type.startsWith(kind); });
 }
 
-// The thread of the windows alone looks here.
+// Only for the GUI thread.
 class TShares {
 public:
     TShare* Find(const QByteArray& fileName) {
@@ -89,7 +89,7 @@ public:
 private:
     struct TMount {
         QByteArray Folder;
-        bool HasManyShares; // one folder for each that the desktop has opened
+        bool HasManyShares; // one folder for each share that the desktop has opened
     };
 
     void ReadMounts() {

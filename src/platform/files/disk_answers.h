@@ -1,17 +1,17 @@
-// Network shares that have gone without a word.
+// Network shares whose servers don't answer any more.
 #pragma once
 
 class QString;
 
 namespace pixolan {
 
-// False for a file on a share whose server doesn't answer at the moment. The system keeps each caller there
-// until the server is back, so the thread of the windows asks here before it touches a file. For other
-// threads the answer is always true: they can wait.
+// Returns false for a file on a share whose server doesn't answer at the moment. Any access to such a file
+// blocks until the server is back, so the GUI thread must ask before it touches a file. Other threads always
+// get true, as they can wait.
 bool DiskAnswers(const QString& fileName);
 
-// When the program's current folder is on such a share, the user's own one takes its place. Before a dialog
-// for files is made: Qt looks there at once.
+// Leaves the program's current folder for the user's home folder when it is on such a share. Must be called
+// before a file dialog is created, as Qt reads the current folder at once.
 void LeaveSilentFolder();
 
 }

@@ -41,7 +41,8 @@ void Check(const std::error_code& error, const char* action, const fs::path& pat
         throw EFileError(action, NameOf(path), error.value());
 }
 
-// Absolute, without a delimiter at its end, which would mean the target of a link in place of the link.
+// Returns the absolute path, without a delimiter at its end, which would mean the target of a link in place
+// of the link.
 fs::path ToPath(const QString& name) {
     std::string text = NativeName(name).toStdString();
     while (text.size() > 1 && text.back() == '/')
@@ -77,7 +78,7 @@ std::error_code Rename(const fs::path& from, const fs::path& to, bool replace) {
     if (!replace) {
         if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
             return {};
-        // Some file systems can't look and rename in one step.
+        // Some file systems can't check for a file and rename in one step.
         if (errno != EINVAL)
             return {errno, std::generic_category()};
         if (Exists(to))
@@ -87,7 +88,7 @@ std::error_code Rename(const fs::path& from, const fs::path& to, bool replace) {
     return error;
 }
 
-// Two names of one directory entry, as file systems have them that take "A" and "a" for the same.
+// Whether both are names of one directory entry, as on file systems that don't distinguish "A" from "a".
 bool IsSameEntry(const fs::path& a, const fs::path& b) {
     struct stat first, second;
     return lstat(a.c_str(), &first) == 0 && lstat(b.c_str(), &second) == 0 && first.st_dev == second.st_dev &&
@@ -110,7 +111,7 @@ public:
         fProgress = new QProgressDialog(parent);
         fProgress->setWindowModality(Qt::WindowModal);
         fProgress->setRange(0, 0);
-        fProgress->reset(); // or it would show itself, and cover a question
+        fProgress->reset(); // else the dialog would open by itself, and cover a question
         fWorking.start();
         fProgress->findChild<QLabel*>()->setTextFormat(Qt::PlainText); // for names that look like HTML
     }
@@ -131,7 +132,7 @@ public:
             fComplete = false;
         }
         delete fProgress;
-        fErrors.removeDuplicates(); // a disk that is full is so for all files
+        fErrors.removeDuplicates(); // a full disk gives the same error for all files
         if (!fErrors.isEmpty() && fOptions.Has(pxfoShowErrors))
             ShowMessageBox(fParent, QMessageBox::Warning, {}, fErrors.mid(0, 10).join(QLatin1Char('\n')));
         return fComplete && fErrors.isEmpty() && !names.isEmpty();
@@ -147,7 +148,7 @@ public:
     }
 
 private:
-    // What fails is noted, and the work goes on with the next.
+    // Notes errors, so that the work goes on with the next file.
     template <typename F>
     void Try(F step) {
         try {
@@ -166,7 +167,7 @@ private:
         KeepAlive();
     }
 
-    // Until the dialog stands in front of it, the rest of the program must not get keys and clicks.
+    // Processes events. Until the dialog is open, keys and clicks are held back from the rest of the program.
     void KeepAlive() {
         if (!fProgress)
             return;
@@ -221,7 +222,7 @@ private:
         }
         if (isFolder) {
             TransferContent(from, to, join, move);
-            // A folder that kept something stays.
+            // Keeps the old folder if something has stayed in it.
             if (move && fs::is_empty(from))
                 fs::remove(from);
             return;
@@ -233,7 +234,8 @@ private:
 
     void TransferContent(const fs::path& from, const fs::path& to, bool join, bool move) {
         const std::vector<fs::path> content(fs::directory_iterator(from), fs::directory_iterator{});
-        // The new folder is private until its content is there, and then as open as the old one.
+        // The new folder is private until its content is complete, and then gets the permissions of the old
+        // one.
         if (!join && mkdir(to.c_str(), 0700) != 0)
             throw EFileError("Cannot create", NameOf(to));
         const QScopeGuard open([&, status = fs::status(from)] {
@@ -247,7 +249,7 @@ private:
     }
 
     static void CopyPermissions(const fs::file_status& from, const fs::path& to) {
-        // Not every file system has them.
+        // Not every file system has permissions.
         std::error_code ignored;
         fs::permissions(to, from.permissions() & fs::perms::all, ignored);
     }
@@ -283,7 +285,7 @@ private:
 
     QPointer<QWidget> fParent;
     TFileOperationOptions fOptions;
-    QPointer<QProgressDialog> fProgress; // goes with the parent
+    QPointer<QProgressDialog> fProgress; // destroyed with the parent
     QElapsedTimer fWorking;              // since the last question
     QStringList fErrors;
     bool fComplete = true;
@@ -309,7 +311,7 @@ bool ShellMoveFiles(QWidget* parent, const QStringList& files, const QString& fo
     return TransferFiles(parent, files, folder, options, true);
 }
 
-// What a question calls them. All that a folder holds goes with it.
+// Returns what a question calls the files. Folders are named with all that they hold, as that is deleted too.
 static QString NameOfAll(const QStringList& files) {
     if (files.size() == 1)
         return '"' + files.front() + '"';
@@ -335,7 +337,7 @@ bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
     if (files.isEmpty() || (mayAsk && !MayDelete(parent, files, allowUndo)))
         return false;
     const QPointer<QWidget> window(parent);
-    QStringList refused; // by the wastebasket alone
+    QStringList refused; // files that only the wastebasket refuses
     QString reason;
     TFileWork work(parent, options);
     const bool isDone = work.ForEach(files, [&](const fs::path& path) {

@@ -20,15 +20,16 @@ enum TFileOperationOption : uint8_t {
 };
 using TFileOperationOptions = TSet<TFileOperationOption, uint8_t>;
 
-// A folder that exists in `folder` already is joined with the new one. Nothing is copied or moved onto
+// A folder that already exists in `folder` is joined with the new one. Nothing is copied or moved onto
 // itself, and a file is replaced only when its copy is complete.
 bool ShellCopyFiles(QWidget* parent, const QStringList& files, const QString& folder,
                     TFileOperationOptions options);
 bool ShellMoveFiles(QWidget* parent, const QStringList& files, const QString& folder,
                     TFileOperationOptions options);
 
-// To the wastebasket with `allowUndo`. What can't go there, as on a full disk, stays where it is, unless
-// pxfoConfirm is set and the user wants it deleted for good.
+// Moves files to the wastebasket if `allowUndo` is set, else deletes them. Files that can't go to the
+// wastebasket, as on a full disk, stay where they are, unless pxfoConfirm is set and the user agrees to
+// delete them for good.
 bool ShellDeleteFiles(QWidget* parent, const QStringList& files, bool allowUndo,
                       TFileOperationOptions options);
 

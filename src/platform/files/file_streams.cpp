@@ -53,7 +53,7 @@ namespace {
 
 struct TTransfer {
     int64_t Done = 0;
-    int Reason = 0; // why the device has failed, as the system numbers it
+    int Reason = 0; // a value of errno when the device has failed
 };
 
 }
@@ -98,7 +98,7 @@ void TFileStream::SetPosition(int64_t position) {
 }
 
 int64_t TFileStream::Size() const {
-    // Also right for a disk, whose status has no size.
+    // `lseek` also works for a disk, whose status has no size.
     return std::max<int64_t>(lseek(fHandle, 0, SEEK_END), 0);
 }
 
@@ -108,7 +108,7 @@ void TFileStream::SetSize(int64_t size) {
         if (ftruncate(fHandle, size) != 0)
             throw EFileError("Cannot resize", fFileName);
     } else if (int reason = posix_fallocate(fHandle, before, size - before)) {
-        // What was reserved before the disk was full is given back.
+        // Gives back what was reserved before the disk was full.
         bool isCut = ftruncate(fHandle, before) == 0;
         throw EFileError("Cannot resize", fFileName, isCut ? reason : errno);
     }

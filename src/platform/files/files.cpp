@@ -23,8 +23,8 @@ QString RandomFileName(const QString& prefix, const QString& extension) {
     return prefix + '-' + QString::number(number, 16).toUpper().rightJustified(8, '0') + extension;
 }
 
-// Calls `take`, which answers as the system's functions do, with new names until one of them is free. Leaves
-// the last result in `result`.
+// Calls `take` with new names until one of them is free. `take` returns its result like functions of the
+// system, and the last one is stored in `result`.
 static QString TakeNewName(const QString& folder, const QString& prefix, const QString& extension,
                            int& result, const std::function<int(const char* name)>& take) {
     for (;;) {
@@ -66,7 +66,7 @@ void TTemporaryFile::Unlink() {
     fHasName = false;
 }
 
-// The file that a chain of links ends at, also when it doesn't exist yet.
+// Returns the file at the end of a chain of links, even if it doesn't exist yet.
 static QString FollowLinks(QString name) {
     for (int links = 0; links < 40; ++links) {
         char target[4096];
@@ -98,18 +98,18 @@ TFileReplacement::TFileReplacement(const QString& fileName, TWriteProtection pro
         return;
     if (!exists || !IsRefusal(errno))
         throw EFileError("Cannot create", fTarget);
-    const TFileStream writable(fTarget, fmOpenReadWrite); // raises when that road is closed too
+    const TFileStream writable(fTarget, fmOpenReadWrite); // raises when the old file can't be changed either
     fKeepsOldFile = true;
     if (!CreateIn(QDir::tempPath(), 0600))
         throw EFileError("Cannot create", fTarget);
 }
 
-// The path by which a file without a name is reached.
+// Returns the path by which a file without a name can be reached.
 static QByteArray PathOfHandle(int handle) {
     return "/proc/self/fd/" + QByteArray::number(handle);
 }
 
-// False with the reason in errno.
+// Returns false with the reason in errno.
 bool TFileReplacement::CreateIn(const QString& folder, mode_t permissions) {
     fFolder = folder;
     int handle = open(NativeName(folder).constData(), O_RDWR | O_TMPFILE | O_CLOEXEC, permissions);
@@ -145,7 +145,7 @@ const QString& TFileReplacement::Name() {
     return fName = name;
 }
 
-// The room is taken before the first old byte goes.
+// Reserves the space before it overwrites the first byte.
 void TFileReplacement::WriteIntoOldFile() {
     TFileStream old(fTarget, fmOpenReadWrite);
     const int64_t size = fStream->Size();
@@ -163,20 +163,20 @@ void TFileReplacement::Commit() {
     struct stat old;
     const bool exists = stat(target.constData(), &old) == 0;
     if (exists) {
-        // Who may not give the file to its old owner saves it as his own, in its old group where he is a
-        // member.
+        // A user who may not give the file to its old owner becomes the owner. The file keeps its group if
+        // the user is a member of it.
         const bool isSameOwner = fchown(fStream->Handle(), old.st_uid, old.st_gid) == 0;
         [[maybe_unused]] const bool isSameGroup =
             isSameOwner || fchown(fStream->Handle(), uid_t(-1), old.st_gid) == 0;
         fchmod(fStream->Handle(), old.st_mode & (isSameOwner ? 07777 : 0777));
         CopyAttributes(target, fStream->Handle());
     }
-    // Otherwise a power cut could leave the new name with an empty file.
+    // Without a sync, a power cut could leave the new name with an empty file.
     if (exists || !TSyncTogether::IsWaitedFor())
         fStream->Sync();
     if (rename(NativeName(Name()).constData(), target.constData()) == 0)
         fName.clear();
-    // A folder for all, such as /tmp, keeps each file for its owner.
+    // In a shared folder, such as /tmp, only the owner of a file may replace it.
     else if (exists && IsRefusal(errno))
         WriteIntoOldFile();
     else

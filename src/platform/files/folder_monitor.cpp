@@ -80,8 +80,8 @@ private:
         fTellEvent({event, name, isFolder, isAttribute});
     }
 
-    // Watches the folders inside `name`. What was made before the watch stood never causes an event of its
-    // own, so a new folder's content is reported here.
+    // Watches the folders inside `name`. Entries that were made before the watch existed never cause an
+    // event, so the content of a new folder is reported here.
     void WatchInside(const QString& name, bool isNew) {
         for (const QString& entry : ListFolder(fFolder + '/' + name)) {
             const QString inner = name.isEmpty() ? entry : name + '/' + entry;
@@ -113,7 +113,7 @@ private:
                 name = to + name.mid(from.size());
     }
 
-    // The rename that began has no second half here.
+    // Ends a rename without a second half: the entry has left the watched folder.
     void MovedOut() {
         const TMove move = *std::exchange(fMovedAway, std::nullopt);
         if (move.IsFolder)
@@ -131,7 +131,7 @@ private:
             at += ssize_t(sizeof(inotify_event) + event->len);
             Handle(*event);
         }
-        // The events of entries that were found early have all come once none are left.
+        // When no events are waiting, those of all entries that were found early have come.
         int waiting = 0;
         if (ioctl(fNotify, FIONREAD, &waiting) == 0 && waiting == 0)
             fReported.clear();

@@ -1,4 +1,4 @@
-// What happens in a folder, as the system reports it.
+// Reports what happens in a folder.
 #pragma once
 
 #include <functional>
@@ -18,11 +18,12 @@ struct TFolderEventInfo {
     bool IsAttribute = false; // a modification of permissions, owner or dates only
 };
 
-// Watches from its construction to its destruction, subfolders too. The handlers are called on a thread of
-// its own, that for errors also by the constructor. Symbolic links inside the folder are not followed.
+// Watches a folder, and its subfolders if wanted, as long as the object lives. The handlers are called in a
+// separate thread, the one for errors also by the constructor. Symbolic links inside the folder are not
+// followed.
 class TFolderMonitor {
 public:
-    // Changes were too many to be kept, and some are lost.
+    // The code for too many changes at once, of which some are lost.
     static constexpr int EventsLost = 1022;
 
     using TEventHandler = std::function<void(const TFolderEventInfo&)>;

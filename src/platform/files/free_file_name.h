@@ -5,10 +5,10 @@
 
 namespace pixolan {
 
-// "name (2).ext". What follows a dot in the name of a folder is no extension.
+// Returns a name such as "name (2).ext". The name of a folder has no extension, even if it contains a dot.
 QString NumberedFileName(const QString& fileName, int number, bool isFolder = false);
 
-// `fileName` when nothing has that name, else the first of 2, 3 and so on that is free.
+// Returns `fileName` when nothing has that name, else the first free name with a number from 2 on.
 QString FreeFileName(const QString& fileName, bool isFolder = false);
 
 }

@@ -25,7 +25,7 @@ QByteArray NativeName(const QString& name) {
     return bytes + QStringView(name).mid(start).toUtf8();
 }
 
-// The length of the character that the bytes begin with; 0 when they begin with none.
+// Returns the length of the character at the beginning of the bytes; 0 when there is none.
 static int DecodeCharacter(QByteArrayView bytes, char32_t& character) {
     const uint8_t first = uint8_t(bytes[0]);
     const int length = first < 0x80   ? 1

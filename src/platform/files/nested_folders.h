@@ -5,9 +5,10 @@
 
 namespace pixolan {
 
-// Makes those that aren't there yet, the first in `folder`. The result is the number of those that are there
-// now: it ends before a name that a link or a file has. Each is reached from the one around it, so that
-// thousands take no longer than they are many, and no link leads out of `folder`.
+// Creates the folders that don't exist yet, the first in `folder` and each other one in the one before.
+// Returns how many of them exist now, as a link or a file with one of the names ends the work. Each folder is
+// opened relative to the one before, so that thousands of them take no longer than necessary, and no link
+// leads out of `folder`.
 qsizetype MakeNestedFolders(const QString& folder, const QStringList& names);
 
 }

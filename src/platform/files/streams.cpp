@@ -32,8 +32,8 @@ void TStream::WriteBuffer(const void* buffer, int64_t count) {
         throw EStreamError("There is no room left, or the device has failed");
 }
 
-// The count may come from a damaged file. Room that nobody writes to costs nothing, but moving what was read
-// to a larger one does.
+// `count` may come from a damaged file. Reserved memory costs nothing until it is written to, but moving what
+// was read to a larger block does.
 QByteArray TStream::ReadBytes(int64_t count) {
     constexpr int64_t FirstBlock = 64 * 1024;
     QByteArray bytes;
@@ -102,8 +102,8 @@ void TMemoryStream::SetPosition(int64_t position) {
     fPosition = position;
 }
 
-// A long stream grows in steps that are compared with what the machine has left, however small the pieces are
-// that come.
+// A long stream grows in large steps, however small the written pieces are. Each step is compared with the
+// available memory.
 void TMemoryStream::Resize(int64_t size) {
     constexpr int64_t Step = 64 << 20;
     if (size > Step && size > fBytes.capacity()) {

@@ -13,8 +13,8 @@ namespace pixolan {
 
 enum TSeekOrigin : uint8_t { soBeginning, soCurrent, soEnd };
 
-// Two ways to read and write: `Read` and `Write` may do less than asked and say how much; the others raise
-// EStreamError when a byte is missing.
+// There are two ways to read and write. `Read` and `Write` may process fewer bytes than asked, and return how
+// many. All other methods raise EStreamError when a byte is missing.
 class TStream {
 public:
     TStream() = default;
@@ -22,11 +22,12 @@ public:
     TStream& operator=(const TStream&) = delete;
     virtual ~TStream() = default;
 
-    // The bytes that came: fewer than asked at the end, and only there. A device that fails raises
-    // EFileError. Whoever forgives damaged data lets that error through: the picture on the device may be
-    // whole.
+    // Returns the number of bytes read, which is less than `count` only at the end. Raises EFileError when a
+    // device fails. Code that tolerates damaged data must let this error through, as the picture on the
+    // device may be intact.
     virtual int64_t Read(void* buffer, int64_t count) = 0;
-    // The bytes that went. Fewer than asked when there was no room for them, or the device has failed.
+    // Returns the number of bytes written, which is less than `count` when there was no room, or the device
+    // has failed.
     virtual int64_t Write(const void* buffer, int64_t count) = 0;
 
     // A position may lie behind the end; the gap is filled with zeros when something is written there.
@@ -34,11 +35,11 @@ public:
     virtual void SetPosition(int64_t position) = 0;
     virtual int64_t Size() const = 0;
 
-    // Cuts the stream or extends it by zeros. Raises when the stream has a fixed size or the space is
-    // missing.
+    // Cuts the stream or extends it by zeros. Raises when the stream has a fixed size or there is not enough
+    // space.
     virtual void SetSize(int64_t size);
 
-    // The new position. One before the beginning raises.
+    // Returns the new position. Raises when it lies before the beginning.
     virtual int64_t Seek(int64_t offset, TSeekOrigin origin);
 
     void ReadBuffer(void* buffer, int64_t count);
@@ -56,7 +57,7 @@ public:
     requires(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>) void WriteValue(const T& value) {
         WriteBuffer(&value, sizeof value);
     }
-    // False when the stream ends before the value does; then `value` is left alone.
+    // Returns false and leaves `value` alone when the stream ends before the value does.
     template <typename T>
     requires std::is_trivially_copyable_v<T>
     [[nodiscard]] bool TryReadValue(T& value) {
@@ -67,18 +68,18 @@ public:
         return true;
     }
 
-    // Up to `count` bytes, fewer at the end. Memory grows with what really comes, so a length claimed by a
-    // file can be asked for as it is.
+    // Reads up to `count` bytes, fewer at the end. Memory only grows with what is really read, so `count` may
+    // be a length that a file claims.
     QByteArray ReadBytes(int64_t count);
     void WriteBytes(const QByteArray& bytes) { WriteBuffer(bytes.constData(), bytes.size()); }
 
     // Copies exactly `count` bytes from the source's position on (0 copies nothing).
     void CopyFrom(TStream& source, int64_t count);
-    // Copies the whole source from its beginning; the result is its size.
+    // Copies the whole source from its beginning, and returns its size.
     int64_t CopyFrom(TStream& source);
 };
 
-// Owns its bytes, which a QByteArray holds: they go in and out without being copied.
+// Keeps its bytes in a QByteArray, so that they can be passed in and out without a copy.
 class TMemoryStream : public TStream {
 public:
     TMemoryStream() = default;
@@ -108,8 +109,7 @@ private:
 enum TFileMode : uint8_t {
     fmOpenRead,
     fmOpenReadWrite,
-    fmCreate,    // empties a file that exists: see files.h for the way that keeps it until the new one is
-                 // complete
+    fmCreate,    // empties an existing file; TFileReplacement keeps it until the new one is complete
     fmCreateNew, // refuses a name that exists, also a dangling link; only the owner can read the file
 };
 
@@ -134,7 +134,7 @@ public:
     // Reserves the space on the disk, so that later writes find it.
     void SetSize(int64_t size) override;
 
-    // Returns when the bytes have reached the disk. Raises when they can't.
+    // Returns when the bytes have reached the disk. Raises when that fails.
     void Sync();
 
     const QString& FileName() const { return fFileName; }

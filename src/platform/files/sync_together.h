@@ -1,5 +1,6 @@
-// The disk takes milliseconds to sync a file. While one of these lives, the new files of its thread are left
-// to `Finish`, which syncs all of them at once. Files that take the place of others are synced as ever.
+// Syncing a file takes the disk some milliseconds. While an object of this class exists, new files of its
+// thread are not synced one by one: `Finish` syncs all of them at once. Files that replace others are still
+// synced immediately.
 #pragma once
 
 #include <QString>
@@ -13,9 +14,9 @@ public:
     TSyncTogether(const TSyncTogether&) = delete;
     TSyncTogether& operator=(const TSyncTogether&) = delete;
 
-    static bool IsWaitedFor(); // on this thread
+    static bool IsWaitedFor(); // whether this thread has such an object
 
-    // When it returns, a power cut can no longer take what was written to the folder's disk.
+    // Returns when everything that was written to the folder's disk would survive a power cut.
     void Finish(const QString& folder);
 };
 

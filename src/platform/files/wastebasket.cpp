@@ -22,10 +22,11 @@ namespace fs = std::filesystem;
 struct TWastebasket {
     fs::path Folder;
     fs::path Base;  // what the recorded names are relative to; empty: the root
-    int Reason = 0; // why it can't be made
+    int Reason = 0; // the error when it can't be made
 };
 
-// Where they are the same, a file can be moved. A part of a disk may be mounted in a second place.
+// Identifies a mount, within which files can be moved. The disk alone doesn't suffice, as a part of it may be
+// mounted in a second place.
 std::optional<std::array<uint64_t, 3>> MountOf(const fs::path& path) {
     struct statx status {};
     if (statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_MNT_ID, &status) != 0)
@@ -33,7 +34,7 @@ std::optional<std::array<uint64_t, 3>> MountOf(const fs::path& path) {
     return {{status.stx_dev_major, status.stx_dev_minor, status.stx_mnt_id}};
 }
 
-// 0, or why there is no such folder.
+// Returns 0, or the error when there is no such folder.
 int MakeFolder(const fs::path& folder) {
     if (mkdir(folder.c_str(), 0700) == 0)
         return 0;
@@ -50,7 +51,8 @@ int MakeShelves(const fs::path& basket) {
     return reason;
 }
 
-// On a shared disk somebody else may have put a link or a folder of his own there.
+// Fails when the folder doesn't belong to the user: on a shared disk, somebody else may have put a link or
+// another folder there.
 int MakeOwnBasket(const fs::path& basket) {
     if (const int reason = MakeFolder(basket))
         return reason;
@@ -92,7 +94,7 @@ QByteArray InfoText(const fs::path& recorded) {
 
 }
 
-// Whoever creates the info file has the name.
+// Creating the info file reserves the name.
 void MoveToWastebasket(const fs::path& path) {
     auto failure = [&](int reason) {
         return EFileError("Cannot move to the wastebasket", NameFromNative(path.c_str()), reason);
@@ -103,7 +105,7 @@ void MoveToWastebasket(const fs::path& path) {
         throw failure(basket.Reason);
     const QByteArray text =
         InfoText(basket.Base.empty() ? original : original.lexically_relative(basket.Base));
-    // Room must stay for the number and ".trashinfo".
+    // Leaves room for the number and ".trashinfo".
     const std::string stem = path.filename().string().substr(0, 230);
     for (int number = 1;; ++number) {
         const std::string name = number == 1 ? stem : stem + "." + std::to_string(number);

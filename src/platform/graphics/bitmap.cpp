@@ -41,7 +41,7 @@ bool IsBlackAndWhite(const QImage& image) {
            });
 }
 
-// Qt takes memory that the machine lacks, and answers with an empty image where it gets none.
+// Qt would take memory that the machine can't back, or return an empty image when it gets none.
 QImage ConvertedImage(const QImage& image, QImage::Format format) {
     const int64_t pixels = int64_t(image.width()) * image.height();
     const int bytesOfPixel = QImage::toPixelFormat(format).bitsPerPixel() / 8;
@@ -75,7 +75,7 @@ uint64_t TBitmap::NextRevision() {
     return ++last;
 }
 
-// Colour-mapped pixels can't be painted on: a 24-bit copy takes the drawing and is mapped back.
+// Colour-mapped pixels can't be painted on, so a 24-bit copy takes the drawing and is mapped back.
 class TBitmap::TPixelSurface : public TSurface {
 public:
     explicit TPixelSurface(TBitmap& bitmap) : fBitmap(bitmap) {}
@@ -238,7 +238,7 @@ void TBitmap::SetPixelFormat(TPixelFormat format) {
         QImage indexed = image.allGray()
                              ? image.convertToFormat(QImage::Format_Grayscale8)
                              : image.convertToFormat(QImage::Format_Indexed8, Qt::ThresholdDither);
-        // What is transparent becomes black.
+        // Transparent pixels become black.
         QList<QRgb> colors = indexed.colorTable();
         for (QRgb& color : colors)
             color |= 0xFF000000;
@@ -300,7 +300,7 @@ QImage TBitmap::AsImage() const {
 }
 
 void TBitmap::AssignImage(const QImage& image) {
-    // A palette of ours has no transparency, and 1 bit no colours.
+    // Palettes of a TBitmap have no transparency, and 1-bit bitmaps no colours.
     bool indexed = image.format() == QImage::Format_Indexed8 && !image.hasAlphaChannel();
     bool eight = indexed || image.format() == QImage::Format_Grayscale8;
     bool one = IsBlackAndWhite(image);

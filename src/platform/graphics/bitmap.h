@@ -14,7 +14,7 @@ namespace pixolan {
 
 class TCanvas;
 
-// Stored are 1, 8, 24 and 32 bits. 4 bits become 8; the others become 24.
+// Pixels are stored with 1, 8, 24 or 32 bits. 4 bits become 8; the others become 24.
 enum TPixelFormat : uint8_t {
     pfDevice,
     pf1bit,
@@ -46,16 +46,19 @@ public:
     TPixelFormat PixelFormat() const { return fFormat; }
     int BitCount() const;
 
-    // Each keeps what is there; new pixels are white. Throw std::bad_alloc, with the bitmap as it was.
+    // These methods keep the existing pixels; new ones are white. They raise std::bad_alloc and leave the
+    // bitmap as it was.
     void SetSize(int width, int height);
     void SetWidth(int width) { SetSize(width, fHeight); }
     void SetHeight(int height) { SetSize(fWidth, height); }
     void SetPixelFormat(TPixelFormat format);
 
-    // Lays the bitmap over memory of the caller, who keeps it alive: rows from the top, `rowLen` bytes apart.
+    // Lays the bitmap over memory of the caller, which must outlive it: rows from the top, `rowLen` bytes
+    // apart.
     void Wrap(void* pixels, int width, int height, TPixelFormat format, int64_t rowLen);
     bool IsWrapped() const { return fOwned == nullptr && fPixels != nullptr; }
-    // Takes size, format and memory of `source`, which is empty afterwards. Both own their pixels.
+    // Takes size, format and memory of `source`, which is empty afterwards. Both bitmaps must own their
+    // pixels.
     void TakePixels(TBitmap& source);
 
     // Bytes from one row to the next; a multiple of 4 in own memory.
@@ -68,14 +71,15 @@ public:
     void SetPalette(std::vector<TColor> palette);
     bool HasGreyPalette() const { return fGreyPalette; }
 
-    // Another number whenever size, format, palette or the address of the pixels changes. No two bitmaps have
-    // the same, and none has 0.
+    // Gets a new value whenever size, format, palette or the address of the pixels changes. No two bitmaps
+    // have the same, and none has 0.
     uint64_t Revision() const { return fRevision; }
 
-    // Made on first use and alive as long as the bitmap.
+    // The canvas is made on first use and lives as long as the bitmap.
     TCanvas& Canvas();
 
-    // The pixels as an image laid over them, for reading while the bitmap lives and keeps its size.
+    // Returns an image that is laid over the pixels, for reading only. It is valid while the bitmap lives and
+    // keeps its size.
     QImage AsImage() const;
     // Takes size and pixels of `image`; the format becomes the one that holds them without loss.
     void AssignImage(const QImage& image);

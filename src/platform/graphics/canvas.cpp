@@ -89,14 +89,15 @@ QBrush ToQBrush(const TBrush& brush) {
     return QBrush(ToQColor(brush.Color()), BrushPattern(brush.Style()));
 }
 
-// The pixels without their alpha: plain copies don't blend.
+// Returns the pixels without their alpha, as plain copies don't blend.
 QImage Opaque(const QImage& image) {
     return image.format() == QImage::Format_ARGB32 ? QImage(image.constBits(), image.width(), image.height(),
                                                             image.bytesPerLine(), QImage::Format_RGB32)
                                                    : image;
 }
 
-// The place on a painter's ellipse that the ray from the box's centre through `p` meets, in degrees.
+// Returns the angle on a painter's ellipse at which it meets the ray from the box's centre through `p`, in
+// degrees.
 double EllipseAngle(const QRectF& box, TPoint p) {
     double dx = p.X - box.center().x();
     double dy = box.center().y() - p.Y;
@@ -104,7 +105,7 @@ double EllipseAngle(const QRectF& box, TPoint p) {
     return angle < 0 ? angle + kFullTurn : angle;
 }
 
-// What painters outline reaches one pixel further than its size.
+// Painters outline a rectangle that is one pixel larger than its size.
 QRect OutlineOf(const TRect& rect) {
     return QRect(rect.Left, rect.Top, rect.Width() - 1, rect.Height() - 1);
 }
@@ -126,8 +127,8 @@ QRect Outer(const QRect& figure, int penWidth) {
     return figure.normalized().adjusted(-margin, -margin, margin, margin);
 }
 
-// The pixels of lines one pixel wide, without the last of each, as runs along a row or a column. `dashes`
-// counts pixels and goes on from line to line.
+// Collects the pixels of lines that are one pixel wide, without the last pixel of each, as runs along a row
+// or a column. `dashes` are lengths in pixels, and continue from line to line.
 class TPixelLine {
 public:
     explicit TPixelLine(const QList<qreal>& dashes) : fDashes(dashes) {}
@@ -246,7 +247,7 @@ QImage LayOver(QImage& image) {
 
 TCanvas::TCanvas(TSurface& surface) : fSurface(surface) {}
 
-// Outline and filling of one figure by the pen's mode, which holds for both.
+// Draws the outline and the filling of one figure. The pen's mode holds for both.
 void TCanvas::DrawFigure(const QRect& area, const std::function<void(QPainter&)>& draw) {
     if (fPen.Mode() == pmNop)
         return;
@@ -299,7 +300,7 @@ void TCanvas::Rectangle(const TRect& rect) {
     QRect outline = OutlineOf(rect);
     DrawFigure(outline, [&](QPainter& painter) {
         if (fPen.Mode() != pmCopy && painter.pen().style() != Qt::NoPen) {
-            // What lies under the outline would be combined twice.
+            // Fills only the inside, as pixels under the outline would be combined twice.
             int inner = std::max(fPen.Width(), 1) / 2 + 1;
             QRect inside = outline.adjusted(inner, inner, 1 - inner, 1 - inner);
             QBrush brush = painter.brush();

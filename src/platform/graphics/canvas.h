@@ -25,19 +25,19 @@ class TSurface {
 public:
     virtual ~TSurface() = default;
     virtual TSize Size() const = 0;
-    // An image laid over the pixels for one use. Never a shared copy of a QImage: painting would leave the
-    // original untouched. `LayOver` makes one.
+    // Returns an image that is laid over the pixels for one use. It must not be a shared copy of a QImage, as
+    // painting would leave the original untouched: `LayOver` makes one.
     virtual QImage Begin() = 0;
     // Ends the use. `changed` is the area that may have changed, empty after reading only.
     virtual void End(const QRect& changed) = 0;
-    // A painter that must stay open, as a printer's does; null where each call gets its own.
+    // Returns a painter that must stay open, such as a printer's; null when each call gets its own.
     virtual QPainter* KeptPainter() { return nullptr; }
 };
 
-// An image over the same memory, which may be painted on while `image` is not.
+// Returns an image over the memory of `image`. Only one of the two may be painted on at a time.
 QImage LayOver(QImage& image);
 
-// In pen widths, on and off; empty for a solid line.
+// Returns the lengths of dashes and gaps in pen widths; empty for a solid line.
 QList<qreal> DashPattern(TPenStyle style);
 Qt::BrushStyle BrushPattern(TBrushStyle style);
 
@@ -93,12 +93,12 @@ public:
     TSize TextExtent(const QString& text) const;
     int TextWidth(const QString& text) const { return TextExtent(text).Width; }
     int TextHeight(const QString& text) const { return TextExtent(text).Height; }
-    // `text` cut so that it fits `width` pixels together with "..." at its end.
+    // Returns `text`, cut so that it fits `width` pixels together with "..." at its end.
     QString EllipsizedText(const QString& text, int width) const;
 
-    // Where and how drawing lands
+    // Surface, clip and transform
     TSize SurfaceSize() const { return fSurface.Size(); }
-    // The fourth byte of 32-bit pixels is no alpha: what is drawn is blended with their colours.
+    // Says that the fourth byte of 32-bit pixels is no alpha, so that drawings are blended with the colours.
     void SetFourthByteUnused(bool value) { fFourthByteUnused = value; }
     // In surface pixels, before the transform; no region draws everywhere.
     const std::optional<QRegion>& Clip() const { return fState.clip; }
@@ -137,13 +137,14 @@ private:
 // live at a time on a surface.
 class TPainting {
 public:
-    // Smooth edges cost 5 to 20 times as much on 24-bit rows as on premultiplied ones: a blended painting is
-    // drawn aside and laid over the surface in the end. It needs an area, and knows no composition modes.
+    // Smooth edges cost 5 to 20 times as much on 24-bit rows as on premultiplied ones. So a blended painting
+    // is drawn into an image of its own, which is laid over the surface in the end. It needs an area, and
+    // doesn't support composition modes.
     enum class TWay : uint8_t { Direct, Blended };
 
     // `area` is what the call may touch, in the canvas's coordinates; null stands for everything.
     explicit TPainting(TCanvas& canvas, const QRect& area = {}) : TPainting(canvas, canvas.fState, area) {}
-    // With another clip and transform than the canvas's.
+    // Uses `state` in place of the canvas's own clip and transform.
     TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect& area, TWay way = TWay::Direct);
     ~TPainting();
     TPainting(const TPainting&) = delete;

@@ -16,7 +16,7 @@ TSize Ceiled(QSizeF size) {
     return {int(std::ceil(size.width())), int(std::ceil(size.height()))};
 }
 
-// Drawn as it was measured: text that doesn't fit its own box would be cut.
+// Draws the layout that was measured, as a text that doesn't fit its own box would be cut.
 void Write(TPainting& painting, const TFont& font, const TTextLayout& layout, int x, int y) {
     painting->setPen(ToQColor(font.Color()));
     layout.Draw(*painting, QPointF(x, y));

@@ -9,10 +9,10 @@
 
 namespace pixolan {
 
-// The colour that a name stands for: first the names of the constants in colors.h without their "cl" ("Red",
-// "BtnFace"), then those of web pages ("Tomato"). Letters match in either case.
+// Returns the colour of a name. The names of the constants in colors.h without their "cl" ("Red", "BtnFace")
+// come first, then those of web pages ("Tomato"). Case is ignored.
 std::optional<TColor> ColorByName(QStringView name);
-// "clRed" for a colour that has a constant, else "$" and eight hexadecimal digits.
+// Returns "clRed" for a colour that has a constant, else "$" and eight hexadecimal digits.
 QString ColorToString(TColor color);
 
 }

@@ -6,7 +6,7 @@ namespace pixolan {
 
 namespace {
 
-// By number, as red, green, blue.
+// System colours by their numbers, as red, green, blue.
 constexpr QRgb kSystemColors[] = {
     0xC8C8C8, 0x000000, 0x99B4D1, 0xBFCDDB, 0xF0F0F0, 0xFFFFFF, 0x646464, 0x000000,
     0x000000, 0x000000, 0xB4B4B4, 0xF4F7FC, 0xABABAB, 0x0078D7, 0xFFFFFF, 0xF0F0F0,

@@ -67,11 +67,11 @@ inline constexpr TColor clGradientInactiveCaption = clSystemColor | 28;
 inline constexpr TColor clMenuHighlight = clSystemColor | 29;
 inline constexpr TColor clMenuBar = clSystemColor | 30;
 
-// The colour as 0x00BBGGRR. System colours come from a table of ours, so that pictures are the same under
-// every theme; clNone is white, clDefault black, an unknown system colour black.
+// Returns the colour as 0x00BBGGRR. System colours come from a fixed table, so that pictures are the same
+// under every theme; clNone is white, clDefault black, an unknown system colour black.
 TColor ColorToRGB(TColor color);
 
-// The colour for a painter. clNone is transparent white, whatever `alpha` says.
+// Returns the colour for a painter. clNone is transparent white, whatever `alpha` says.
 QColor ToQColor(TColor color, int alpha = 255);
 
 inline constexpr TColor RGB(int red, int green, int blue) {

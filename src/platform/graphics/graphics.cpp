@@ -16,7 +16,7 @@ namespace {
 constexpr int kDotsPerInch = 96;
 constexpr int kPointsPerInch = 72;
 
-// What stands in for the fonts that documents name but that need not be installed.
+// Returns the substitute of a font that documents name but that need not be installed.
 QString StandIn(const QString& family) {
     static const struct {
         const char* prefix;

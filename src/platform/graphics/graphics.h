@@ -1,5 +1,4 @@
-// What a canvas draws with: font, pen and brush. They are values; a canvas reads its own at each drawing
-// call.
+// Font, pen and brush of a canvas. They are values, which the canvas reads at each drawing call.
 #pragma once
 
 #include <functional>
@@ -22,7 +21,7 @@ using TFontCharset = uint8_t; // 1 is the default one
 class TFont {
 public:
     TFont() = default;
-    // Copies take the values, never the listener.
+    // Copies take the values, never the handler.
     TFont(const TFont& other);
     TFont& operator=(const TFont& other);
 
@@ -60,8 +59,8 @@ private:
     TFontPitch fPitch = fpDefault;
 };
 
-// The font as the library measures and draws it: in pixels, without hinting. Families that are not installed
-// get their metric twins.
+// Returns the font with which the library measures and draws: in pixels, without hinting. Families that are
+// not installed are replaced by ones with the same metrics.
 QFont ToQFont(const TFont& font, bool smooth = true);
 
 enum TPenStyle : uint8_t {
@@ -76,7 +75,7 @@ enum TPenStyle : uint8_t {
     psAlternate
 };
 
-// How a drawn pixel meets the one below it.
+// How a drawn pixel is combined with the one below it.
 enum TPenMode : uint8_t {
     pmBlack,
     pmWhite,
@@ -135,7 +134,7 @@ public:
     void SetColor(TColor color);
     TBrushStyle Style() const { return fStyle; }
     void SetStyle(TBrushStyle style) { fStyle = style; }
-    // A pattern that fills in place of the colour; borrowed, null for none.
+    // A pattern that fills in place of the colour; null for none. The caller owns it.
     const TBitmap* Bitmap() const { return fBitmap; }
     void SetBitmap(const TBitmap* bitmap) { fBitmap = bitmap; }
 

@@ -12,7 +12,7 @@ uint8_t Over(uint8_t above, uint8_t below, uint32_t alpha) {
     return uint8_t(above + ((shown + (shown >> 8)) >> 8));
 }
 
-// Premultiplied pixels over blue, green and red bytes. Most of the former are empty.
+// Blends premultiplied pixels, most of which are empty, over blue, green and red bytes.
 void BlendRow(const uint32_t* above, uint8_t* below, int count) {
     for (int x = 0; x < count; ++x, below += 3) {
         uint32_t pixel = above[x];
@@ -25,7 +25,7 @@ void BlendRow(const uint32_t* above, uint8_t* below, int count) {
     }
 }
 
-// Its memory stays for the next one: fresh pages would take longer than most drawings.
+// The memory of the image is kept for the next one, as fresh pages would take longer than most drawings.
 QImage ImageForNow(QSize size) {
     const int rowLength = 4 * size.width();
     uint8_t* const memory = TakeMemory(int64_t(rowLength) * size.height(), false);
@@ -63,7 +63,7 @@ TPainting::TPainting(TCanvas& canvas, const TCanvas::TState& state, const QRect&
             fAside = QImage(1, 1, QImage::Format_ARGB32_Premultiplied);
         } else if (way == TWay::Blended && !area.isNull() && IsSlowWhenSmooth(fImage.format())) {
             fAside = ImageForNow(fChanged.size());
-            if (!fAside.isNull()) // else there is no room for it: the surface itself is slower
+            if (!fAside.isNull()) // else the surface itself is painted on, which is slower
                 origin = fChanged.topLeft();
         }
         if (!fAside.isNull())

@@ -25,10 +25,10 @@ QString WithLineSeparators(QString text) {
     return text;
 }
 
-// A line's width up to its last character that isn't blank.
+// Returns a line's width up to its last character that isn't blank.
 double InkWidth(const QTextLine& line, const QString& text) {
     int end = line.textStart() + line.textLength();
-    // Where a line was wrapped, its blanks are not counted in the first place.
+    // The blanks at the end of a wrapped line are not counted by Qt.
     if (end < text.size() && text.at(end - 1) != QChar::LineSeparator)
         return line.naturalTextWidth();
     int last = end;
@@ -43,7 +43,8 @@ bool HasOutlines(const QGlyphRun& run) {
     return !(has("CBLC") || has("EBLC")) || has("loca") || has("CFF ");
 }
 
-// From the baseline. Every font has room for ASCII.
+// Returns how far letters reach above and below the baseline. ASCII text gives zeros, as every font has room
+// for it.
 std::pair<double, double> HeightOfLetters(const QTextLine& line, const QString& text) {
     double top = 0, bottom = 0;
     const QStringView letters = QStringView(text).sliced(line.textStart(), line.textLength());
@@ -65,8 +66,8 @@ std::pair<double, double> HeightOfLetters(const QTextLine& line, const QString& 
     return {top, bottom};
 }
 
-// Readers that shrink a picture mix in the colours of what is fully transparent: those go on from the pixels
-// before.
+// Gives transparent pixels the colour of the visible ones before them, as programs that shrink a picture mix
+// these colours in.
 void ContinueColors(QImage& picture) {
     picture.convertTo(QImage::Format_ARGB32);
     const std::span pixels(reinterpret_cast<QRgb*>(picture.bits()), size_t(picture.sizeInBytes()) / 4);
@@ -84,7 +85,7 @@ void ContinueColors(QImage& picture) {
 
 static QList<QGlyphRun> PicturesIn(const QTextLayout& text) {
     QList<QGlyphRun> pictures;
-    // By line: asked as a whole, a paragraph of a document names no glyphs.
+    // Asks line by line, as a paragraph of a document names no glyphs when it is asked as a whole.
     for (int i = 0; i < text.lineCount(); ++i)
         for (const QGlyphRun& run : text.lineAt(i).glyphRuns())
             if (!HasOutlines(run))
@@ -149,7 +150,7 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
         line.setLineWidth(width > 0 ? width : kUnbounded);
         double textWidth = InkWidth(line, fLayout.text());
         double free = width - textWidth;
-        // Letters that the font lacks come from others, which may make the line higher than its room.
+        // Letters that the font lacks come from other fonts, which may make the line higher than its room.
         line.setPosition({align == TTextAlign::Far      ? free
                           : align == TTextAlign::Center ? free / 2
                                                         : 0,
@@ -162,7 +163,8 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
     if (text.isEmpty() || y <= 0)
         return;
     fSize = QSizeF(widest, y - metrics.leading());
-    // Marks upon marks need more room than the font has for a line. In whole pixels, as letters are drawn.
+    // Marks upon marks need more room than the font has for a line. Their reach is measured from whole
+    // pixels, as letters are drawn there.
     const auto reach = [this](const QTextLine& line) {
         const double baseline = std::round(line.y() + line.ascent());
         const auto [top, bottom] = HeightOfLetters(line, fLayout.text());
@@ -225,7 +227,8 @@ QPainterPath TTextLayout::Outline(QPointF position) const {
     for (const QGlyphRun& run : fLayout.glyphRuns()) {
         if (!HasOutlines(run))
             continue;
-        // At small sizes an outline is rounded, by a little more or less as other text has been drawn before.
+        // Takes the outline at a large size. At small sizes it is rounded, and differently after other text
+        // has been drawn.
         QRawFont font = run.rawFont();
         const double size = font.pixelSize();
         if (font.unitsPerEm() > 0)

@@ -13,7 +13,7 @@ namespace pixolan {
 namespace {
 
 constexpr int ThumbnailSize = 160;
-// Up to this size a picture without a thumbnail of its own is fetched to make one.
+// Up to this size, a picture without a thumbnail is read whole to make one.
 constexpr int64_t LargestStandIn = 16 << 20;
 
 struct TCameraState {
@@ -71,7 +71,7 @@ public:
         return ValueIn(values, property);
     }
 
-    // A file comes as it is, so that nothing of it is lost.
+    // Sends the file unchanged, so that nothing of it is lost.
     bool Transfer(const TImagingCallback& callback) override {
         const auto tell = [&](const TImagingBand& band) {
             if (!callback(band))
@@ -113,7 +113,7 @@ public:
         try {
             connection = OpenPortableDevice(fCamera->Info.Id);
         } catch (const EDeviceError& error) {
-            // Many desktops mount a camera by themselves, and so hold it.
+            // Opening often fails because the desktop has mounted the camera by itself.
             ShowDeviceFault(fCamera->Info.Name, OpenFailureText(error), parent);
             return {};
         }

@@ -1,6 +1,6 @@
-// Scanners and cameras as trees of items with numbered properties. An item keeps its settings, but its device
-// open for a few seconds at most, so other programs can use it in between. One thread at a time; dialogs need
-// the GUI thread.
+// Scanners and cameras as trees of items with numbered properties. An item keeps its settings, but keeps its
+// device open for a few seconds at most, so that other programs can use it in between. Only one thread may
+// use an item at a time; dialogs need the GUI thread.
 #pragma once
 
 #include <functional>
@@ -37,21 +37,21 @@ struct TImagingDeviceInfo {
 struct TImagingValue {
     QVariant Value;
     uint32_t Access = WIA_PROP_READ | WIA_PROP_NONE;
-    // A range: least, usual, most, step. A list of numbers: their count, the usual one, and all of them. A
-    // list of formats: only those. Flags: the usual ones, and all of them.
+    // Valid values. A range: minimum, default, maximum, step. A list of numbers: their count, the default,
+    // and all of them. A list of formats: the formats only. Flags: the default flags, and all of them.
     QVariantList Valid;
 };
 using TImagingValues = std::map<uint32_t, TImagingValue>;
 
-// What a transfer says. Each page is a header and bands of data in their order, and ends with IT_MSG_NEW_PAGE
-// or, as the last, IT_MSG_TERMINATION. A page that breaks off has no end.
+// A message of a transfer. Each page is a header and bands of data in their order, and ends with
+// IT_MSG_NEW_PAGE or, if it is the last, IT_MSG_TERMINATION. A page that breaks off has no end.
 struct TImagingBand {
     TImagingMessage Message = IT_MSG_STATUS;
     int Percent = 0; // -1: unknown
-    QUuid Format;    // of a header
-    QByteArray Data; // of a band
+    QUuid Format;    // only in a header
+    QByteArray Data; // only in a band
 };
-// False ends the transfer.
+// Returns false to end the transfer.
 using TImagingCallback = std::function<bool(const TImagingBand& band)>;
 
 enum class TImagingEvent : uint8_t { TreeUpdated, ItemCreated, ItemDeleted };
@@ -60,50 +60,51 @@ using TImagingListener = std::function<void(TImagingEvent event)>;
 class TImagingItem;
 using TImagingItems = std::vector<std::shared_ptr<TImagingItem>>;
 
-// What an item can't do is False or empty; nothing raises.
+// Methods return false or an empty value when an item can't do something. They never raise.
 class TImagingItem {
 public:
     virtual ~TImagingItem() = default;
 
-    // Of TImagingItemFlag.
+    // Returns flags of TImagingItemFlag.
     virtual uint32_t ItemType() = 0;
     virtual TImagingItems Children() { return {}; }
     virtual std::optional<TImagingValue> Read(uint32_t property) = 0;
-    // Unless an item has settings, only the value that there is, is taken.
+    // By default a property only accepts the value that it has already.
     virtual bool Write(uint32_t property, const QVariant& value);
-    // False when it failed or was ended.
+    // Returns false when the transfer failed or was ended by the callback.
     virtual bool Transfer(const TImagingCallback&) { return false; }
     virtual bool Delete() { return false; }
 
-    // Of the device's own item
+    // Only for the item of the device itself
 
-    // The device stays open while the result lives: for many calls in a row.
+    // Keeps the device open while the result lives, for many calls in a row.
     virtual std::shared_ptr<void> KeepOpen() { return nullptr; }
-    // The items that the user wants; none when he cancels.
+    // Returns the items that the user has chosen; none when the user cancels.
     virtual TImagingItems ShowDialog(const QWidget*) { return {}; }
-    // Nothing when no picture was taken; null when it is still to come, through `Synchronize`.
+    // Returns nothing when no picture was taken, and null when `Synchronize` will return the picture later.
     virtual std::optional<std::shared_ptr<TImagingItem>> TakePicture() { return std::nullopt; }
     // Waits up to a tenth of a second for a new picture.
     virtual std::shared_ptr<TImagingItem> Synchronize() { return nullptr; }
 };
 
-// Scanners, then cameras, then webcams. Drives are no imaging devices.
+// Returns scanners, then cameras, then webcams. Drives don't count as imaging devices.
 std::vector<TImagingDeviceInfo> ListImagingDevices();
-// The device's own item; null when it isn't there. `listener` hears of items that come and go through it.
+// Returns the item of the device itself; null when the device isn't there. `listener` is called for items
+// that are created or deleted through it.
 std::shared_ptr<TImagingItem> CreateImagingDevice(const QString& id, const TImagingListener& listener);
 
-// For the kinds of devices.
+// For the implementations of the different devices.
 
 std::shared_ptr<TImagingItem> CreateScannerItem(const TScannerInfo& scanner, const TImagingDeviceInfo& info);
 std::shared_ptr<TImagingItem> CreateCameraItem(const TImagingDeviceInfo& info,
                                                const TImagingListener& listener);
 std::shared_ptr<TImagingItem> CreateWebcamItem(const TImagingDeviceInfo& info);
-// Header and data of a page that is a packed DIB, in one band, which can be kept without a copy. False when
-// the callback has ended the transfer.
+// Sends a page that is a packed DIB: its header, then all data in one band, which can be kept without a copy.
+// Returns false when the callback has ended the transfer.
 bool SendDIB(const QByteArray& dib, const TImagingCallback& callback);
-// Blue, green, red; last row first, rows filled up to four bytes.
+// Returns the pixels as blue, green, red, with the last row first and rows padded to four bytes.
 QByteArray DIBRowsOf(const QImage& picture);
-// The properties that every device has.
+// Returns the properties that every device has.
 TImagingValues DeviceValues(const TImagingDeviceInfo& info);
 TImagingValue WritableList(int value, const std::vector<int>& all);
 TImagingValue WritableFormat(const QUuid& format);

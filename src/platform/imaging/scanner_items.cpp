@@ -12,7 +12,7 @@ namespace pixolan {
 namespace {
 
 constexpr uint32_t Writable = WIA_PROP_READ | WIA_PROP_WRITE;
-// By TScanColors.
+// Indexed by TScanColors.
 constexpr int DataTypes[] = {WIA_DATA_THRESHOLD, WIA_DATA_GRAYSCALE, WIA_DATA_COLOR};
 constexpr int Intents[] = {WIA_INTENT_TEXT, WIA_INTENT_GRAYSCALE, WIA_INTENT_COLOR};
 constexpr std::pair<uint32_t, const char16_t*> PlainOptions[] = {{WIA_IPS_BRIGHTNESS, u"brightness"},
@@ -63,12 +63,12 @@ void AddPaperValues(const TScanOptions& options, TImagingValues& values) {
     const int all = HandlingBits(paper.HasFeeder, paper.HasFlatbed, paper.HasDuplex);
     const int used = HandlingBits(paper.UsesFeeder, !paper.UsesFeeder, paper.UsesDuplex);
     values[WIA_DPS_DOCUMENT_HANDLING_CAPABILITIES] = {all};
-    // A feeder says that it is empty only when a page is started.
+    // A feeder reports that it is empty only when a page is started.
     values[WIA_DPS_DOCUMENT_HANDLING_STATUS] = {all};
     values[WIA_DPS_DOCUMENT_HANDLING_SELECT] = {used, Writable | WIA_PROP_FLAG, {used, all}};
 }
 
-// A page is sent as a DIB, which has 8 bits a channel at most.
+// A page is sent as a DIB, which has at most 8 bits per channel.
 constexpr int MostBits = 8;
 
 void AddPixelValues(const TScanOptions& options, TImagingValues& values) {
@@ -129,7 +129,7 @@ bool WriteArea(TScanner& scanner, uint32_t property, int pixels) {
 
 bool WriteSetting(TScanner& scanner, uint32_t property, int value) {
     const TScanColors colors = CurrentColors(scanner.Options());
-    // The intent "grey" also goes with a threshold.
+    // The intent "grey" is also met by a bilevel scan.
     const auto setColor = [&](bool color) {
         return color == (colors == TScanColors::Color) ||
                SetColors(scanner, color ? TScanColors::Color : TScanColors::Gray);
@@ -174,7 +174,8 @@ bool WriteSetting(TScanner& scanner, uint32_t property, int value) {
     return false;
 }
 
-// What the two items share. Both answer for all properties: programs ask either for the pages or the paper.
+// The state that the two items share. Both items have all properties, as some programs ask the one for them
+// and some the other.
 class TScannerState {
 public:
     TScannerState(const TScannerInfo& scanner, const TImagingDeviceInfo& info)
@@ -223,7 +224,7 @@ public:
     bool Transfer(const TImagingCallback& callback) {
         return Use([&](TScanner& scanner) {
             scanner.DontKeep();
-            // The page is sent when it is whole; until then its progress is all there is to tell.
+            // The page is sent when it is complete. Until then the callback only gets the progress.
             TScanJob job(scanner, [&] { return !callback({IT_MSG_STATUS, job.Percent()}); });
             job.StartPage();
             for (int page = 1;; ++page) {
@@ -231,7 +232,7 @@ public:
                     return false;
                 if (fMedium != TYMED_MULTIPAGE_CALLBACK || page == fPages)
                     return callback({IT_MSG_TERMINATION, 100});
-                // The page is handed over before the next can jam.
+                // Hands the page over before the next one can jam.
                 if (!callback({IT_MSG_NEW_PAGE, 100}))
                     return false;
                 if (!job.StartNextPage())
@@ -241,7 +242,7 @@ public:
     }
 
     bool ShowDialog(const QWidget* parent) {
-        // Opening the scanner lets events through.
+        // The parent may be destroyed meanwhile, as opening the scanner processes events.
         const auto ask = [&, owner = QPointer<const QWidget>(parent)](TScanner& scanner) {
             if (parent && !owner)
                 return false;
@@ -255,8 +256,8 @@ public:
     }
 
 private:
-    // Opens the scanner with the settings of the last time. Programs change one setting after the other and
-    // then scan: until then it stays open.
+    // Opens the scanner with its last settings. It stays open for a moment afterwards, as programs change one
+    // setting after the other and then scan.
     bool Use(const std::function<bool(TScanner&)>& work) {
         try {
             TScanner scanner(fScanner, this);

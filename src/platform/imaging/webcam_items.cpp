@@ -1,4 +1,4 @@
-// A webcam as an imaging device: the device's item, and below it one item for what the camera sees.
+// A webcam as an imaging device: the device's item, and below it one item for the camera's picture.
 #include <QDeadlineTimer>
 #include <QDialogButtonBox>
 #include <QLabel>
@@ -17,7 +17,7 @@ namespace pixolan {
 
 namespace {
 
-// The first pictures are dark: the camera is still finding its exposure.
+// The first pictures are dark, as the camera is still finding its exposure.
 constexpr int WarmUpPictures = 8;
 constexpr int LongestWait = 5000; // milliseconds
 
@@ -28,7 +28,7 @@ std::unique_ptr<TCamera> StartCamera(const QString& path) {
     return runs ? std::move(camera) : nullptr;
 }
 
-// Waits a moment. Without a new picture the old one stays.
+// Waits a moment for the next picture. Without one, `picture` keeps the old one.
 TReadResult TakeNextPicture(TCamera& camera, QImage& picture) {
     TMediaSample sample;
     const TReadResult result = camera.Read(sample);
@@ -56,7 +56,7 @@ QImage Snap(const QString& path, const TImagingCallback& callback) {
     return last;
 }
 
-// The picture that is on show when the user takes it; null when he cancels.
+// Returns the picture that is shown when the user takes it; null when the user cancels.
 QImage SnapInViewfinder(const TImagingDeviceInfo& info, const QWidget* owner) {
     QDialog dialog;
     dialog.setWindowTitle(info.Name);
@@ -96,7 +96,7 @@ QImage SnapInViewfinder(const TImagingDeviceInfo& info, const QWidget* owner) {
 
 class TWebcamPicture : public TImagingItem {
 public:
-    // `taken` is given once; after it, and without it, each transfer takes a new picture.
+    // The first transfer sends `taken` if there is one. Each other transfer takes a new picture.
     explicit TWebcamPicture(const QString& path, const QImage& taken = {}) : fPath(path), fTaken(taken) {}
 
     uint32_t ItemType() override { return WiaItemTypeImage | WiaItemTypeFile | WiaItemTypeTransfer; }

@@ -61,7 +61,7 @@ std::vector<QByteArray> NamesIn(int folder) {
     return names;
 }
 
-// A link goes itself; what it points to stays.
+// Removes a link itself, never its target.
 void Remove(int folder, const QByteArray& name, int levels) {
     struct stat facts {};
     Checked(fstatat(folder, name.constData(), &facts, AT_SYMLINK_NOFOLLOW));
@@ -76,7 +76,7 @@ void Remove(int folder, const QByteArray& name, int levels) {
 void RenameToFreeName(int folder, const QByteArray& from, const QByteArray& to) {
     if (renameat2(folder, from.constData(), folder, to.constData(), RENAME_NOREPLACE) == 0)
         return;
-    // File systems in user space don't know the flag.
+    // File systems in user space may not support RENAME_NOREPLACE.
     if (errno != EINVAL)
         throw EDeviceError(errno);
     struct stat facts {};
@@ -122,7 +122,7 @@ public:
     void Read(const QString& id, const TSink& sink) override {
         const int cancels = fCancels;
         const TPlace place = PlaceOf(id);
-        // Opening a pipe would wait for a writer.
+        // O_NONBLOCK is for pipes, whose opening would wait for a writer.
         const THandle file(
             openat(place.Folder, place.Name.constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         struct stat facts {};
@@ -181,7 +181,7 @@ private:
         QByteArray Name;
     };
 
-    // Step by step: the system would follow a link in the middle of a path.
+    // Opens one folder after the other, as the system would follow a link in the middle of a path.
     THandle OpenFolder(const QStringList& names) const {
         THandle folder = OpenSubfolder(fRoot, ".");
         for (const QString& name : names)
@@ -228,7 +228,7 @@ QString KernelFact(const QString& fileName) {
     return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.read(256)).trimmed() : QString();
 }
 
-// Two cards in the same reader differ only by this.
+// Two cards in the same reader differ only by this number.
 QString VolumeSerial(const QString& deviceFile) {
     for (const QFileInfo& link : QDir("/dev/disk/by-uuid").entryInfoList(QDir::System | QDir::Files))
         if (link.canonicalFilePath() == deviceFile)
@@ -247,7 +247,7 @@ std::vector<TDrive> ListRemovableDrives() {
         QString disk = QFileInfo("/sys/class/block/" + device.fileName()).canonicalFilePath();
         if (QFile::exists(disk + "/partition"))
             disk = QFileInfo(disk).path();
-        // A card in a built-in slot is not marked itself, but has its type.
+        // A card in a built-in slot is not marked as removable, but has the type "SD".
         if (KernelFact(disk + "/removable") != u"1" && KernelFact(disk + "/device/type") != u"SD")
             continue;
         const QString vendor = KernelFact(disk + "/device/vendor");

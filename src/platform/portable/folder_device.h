@@ -13,8 +13,8 @@ struct TDrive {
 // The mounted file systems that the kernel marks as removable.
 std::vector<TDrive> ListRemovableDrives();
 
-// A device whose one storage, with the ID "/", is the folder. It shows files and folders only. A symbolic
-// link is never followed, so nothing outside the folder is read, written or deleted.
+// Opens a folder as a device with one storage, whose ID is "/". It shows files and folders only. Symbolic
+// links are never followed, so nothing outside the folder is read, written or deleted.
 std::unique_ptr<IPortableDevice> OpenFolderDevice(const QString& folder, const QString& storageName);
 
 }

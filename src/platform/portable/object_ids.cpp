@@ -1,4 +1,5 @@
-// Identifiers and names of devices and objects. Adapters use them too, so nothing here keeps state.
+// Identifiers and names of devices and objects. Adapters use these functions too, so nothing here keeps
+// state.
 #include <QMimeDatabase>
 #include <QUrl>
 

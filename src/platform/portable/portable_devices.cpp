@@ -54,7 +54,7 @@ void Search(TRegistry& registry) {
     }
 }
 
-// A device that was replugged has another port than the last search saw, and a card may be another card.
+// Searches again, as a device that was replugged has another port, and the reader may hold another card.
 std::unique_ptr<IPortableDevice> Connect(TRegistry& registry, const QString& id) {
     Search(registry);
     for (const TKnownDevice& device : registry.Found)
@@ -82,7 +82,7 @@ std::shared_ptr<IPortableDevice> OpenPortableDevice(const QString& deviceId) {
     if (found == registry.Connections.end())
         found = registry.Connections.emplace(deviceId, TConnection{Connect(registry, deviceId)}).first;
     ++found->second.Users;
-    // Counted under the lock, so that nobody opens a camera that is just being closed.
+    // Users are counted under the lock, so that nobody opens a camera that is just being closed.
     return {found->second.Device.get(), [&registry, found](IPortableDevice*) {
                 const std::lock_guard closing(registry.Lock);
                 if (--found->second.Users == 0)

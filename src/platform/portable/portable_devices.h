@@ -16,13 +16,13 @@ namespace pixolan {
 
 class TFileStream;
 
-// Whatever a device can't do. `Code` is negative: the system's or the driver's number.
+// An operation of a device has failed. `Code` is negative: an error number of the system or the driver.
 class EDeviceError : public EPlatformError {
 public:
     static constexpr int HeldByOthers = -53;
 
     EDeviceError(int code, const QString& text) : EPlatformError(text), Code(code) {}
-    // `reason` as the system numbers them.
+    // `reason` is a value of errno.
     explicit EDeviceError(int reason) : EDeviceError(-reason, qt_error_string(reason)) {}
 
     int Code;
@@ -31,8 +31,8 @@ public:
 enum class TDeviceKind : uint8_t { Drive, Camera, Player, Phone };
 
 struct TDeviceInfo {
-    QString Id;   // begins with DeviceIdPrefix, and is the same after replugging
-    QString Name; // no other device has it; holds no delimiter of paths
+    QString Id;   // begins with DeviceIdPrefix, and stays the same after replugging
+    QString Name; // unique among the devices, without delimiters of paths
     QString Model;
     QString Manufacturer;
     QString Port;
@@ -40,7 +40,7 @@ struct TDeviceInfo {
 };
 
 inline constexpr QStringView DeviceIdPrefix = u"\\\\?\\";
-// The parent of the storages. Every other ID is a path that begins with "/".
+// The ID of the device itself, the parent of the storages. Every other ID is a path that begins with "/".
 inline constexpr QStringView DeviceObjectId = u"DEVICE";
 inline constexpr int MaxDeviceFolderDepth = 64;
 inline constexpr int64_t DeviceBlockSize = 256 * 1024;
@@ -50,12 +50,12 @@ enum class TDeviceObjectKind : uint8_t { Device, Storage, Folder, File };
 struct TDeviceObject {
     QString Id;
     QString ParentId;
-    QString Name; // as the device says: not fit for a local file until it is checked
+    QString Name; // as the device gives it: must be checked before it names a local file
     TDeviceObjectKind Kind = TDeviceObjectKind::File;
     QDateTime Created;
     QDateTime Modified;
     int64_t Size = -1; // -1: unknown
-    QString LocalName; // where the system shows the same file, if it does
+    QString LocalName; // the path of the same file in the system, if there is one
 };
 
 struct TDeviceAbilities {
@@ -67,7 +67,7 @@ struct TDeviceAbilities {
 // An open device. Every method raises EDeviceError when it fails.
 class IPortableDevice {
 public:
-    // Takes the next block. What it raises ends the transfer and goes on to the caller.
+    // Takes the next block. An exception ends the transfer and goes on to the caller.
     using TSink = std::function<void(const uint8_t* bytes, int64_t count)>;
 
     virtual ~IPortableDevice() = default;
@@ -77,37 +77,39 @@ public:
     virtual std::vector<TDeviceObject> Children(const QString& id) = 0;
 
     virtual void Read(const QString& id, const TSink& sink) = 0;
-    // Empty when there is none.
+    // Returns an empty array when the object has no thumbnail.
     virtual QByteArray Thumbnail(const QString& id) = 0;
-    // A new file with all of `source`. It takes no other's place, and after a failure nothing of it is left.
+    // Creates a file with all of `source`. Never replaces an existing file, and leaves nothing behind after a
+    // failure.
     virtual void Write(const QString& folderId, const QString& name, TFileStream& source) = 0;
     virtual void MakeFolder(const QString& folderId, const QString& name) = 0;
-    // Files and folders only: never the device or a storage.
+    // Deletes files and folders only, never the device or a storage.
     virtual void Delete(const QString& id, bool withContents) = 0;
-    // Ends the transfer that another thread is making.
+    // Ends a transfer that runs in another thread.
     virtual void Cancel() = 0;
 
-    // The ID of the new file; empty when the camera tells it later.
+    // Returns the ID of the new file; empty when the camera reports it later.
     virtual QString TakePicture() = 0;
-    // The ID of a file that the camera has just made; empty when none came in that time.
+    // Returns the ID of a file that the camera has just made; empty when none appeared in that time.
     virtual QString WaitForNewFile(int milliseconds) = 0;
 };
 
-// Looks anew at every call. Cameras are left out where their library is not installed.
+// Searches anew at every call. Cameras are missing where their library is not installed.
 std::vector<TDeviceInfo> ListPortableDevices();
-// All who have a device open share one connection, which ends with the last of them. Raises EDeviceError.
+// Opens a device. All callers share one connection, which ends with the last pointer to it. Raises
+// EDeviceError.
 std::shared_ptr<IPortableDevice> OpenPortableDevice(const QString& deviceId);
 
-// Why a device can't be opened, for people.
+// Tells the user why a device can't be opened.
 QString OpenFailureText(const EDeviceError& error);
 
-// Lists a device for as long as the object lives.
+// Adds a device to the list for as long as the object lives.
 class TAddedDevice {
 public:
     using TOpener = std::function<std::unique_ptr<IPortableDevice>()>;
 
     TAddedDevice(const TDeviceInfo& info, TOpener open);
-    // A folder, such as the copy of a card, as a drive with one storage of the same name.
+    // Adds a folder, such as the copy of a card, as a drive with one storage of the same name.
     TAddedDevice(const QString& folder, const QString& name);
     ~TAddedDevice();
     TAddedDevice(const TAddedDevice&) = delete;
@@ -119,18 +121,19 @@ private:
     QString fId;
 };
 
-// The whole file; fewer bytes than the device has announced raise too.
+// Reads the whole file. Also raises when the device delivers fewer bytes than it has announced.
 void ReadDeviceFile(IPortableDevice& device, const QString& id, const IPortableDevice::TSink& sink);
-// By the extension; "application/octet-stream" for an unknown one.
+// Chooses the type by the extension; "application/octet-stream" for an unknown one.
 QString MimeTypeOfName(const QString& name);
 
-// For those who implement a device.
+// For implementations of IPortableDevice.
 
-// DeviceIdPrefix and the parts, made free of delimiters.
+// Joins DeviceIdPrefix and the parts, whose delimiters are encoded.
 QString MakeDeviceId(const QStringList& parts);
-// Raises for a name that is empty, a dot or two, or holds a delimiter.
+// Raises for a name that is empty, "." or "..", or contains a delimiter.
 QString ChildObjectId(const QString& folderId, const QString& name);
-// The names from the top down; none for "/". Raises for what is no path, leaves it or goes too deep.
+// Returns the names from the top down; none for "/". Raises for an invalid path, and for one that is too
+// deep.
 QStringList SplitObjectId(const QString& id);
 QString ParentPathOf(const QString& id);
 

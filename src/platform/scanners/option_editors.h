@@ -15,7 +15,7 @@ struct TOptionEditor {
     std::function<void(const TScanOption& option)> Show;
 };
 
-// `onChange` gets what the user has entered.
+// `onChange` is called with each value that the user enters.
 TOptionEditor MakeOptionEditor(const TScanOption& option,
                                const std::function<void(const QVariant&)>& onChange);
 

@@ -69,7 +69,7 @@ TScanDialog::TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* own
     KeepAbove(*this, owner);
 }
 
-// A field that loses the focus while the window goes would still speak to the scanner.
+// Blocks signals, as a field that loses the focus during the destruction would still change the scanner.
 TScanDialog::~TScanDialog() {
     for (const auto& [index, row] : fRows)
         row.Editor.Control->blockSignals(true);
@@ -120,11 +120,11 @@ void TScanDialog::ShowOptions() {
     }
     for (const auto& [group, isInUse] : groupsInUse)
         group->setVisible(isInUse);
-    // The list scrolls only up and down.
+    // Makes the list as wide as its content, as it scrolls only up and down.
     fSettings->setMinimumWidth(std::max(360, fPanel->minimumSizeHint().width() +
                                                  fSettings->verticalScrollBar()->sizeHint().width()));
     fPreview->SetBed(BedSize(options), CurrentArea(options));
-    // It would use up the first sheet.
+    // A preview would use up the first sheet of the feeder.
     fPreviewButton->setEnabled(!fIsBusy && !PaperHandling(options).UsesFeeder);
 }
 
@@ -163,8 +163,8 @@ void TScanDialog::reject() {
         QDialog::reject();
 }
 
-// The program may be about to end, and would go on without a window if this one refused to close. So it goes
-// at once, and its owner hears of that when nothing of the scan is on the stack any more.
+// Closes the window even during a scan: the program may be about to end, and would go on without a window if
+// this one refused to close. The owner is told when the scan has left the stack.
 void TScanDialog::closeEvent(QCloseEvent* event) {
     if (!fIsBusy)
         return QDialog::closeEvent(event);
@@ -174,7 +174,7 @@ void TScanDialog::closeEvent(QCloseEvent* event) {
 }
 
 void TScanDialog::Confirm() {
-    // A number that is still being typed counts.
+    // Moves the focus so that a number that is still being typed is accepted.
     fConfirmButton->setFocus();
     if (OnScan)
         Guarded([this] { Fire(OnScan); });

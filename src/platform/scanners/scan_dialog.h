@@ -21,28 +21,29 @@ namespace pixolan {
 
 class TScanPreview;
 
-// Changes go to the scanner at once. The dialog belongs to whoever made it: `owner` is only the window that
-// it stays above, and may go first.
+// Changes go to the scanner at once. `owner` is not the dialog's parent, only the window that it stays above.
+// It may be destroyed first.
 class TScanDialog : public QDialog, public TEventSource {
 public:
     enum class TPurpose : uint8_t { Scan, Settings };
     TScanDialog(TScanner& scanner, TPurpose purpose, const QWidget* owner);
     ~TScanDialog() override;
 
-    // Without it, Scan accepts the dialog as OK does.
+    // Without a handler, the button Scan accepts the dialog like OK.
     std::function<void()> OnScan;
 
-    // While a scan runs the settings are locked, and Close is Cancel.
+    // While a scan runs, the settings are locked and the button Close becomes Cancel.
     void SetBusy(bool busy);
     bool IsBusy() const { return fIsBusy; }
-    // -1: unknown.
+    // -1 stands for an unknown progress.
     void SetPercent(int percent);
-    // Until the next scan. A cancel is none.
+    // Shows the error until the next scan. A cancelled scan is not shown as an error.
     void ShowFault(const EScanError& error);
     bool IsCancelled() const { return fIsCancelled; }
     void Cancel() { fIsCancelled = true; }
     bool IsPreviewing() const { return fIsPreviewing; }
-    // Called last by a preview; may destroy the dialog later, not at once.
+    // Called at the very end of a preview. The handler must not destroy the dialog at once, but may do so
+    // later.
     std::function<void()> OnPreviewEnded;
 
     void reject() override;

@@ -58,7 +58,7 @@ void TScanJob::StartPage() {
 bool TScanJob::StartNextPage() {
     if (!PaperHandling(fScanner.Options()).UsesFeeder)
         return false;
-    // Or a cancel between two pages would cost a sheet.
+    // Asks before the sheet is drawn in, as a cancel between two pages would waste it.
     if (fShouldStop && fShouldStop())
         throw EScanError(TScanFault::Cancelled, "The scan was cancelled");
     try {
@@ -71,7 +71,8 @@ bool TScanJob::StartNextPage() {
     return true;
 }
 
-// Colours of one bit come eight pixels of red, then of green, then of blue; they become bytes.
+// Writes the channels of a frame into a row of colours. Samples of one bit become bytes: they come as eight
+// pixels of red, then of green, then of blue.
 static void SpreadRow(const uint8_t* source, const TScanFrame& frame, uint8_t* target) {
     const bool hasAll = frame.Channels == TScanChannels::Color;
     const int first = hasAll ? 0 : int(frame.Channels) - int(TScanChannels::Red);
@@ -177,7 +178,7 @@ QByteArray TScanJob::ReadDIB() try {
             dib.WriteBuffer(line.data(), step);
         }
     }
-    // A DIB begins with its last row, which is known only now.
+    // Reverses the rows, as a DIB begins with the last one, which is known only now.
     for (uint8_t *top = dib.Memory() + start, *bottom = top + (fRowsRead - 1) * step; top < bottom;
          top += step, bottom -= step) {
         std::copy_n(top, step, line.data());

@@ -17,7 +17,7 @@ TScanPreview::TScanPreview(QWidget* parent) : QWidget(parent) {
 }
 
 void TScanPreview::SetBed(QSizeF bed, const QRectF& area) {
-    // Without an area to choose, the preview is all there is to show.
+    // An empty bed belongs to a scanner without an area to choose, for which the last preview stays.
     if (bed != fBed && !bed.isEmpty())
         fPicture = {};
     fBed = bed;

@@ -16,9 +16,9 @@ public:
     explicit TScanPreview(QWidget* parent = nullptr);
 
     void SetBed(QSizeF bed, const QRectF& area);
-    // Of the whole bed.
+    // The picture must show the whole bed.
     void SetPicture(const QImage& picture);
-    // When the user lets go. A click beside the frame gives the whole bed.
+    // Called when the user releases the frame. A click beside the frame chooses the whole bed.
     std::function<void(const QRectF& area)> OnAreaChosen;
 
 protected:
@@ -30,7 +30,7 @@ protected:
 private:
     QTransform BedToWidget() const;
     QPointF OnBed(QPointF position) const;
-    // What a press there would drag: some edges, all four, or none.
+    // Returns the edges that a press at this position would drag: some, all four, or none.
     Qt::Edges EdgesAt(QPointF position) const;
 
     QSizeF fBed;

@@ -89,7 +89,7 @@ std::vector<int> OfferedDepths(const TScanOptions& options) {
 int CurrentDepth(const TScanOptions& options) {
     if (CurrentColors(options) == TScanColors::Bilevel)
         return 1;
-    // 12 and 14 bits come in words of 16.
+    // Samples of 12 and 14 bits come in words of 16 bits.
     return ValueOf(options, u"depth").toInt() > 8 ? 16 : 8;
 }
 
@@ -160,7 +160,7 @@ bool SetArea(TScanner& scanner, const QRectF& area) {
     const QRectF inside = area & QRectF({}, BedSize(scanner.Options()));
     if (inside.isEmpty())
         return false;
-    // Drivers refuse corners that cross on the way.
+    // The upper left corner first goes out of the way, as drivers refuse corners that cross each other.
     SetEdge(scanner, "tl-x", 0);
     SetEdge(scanner, "tl-y", 0);
     return SetEdge(scanner, "br-x", inside.right()) && SetEdge(scanner, "br-y", inside.bottom()) &&
@@ -188,7 +188,7 @@ static constexpr struct {
                   {50, 37, 40, 57},       {51, 38, 28, 40},    {52, 5, 139.7, 215.9}, {53, 6, 90, 55}};
 
 std::vector<TPaperSize> OfferedPapers(const TScanOptions& options) {
-    // Some beds are up to a centimetre shorter than the paper that they are made for: that is its margin.
+    // Some beds are up to a centimetre shorter than the paper that they are made for.
     constexpr double Tolerance = 0.4;
     const QSizeF bed = BedSize(options);
     std::vector<TPaperSize> papers;
@@ -240,7 +240,7 @@ bool SetFeeder(TScanner& scanner, bool on) {
 
 bool SetDuplex(TScanner& scanner, bool on) {
     const auto fits = [&](const QVariant& value) { return IsDuplex(value) == on; };
-    // Both sides is a matter of the feeder: it takes nobody off the flatbed.
+    // Only a feeder scans both sides, so this setting must not switch from the flatbed to the feeder.
     if (PaperHandling(scanner.Options()).UsesFeeder && !Choose(scanner, "adf-mode", fits))
         Choose(scanner, "source", [&](const QVariant& source) { return IsFeeder(source) && fits(source); });
     return PaperHandling(scanner.Options()).UsesDuplex == on;
@@ -259,7 +259,7 @@ QByteArray SaveScanSettings(const TScanOptions& options) {
 bool RestoreScanSettings(TScanner& scanner, const QByteArray& json) {
     const QJsonDocument document = QJsonDocument::fromJson(json);
     const QVariantMap values = document.object().toVariantMap();
-    // In the driver's order, and twice: an option may wake or limit one that stands before it.
+    // Sets the options in the driver's order, and twice, as an option may activate or limit an earlier one.
     for (int pass = 0; pass < 2; ++pass)
         for (size_t index = 0; index < scanner.Options().size(); ++index) {
             const TScanOption option = scanner.Options()[index];

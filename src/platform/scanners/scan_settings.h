@@ -1,5 +1,5 @@
-// What the options of different drivers mean: colours, resolution, area and paper, whatever they are called.
-// Setters answer False when the scanner has no such thing.
+// Settings that different drivers have under different names: colours, resolution, area and paper. Setters
+// return false when the scanner lacks the setting.
 #pragma once
 
 #include <QRectF>
@@ -13,12 +13,13 @@ std::vector<TScanColors> OfferedColors(const TScanOptions& options);
 TScanColors CurrentColors(const TScanOptions& options);
 bool SetColors(TScanner& scanner, TScanColors colors);
 
-// Bits per sample. A bilevel scan takes no other than 1.
+// Bits per sample. A bilevel scan only has 1.
 std::vector<int> OfferedDepths(const TScanOptions& options);
 int CurrentDepth(const TScanOptions& options);
 bool SetDepth(TScanner& scanner, int depth);
 
-// Most scanners have one option for both directions. Null, and 0 dots per inch, without any.
+// Most scanners have one option for both directions. Without any, the option is null and the resolution 0
+// dots per inch.
 const TScanOption* ResolutionOption(const TScanOptions& options, Qt::Orientation direction);
 double CurrentResolution(const TScanOptions& options, Qt::Orientation direction);
 bool SetResolution(TScanner& scanner, Qt::Orientation direction, double dpi);
@@ -26,18 +27,18 @@ bool SetResolution(TScanner& scanner, Qt::Orientation direction, double dpi);
 // In inches from the corner of the bed. Empty when the scanner has no area to choose.
 QSizeF BedSize(const TScanOptions& options);
 QRectF CurrentArea(const TScanOptions& options);
-// What lies beyond the bed is cut off.
+// Cuts off what lies beyond the bed.
 bool SetArea(TScanner& scanner, const QRectF& area);
 
-// A size of paper, by its number in each of the two standards; -1 where one lacks it.
+// A size of paper, with its number in each of the two standards; -1 where a standard lacks it.
 struct TPaperSize {
     int Twain;
     int Wia;
     QSizeF Inches;
 };
-// Those that fit on the bed.
+// Returns the sizes that fit on the bed.
 std::vector<TPaperSize> OfferedPapers(const TScanOptions& options);
-// The one that the area has, from the corner of the bed on; nothing for any other area.
+// Returns the size of paper that the area covers from the corner of the bed; nothing for any other area.
 std::optional<TPaperSize> CurrentPaper(const TScanOptions& options);
 
 struct TPaperHandling {
@@ -51,9 +52,9 @@ TPaperHandling PaperHandling(const TScanOptions& options);
 bool SetFeeder(TScanner& scanner, bool on);
 bool SetDuplex(TScanner& scanner, bool on);
 
-// All values as a JSON object by the names of the options.
+// Returns all values as a JSON object, by the names of the options.
 QByteArray SaveScanSettings(const TScanOptions& options);
-// What doesn't fit this scanner is passed over. False when the text is no such object.
+// Skips values that don't fit this scanner. Returns false when the text is not a JSON object.
 bool RestoreScanSettings(TScanner& scanner, const QByteArray& json);
 
 }

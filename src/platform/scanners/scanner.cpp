@@ -21,8 +21,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Drivers are not made for more than one thread. This one starts on first need and lives, like the engine,
-// until the program ends.
+// Drivers don't support more than one thread. This one starts on first need and lives, like the engine, until
+// the program ends.
 class TScannerThread {
 public:
     static bool IsCurrent() { return fIsCurrent; }
@@ -42,7 +42,7 @@ private:
     [[noreturn]] void Serve() {
         constexpr auto KeepingTime = 3s;
         fIsCurrent = true;
-        // Drivers write to pipes and sockets whose other end goes when a scan is called off.
+        // Drivers write to pipes and sockets whose other end may be closed when a scan is cancelled.
         sigset_t brokenPipe;
         sigemptyset(&brokenPipe);
         sigaddset(&brokenPipe, SIGPIPE);
@@ -78,7 +78,8 @@ void RunBriefly(std::function<void()> work) {
         TScannerThread::Post(std::move(work)).get();
 }
 
-// Windows are painted and timers tick, but clicks wait: the caller is in the middle of something.
+// While the GUI thread waits, windows are painted and timers tick, but clicks are held back, as the caller is
+// in the middle of something.
 void RunAtLength(std::function<void()> work) {
     std::future<void> done = TScannerThread::Post(std::move(work));
     if (IsGuiThread() && done.wait_for(Heartbeat) != std::future_status::ready) {
@@ -93,8 +94,7 @@ void RunAtLength(std::function<void()> work) {
 std::mutex ListLock;
 std::optional<std::vector<TScannerInfo>> FoundScanners;
 
-// Of the scanner's thread. Who is still there keeps its name: it is no other scanner when one of its kind has
-// gone.
+// Runs in the scanners' thread. A scanner keeps its name when another of the same kind is disconnected.
 std::vector<TScannerInfo> Search() {
     static auto* const last = new std::vector<TScannerInfo>;
     std::vector<TScannerInfo> scanners = Engine<IScannerEngine>().Search();
@@ -113,7 +113,8 @@ std::vector<TScannerInfo> Search() {
     return *last = scanners;
 }
 
-// Of the scanner's thread, for one that can't be opened. Who was off for a while has another id on the USB.
+// Runs in the scanners' thread, for a scanner that can't be opened. After it was switched off, a scanner has
+// another id on the USB.
 std::optional<TScannerInfo> FindAgain(const TScannerInfo& lost) {
     const auto isFound = [&](const TScannerInfo& scanner) {
         return scanner.Name == lost.Name && scanner.Id != lost.Id;
@@ -122,7 +123,8 @@ std::optional<TScannerInfo> FindAgain(const TScannerInfo& lost) {
     if (const std::lock_guard lock(ListLock); FoundScanners)
         scanners = *FoundScanners;
     auto found = std::ranges::find_if(scanners, isFound);
-    // One that stays off may be asked for a dozen properties: they don't wait for a search each.
+    // A program may ask for a dozen properties of a scanner that stays off, and must not wait for a search
+    // each time.
     static QDeadlineTimer pause;
     if (found == scanners.end() && pause.hasExpired()) {
         scanners = Search();
@@ -161,7 +163,7 @@ QString ScannerDriverVersion() {
     return ListScanners() ? Engine<IScannerEngine>().Version() : QString();
 }
 
-// The scanner thread's alone.
+// Only for the scanners' thread.
 struct TScanner::THandle {
     static std::map<QString, THandle>& All() {
         static auto* const handles = new std::map<QString, THandle>;
@@ -170,7 +172,7 @@ struct TScanner::THandle {
 
     std::unique_ptr<IScannerDevice> Device;
     int Users = 0;
-    const void* Keeper = nullptr; // without users: for whom it stays open
+    const void* Keeper = nullptr; // for whom it stays open without users
     const TScanner* Scanning = nullptr;
 };
 
@@ -192,7 +194,7 @@ TScanner::TScanner(const TScannerInfo& info, const void* keeper) : fInfo(info), 
 
 void TScanner::Open() {
     fHandle = &THandle::All()[fInfo.Id];
-    // Its settings are not those of a scanner that has just been opened.
+    // A scanner that was kept open for another caller still has that caller's settings, so it is opened anew.
     if (fHandle->Users == 0 && fHandle->Keeper != fKeeper)
         fHandle->Device.reset();
     fHandle->Keeper = nullptr;
@@ -258,7 +260,7 @@ void TScanner::RunStoppable(const std::function<void(TStopFlag)>& work, const TS
         isRunning = true;
         work(stopped);
     });
-    // Not every driver bears a cancel from another thread: it gets a moment to come back by itself.
+    // Not every driver can be cancelled from another thread, so it gets a moment to return by itself.
     QDeadlineTimer patience(QDeadlineTimer::Forever);
     std::exception_ptr callersError;
     for (bool isDone = false; !isDone;) {

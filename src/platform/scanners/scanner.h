@@ -1,5 +1,5 @@
-// Finding and opening scanners. Callable from any thread: the work is done on one thread of its own, and
-// while the GUI thread waits for what may take long, its windows stay alive.
+// Finding and opening scanners, from any thread. The work is done in a thread of its own. While the GUI
+// thread waits for slow operations, its windows stay alive.
 #pragma once
 
 #include <functional>
@@ -9,45 +9,48 @@
 
 namespace pixolan {
 
-// The list of the last search. Nothing when the drivers are not installed or fail.
+// Searches at the first call, and returns the same list later. Returns nothing when the drivers are not
+// installed or fail.
 std::optional<std::vector<TScannerInfo>> ListScanners();
-// The next list comes from a new search.
+// Makes the next call of ListScanners search again.
 void ForgetScanners();
-// Of the drivers.
 QString ScannerDriverVersion();
 
-// Asked some fifty times a second while a scan runs, on the thread that waits for it.
+// Called some fifty times a second while a scan runs, in the thread that waits for it.
 using TShouldStop = std::function<bool()>;
 
-// An open scanner. All who have the same one open share its handle and so its settings; who opens it while
-// others have it leaves it with the settings that he has found. Other programs can have it when the last of
-// them is gone.
+// An open scanner. All objects for the same scanner share its handle and so its settings. An object that is
+// created while there are others restores their settings at its end. Other programs can use the scanner when
+// the last object is gone.
 class TScanner {
 public:
-    // Raises EScanError. A scanner that has another id by now is found by its name: see `Info`. Who gives a
-    // `keeper`, any address of his own, finds the scanner as he left it when he comes back within a few
-    // seconds and nobody else has opened it meanwhile. Opening takes a second or more.
+    // Opening takes a second or more, and raises EScanError. A scanner whose id has changed is found by its
+    // name: see `Info`.
+    //
+    // With a `keeper`, any address that belongs to the caller, the scanner stays open for a few seconds after
+    // its last user. The caller then finds it with the same settings, unless somebody else has opened it
+    // meanwhile.
     explicit TScanner(const TScannerInfo& info, const void* keeper = nullptr);
     ~TScanner();
     TScanner(const TScanner&) = delete;
     TScanner& operator=(const TScanner&) = delete;
 
-    // It is closed after its last user, as without a keeper.
+    // Makes the scanner close after its last user, as without a keeper.
     void DontKeep() { fKeeper = nullptr; }
-    // Closes what is kept for him, or for all.
+    // Closes the scanners that are kept open for `keeper`, or for all keepers.
     static void CloseKept(const void* keeper = nullptr);
 
     const TScannerInfo& Info() const { return fInfo; }
-    // As they were after the last change, which ends all references into them.
+    // The options as they were after the last change. Each change invalidates references to them.
     const TScanOptions& Options() const { return fOptions; }
-    // False when there is no such active option, the value is refused, or the scanner is scanning.
+    // Returns false when there is no such active option, the value is refused, or the scanner is scanning.
     bool SetOption(const QString& name, const QVariant& value);
 
-    // For TScanJob. The first two raise EScanError, also for a stop.
+    // For TScanJob. `Start` and `Read` raise EScanError, also when `shouldStop` ends them.
 
     TScanFrame Start(const TShouldStop& shouldStop);
-    // Fills the buffer, or as many whole `unit`s of it as have come after a tenth of a second or at the end
-    // of the frame.
+    // Fills the buffer. After a tenth of a second, or at the end of the frame, it returns with as many whole
+    // `unit`s of bytes as have arrived.
     struct TRead {
         int64_t Count = 0;
         bool HasEnded = false;
@@ -69,7 +72,7 @@ private:
     QByteArray fSettingsOfOthers;
 };
 
-// Null unless it is active.
+// Returns null when there is no active option of this name.
 const TScanOption* FindOption(const TScanOptions& options, QStringView name);
 
 }

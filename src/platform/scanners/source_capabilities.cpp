@@ -1,4 +1,4 @@
-// The capabilities of a source, and the options of the scanner that stand behind them.
+// The capabilities of a source, and the scanner's options behind them.
 #include "platform/scanners/scan_settings.h"
 #include "platform/scanners/source_manager.h"
 
@@ -6,7 +6,7 @@ namespace pixolan {
 
 struct TSourceManager::TCapabilityAccess {
     TTwainCapability Value;
-    std::function<bool(double value)> Set; // empty: it can only be read
+    std::function<bool(double value)> Set; // empty when the value can only be read
 };
 
 static TTwainCapability OneValue(TTwainItemType type, double value) {
@@ -126,7 +126,7 @@ std::optional<TSourceManager::TCapabilityAccess> TSourceManager::FindCapability(
             return fact(TWTY_FIX32, code == ICAP_PHYSICALWIDTH ? bed.width() : bed.height());
         return std::nullopt;
     case ICAP_SUPPORTEDSIZES: {
-        constexpr int None = 0; // the area is any other
+        constexpr int None = 0; // the area has no size of paper
         const std::vector<TPaperSize> papers = OfferedPapers(options);
         if (papers.empty())
             return std::nullopt;
@@ -151,7 +151,7 @@ std::optional<TSourceManager::TCapabilityAccess> TSourceManager::FindCapability(
     case ICAP_AUTOMATICBORDERDETECTION:
         return ofOption(FindOption(options, u"swcrop"));
     case ICAP_AUTODISCARDBLANKPAGES:
-        // The driver counts the percentage of dark pixels below which a page is blank.
+        // The driver's value is the percentage of dark pixels below which a page counts as blank.
         if (const TScanOption* skip = FindOption(options, u"swskip"))
             return TResult(TCapabilityAccess{
                 OneValue(TWTY_INT32, skip->Value.toDouble() > 0 ? TWBP_AUTO : TWBP_DISABLE),
@@ -189,7 +189,8 @@ TTwainResult TSourceManager::SetCapability(uint16_t code, const TTwainCapability
             return Fail(TWCC_CAPUNSUPPORTED);
         if (!before || !before->Set)
             return Fail(TWCC_CAPBADOPERATION);
-        // Of a list or a range only the current value counts: the dialog offers all that the scanner can do.
+        // Only the current value of a list or a range is used, as the dialog offers all that the scanner can
+        // do.
         const std::optional<double> wanted = CurrentOf(capability);
         if (!wanted || !before->Set(*wanted))
             return Fail(TWCC_BADVALUE);

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// What the user has chosen while the program runs. Drivers forget their settings when they are closed.
+// The user's choices are kept while the program runs, as drivers forget their settings when they are closed.
 static std::mutex ChoicesLock;
 static QString DefaultScanner;
 static std::map<QString, QByteArray> SettingsByName;

@@ -29,21 +29,23 @@ struct TTwainUserInterface {
     std::function<void(QWidget& dialog)> Place; // may be empty
 };
 
-// One session of one program with at most one source. Any thread may have one; dialogs need the GUI thread.
-// An operation out of its state fails with TWCC_SEQERROR.
+// A session of one program with at most one source. It works in any thread, but dialogs need the GUI thread.
+// An operation in the wrong state fails with TWCC_SEQERROR.
 class TSourceManager : public TEventSource {
 public:
     TSourceManager();
     ~TSourceManager();
 
-    // An event waits for `ProcessEvent`. Called inside an operation or by the dialog: it must only take note.
+    // Called when an event waits for `ProcessEvent`. The handler must only take note of that, as an operation
+    // or the dialog is still running.
     std::function<void()> OnEvent;
-    // Asked while an operation waits for the scanner; True ends it with TWRC_CANCEL.
+    // Called while an operation waits for the scanner. When it returns true, the operation ends with
+    // TWRC_CANCEL.
     TShouldStop ShouldStop;
     // Milliseconds without a new row after which a transfer fails; 0: never.
     int TimeOut = 0;
 
-    // Why the last operation failed. Asking clears it.
+    // Returns why the last operation failed, and clears the condition.
     TTwainResult GetStatus(TTwainCondition& condition);
 
     // The manager: states 2 and 3
@@ -52,17 +54,17 @@ public:
     TTwainResult CloseManager();
     TTwainResult GetFirst(TTwainIdentity& source);
     TTwainResult GetNext(TTwainIdentity& source);
-    // The one that the user has chosen last, else the first.
+    // Returns the source that the user has chosen last, else the first one.
     TTwainResult GetDefault(TTwainIdentity& source);
     TTwainResult UserSelect(TTwainIdentity& source, const QWidget* parent);
-    // By its name; without one, the default source.
+    // Opens the source by its name, or the default source when the name is empty.
     TTwainResult OpenSource(TTwainIdentity& source);
     TTwainResult CloseSource();
 
-    // An open source: state 4. What only reads is allowed in the later states too.
+    // An open source: state 4. Methods that only read are allowed in the later states too.
 
     TTwainResult GetCapability(uint16_t code, TTwainCapability& capability);
-    // TWRC_CHECKSTATUS when the scanner has taken a value near the one that was asked for.
+    // Returns TWRC_CHECKSTATUS when the scanner has taken a value near the one that was asked for.
     TTwainResult SetCapability(uint16_t code, const TTwainCapability& capability);
     // In inches.
     TTwainResult GetImageLayout(QRectF& frame);
@@ -79,9 +81,11 @@ public:
     TTwainResult Enable(const TTwainUserInterface& ui);
     TTwainResult EnableUIOnly(const TTwainUserInterface& ui);
     TTwainResult Disable();
-    // TWRC_DSEVENT with MSG_XFERREADY, which leads to state 6, MSG_CLOSEDSREQ or MSG_CLOSEDSOK.
+    // Takes the next event and returns TWRC_DSEVENT. The message is MSG_XFERREADY, which leads to state 6,
+    // MSG_CLOSEDSREQ, MSG_CLOSEDSOK, or MSG_NULL at the end of a preview.
     TTwainResult ProcessEvent(TTwainMessage& message);
-    // While the dialog makes a preview the session must live on. Stops it; an event follows its end.
+    // Stops the preview that the dialog makes. Returns false when there is none. The session must live on
+    // until the event that follows the preview's end.
     bool StopPreview();
 
     // Transfers: states 6 and 7
@@ -91,10 +95,12 @@ public:
     TTwainResult TransferMemory(TTwainStrip& strip);
     // The file must exist.
     TTwainResult TransferFile();
-    // Draws in the next sheet when more are wanted. `pending` is -1 then: a feeder can't count.
+    // Draws in the next sheet when the program wants more pages. `pending` is then -1, as a feeder can't
+    // count its sheets.
     TTwainResult EndTransfer(int& pending);
     TTwainResult ResetTransfers();
-    // Why the last batch has broken off, while the dialog is there to say so and to begin another.
+    // Returns why the last batch broke off, as long as the dialog is open. The dialog shows the reason, and
+    // the user can start another batch.
     std::optional<TScanFault> FaultInDialog() const;
 
 private:
@@ -103,7 +109,7 @@ private:
 
     TTwainResult Fail(TTwainCondition condition);
     TTwainResult Fail(const EScanError& error);
-    // Runs `operation` when the state is within the two.
+    // Runs `operation` when the state lies between `lowest` and `highest`.
     TTwainResult InState(int lowest, int highest, const std::function<TTwainResult()>& operation);
     TTwainResult Describe(size_t index, TTwainIdentity& source);
     size_t DefaultIndex() const;
@@ -126,8 +132,8 @@ private:
     std::unique_ptr<TScanDialog> fDialog;
 
     std::unique_ptr<TScanJob> fJob;
-    std::optional<EScanError> fFault;     // has ended the batch
-    std::optional<EScanError> fLastFault; // of the batch before
+    std::optional<EScanError> fFault;     // the error that has ended the batch
+    std::optional<EScanError> fLastFault; // the error of the batch before
     int fPagesDone = 0;
     QElapsedTimer fSilence;
     int fRowsHeard = 0;

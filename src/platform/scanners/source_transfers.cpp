@@ -1,4 +1,4 @@
-// Pages on their way from the source to the program.
+// The transfer of pages from the source to the program.
 #include "platform/scanners/scan_dialog.h"
 #include "platform/scanners/source_manager.h"
 
@@ -27,7 +27,7 @@ TScanJob& TSourceManager::Job() {
     return *fJob;
 }
 
-// A jam, an empty feeder or an open lid is for the user to put right: the dialog says so, and stays.
+// The user can remove a jam, fill the feeder or close the lid, so the dialog shows the error and stays open.
 void TSourceManager::EndBatch() {
     fJob.reset();
     fLastFault = std::exchange(fFault, {});
@@ -129,7 +129,8 @@ TTwainResult TSourceManager::EndTransfer(int& pending) {
         try {
             hasMore = hasMore && fJob->StartNextPage();
         } catch (const EScanError& error) {
-            // A jam or a cancel belongs to the next page: who asks for that hears of it.
+            // A jam or a cancel belongs to the next page, so the operation that asks for this page reports
+            // it.
             fFault = error;
         }
         pending = hasMore ? -1 : 0;

@@ -1,5 +1,5 @@
-// The numbers and records with which a program and a source of pictures talk, as the TWAIN standard names
-// them.
+// The numbers and records that a program and a source of pictures exchange, with the names of the TWAIN
+// standard.
 #pragma once
 
 #include <cstdint>
@@ -81,7 +81,7 @@ struct TTwainIdentity {
     QString ProductName;
 };
 
-// The four containers. Numbers of every type are doubles here, which hold each of them exactly.
+// The four containers. All numbers are stored as doubles, which hold every type exactly.
 struct TTwainOneValue {
     double Item = 0;
     QString Text; // for the string types
@@ -123,7 +123,7 @@ struct TTwainBufferSizes {
     uint32_t Preferred = 0;
 };
 
-// The caller gives `Memory`, the source fills it and the rest.
+// The caller sets `Memory`; the source fills it and sets the other members.
 struct TTwainStrip {
     std::span<uint8_t> Memory;
     uint32_t Compression = TWCP_NONE;

@@ -4,7 +4,7 @@
 
 namespace pixolan {
 
-// What Windows-1252 has from 0x80 to 0x9F; the five bytes without a character keep their value.
+// The characters of Windows-1252 from 0x80 to 0x9F. The five bytes without a character keep their value.
 static constexpr char16_t HighCharacters[32] = {
     0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
     0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
@@ -27,7 +27,7 @@ QString AnsiFieldToText(QByteArrayView field) {
 
 QByteArray TextToAnsi(const QString& text) {
     const QByteArray utf8 = text.toUtf8();
-    if (utf8.size() == text.size()) // only ASCII takes a byte a letter
+    if (utf8.size() == text.size()) // only ASCII text has one byte for each letter
         return utf8;
     QByteArray bytes;
     bytes.reserve(text.size());
@@ -41,7 +41,7 @@ QByteArray TextToAnsi(const QString& text) {
         }
         bytes += char(character);
     }
-    // "Ã©" would come back as "é".
+    // A text such as "Ã©" would be read back as "é".
     return bytes.isValidUtf8() ? utf8 : bytes;
 }
 

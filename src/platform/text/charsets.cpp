@@ -21,7 +21,7 @@ static std::optional<QByteArray> Convert(QByteArray bytes, const char* from, con
         ++input;
         --inputLeft;
     }
-    // The last call writes what brings the text back to its first state.
+    // The last call writes the bytes that return the text to its initial shift state.
     const bool isDone =
         (replaced == 0 || takesAny) && iconv(converter, nullptr, nullptr, &output, &outputLeft) != size_t(-1);
     iconv_close(converter);

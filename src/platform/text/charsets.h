@@ -8,11 +8,11 @@
 
 namespace pixolan {
 
-// Nothing when the bytes are no such text, or the set isn't known.
+// Returns nothing when the bytes are invalid in this character set, or the set isn't known.
 std::optional<QString> DecodeText(const QByteArray& bytes, const char* charset);
-// With "?" for each byte that doesn't fit. Nothing when the set isn't known.
+// Puts "?" in the place of each invalid byte. Returns nothing when the set isn't known.
 std::optional<QString> DecodeAnyText(const QByteArray& bytes, const char* charset);
-// Nothing when the set lacks a character.
+// Returns nothing when the set lacks a character, or isn't known.
 std::optional<QByteArray> EncodeText(const QString& text, const char* charset);
 
 }

@@ -1,4 +1,4 @@
-// Telling apart things that come with the same name.
+// Distinct names for things that come with the same name.
 #pragma once
 
 #include <QSet>
@@ -8,7 +8,7 @@ namespace pixolan {
 
 class TDistinctNames {
 public:
-    // The name itself the first time, then "name (2)", "name (3)". Case makes no difference.
+    // Returns the name itself the first time, then "name (2)", "name (3)". Case makes no difference.
     QString Take(const QString& name) {
         QString distinct = name;
         for (int number = 2; fTaken.contains(distinct.toCaseFolded()); ++number)

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Rounded as people do it, halves away from zero: 0.125 is "0.13" with two decimals.
+// Rounds halves away from zero: 0.125 is "0.13" with two decimals.
 static QString FixedText(double value, int decimals, bool thousands, const QLocale& locale) {
     if (!std::isfinite(value))
         return std::isnan(value) ? "NAN" : value < 0 ? "-INF" : "INF";
@@ -44,7 +44,7 @@ static QString FixedText(double value, int decimals, bool thousands, const QLoca
 // One "%..." of a pattern.
 class TPlaceholder {
 public:
-    // False when no placeholder stands at `start`, which is that of its percent sign.
+    // Returns false when no placeholder begins at `start`, the position of a percent sign.
     bool Parse(const QString& pattern, qsizetype start) {
         qsizetype at = start + 1;
         int number = ReadNumber(pattern, at);

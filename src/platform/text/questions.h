@@ -1,4 +1,5 @@
-// What the platform asks its user. Whoever has these texts in his language puts them in.
+// The questions that the platform layer asks the user. A program may replace the English texts by
+// translations.
 #pragma once
 
 #include <QString>
@@ -9,20 +10,20 @@ enum TQuestion : uint8_t {
     quReplaceFile,
     quMoveToWastebasket,
     quDeleteForGood,
-    quManyFiles, // what the two before this one name in place of a single file; so do the next ones
+    quManyFiles, // this and the next two replace the name of a file in the two questions above
     quManyFolders,
     quManyFilesAndFolders,
     quCount
 };
 
-// In English; %s and %d stand for what is asked about.
+// %s and %d stand for the files that the question is about.
 constexpr const char16_t* EnglishQuestions[quCount] = {
     u"\"%s\" exists already. Replace it?", u"Move %s to the wastebasket?",
     u"Delete %s? This can't be undone.",   u"%d files",
     u"%d folders with all that they hold", u"%d files and folders with all that they hold"};
 
 using TQuestionTexts = QString (*)(TQuestion question);
-// nullptr: English again.
+// nullptr restores the English texts.
 void SetQuestionTexts(TQuestionTexts texts);
 QString QuestionText(TQuestion question);
 

@@ -6,7 +6,7 @@
 namespace pixolan {
 
 int64_t ComparedXmlAttributes(QStringView text) {
-    // What looks like tags and attributes in these is text.
+    // Whatever looks like tags and attributes in these sections is text.
     constexpr std::pair<QStringView, QStringView> others[] = {
         {u"<!--", u"-->"}, {u"<![CDATA[", u"]]>"}, {u"<?", u"?>"}};
     int64_t pairs = 0;

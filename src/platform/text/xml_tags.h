@@ -1,4 +1,4 @@
-// What an XML text costs its reader before that gives anything back.
+// The cost of parsing an XML text, known before it is parsed.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-// The parser compares each attribute of a tag with all others of that tag. This is how often: a single tag
-// with a hundred thousand of them would take it half a minute.
+// Returns how many comparisons of attributes the parser makes, as it compares each attribute of a tag with
+// all others of that tag. A single tag with a hundred thousand attributes would take it half a minute.
 int64_t ComparedXmlAttributes(QStringView text);
 
 }

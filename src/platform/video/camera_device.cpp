@@ -17,7 +17,7 @@ namespace pixolan {
 namespace {
 
 constexpr int MostDevices = 64;
-// A driver that never says "no more" must not hold us for ever.
+// Some drivers never end their lists.
 constexpr uint32_t MostEntries = 256;
 constexpr uint32_t BufferCount = 4;
 constexpr uint32_t Capturing = V4L2_BUF_TYPE_VIDEO_CAPTURE;
@@ -27,7 +27,7 @@ std::atomic<TDeviceCalls*> ReplacedCalls = nullptr;
 struct TCoding {
     uint32_t Device;
     uint32_t Ours;
-    int Bits; // compressed pictures count as what they decode to
+    int Bits; // per pixel; for compressed pictures after decoding
     bool Compressed = false;
 };
 
@@ -60,7 +60,7 @@ TCameraFormat MakeFormat(uint32_t deviceCoding, TSize size) {
     return format;
 }
 
-// V4L2 knows no bit rates.
+// Computes the bit rate, as V4L2 has none.
 TCameraFormat WithRate(TCameraFormat format, TRatio rate) {
     format.FrameRate = rate;
     const double bits = double(format.Size.Width) * format.Size.Height * format.BitsPerPixel;
@@ -183,7 +183,7 @@ std::vector<TCameraFormat> TCameraDevice::Formats() {
             format.SizeStep = {int(range.step_width), int(range.step_height)};
             AddRates(format, formats);
         }
-        // TV cards take their size from the standard.
+        // A TV card lists no sizes, as its size depends on the standard.
         if (size.index == 0)
             if (const std::optional<TCameraFormat> current = CurrentFormat())
                 AddRates(MakeFormat(coding.pixelformat, current->Size), formats);
@@ -257,7 +257,7 @@ void TCameraDevice::SetStandard(uint64_t standard) {
     Ask(VIDIOC_S_STD, standard);
 }
 
-// In Hz; 0 without a tuner.
+// Returns the unit of frequencies in Hz; 0 without a tuner.
 double TCameraDevice::FrequencyUnit() {
     v4l2_tuner tuner{};
     if (!Ask(VIDIOC_G_TUNER, tuner))

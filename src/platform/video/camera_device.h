@@ -13,30 +13,30 @@
 
 namespace pixolan {
 
-// The system's calls for devices. Tests put cameras of their own behind them.
+// The system calls for devices. Tests replace them by cameras of their own.
 class TDeviceCalls {
 public:
     virtual ~TDeviceCalls() = default;
 
     virtual int Open(const char* path);
     virtual void Close(int handle);
-    // 0, or the system's number of the error.
+    // Returns 0 or the system's error number.
     virtual int Control(int handle, unsigned long request, void* argument);
-    // nullptr when it fails.
+    // Returns nullptr on failure.
     virtual void* Map(int handle, size_t length, int64_t offset);
     virtual void Unmap(void* address, size_t length);
     virtual void WaitForData(int handle, int milliseconds);
 };
-// For devices that are opened from now on; nullptr: the system's own.
+// Affects devices that are opened from now on. nullptr restores the calls of the system.
 void SetDeviceCalls(TDeviceCalls* calls);
 
-// Those that capture pictures. One without a name is called by its path.
+// Returns the devices that capture pictures. A device without a name is named by its path.
 std::vector<TDeviceName> ListCameras();
 
 struct TCameraFormat : TStreamFormat {
     uint32_t DeviceCoding = 0;
     int RowStep = 0; // only of the current format
-    // All equal to `Size` unless the device can scale.
+    // The possible sizes: only `Size` unless the device can scale.
     TSize MinSize = {};
     TSize MaxSize = {};
     TSize SizeStep = {1, 1};
@@ -54,24 +54,24 @@ struct TCameraControl {
 
 class TCameraDevice {
 public:
-    // Null unless it is a device that captures pictures.
+    // Returns null when `path` is no device that captures pictures.
     static std::unique_ptr<TCameraDevice> Open(const QString& path);
     ~TCameraDevice();
 
     const QString& Name() const { return fName; }
 
-    // One for each coding, size and rate.
+    // Returns a format for each coding, size and rate.
     std::vector<TCameraFormat> Formats();
     std::optional<TCameraFormat> CurrentFormat();
-    // Devices answer a wish that they can't meet with another format: then this is false, and the old one
-    // stays. Without a rate the device chooses. Not while it streams.
+    // Returns false and keeps the old format when the device can't provide exactly this one. Without a rate
+    // the device chooses one. Must not be called while the device streams.
     bool SetFormat(const TCameraFormat& format);
 
-    // Empty for a device with one fixed input, as a webcam is.
+    // Empty for a device with one fixed input, such as a webcam.
     QStringList Inputs();
     int Input();
     void SetInput(int index);
-    // Bits as V4L2 has them.
+    // Standards are the bits of V4L2.
     uint64_t Standards();
     uint64_t Standard();
     void SetStandard(uint64_t standard);
@@ -87,7 +87,7 @@ public:
     TStartResult StartStreaming();
     // Gives the buffers back, so that other programs can use the device.
     void StopStreaming();
-    // Waits a moment for a picture, and lends it to `take`.
+    // Waits a moment for a picture and passes it to `take`. The bytes are only valid during that call.
     TReadResult Capture(const std::function<void(std::span<const uint8_t>)>& take);
 
 private:
@@ -104,7 +104,8 @@ private:
 
     TDeviceCalls& fCalls;
     int fHandle;
-    static inline thread_local int fLastError = 0; // controls are set while another thread captures
+    // Per thread, as controls are set while another thread captures.
+    static inline thread_local int fLastError = 0;
     QString fName;
     std::vector<std::span<uint8_t>> fBuffers;
     bool fHasBuffers = false;

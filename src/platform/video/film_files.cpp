@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// Loading the engine takes longer than refusing all the other files of a folder.
+// Excludes texts, as loading the engine takes longer than refusing all the other files of a folder.
 static bool MayBeAFilm(TStream& file) {
     const QByteArray head = file.ReadBytes(4096);
     file.SetPosition(0);

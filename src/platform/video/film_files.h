@@ -5,19 +5,19 @@
 
 namespace pixolan {
 
-// Null when the engine, the file or the film in it is missing.
+// Returns null when the engine, the file or the film in it is missing.
 std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers = TContainers::Films);
 
 // The pictures of a film, by number.
 class TFilmFrames {
 public:
-    // Null unless the file has pictures that can be counted.
+    // Returns null when the file has no pictures that can be counted.
     static std::unique_ptr<TFilmFrames> Open(const QString& fileName,
                                              TContainers containers = TContainers::Films);
 
     int Count() const { return fCount; }
     const TStreamFormat& Format() const { return fFormat; }
-    // Null when it can't be had. Rising numbers are the fastest.
+    // Returns null when the picture can't be read. Rising indexes are the fastest.
     TVideoPicture Picture(int index);
 
 private:

@@ -55,8 +55,8 @@ bool TCamera::Use(int stream, TStreamUse use) {
 TStartResult TCamera::Start() {
     if (fStreaming)
         return TStartResult::Started;
-    // Another input or TV standard, or another program, may have changed it. Telling it to the device also
-    // claims the device.
+    // Another input or TV standard, or another program, may have changed the format. Setting it also claims
+    // the device.
     ReadFormat();
     fDevice->SetFormat(fFormat);
     const TStartResult result = fDevice->StartStreaming();
@@ -109,7 +109,7 @@ TStartResult TMicrophone::Start() {
 TReadResult TMicrophone::Read(TMediaSample& sample) {
     if (!fDevice && !fIsLost)
         return TReadResult::Error;
-    // Never more than can have been heard by now, with a little room for a card whose clock is fast.
+    // Reads no more sound than the elapsed time allows, with a little room for a card whose clock is fast.
     const TMediaTime time = MicrophoneFormat.TimeOf(fBytesRead), elapsed = SystemMediaTime() - fBegan;
     const TMediaTime due = std::min(elapsed + elapsed / 2000 - time, cMediaSecond);
     if (due < 10 * cMediaMillisecond)

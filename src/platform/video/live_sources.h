@@ -11,13 +11,13 @@ namespace pixolan {
 
 class TCamera final : public IMediaSource {
 public:
-    // Null without the device or the engine.
+    // Returns null when the device or the engine is missing.
     static std::unique_ptr<TCamera> Open(const QString& path);
 
-    // Not for changing the format.
+    // The format must not be changed through the device, only by `SetFormat`.
     TCameraDevice& Device() { return *fDevice; }
     const TCameraFormat& Format() const { return fFormat; }
-    // Streaming goes on afterwards.
+    // A camera that was streaming goes on afterwards.
     bool SetFormat(const TCameraFormat& format);
 
     const std::vector<TMediaStream>& Streams() const override { return fStreams; }
@@ -40,7 +40,7 @@ private:
     std::optional<TMediaTime> fBegan;
 };
 
-// Empty without the engine.
+// Returns an empty list when the engine is missing.
 std::vector<TDeviceName> ListMicrophones();
 
 class TMicrophone final : public IMediaSource {
@@ -50,7 +50,8 @@ public:
 
     const std::vector<TMediaStream>& Streams() const override { return fStreams; }
     bool Use(int stream, TStreamUse) override { return stream == 0; }
-    // Never waits. A device that fails is silent from then on, for whoever goes on without it.
+    // Never waits. When the device fails, the result is an error once and silence from then on, so that the
+    // caller can go on without it.
     TReadResult Read(TMediaSample& sample) override;
     bool IsLive() const override { return true; }
     TStartResult Start() override;

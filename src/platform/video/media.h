@@ -31,14 +31,15 @@ struct TRatio {
 
     bool IsPositive() const { return Numerator > 0 && Denominator > 0; }
     double Value() const { return Denominator ? double(Numerator) / Denominator : 0; }
-    // Of a rate: the time from one to the next, cut to whole units. 0 when it is not known.
+    // Returns the time between two pictures of a rate, truncated to whole units; 0 when the rate is not
+    // known.
     TMediaTime Period() const { return IsPositive() ? cMediaSecond * Denominator / Numerator : 0; }
 };
 
 // The colour planes of I420 and NV12 follow the brightness, and have half its sides, rounded up.
 enum class TPixelLayout : uint8_t { BGR24, BGR32, Palette8, YUY2, I420, NV12 };
 
-// Pixels that somebody else owns.
+// Refers to pixels that somebody else owns.
 struct TPictureRows {
     TPixelLayout Layout;
     TSize Size;
@@ -47,7 +48,7 @@ struct TPictureRows {
     const uint32_t* Palette = nullptr; // 256 times 0xAARRGGBB
 };
 
-// Of rows without gaps.
+// Returns the bytes of a row without a gap at its end.
 constexpr int TightStep(TPixelLayout layout, int width) {
     switch (layout) {
     case TPixelLayout::BGR24:
@@ -63,31 +64,33 @@ constexpr int TightStep(TPixelLayout layout, int width) {
     }
 }
 
-// Of all planes.
+// Returns the size of all planes.
 constexpr int64_t PictureBytes(TPixelLayout layout, int step, int height) {
     const bool planar = layout == TPixelLayout::I420 || layout == TPixelLayout::NV12;
     return int64_t(step) * height + (planar ? int64_t((step + 1) / 2) * 2 * ((height + 1) / 2) : 0);
 }
 
-// A picture as its source gave it. It never changes, so threads may share it; it outlives its source.
+// A picture as its source delivered it. It never changes, so threads may share it. It may outlive its source.
 class IVideoPicture {
 public:
     virtual ~IVideoPicture() = default;
 
-    // Upright.
+    // Returns the size of the upright picture.
     virtual TSize Size() const = 0;
-    // Stretches it where the rows have another size. Only a picture that has a palette goes into Palette8.
+    // Stretches the picture when the rows have another size. Only pictures with a palette can be converted to
+    // Palette8.
     virtual bool ConvertTo(const TPictureRows& rows) const = 0;
-    // 256 times 0xAARRGGBB, or nullptr.
+    // Returns 256 colours as 0xAARRGGBB, or nullptr.
     virtual const uint32_t* Palette() const { return nullptr; }
 };
 using TVideoPicture = std::shared_ptr<const IVideoPicture>;
 
-// Top row first, without gaps. Empty when it fails.
+// Returns the rows from top to bottom, without gaps; nothing when the conversion fails.
 QByteArray PictureToBytes(const IVideoPicture& picture, TPixelLayout layout);
 
-// Sound is always 16 bits with sign, the channels of one moment side by side: front left and right, centre,
-// bass, back left and right, side left and right. Four channels are the front and the back ones.
+// Samples always have 16 bits with a sign. The channels of one moment stand side by side: front left and
+// right, centre, bass, back left and right, side left and right. Four channels are the front and the back
+// ones.
 struct TSoundFormat {
     int Rate = 0;
     int Channels = 0;
@@ -124,7 +127,7 @@ inline constexpr uint32_t cCodingRGB32 = 22;
 
 struct TMediaStream {
     TStreamKind Kind;
-    int Id; // the container's own number for it
+    int Id; // the container's own number of the stream
     TStreamFormat Format;
 };
 
@@ -134,24 +137,25 @@ struct TMediaSample {
     int Stream = -1;
     TMediaTime Time = 0;
     TVideoPicture Picture;
-    QByteArray Bytes;   // decoded sound, or what a stream holds that is not decoded
+    QByteArray Bytes;   // decoded sound, or the data of a stream that is not decoded
     TSoundFormat Sound; // of decoded sound
 };
 
-// Sound that may pile up while a picture is looked for: several minutes. Some films have no further picture.
+// The most samples of sound that may wait while the next picture is searched for: several minutes. Some films
+// have no further picture.
 inline constexpr size_t cMostWaitingSamples = 16384;
 
-// Nothing: a device has no sample yet; ask again.
+// `Nothing` means that a device has no sample yet, and must be read again.
 enum class TReadResult : uint8_t { Sample, Nothing, End, Error };
 enum class TStartResult : uint8_t { Started, Busy, Failed };
 
-// One thread at a time uses a source; only `Interrupt` may come from another.
+// Only one thread may use a source at a time, except that `Interrupt` may come from another.
 class IMediaSource {
 public:
     virtual ~IMediaSource() = default;
 
     virtual const std::vector<TMediaStream>& Streams() const = 0;
-    // All streams are skipped at first. False when the stream can't be had so.
+    // All streams are skipped at first. Returns false when the stream can't be used in this way.
     virtual bool Use(int stream, TStreamUse use) = 0;
     virtual TReadResult Read(TMediaSample& sample) = 0;
 
@@ -160,16 +164,17 @@ public:
     virtual TStartResult Start() { return TStartResult::Started; }
     virtual void Stop() {}
 
-    // Times count from the first picture, and the duration ends with the last. 0: not known.
+    // Returns the time from the first picture, where all times begin, to the end of the last one; 0 when it
+    // is not known.
     virtual TMediaTime Duration() { return 0; }
-    // The next picture that is read is the one nearest to `time`.
+    // Makes the picture that is nearest to `time` the next one to be read.
     virtual bool Seek(TMediaTime /*time*/) { return false; }
     // Ends a wait for the network, and makes all later ones fail until `ReadOn`.
     virtual void Interrupt() {}
-    // The next read goes on where the interrupted one began to wait.
+    // Lets the next read go on where the interrupted one began to wait.
     virtual void ReadOn() {}
 
-    // -1 when there is none.
+    // Returns -1 when there is no such stream.
     int FirstStream(TStreamKind kind) const {
         for (size_t i = 0; i < Streams().size(); ++i)
             if (Streams()[i].Kind == kind)

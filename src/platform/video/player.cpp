@@ -5,12 +5,13 @@
 
 namespace pixolan {
 
-// A loudspeaker that is playing is given its sound this long before it is due.
+// A loudspeaker that is playing gets its sound this long before it is due.
 static constexpr TMediaTime PlayingLead = 150 * cMediaMillisecond;
-// A silent one doesn't begin with sound that is later than this: it would stay behind the lips for good.
+// A silent loudspeaker doesn't start with sound that is later than this, as the sound would stay behind the
+// lips for good.
 static constexpr TMediaTime LatestSound = 120 * cMediaMillisecond;
 static constexpr TMediaTime Tick = 10 * cMediaMillisecond;
-// Pictures that may wait while their sound is looked for.
+// The most pictures that may wait while their sound is searched for.
 static constexpr size_t MostWaitingPictures = 16;
 
 TPlayer::TPlayer(TPlayerSetup setup)
@@ -150,7 +151,7 @@ bool TPlayer::Sleep(TMediaTime time) {
 bool TPlayer::SleepUntil(TMediaTime position) {
     if (!fSetup.Paced)
         SetClock(std::max(position, Position()), false);
-    // A microphone must be emptied in time.
+    // With a microphone the thread only sleeps briefly, as the microphone must be emptied in time.
     const double longest = double(fSetup.Microphone ? Tick : cMediaSecond);
     return Sleep(std::llround(std::clamp(double(position - Position()) / fRate, 0.0, longest)));
 }
@@ -176,20 +177,21 @@ bool TPlayer::Fail() {
     return false;
 }
 
-// One round of the thread. They answer false when it has nothing more to do.
+// These methods do one round of the thread's work. They return false when the thread has nothing more to do.
 
 bool TPlayer::Capture() {
     TMediaSample sample;
     if (fSetup.Microphone) {
         const TReadResult result = fSetup.Microphone->Read(sample);
         if (result == TReadResult::Error) {
-            // What the camera sees can't be had again: it goes on without sound.
+            // A camera goes on without sound, as its pictures can't be captured again.
             if (!fSetup.Source || !IsLive())
                 return Fail();
             TellFault();
         }
         if (result == TReadResult::Sample) {
-            // A camera takes its time to wake up, and a recording begins with its first picture.
+            // Sound is dropped before the first picture, with which a recording begins, as a camera takes
+            // some time to start.
             if (fSetup.Recorder && !fSetup.Recorder->AwaitsPicture())
                 Record(sample);
             if (IsLive())
@@ -218,7 +220,8 @@ bool TPlayer::Play() {
         fPictures.pop_front();
         Record(picture);
         Show(picture);
-        // Rather a slow film than a position that has run away from its pictures.
+        // Sets the clock back when pictures are too late: a slow film is better than a position far ahead of
+        // its pictures.
         if (position - picture.Time > cMediaSecond * std::max(fRate.load(), 1.0))
             SetClock(picture.Time, true);
         return true;
@@ -262,7 +265,7 @@ bool TPlayer::EndPiece() {
     return false;
 }
 
-// Films can't be decoded backwards: some pictures a second are looked up.
+// Films can't be decoded backwards, so some pictures per second are searched for.
 bool TPlayer::PlayBackwards() {
     const TMediaTime position = Position(), began = SystemMediaTime();
     fSetup.Source->Seek(position);
@@ -270,7 +273,7 @@ bool TPlayer::PlayBackwards() {
     Cue();
     if (position == 0)
         fRate = 1;
-    // The time that the search took counts too.
+    // The clock also counts the time that the search took.
     SetClock(position == 0 ? 0 : position + std::llround(double(SystemMediaTime() - began) * fRate), true);
     return position == 0 || Sleep(cMediaSecond / 12);
 }
@@ -342,7 +345,8 @@ void TPlayer::Record(const TMediaSample& sample) {
         fSetup.TellError();
 }
 
-// Leaves in the sample what the loudspeaker has no room for. Without one the film goes on in silence.
+// Plays the sample, and leaves in it what the loudspeaker has no room for. Without a loudspeaker the film
+// goes on in silence.
 void TPlayer::Hear(TMediaSample& sample) {
     if (PlaysSound() && fRate == 1 && (!fLoudspeaker || fLoudspeakerFormat != sample.Sound)) {
         fLoudspeaker.reset();
@@ -357,12 +361,12 @@ void TPlayer::Hear(TMediaSample& sample) {
     sample.Time += sample.Sound.TimeOf(std::max<int64_t>(taken, 0));
 }
 
-// A silent loudspeaker begins at once with what it is given.
+// A silent loudspeaker plays its first sound at once, so it needs no lead.
 TMediaTime TPlayer::SoundLead() {
     return fLoudspeaker && fLoudspeaker->Delay() > 0 ? PlayingLead : 0;
 }
 
-// False when the loudspeaker is full.
+// Returns false when the loudspeaker is full.
 bool TPlayer::FeedSound(TMediaTime position) {
     for (; !fSounds.empty() && fSounds.front().Time <= position + SoundLead(); fSounds.pop_front()) {
         const TMediaSample& sound = fSounds.front();

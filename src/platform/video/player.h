@@ -1,4 +1,4 @@
-// The chain from a source to the newest picture, the loudspeaker and the recorder, paced by the system clock.
+// Plays a source: its samples go to the display, the loudspeaker and the recorder, paced by the system clock.
 #pragma once
 
 #include <atomic>
@@ -14,57 +14,60 @@
 
 namespace pixolan {
 
-// A source that comes in pieces and decides after each what follows, as a disc does. Each piece has times of
-// its own.
+// A source that consists of pieces and decides after each what follows, as a disc does. Each piece has its
+// own times.
 class IProgramme : public IMediaSource {
 public:
     static constexpr TMediaTime cForEver = INT64_MAX;
 
-    // How long the last picture of the piece stays.
+    // Returns how long the last picture of the piece stays.
     virtual TMediaTime StillTime() = 0;
-    // False when there is no further piece.
+    // Returns false when there is no further piece.
     virtual bool Continue() = 0;
-    // The picture is shown now: the answer has what is to be drawn over it.
+    // Called when the picture is shown. Returns the picture with all that is drawn over it.
     virtual TVideoPicture Show(const TMediaSample& sample) = 0;
 };
 
 struct TPlayerSetup {
-    // All three stay the caller's. The sources have the streams in use that are wanted; one may be missing.
+    // The caller owns all three. The wanted streams of the sources must be in use already. One source may be
+    // missing.
     IMediaSource* Source = nullptr;
     IMediaSource* Microphone = nullptr;
     TRecorder* Recorder = nullptr;
     bool PlaySound = false;
     bool Paced = true; // else as fast as the source can be read
 
-    // Called on any thread; they must not call the player.
+    // These handlers are called in any thread, and must not call the player.
     std::function<void()> TellPicture;
     std::function<void()> TellEnd;
     std::function<void()> TellError;
 };
 
-// A thread reads the source, but only while the player runs. Every command ends that thread, does its work,
-// and starts it anew: so little is shared, and a paused player costs nothing.
+// A thread reads the source, but only while the player runs. Every command ends this thread, does its work,
+// and starts a new one. So threads share little data, and a paused player costs nothing.
 class TPlayer {
 public:
     explicit TPlayer(TPlayerSetup setup);
     ~TPlayer();
 
     TStartResult Run();
-    // Devices are let go; a film has the picture of its position ready.
+    // Releases devices. For a film, the picture of its position is ready afterwards.
     void Pause();
     bool IsRunning() const { return fRunning; }
-    // For whatever touches the source or the recorder. When `work` answers true it has moved the source.
+    // Must be used for any work with the source or the recorder. `work` returns true when it has moved the
+    // source.
     void Interrupt(const std::function<bool()>& work);
 
     TMediaTime Position() const;
     void Seek(TMediaTime time);
-    // Pauses, and goes on by so many pictures.
+    // Pauses, and moves forward by so many pictures.
     bool Step(int pictures);
     double Rate() const { return fRate; }
-    // Sound is played at 1 only. Backwards, the player goes on forwards at the beginning.
+    // Sound is only played at a rate of 1. A negative rate plays backwards to the beginning, and then
+    // forwards.
     void SetRate(double rate);
 
-    // Null before the first. For any thread.
+    // Returns null before the first picture. Callable from any thread.
     TVideoPicture NewestPicture() const;
 
 private:
@@ -72,7 +75,7 @@ private:
     void StartThread();
     void StopThread();
     void SetClock(TMediaTime position, bool ticking);
-    // False when the thread is to end. The second waits by the player's clock.
+    // Both functions return false when the thread must end. `SleepUntil` waits by the player's clock.
     bool Sleep(TMediaTime time);
     bool SleepUntil(TMediaTime position);
 
@@ -100,7 +103,7 @@ private:
     std::thread fThread;
     std::atomic<double> fRate = 1;
 
-    // The thread's while there is one.
+    // Only the thread may use these members while it runs.
     std::deque<TMediaSample> fPictures;
     std::deque<TMediaSample> fSounds;
     std::optional<TMediaSample> fShown;
@@ -118,7 +121,7 @@ private:
     bool fQuit = false;
     TVideoPicture fNewest;
     TMediaTime fClockPosition = 0;
-    std::optional<TMediaTime> fClockSet; // the system's time then; nothing while it stands
+    std::optional<TMediaTime> fClockSet; // the system's time at that position; nothing while the clock stands
 };
 
 }

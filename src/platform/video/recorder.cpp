@@ -28,14 +28,15 @@ bool TRecorder::AddPicture(const TMediaSample& sample) {
     const double frameTime = cMediaSecond / fSetup.FrameRate.Value();
     double ahead =
         fTimeOfFrameZero ? double(sample.Time - *fTimeOfFrameZero) / frameTime - double(fNextFrame) : 0;
-    // Early pictures are dropped below long before it comes to this, unless the clock has stepped back.
+    // Pictures that are a little early are dropped below. One that is this early means that the clock has
+    // stepped back.
     const bool hasSteppedBack = ahead < -4;
     if (!fTimeOfFrameZero || hasSteppedBack || ahead * frameTime > LongestGapSeconds * cMediaSecond) {
         fTimeOfFrameZero = sample.Time - std::llround(double(fNextFrame) * frameTime);
         ahead = 0;
     }
-    // Cameras are not punctual, and slow down in the dark. A late picture leaves a gap; those that then catch
-    // up are dropped only when they are well ahead of their place.
+    // Cameras are not punctual, and slow down in the dark. A late picture leaves a gap. Early pictures are
+    // dropped only when they are well ahead of their place.
     if (ahead < -2)
         return true;
     if (ahead > 0.75)

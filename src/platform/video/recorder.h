@@ -1,4 +1,4 @@
-// Records pictures and sound as they come, beside the file that it is to replace.
+// Records pictures and sound as they come, in a new file that replaces the old one at the end.
 #pragma once
 
 #include <optional>
@@ -12,16 +12,17 @@ public:
     // Nothing is written before the first sample, and the first picture decides the size.
     TRecorder(const QString& fileName, const TRecordingSetup& setup);
 
-    // Counts until the first sample.
+    // Changes only have an effect before the first sample.
     TRecordingSetup& Setup() { return fSetup; }
-    // False when the file can't be written. That ends the recording; what it has so far is kept.
+    // Returns false when the file can't be written. This ends the recording, and keeps what it has so far.
     bool Add(const TMediaSample& sample);
-    // After a pause or a jump: the next picture follows the last, whatever its time.
+    // Must be called after a pause or a jump. The next picture then follows the last one, whatever its time.
     void Cut() { fTimeOfFrameZero.reset(); }
     bool AwaitsPicture() const { return fSetup.Size.Width > 0 && !fTimeOfFrameZero; }
-    // For a source that has failed: what came is kept, but is not whole.
+    // Must be called when the source has failed. The recording is kept, but counts as incomplete.
     void BreakOff() { fIsCutShort = true; }
-    // Puts the recording in the file's place, unless it lacks its pictures. False when it is not whole.
+    // Replaces the file by the recording, unless the recording lacks its pictures. Returns false when it is
+    // incomplete.
     bool Finish();
 
 private:
@@ -33,7 +34,7 @@ private:
     std::unique_ptr<TRecordingFile> fFile;
     bool fFailed = false;
     bool fIsCutShort = false;
-    QByteArray fEarlySound; // that came before the first picture
+    QByteArray fEarlySound; // from before the first picture
     int64_t fNextFrame = 0;
     std::optional<TMediaTime> fTimeOfFrameZero;
 };

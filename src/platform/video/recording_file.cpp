@@ -14,8 +14,8 @@
 
 namespace pixolan {
 
-// Writes into the file, and sets some room on the disk aside: when the rest is full, a film can still get its
-// last picture, its end and its index.
+// Writes into the file, and reserves some space on the disk. When the rest is full, the film can still get
+// its last picture, its end and its index.
 class TRecordingFile::TOutput final : public TStream {
 public:
     explicit TOutput(TFileStream& file) : fFile(file) {
@@ -26,7 +26,7 @@ public:
         }
     }
 
-    // From now on this much is needed after the last sample.
+    // `bytes` is the space that is needed after the last sample.
     void Reserve(int64_t bytes) {
         constexpr int64_t Ahead = 1 << 20;
         if (fReserve && bytes > fReserved && posix_fallocate(fReserve->Handle(), 0, bytes + Ahead) == 0)
@@ -56,7 +56,7 @@ private:
 
 TRecordingFile::TRecordingFile(const QString& fileName)
     : fFile(fileName), fOlder(Present()), fOutput(std::make_unique<TOutput>(fFile.Stream())) {
-    // Without a name it would be gone with a program that is killed.
+    // `Name` gives the file a name, without which it would vanish with a program that is killed.
     const QString folder = QFileInfo(fFile.Name()).path();
     fFolder = open(NativeName(folder).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC);
 }
@@ -80,7 +80,8 @@ bool TRecordingFile::Begin(const TRecordingSetup& setup) {
     return fWriter != nullptr;
 }
 
-// Two pictures may still be on their way, and the index names each picture and each piece of sound.
+// The encoder may still hold two pictures, and the index has an entry for each picture and each piece of
+// sound.
 void TRecordingFile::ReserveEnd() {
     constexpr int64_t IndexEntry = 24;
     constexpr int ShortestPiece = 1024;
@@ -118,7 +119,7 @@ int TRecordingFile::Error() const {
     return fOutput->IsFull() ? ENOSPC : fWriter->Error() ? fWriter->Error() : EIO;
 }
 
-// A film can be read even without its end and its index.
+// Keeps an incomplete film, as it can be read even without its end and its index.
 bool TRecordingFile::Finish(bool isWhole) {
     isWhole &= fWriter && fWriter->Finish();
     const TIdentity present = Present();
@@ -138,7 +139,7 @@ bool TRecordingFile::Finish(bool isWhole) {
 void TRecordingFile::KeepUnfinished() {
     const QByteArray unfinished = NativeName(QFileInfo(fFile.Name()).fileName());
     const QString wanted = QFileInfo(fFile.Stream().FileName()).fileName();
-    // Beside an older one it is for the same readers.
+    // Beside an older file, the film gets the permissions of that file.
     if (struct stat older; fstatat(fFolder, NativeName(wanted).constData(), &older, 0) == 0)
         fchmod(fFile.Stream().Handle(), older.st_mode & 0777);
     const auto takesName = [&](const QString& name) {

@@ -1,4 +1,4 @@
-// The file of a film that is being made.
+// The file of a film that is being recorded.
 #pragma once
 
 #include <array>
@@ -8,31 +8,31 @@
 
 namespace pixolan {
 
-// Written beside the file that it is to replace. What a camera or a screen showed can't be had again, so it
-// outlives a disk that fills up, and a program that is killed.
+// Writes a film beside the file that it will replace. What a camera or a screen showed can't be recorded
+// again, so the film survives a full disk, and a program that is killed.
 class TRecordingFile {
 public:
     // Raises EFileError.
     explicit TRecordingFile(const QString& fileName);
     ~TRecordingFile();
 
-    // False when it fails or the disk is full. Then it is time for `Finish`.
+    // These methods return false when writing fails or the disk is full. `Finish` must be called then.
     bool Begin(const TRecordingSetup& setup);
     bool WritePicture(const IVideoPicture& picture, int64_t frame);
-    bool RepeatPicture(int64_t frame); // the last one
+    bool RepeatPicture(int64_t frame); // the last picture
     bool WriteSound(const QByteArray& bytes);
-    // The system's number for why the film isn't whole.
+    // Returns the system's error number that says why the film is incomplete.
     int Error() const;
 
-    // Puts the film in the file's place. False when it isn't whole, or when another has come there since this
-    // one began: then it is kept, under another name where there is a file, since that one may be whole.
-    // Without this call nothing is left of it.
+    // Replaces the file by the film. Returns false when the film is incomplete, or when another file has
+    // appeared there since the film began. The film is then kept, but gets another name if there is a file,
+    // as that file may be complete. Without this call the film is deleted.
     bool Finish(bool isWhole);
 
 private:
     class TOutput;
 
-    // Of the file that is there; nothing without one.
+    // Identifies the file that exists at the target; all zeros when there is none.
     using TIdentity = std::array<int64_t, 5>;
 
     TIdentity Present();
@@ -43,8 +43,8 @@ private:
     TRecordingSetup fSetup;
     TFileReplacement fFile;
     const TIdentity fOlder;
-    bool fIsTaken = false; // the place
-    int fFolder = -1;      // its handle, which finds the file also when the folder has been renamed
+    bool fIsTaken = false; // another file has appeared at the target
+    int fFolder = -1;      // a handle, which stays valid when the folder is renamed
     std::unique_ptr<TOutput> fOutput;
     std::unique_ptr<IFilmWriter> fWriter;
     bool fHoldsSamples = false;

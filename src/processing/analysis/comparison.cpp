@@ -47,7 +47,7 @@ std::optional<TImageErrors> CalcImageErrorStats(const TPXBitmap& first, const TP
 
 namespace {
 
-// As it shows on white paper.
+// Returns the value as it shows on white paper.
 int OverWhite(int value, int alpha) {
     return 255 - RoundToEven((255 - value) * alpha / 255.0);
 }
@@ -56,7 +56,7 @@ double GrayDistance(int gray1, int gray2, int alpha1, int alpha2) {
     return std::abs(OverWhite(gray1, alpha1) - OverWhite(gray2, alpha2)) / 255.0;
 }
 
-// A weighted distance that follows the eye better than the plain one.
+// A weighted distance, which fits the human eye better than the plain one.
 double ColorDistance(TRGB a, TRGB b, int alpha1, int alpha2) {
     const int red1 = OverWhite(a.r, alpha1), red2 = OverWhite(b.r, alpha2);
     const double meanRed = (red1 + red2) / 2.0, red = red1 - red2;
@@ -85,7 +85,7 @@ double CompareBitmapRects(const TPXBitmap& first, const TRect& firstRect, const 
     int columnStep = rowStep == 1 && 1 / coverage < width ? step : 1;
 
     double samples = double(width) * height * coverage;
-    double sumLimit = (1 - options.StopBelow) * samples; // beyond it the result is certain to lie below
+    double sumLimit = (1 - options.StopBelow) * samples; // beyond it, the result is certain to be too low
     const TOpacities opacities1(first), opacities2(second);
     TColorRows colors1(first), colors2(second);
     TGrayRows grays(first);

@@ -26,7 +26,7 @@ struct TImageErrors {
     TErrorRange MeanAbsolute;
     bool Equal = false;
 };
-// px24RGB pictures of one size; nothing for others.
+// Compares px24RGB pictures of one size. Returns nothing for others.
 std::optional<TImageErrors> CalcImageErrorStats(const TPXBitmap& first, const TPXBitmap& second);
 
 struct TCompareOptions {
@@ -36,12 +36,12 @@ struct TCompareOptions {
     TPXBitmap* Differences = nullptr; // becomes a grey map: 0 equal, 255 most different or not compared
     double StopBelow = 0;             // the search may end with any value below this
 };
-// 0 to 1; 1 means the same.
+// Returns 0 to 1, where 1 means equal pictures.
 double CompareBitmaps(const TPXBitmap& first, const TPXBitmap& second, const TCompareOptions& options);
-// Right and bottom are left out; both rectangles lie inside their bitmaps.
+// The rectangles lie inside their bitmaps and exclude their right and bottom.
 double CompareBitmapRects(const TPXBitmap& first, const TRect& firstRect, const TPXBitmap& second,
                           const TRect& secondRect, const TCompareOptions& options);
-// 0 for equal distributions.
+// Returns 0 for equal distributions, except with pxcmpCovariance, which gives the covariance.
 double CompareBitmapHistograms(const TPXBitmap& first, const TPXBitmap& second, TPXCmpMode mode,
                                bool grayScale);
 

@@ -51,7 +51,7 @@ std::vector<TColorShare> FindDominantColors(const TPXBitmap& bitmap, const TRect
             found.push_back(
                 {ColorSwapRB(TColor(counts.IterateGetKey())), counts.IterateGetValue() / pixels * 100});
     }
-    // Of equally frequent colours the first one met wins.
+    // Of equally frequent colours, the one that was found first wins.
     std::erase_if(found, [&](const TColorShare& share) {
         return share.Percentage == 0 || IsExcluded(ColorToTRGB(share.Color), filter);
     });

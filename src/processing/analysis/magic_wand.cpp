@@ -19,7 +19,7 @@ struct TSpan {
     int Row, First, Last;
 };
 
-// Whether a pixel is like the seed.
+// Tests whether a pixel is similar to the seed.
 class TSeedTest {
 public:
     TSeedTest(const TPXBitmap& bitmap, const TWandSeed& seed, bool checkAlpha)
@@ -61,8 +61,8 @@ private:
     int fOpacity = 255;
 };
 
-// Heckbert's seed fill: a span that was found sends a search into the next row, and one back into the row it
-// came from where it is longer than the span that led to it.
+// Heckbert's seed fill: each span that is found starts a search in the next row. Where it is longer than the
+// span that led to it, it also starts one back in the row that this came from.
 std::vector<TSpan> FindConnectedSpans(const TPXBitmap& bitmap, const TWandSeed& seed, bool checkAlpha) {
     if (!WholeBitmap(bitmap).Contains(seed.Point))
         return {};
@@ -73,7 +73,7 @@ std::vector<TSpan> FindConnectedSpans(const TPXBitmap& bitmap, const TWandSeed& 
         TSpan Span;
         int Direction;
     };
-    // A sampled colour need not be like the seed's own; the pixel below it then gets its chance.
+    // A sampled colour may differ from the seed's own one. The pixel below the seed may match all the same.
     const auto [seedX, seedY] = seed.Point;
     std::vector<TSearch> searches{{{seedY + 1, seedX, seedX}, 1}, {{seedY, seedX, seedX}, -1}};
     std::vector<TSpan> found;
@@ -105,14 +105,14 @@ std::vector<TSpan> FindConnectedSpans(const TPXBitmap& bitmap, const TWandSeed& 
     return found;
 }
 
-// With its right and bottom, like `limits`.
+// The result includes its right and bottom, like `limits`.
 TRect Grown(TSpan span, int by, const TRect& limits) {
     return {std::max(span.First - by, limits.Left), std::max(span.Row - by, limits.Top),
             std::min(span.Last + by, limits.Right), std::min(span.Row + by, limits.Bottom)};
 }
 
-// As SetPixel would for each pixel. The rectangles of a mask differ from it: in one bit only the value 1
-// selects, and clearing widens the box.
+// Has the same effect as SetPixel for each pixel. The rectangles of a mask are different: with one bit per
+// pixel only the value 1 selects, and clearing widens the box.
 void SetMaskPixels(TPXMask& mask, const TRect& rect, int value) {
     const TRect box = mask.Box();
     mask.SetRectangle(rect, mask.BitsPerPixel() == 1 ? value != 0 : value);
@@ -120,7 +120,8 @@ void SetMaskPixels(TPXMask& mask, const TRect& rect, int value) {
         mask.SetBox(box);
 }
 
-// The open cell that is nearest to the upper left corner, the first of equals.
+// Returns the open cell that is nearest to the upper left corner, and the first one if several are equally
+// near.
 TPoint FindOutlineStart(const TTraceGrid& grid, TSize cells) {
     constexpr int corner = TTraceGrid::Margin - 1;
     TPoint start;

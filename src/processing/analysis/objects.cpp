@@ -17,7 +17,7 @@ bool IsInRange(TRGB c, const TObjectSearch::TRange& range) {
            range.Begin.b <= c.b && c.b <= range.End.b;
 }
 
-// The background is selected, and a frame of one pixel around the image with it: every object is a hole.
+// Selects the background and a frame of one pixel around the image, so that every object is a hole.
 void SelectBackground(const TPXBitmap& bitmap, const TObjectSearch& search, TPXMask& mask) {
     const int width = bitmap.Width();
     const bool isColor = bitmap.PixelFormat() == px24RGB;
@@ -50,8 +50,8 @@ bool BelongTogether(const TRect& a, const TRect& b, bool whenTouching) {
     return both == a || both == b;
 }
 
-// From the top down, each box against those that reach as far: a scan may have a million specks. A box that
-// has grown can meet one that was passed, so the sweep is repeated until nothing is merged.
+// Compares each box, from the top down, only with those that reach as far, as a scan may have a million
+// specks. A box that has grown may meet one that was passed, so this is repeated until nothing is merged.
 void MergeBoxes(std::vector<TRect>& boxes, bool whenTouching) {
     std::stable_sort(boxes.begin(), boxes.end(),
                      [](const TRect& a, const TRect& b) { return a.Top < b.Top; });
@@ -95,7 +95,7 @@ std::vector<TRect> FindObjectBoxes(const TPXBitmap& bitmap, const TObjectSearch&
     }
     MergeBoxes(boxes, search.MergeCommonAreas);
 
-    // Outlines on a coarse grid can drift by a pixel, also out of the image.
+    // Outlines on a coarse grid may drift by a pixel, even out of the image.
     std::vector<TRect> objects;
     for (const TRect& box : boxes)
         if (box.Width() > 1 && box.Height() > 1 && std::max(box.Width(), box.Height()) >= search.MinSize)

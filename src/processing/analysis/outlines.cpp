@@ -1,4 +1,4 @@
-// The outlines of a mask, and the chain codes that they are traced in.
+// The outlines of a mask, and the chain codes in which they are traced.
 
 #include <algorithm>
 #include <string_view>
@@ -14,7 +14,8 @@ TPoint TPXChainCode::StepOf(char code) {
     return Steps[(code - '0') & 7];
 }
 
-// A step for each cell of a pixel leads to the next pixel; one step fewer only runs along a pixel's own side.
+// As many equal steps as a pixel has cells lead to the next pixel. One step fewer only runs along a side of
+// the same pixel.
 TPXChainCode TPXChainCode::postProcess() const {
     TPXChainCode reduced(fScale);
     const size_t whole = size_t(std::max(fScale, 1));
@@ -55,7 +56,7 @@ std::vector<std::vector<TPoint>> TraceMaskOutlines(const TPXMask& mask, const TR
     }
 
     std::vector<std::vector<TPoint>> outlines;
-    std::vector<int> borderPixels; // no other has cells that an outline can begin at
+    std::vector<int> borderPixels; // outlines can't begin in the cells of other pixels
     for (int y = 0; y < height; ++y) {
         const uint8_t *above = grid.PixelRow(y - 1), *row = grid.PixelRow(y), *below = grid.PixelRow(y + 1);
         borderPixels.clear();

@@ -21,7 +21,7 @@ namespace {
 
 // ---- By lines ----
 
-// The columns of the black pixels of each row.
+// Returns the columns of the black pixels in each row.
 std::vector<std::vector<int>> FindBlackPixels(const TPXBitmap& page) {
     std::vector<std::vector<int>> rows(size_t(page.Height()));
     for (int y = 0, width = page.Width(); y < page.Height(); ++y) {
@@ -35,15 +35,15 @@ std::vector<std::vector<int>> FindBlackPixels(const TPXBitmap& page) {
     return rows;
 }
 
-// A distance times a sine or cosine with 17 binary places, halves rounded away from zero.
+// Returns a distance times a sine or cosine with 17 binary places. Halves are rounded away from zero.
 int Projected(int distance, double factor) {
     constexpr int64_t one = 1 << 17;
     const int64_t product = int64_t(factor * one) * distance;
     return int((product + (product < 0 ? -one : one) / 2) / one);
 }
 
-// Every black pixel votes for the line through it that is square to `angle`; the result is the winner's
-// votes.
+// Every black pixel votes for the line through it that is perpendicular to `angle`. Returns the votes of the
+// winner.
 int CountFullestLine(const std::vector<std::vector<int>>& blackPixels, int width, double angle) {
     const int height = int(blackPixels.size()), reach = int(std::hypot(width, height) / 2);
     const double sine = std::sin(angle), cosine = std::cos(angle);
@@ -78,7 +78,7 @@ double HoughSkewAngle(const TPXBitmap& page, int angleRange, int stepsPerDegree,
     const int most = votes.empty() ? 0 : *std::max_element(votes.begin(), votes.end());
     if (most == 0)
         return 0;
-    // A line of some thickness has as many votes for several angles to both sides of its own.
+    // A thick line has equally many votes for several angles on both sides of its own.
     std::vector<int> best;
     for (int i = 0; i < std::ssize(votes); ++i)
         if (votes[size_t(i)] == most)
@@ -86,7 +86,7 @@ double HoughSkewAngle(const TPXBitmap& page, int angleRange, int stepsPerDegree,
     return (best[(best.size() - 1) / 2] + best[best.size() / 2]) / 2.0 / stepsPerDegree;
 }
 
-// Never enlarged: a narrow strip would take gigabytes, and show nothing more.
+// Never enlarges the bitmap: a narrow strip would take gigabytes and show nothing more.
 std::unique_ptr<TPXBitmap> ReducedToWidth(const TPXBitmap& bitmap, int width, TResampleFilter filter) {
     width = std::min(width, bitmap.Width());
     const int height = int(std::max<int64_t>(int64_t(bitmap.Height()) * width / bitmap.Width(), 1));
@@ -98,7 +98,7 @@ std::unique_ptr<TPXBitmap> ReducedToWidth(const TPXBitmap& bitmap, int width, TR
 
 // ---- By profiles ----
 
-// The squared steps between neighbouring sums, the largest sum scaled to 1000.
+// Returns the sum of the squared steps between neighbouring sums, with the largest sum scaled to 1000.
 int64_t RoughnessOf(const std::vector<int>& sums) {
     const int64_t largest = sums.empty() ? 0 : *std::max_element(sums.begin(), sums.end());
     int64_t roughness = 0;
@@ -109,8 +109,8 @@ int64_t RoughnessOf(const std::vector<int>& sums) {
     return roughness;
 }
 
-// The profiles of narrow strips side by side. Shifted against each other, they add up to that of a tilted
-// page.
+// The profiles of narrow strips side by side. Shifted against each other, they add up to the profile of a
+// tilted page.
 using TStripProfiles = std::vector<std::vector<int>>;
 constexpr int StripWidth = 16;
 
@@ -126,7 +126,7 @@ int64_t RoughnessAlong(const TStripProfiles& strips, double degrees) {
     return RoughnessOf(sums);
 }
 
-// A tilt of two degrees already smears the lines of a page until its columns look rougher.
+// Tries several tilts, as two degrees already smear the lines of a page until its columns look rougher.
 int64_t RoughnessAtBestTilt(const TStripProfiles& strips) {
     constexpr int stepsPerDegree = 4, steps = 12 * stepsPerDegree;
     int64_t best = 0;

@@ -1,4 +1,4 @@
-// Averages, histograms and profiles of what is seen: fully transparent pixels have no part in them.
+// Averages, histograms and profiles. All but the profiles ignore fully transparent pixels.
 #include "processing/analysis/statistics.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace pixolan {
 
-// Each colour counts as much as its pixel can be seen.
+// Weights each colour by its alpha.
 static TChannelAverages CalcVisibleAverage(const TPXBitmap& bitmap) {
     TColorRows colors(bitmap);
     const TOpacities opacities(bitmap);
@@ -33,7 +33,7 @@ static TChannelAverages CalcVisibleAverage(const TPXBitmap& bitmap) {
     return {int(red / weight), int(green / weight), int(blue / weight)};
 }
 
-// Rows are cut to whole numbers before they are added up.
+// The mean of each row is cut to a whole number before the rows are added up.
 TChannelAverages CalcAverageRGBAll(const TPXBitmap& bitmap) {
     int width = bitmap.Width(), height = bitmap.Height();
     if (bitmap.IsEmpty())
@@ -92,7 +92,7 @@ struct TColorSum {
         Blue += color.b;
         ++Count;
     }
-    // Black for none.
+    // Returns black if there was no pixel.
     TRGB Mean() const {
         return Count == 0 ? TRGB()
                           : TRGB{uint8_t(Blue / Count), uint8_t(Green / Count), uint8_t(Red / Count)};
@@ -154,7 +154,7 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
     return {sum.Mean(), highestHue - lowestHue};
 }
 
-// The mean of eight points on the border, of which those count that are seen.
+// Returns the mean of eight points on the border, as far as they are visible.
 TRGB EstimateBackgroundColor(const TPXBitmap& bitmap) {
     if (bitmap.IsEmpty())
         return {};
@@ -200,7 +200,7 @@ TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistog
             eachSelected([&](int x) {
                 size_t value = format == px8g ? bitmap.Scanline(y)[x] : bitmap.Row<uint16_t>(y)[x];
                 if (value >= histogram.size())
-                    return; // hues of a grey image
+                    return; // only hues are counted, which greys don't have
                 THistogramItem& item = histogram[value];
                 item.R += red;
                 item.G += green;
@@ -229,7 +229,7 @@ int CountImageColors(const TPXBitmap& bitmap, const TRect& region) {
     TPXPixelFormat format = bitmap.PixelFormat();
     if (format != px1g && format != px24RGB && format != px32RGB)
         return 0;
-    // A bit for every colour that there can be.
+    // One bit for every possible colour.
     std::vector<uint64_t> seen((1 << 24) / 64);
     int count = 0;
     TColorRows colors(bitmap);

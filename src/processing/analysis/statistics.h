@@ -1,6 +1,6 @@
-// Averages, histograms and dominant colours. Regions leave out their right and bottom and are clipped to the
-// bitmap. Where there is a mask, a region that was cut out of the image is passed with x and y from 0, and
-// the mask's box tells where it came from.
+// Averages, histograms and dominant colours. Regions exclude their right and bottom, and are clipped to the
+// bitmap. If there is a mask, the bitmap was cut out of the image along the mask's box: x and y begin at 0,
+// and the box tells where it came from.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +31,8 @@ struct TChannelAverages {
     int Green = 128;
     int Blue = 128;
 };
-// Means of a whole bitmap of any pixel format on a scale of 0 to 255; 128 where there is nothing to see.
+// Returns the means of a whole bitmap of any pixel format on a scale of 0 to 255, or 128 if nothing is
+// visible.
 TChannelAverages CalcAverageRGBAll(const TPXBitmap& bitmap);
 
 TRGB CalcAverageColor(const TPXBitmap& bitmap, const TRect& region, const TPXMask* mask = nullptr);
@@ -40,13 +41,13 @@ struct TSampledColor {
     TRGB Color;
     int HueSpread = 0;
 };
-// From about `sampleCount` pixels; `inEllipse` takes those of the region's ellipse only.
+// Takes about `sampleCount` pixels. With `inEllipse`, only those in the region's ellipse count.
 TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& region, int sampleCount,
                                       bool inEllipse = false, const TPXMask* mask = nullptr);
 TRGB EstimateBackgroundColor(const TPXBitmap& bitmap);
 
-// Red, green, blue and grey by value; 360 bins for hues alone, else as many as a sample has values. This mask
-// lies over the bitmap itself.
+// Counts red, green, blue and grey by value. There are 360 bins if only hues are counted, else as many as a
+// sample has values. This mask lies over the bitmap itself.
 TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistogramKind content,
                            const TPXMask* mask = nullptr);
 int CountImageColors(const TPXBitmap& bitmap, const TRect& region);
@@ -68,7 +69,7 @@ struct TColorFilter {
     double ExcludeDarkerThan = -1;
     std::span<const TColor> ExcludeColors;
 };
-// The most frequent colours of a px24RGB or px1g region, at most `count`.
+// Returns the most frequent colours of a px24RGB or px1g region, at most `count`.
 std::vector<TColorShare> FindDominantColors(const TPXBitmap& bitmap, const TRect& region, int count,
                                             const TColorFilter& filter = {});
 

@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-// Straight steps before diagonal ones.
+// Straight steps come before diagonal ones.
 constexpr std::string_view SearchOrder = "02461357";
 
 TPoint Moved(TPoint cell, char code) {

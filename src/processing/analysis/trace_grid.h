@@ -13,18 +13,20 @@ class TTraceGrid {
 public:
     static constexpr int Margin = 2;
 
-    // Which cells make up an outline: those along the edges of the set pixels, on one side or the other.
+    // Which cells belong to an outline: those along the edges of the set pixels, on the inside or on the
+    // outside.
     enum class TSide : uint8_t { Inside, Outside };
 
     TTraceGrid(TSize pixels, int scale, TSide side);
 
-    // A byte for each pixel, 0 at first; any other value sets it. There is an empty pixel all around.
+    // Returns one byte per pixel, 0 at first. Any other value sets the pixel. Empty pixels surround the
+    // image.
     uint8_t* PixelRow(int y) { return fPixels.Data() + (y + int64_t(1)) * fPixelRowLen + 1; }
     const uint8_t* PixelRow(int y) const { return const_cast<TTraceGrid*>(this)->PixelRow(y); }
 
-    // On an outline, and not traced yet.
+    // Whether the cell is on an outline and wasn't traced yet.
     bool IsOpen(TPoint cell) const;
-    // Walks on from an open cell until no neighbour is open.
+    // Follows the outline from an open cell until no neighbour is open.
     TPXChainCode Trace(TPoint start);
 
 private:

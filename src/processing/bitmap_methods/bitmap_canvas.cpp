@@ -44,7 +44,7 @@ void TPXBitmap::RenderToCanvas(TCanvas& dest, int x, int y, int width, int heigh
     if (maintainAspectRatio)
         box = CalcFitRectInBox({Width(), Height()}, box, {.CenterH = true, .CenterV = true});
 
-    // Only what can be seen, and that in strips: a poster has many more pixels than a screen.
+    // Draw only the visible part, in strips, as a poster has many more pixels than a screen.
     const TRect seen = Intersection(box, dest.ClipRect());
     if (seen.IsEmpty())
         return;

@@ -28,7 +28,7 @@ TPercentEvent PercentFor(void* sender, const TPXProgressEvent& onProgress) {
     return [sender, &onProgress](int percent) { CallHandler(onProgress, sender, percent); };
 }
 
-// Puts the pixels at a place of a canvas of another size. `background` is a sample of their format.
+// Puts the pixels on a canvas of another size. `background` is a sample of their format.
 void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
     TPXBitmap canvas;
     canvas.SetMinFileSize(image.MinFileSize());
@@ -37,7 +37,7 @@ void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
     AllocateBitmap(canvas, size.Width, size.Height, image.PixelFormat());
     image.CopyPaletteTo(canvas);
     const bool isZeros = background == 0 && (image.PixelFormat() == px24RGB || image.PixelFormat() == px8g);
-    if (background != pxNoFill && !isZeros) // its memory begins with them
+    if (background != pxNoFill && !isZeros) // the new memory holds zeros already
         canvas.Fill(background);
     const bool keepsAll = place.X >= 0 && place.Y >= 0 && place.X <= size.Width - image.Width() &&
                           place.Y <= size.Height - image.Height();
@@ -56,8 +56,8 @@ void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
     image.TakePixels(canvas);
 }
 
-// Puts the picture at a place of a canvas of another size. What it doesn't cover gets the background and that
-// alpha, 0 for clNone.
+// Puts the picture on a canvas of another size. Uncovered places get the background with `fillAlpha`, which
+// is 0 for clNone.
 void ChangeCanvas(TPXBitmap& image, TSize size, TPoint place, TColor background, int fillAlpha) {
     if (background == clNone)
         fillAlpha = 0;
@@ -184,7 +184,7 @@ void TPXBitmap::RotateEx(double angle, TPXAntialiasMode mode, TColor background,
     if (isSmoothed) {
         RotateSmoothly(*this, angle, mode, {background, hasAlpha ? 0 : 255}, onPercent);
     } else {
-        // The alpha channel takes the route that gives the image's new size. Its uncovered corners are
+        // The alpha channel is turned in the way that gives the image's new size. Its uncovered corners are
         // transparent.
         TPXBitmap* alpha =
             background == clNone && AlphaLocation() != iaRGBA ? AlphaChannel() : AlphaChannelOpt();
@@ -212,7 +212,7 @@ void TPXBitmap::Resample(int newWidth, int newHeight, TResampleFilter filter, bo
         return;
     TSize size = CalcResampleSize({newWidth, newHeight}, {Width(), Height()}, maintainAspectRatio);
     if (!shrinkOnly || (size.Width < Width() && size.Height < Height())) {
-        std::shared_ptr<TPXICC> profile = fColorProfile; // the colours stay what they were
+        std::shared_ptr<TPXICC> profile = fColorProfile; // resampling keeps the colours
         ResampleBitmapInPlace(*this, size, filter, ReportTo(*this));
         fColorProfile = profile;
     }
@@ -253,7 +253,7 @@ TBitmap& TPXBitmap::GetAsTempBitmap(int id, int maxWidth, int maxHeight, double 
     if (!fTempBitmap || id != fTempBitmapID)
         fTempBitmap = std::make_shared<TBitmap>();
     fTempBitmapID = id;
-    // Always anew: the picture may have changed.
+    // This is done on every call, as the picture may have changed.
     AssignTo(*fTempBitmap, -size.Width, -size.Height, rfNone);
     return *fTempBitmap;
 }

@@ -14,7 +14,8 @@ struct TMergedPixel {
     uint8_t Alpha;
 };
 
-// `weight` is the upper pixel's alpha, 0..1; `blended` its colour combined with the lower one's.
+// `weight` is the alpha of the upper pixel, 0 to 1. `blended` is its colour, combined with that of the lower
+// one.
 TMergedPixel Over(TRGB blended, double weight, TRGB lower, uint8_t lowerAlpha) {
     double lowerWeight = (1 - weight) * lowerAlpha / 255;
     double alpha = weight + lowerWeight;
@@ -69,7 +70,7 @@ void TPXBitmap::MergeWithAlpha(const TPXBitmap& bitmap, int dstX, int dstY, int 
     for (int alpha = 0; alpha < 256; ++alpha)
         weights[alpha] = std::clamp(std::min(alpha, transparency) / 255.0 * opacity, 0.0, 1.0);
 
-    // Both images have the pixels of this part.
+    // Both images have pixels in this part.
     int64_t left = std::max<int64_t>({dstX, 0, int64_t(dstX) - srcX}),
             top = std::max<int64_t>({dstY, 0, int64_t(dstY) - srcY});
     int64_t right =

@@ -1,4 +1,4 @@
-// How the methods of a bitmap report to its own OnProgress.
+// Reports the progress of a bitmap's methods to its own OnProgress.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// Keeps the bitmap from the handler for as long as the result lives.
+// The handler can't change the bitmap as long as the result exists.
 inline TPercentEvent ReportTo(TPXBitmap& bitmap) {
     if (!bitmap.OnProgress)
         return {};

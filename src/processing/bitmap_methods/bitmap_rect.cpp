@@ -1,4 +1,4 @@
-// Rectangles of pixels from one bitmap to another.
+// Copies rectangles of pixels from one bitmap to another.
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +13,7 @@ struct TRun {
     int Src, Dst, Size;
 };
 
-// A start left of the target moves the source along; one left of the source is taken as 0.
+// A start left of the target also moves the source. A start left of the source counts as 0.
 TRun ClipRun(int src, int dst, int64_t size, int srcSize, int dstSize) {
     if (dst < 0) {
         src = int(std::min<int64_t>(int64_t(src) - dst, INT32_MAX));
@@ -29,7 +29,7 @@ struct TColumns {
     int First, Count;
 };
 
-// The columns of row `i` that lie in the ellipse inside a rectangle.
+// Returns the columns of row `i` that lie in the ellipse inside a rectangle.
 TColumns EllipseRow(int i, int width, int height) {
     double x = i + 1 - (height + 1) / 2.0;
     double share = 1 - 4 * x * x / ((height + 1.0) * (height + 1.0));
@@ -59,7 +59,8 @@ bool IsPaletteBlack(const TPXBitmap& bitmap) {
     return std::all_of(palette, palette + bitmap.PaletteLength(), [](TRGB color) { return color == TRGB{}; });
 }
 
-// After a rectangle of the bitmap was written: is every sample still the largest?
+// Call this after a rectangle of the bitmap was written. It checks whether every sample still has the largest
+// value.
 void UpdateFull(TPXBitmap& bitmap, const TRun& x, const TRun& y) {
     auto isFull = [&](int row) {
         const uint8_t* first = bitmap.Scanline(row) + x.Dst;
@@ -96,7 +97,7 @@ void TPXBitmap::CopyToEx(TPXBitmap& dest, int srcX, int srcY, int dstX, int dstY
     TRun y = ClipRun(srcY, dstY, height, Height(), dest.Height());
     TPXPixelFormat from = PixelFormat(), to = dest.PixelFormat();
     int pixelSize = BitCount() / 8;
-    // Overlapping rectangles of one bitmap are copied from the side that isn't overwritten first.
+    // If the rectangles overlap in one bitmap, the rows that are going to be overwritten are copied first.
     bool fromBelow = &dest == this && y.Dst > y.Src;
     for (int n = 0; n < y.Size && x.Size > 0; ++n) {
         int i = fromBelow ? y.Size - 1 - n : n;

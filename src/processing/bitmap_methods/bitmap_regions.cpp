@@ -1,4 +1,4 @@
-// TPXBitmap: regions that take back what was drawn on them, and shapes in place of the image.
+// TPXBitmap: regions that write back what was drawn on them, and shapes in place of the image.
 
 #include <algorithm>
 
@@ -11,10 +11,10 @@ namespace pixolan {
 
 namespace {
 
-// `rect`, with its right and bottom, may reach out of the image.
+// `rect` includes its right and bottom, and may reach beyond the image.
 std::unique_ptr<TPXBitmap> CutOut(const TPXBitmap& image, const TRect& rect, TPXPixelFormat format) {
     auto part = std::make_unique<TPXBitmap>(image, rect);
-    if (rect.Left < 0 || rect.Top < 0) // that copy began with the image's first column and row
+    if (rect.Left < 0 || rect.Top < 0) // the constructor begins with the image's first column and row
         image.CopyRectTo(*part, std::max(0, rect.Left), std::max(0, rect.Top), std::max(0, -rect.Left),
                          std::max(0, -rect.Top), part->Width(), part->Height(), true);
     if (format != pxNull)
@@ -22,7 +22,7 @@ std::unique_ptr<TPXBitmap> CutOut(const TPXBitmap& image, const TRect& rect, TPX
     return part;
 }
 
-// Of two bitmaps of one format. `before` null: transparent.
+// Compares two bitmaps of one format. If `before` is nullptr, the region was transparent.
 bool IsDrawnOn(const TPXBitmap& drawn, const TPXBitmap* before, int x, int y) {
     if (!before)
         return drawn.Pixels_px32RGB(x, y).a != 0;
@@ -34,7 +34,7 @@ bool IsDrawnOn(const TPXBitmap& drawn, const TPXBitmap* before, int x, int y) {
     return memcmp(drawn.GetSegment(y, x, 1), before->GetSegment(y, x, 1), size_t(drawn.BitCount() / 8)) != 0;
 }
 
-// What the rectangle of `target` is to become, in its format; px24RGB for a palette image.
+// Returns the new contents of a rectangle of `target`, in its format, or as px24RGB for a palette image.
 std::unique_ptr<TPXBitmap> ResultOf(const TPXBitmap& drawn, const TPXBitmap& target, const TRect& rect) {
     std::unique_ptr<TPXBitmap> result;
     if (drawn.PixelFormat() == px32RGB) {
@@ -51,8 +51,8 @@ std::unique_ptr<TPXBitmap> ResultOf(const TPXBitmap& drawn, const TPXBitmap& tar
     return result;
 }
 
-// The way through another pixel format loses something, so only pixels that were drawn on take it. An overlay
-// began transparent, any other region as a copy.
+// Conversion to another pixel format and back loses something, so only pixels that were drawn on are written.
+// An overlay was transparent at first, any other region was a copy.
 void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, bool isOverlay) {
     const TPXPixelFormat format = target.PixelFormat();
     if (drawn.PixelFormat() == format && format != px8p && format != px32RGB)
@@ -66,7 +66,8 @@ void WriteBack(const TPXBitmap& drawn, TPXBitmap& target, const TRect& rect, boo
     const auto result = ResultOf(drawn, target, rect);
     TPXBitmap* alpha =
         result->HasAlphaChannel() && target.AlphaLocation() != iaRGBA ? target.AlphaChannel() : nullptr;
-    const bool isMerged = drawn.PixelFormat() == px32RGB; // which changes the alpha of untouched pixels too
+    // Merging changes the alpha of untouched pixels, too.
+    const bool isMerged = drawn.PixelFormat() == px32RGB;
     const TRect area = Intersection(Intersection({rect.Left, rect.Top, rect.Right + 1, rect.Bottom + 1},
                                                  Bounds(rect.Left, rect.Top, drawn.Width(), drawn.Height())),
                                     {0, 0, target.Width(), target.Height()});

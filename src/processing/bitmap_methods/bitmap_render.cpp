@@ -25,12 +25,12 @@ struct TAxis {
     int DstStart, DstSize, SrcStart, SrcSize;
 
     double Ratio() const { return double(SrcSize) / DstSize; }
-    // Exact where the ratio is: a rounded ratio could miss the first pixel of a block.
+    // Calculates with whole numbers, as a rounded ratio could miss the first pixel of a block.
     int SourceOf(int dst) const {
         int64_t offset = int64_t(dst - DstStart) * SrcSize;
         return SrcStart + int(offset >= 0 ? offset / DstSize : -((-offset + DstSize - 1) / DstSize));
     }
-    // The first target pixel that shows source pixel `src` or a later one.
+    // Returns the first target pixel that shows source pixel `src` or a later one.
     int64_t TargetOf(int64_t src) const {
         int64_t offset = (src - SrcStart) * DstSize;
         return DstStart + (offset >= 0 ? (offset + SrcSize - 1) / SrcSize : -(-offset / SrcSize));
@@ -46,7 +46,7 @@ struct TInterval {
     }
 };
 
-// The target pixels that lie in the target and show a pixel of the source.
+// Returns the target pixels that lie in the target and show a pixel of the source.
 TInterval VisiblePart(const TAxis& axis, int srcSize, int dstSize) {
     TInterval part{0, dstSize - 1};
     part.Limit(axis.DstStart, int64_t(axis.DstStart) + axis.DstSize - 1);
@@ -54,7 +54,7 @@ TInterval VisiblePart(const TAxis& axis, int srcSize, int dstSize) {
     return part;
 }
 
-// Source pixels for the interval, which shrinks where the caller's table leads out of the image.
+// Returns the source pixels for the interval, which shrinks where the caller's table leads out of the image.
 std::vector<int> MakeTable(const TAxis& axis, TInterval& part, int srcSize, std::span<const int> given) {
     int givenStart = std::max(axis.DstStart, 0);
     if (!given.empty()) {
@@ -75,8 +75,8 @@ TAxis Rows(const TPXRectangle& dst, const TPXRectangle& src) {
     return {dst.y, dst.height, src.y, src.height};
 }
 
-// For a filter: the piece of the stretch that is resampled. Whole source pixels stay on the same target
-// pixels wherever the piece begins, so that a picture does not tremble while it is scrolled.
+// Reduces a stretch to the piece that a filter resamples. Whole source pixels stay on the same target pixels
+// wherever the piece begins, so that a picture doesn't tremble while it is scrolled.
 void TakePiece(TAxis& axis, TInterval visible, int srcSize) {
     double ratio = axis.Ratio();
     int margin = int(std::ceil(3 * std::max(1.0, 1 / ratio))) + 1;
@@ -97,8 +97,8 @@ void TakePiece(TAxis& axis, TInterval visible, int srcSize) {
     axis = {dstStart, std::max(dstEnd - dstStart, 1), best, src.Last + 1 - best};
 }
 
-// A rectangle for the resamplers, which read several rows at once and on several threads: a view where the
-// rows are stored, a copy where they are computed.
+// Returns a rectangle for the resamplers, which read several rows at once and on several threads. It is a
+// view if the rows are stored, and a copy if they are computed.
 std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& box) {
     if (image.IsVirtual())
         return std::make_unique<TPXBitmap>(image, box);
@@ -107,12 +107,13 @@ std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& bo
     return view;
 }
 
-// The filters make px24RGB of the others, and their settings mean something else there.
+// Whether the filters keep the pixel format. They make px24RGB of others, where the image's settings would
+// have another meaning.
 bool KeepsFormatWhenScaled(const TPXBitmap& image) {
     return TPXPixelFormats{px24RGB, px8g, px16g}.Has(image.PixelFormat()) || image.AlphaLocation() == iaRGBA;
 }
 
-// The pixels of `box` as they are stored, with the alpha `channel` if there is one.
+// Stretches the pixels of `box` as they are stored, with the alpha `channel` if there is one.
 void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect& box, TPXBitmap& scaled,
                    TResampleFilter filter, const TRect& part) {
     const auto alpha = channel ? PieceOf(*channel, box) : nullptr;
@@ -219,12 +220,12 @@ void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, cons
                     .Opacity = options.Opacity},
                    fColorMap);
     } catch (const std::exception&) {
-        // A picture that cannot be drawn must not keep the window from being painted.
+        // A picture that can't be drawn must not keep the window from being painted.
     }
     dest.Changed();
 }
 
-// The colours that `src` is painted in, before the colour map, as px24RGB.
+// Copies the colours in which `src` is painted, before the colour map is applied, as px24RGB.
 void TPXBitmap::CopyAsShown(const TPXRectangle& src, TPXBitmap& colors) const {
     if (!colors.Allocate(src.width, src.height, px24RGB))
         throw std::bad_alloc();
@@ -293,7 +294,7 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     }
     if (channel && !keepsFormat && !isTranslucent)
         ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
-    if (channel) // something of the picture shines through, though perhaps not of this part
+    if (channel) // the picture is translucent somewhere, though perhaps not in this part
         scaled.AlphaChannel()->SetFull(false);
     CarrySettings(scaled, src, keepsFormat);
 

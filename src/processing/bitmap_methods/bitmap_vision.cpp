@@ -53,7 +53,7 @@ std::shared_ptr<TPXVisionImage> TPXBitmap::GetPXVisionImage(bool clone) {
     return image;
 }
 
-// The source may be laid over this bitmap's own rows, so they go last.
+// The source may use the memory of this bitmap's own rows, so they are freed last.
 void TPXBitmap::AssignPXVisionImage(const TPXVisionImage& source) {
     TPXBitmap pixels;
     pixels.fMinFileSize = fMinFileSize;

@@ -5,7 +5,7 @@
 
 namespace pixolan {
 
-// The box cut so that its moved copy stays inside 0 .. size - 1.
+// Cuts the box so that its moved copy stays inside 0 to size - 1.
 static void CutAxis(int& first, int& last, int move, int size) {
     first = int(std::max<int64_t>(first, -int64_t(move)));
     last = int(std::min<int64_t>(last, int64_t(size) - 1 - move));

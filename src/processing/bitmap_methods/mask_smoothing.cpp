@@ -9,7 +9,7 @@ namespace pixolan {
 void TPXMask::ApplyFeathering(double radius) {
     if (fBitsPerPixel != 8 || IsEmpty())
         return;
-    Bits(); // which are made on first use
+    Bits(); // creates the bits on first use
     std::vector<uint8_t> soft = fBits;
     TPXBitmap view;
     view.EncapsulateMemory(soft.data(), fWidth, fHeight, px8g);

@@ -1,4 +1,4 @@
-// What a window shows of a large picture: enough to paint it there once more.
+// The part of a large picture that a window shows, with all that is needed to paint it again.
 #pragma once
 
 #include <memory>
@@ -11,10 +11,10 @@ namespace pixolan {
 struct TShownPart {
     TPXRectangle Place; // of the whole picture in the target
     TPXRectangle From;  // the pixels that a filter needs
-    TPXRectangle To;    // what they become in the target, and a little beyond its edges; may be empty
+    TPXRectangle To;    // where these go in the target, slightly beyond its edges; may be empty
     TResampleFilter Filter = rfNone;
 
-    // The same pixels, wherever they lie.
+    // Whether both parts have the same pixels, wherever they lie.
     bool HasPixelsOf(const TShownPart& other) const {
         const auto shape = [](const TShownPart& part) {
             return std::tuple(part.Place.width, part.Place.height, part.To.x - part.Place.x,
@@ -24,10 +24,10 @@ struct TShownPart {
     }
 };
 
-// Of a picture of this size that is stretched over `place`.
+// Returns the part of a picture of this size that is stretched over `place`.
 TShownPart ShownPart(TSize picture, TSize target, const TPXRectangle& place, TResampleFilter filter);
 
-// Painted there, they look as the picture does, which is px24RGB without settings for its tones.
+// Returns pixels that, painted there, look like the picture. The picture is px24RGB and has no tone settings.
 std::unique_ptr<TPXBitmap> PixelsShown(const TPXBitmap& picture, const TShownPart& part, bool enableAlpha);
 
 }

@@ -15,7 +15,7 @@ TRect PlaceOf(const std::pair<int, int>& corner, const TPXBitmap& tile) {
     return Bounds(corner.second, corner.first, tile.Width(), tile.Height());
 }
 
-// An opaque part is the same with an alpha channel and without.
+// An opaque part gets the same hash with and without an alpha channel.
 size_t HashOfPart(const TPXBitmap& image, const TRect& part) {
     const size_t hash = HashOfPixels(image, part);
     const TPXBitmap* alpha = image.AlphaChannelOpt();
@@ -47,7 +47,7 @@ void TImagePatch::Keep(const TPXBitmap& image, const TRect& area) {
                                   std::min(TileSize, image.Height() - top), image.PixelFormat());
             tile->SetAlphaLocation(image.AlphaLocation());
             image.CopyRectTo(*tile, left, top, 0, 0, tile->Width(), tile->Height(), true);
-            // The palette from before the change, which may give entries that it has freed other colours.
+            // Take the palette from before the change, which may have reused freed entries for other colours.
             if (firstTile)
                 firstTile->CopyPaletteTo(*tile);
             fTiles[{top, left}] = {std::move(tile), {}};

@@ -1,4 +1,4 @@
-// What the parts of an image were before they were changed.
+// Keeps parts of an image as they were before they were changed.
 #pragma once
 
 #include <functional>
@@ -10,27 +10,27 @@
 
 namespace pixolan {
 
-// Rectangles leave out their right and bottom, and lie in the image. It keeps its size and pixel format
-// meanwhile; its palette may get new entries, and it may get an alpha channel.
+// Rectangles lie in the image and exclude their right and bottom. The image keeps its size and pixel format
+// while it is changed, but may get new palette entries and an alpha channel.
 class TImagePatch {
 public:
     bool IsEmpty() const { return fTiles.empty(); }
-    // Before the area is changed. What is kept already stays as it is.
+    // Call this before the area is changed. Parts that are already kept stay as they are.
     void Keep(const TPXBitmap& image, const TRect& area);
-    // Gives the area its pixels back, bit for bit.
+    // Restores the pixels of the area exactly.
     void PutBack(TPXBitmap& image, const TRect& area) const;
-    // All of them, and the palette and the alpha channel too.
+    // Restores all parts, and also the palette and the alpha channel.
     void PutBackAll(TPXBitmap& image) const;
-    // Or has the change come to nothing?
+    // Whether the image differs from the kept parts at all.
     bool Differs(const TPXBitmap& image) const;
-    // The change is done: what lies there now is what the parts were changed to.
+    // Call this after the change. It notes what the parts were changed to.
     void Settle(const TPXBitmap& image);
-    // Is it still the image that the parts are of, and has nobody else changed them since? Else they would
-    // lie in it like patches.
+    // Whether this is still the image of the parts, and nobody else has changed them since. Otherwise they
+    // would look like patches in it.
     bool Fits(const TPXBitmap& image) const;
-    // The same parts as they are now; nullptr when it is another image.
+    // Returns the same parts as they are now, or nullptr if they don't fit the image.
     std::shared_ptr<TImagePatch> PresentIn(const TPXBitmap& image) const;
-    // Calls `work` with each piece that is kept of the area, and where that lies in the image.
+    // Calls `work` with each kept piece that touches the area, and with the piece's place in the image.
     void ForEachPiece(const TRect& area,
                       const std::function<void(const TPXBitmap&, const TRect&)>& work) const;
 
@@ -38,7 +38,7 @@ private:
     static constexpr int TileSize = 128;
     struct TTile {
         std::unique_ptr<TPXBitmap> Before;
-        std::optional<size_t> After; // a hash; none while it may still be changed
+        std::optional<size_t> After; // a hash; empty while the part may still change
     };
     std::map<std::pair<int, int>, TTile> fTiles; // by their top and left
     TSize fImageSize;

@@ -1,5 +1,5 @@
-// The numbers by which undo entries name their operation. They are stored and shown by callers: never change
-// one.
+// The numbers that identify operations in undo entries. Callers store and show them, so they must never
+// change.
 #pragma once
 
 namespace pixolan {

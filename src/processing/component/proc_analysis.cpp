@@ -20,7 +20,7 @@
 
 namespace pixolan {
 
-// What is printed on a page: where it is transparent, that is white paper.
+// Returns the page as it looks on paper: transparent parts become white.
 static std::shared_ptr<const TPXBitmap> OnPaper(const TPXBitmap& page) {
     if (!IsTranslucent(page))
         return {std::shared_ptr<void>(), &page}; // borrowed
@@ -189,7 +189,8 @@ double TPixolanProc::CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mo
 
 // ---- Scanned pages ----
 
-// `Rotate` turns a fax as it is on paper, where its lines are steeper than in its pixels.
+// Converts an angle from pixels to paper: `Rotate` turns a fax as it is on paper, where its lines are
+// steeper.
 static double StretchedAngle(double angle, double pixelHeight) {
     if (pixelHeight == 1)
         return angle;
@@ -235,7 +236,7 @@ static std::vector<TRect> FindObjects(TPixolanProc& proc, const TObjectSearch& s
     auto analysis = proc.BeginImageAnalysis({});
     if (!analysis)
         return {};
-    // The same objects are found in a grey scan and in its copy in colours.
+    // A grey scan must give the same objects as its copy in colours.
     auto page = OnPaper(analysis.Bitmap());
     if (page->PixelFormat() != px24RGB && (search.Background || page->PixelFormat() != px1g))
         page = CopyTo24Bit(*page);

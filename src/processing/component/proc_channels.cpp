@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// False when the format is refused.
+// Returns false if the pixel format is refused.
 bool Split(TPixolanProc& proc, TColorModel model, std::array<TPXBitmap*, 4> targets) {
     auto analysis = proc.BeginWholeImageAnalysis({px24RGB});
     if (!analysis)
@@ -71,7 +71,7 @@ void TPixolanProc::SetFromRGBChannels(const TPXBitmap& red, const TPXBitmap& gre
                       [&](TPXBitmap& bitmap) { JoinChannels(red, green, blue, bitmap, OnPercent()); });
 }
 
-// ---- Order and place ----
+// ---- Order and place of channels ----
 
 void TPixolanProc::DisposeChannels(const QString& order) {
     Process({px24RGB, px48RGB}, PXMsg_ReorderColorChannels, pxopDisposeChannels,
@@ -86,7 +86,7 @@ void TPixolanProc::ShiftChannel(int offsetX, int offsetY, TPXChannel channel, in
     });
 }
 
-// ---- Colours for others ----
+// ---- Replacing colours ----
 
 void TPixolanProc::CastColorRange(TRGB beginColor, TRGB endColor, TRGB castColor) {
     Process({px24RGB}, PXMsg_CastColorRange, pxopCastColorRange, [&](TPXBitmap& bitmap, const TRect& region) {
@@ -122,7 +122,7 @@ int TPixolanProc::MatchHSVRange(int hueBegin, int hueEnd, int satBegin, int satE
 void TPixolanProc::MapGrayToColor(std::span<const TRGB> map) {
     if (map.empty())
         return;
-    // It may be the palette of the image, which the conversion takes away.
+    // `map` may be the palette of the image, which the conversion removes.
     const std::vector<TRGB> colors(map.begin(), map.end());
     Process({px24RGB}, PXMsg_MapGrayToColor, pxopMapGrayToColor,
             [&](TPXBitmap& bitmap, const TRect& region) { MapGrayToColorBitmap(bitmap, region, colors); });

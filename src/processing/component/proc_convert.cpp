@@ -62,7 +62,7 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
                                    bool checkOnly, int code) {
     constexpr TPXPixelFormats allowed{px1g, px8p, px8g, px16g, px24RGB, pxCMYK, px48RGB};
     CheckActiveLayerBitmap();
-    // A view lets go of its TBitmap; a caller's own stays, and has no room for these.
+    // A view can give up its TBitmap. A caller's TBitmap stays attached and can't hold these formats.
     const bool outgrowsBitmap = !fView && fPXBitmap->EncapsulatedFromTBitmap() &&
                                 (format == px16g || format == pxCMYK || format == px48RGB);
     const bool possible = AcceptsFormat(allowed) && format != pxNull && format != px32f &&
@@ -76,7 +76,7 @@ bool TPixolanProc::ConvertToFormat(TPXPixelFormat format, std::span<const TRGB> 
     ConvertWithPalette(*fPXBitmap, converted, format, palette, dither, OnPercent());
     CheckLegacyBitmap(format);
     CurrentBitmap()->AssignImage(std::as_const(converted));
-    fPXBitmap->SetBlackValue(0); // what its window showed is in the pixels now
+    fPXBitmap->SetBlackValue(0); // the pixels now look as they did through the window
     fPXBitmap->SetWhiteValue(0);
     operation.Commit();
     return true;

@@ -18,7 +18,8 @@
 
 namespace pixolan {
 
-// For work that looks at what lies around the selection.
+// Runs `work` on the whole image and takes over only the masked part. This is for effects that need the
+// pixels around the selection, too.
 static void ChangeThroughMask(TPXBitmap& bitmap, const TPXMask* mask,
                               const std::function<void(TPXBitmap&)>& work) {
     if (!mask || mask->IsEmpty())
@@ -152,7 +153,7 @@ void TPixolanProc::Random(double mean, double standardDeviation) {
 
 // ---- Shadows ----
 
-// Both take the whole image, whatever is selected.
+// Both shadows take the whole image, whatever is selected.
 
 void TPixolanProc::AddSoftShadow(double radius, int offsetX, int offsetY, bool adaptSize, TColor color,
                                  int intensity, int alphaThreshold) {

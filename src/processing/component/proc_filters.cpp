@@ -64,7 +64,7 @@ void TPixolanProc::MotionBlur(double angle, int radius, int sigma) {
     });
 }
 
-// ---- Windows that are ranked or measured ----
+// ---- Filters of the pixels in a window ----
 
 void TPixolanProc::MedianFilter(int windowX, int windowY, int brightness, int contrast, int multiplier,
                                 int threshold, TPXMedFilType kind) {
@@ -119,7 +119,7 @@ void TPixolanProc::SymmetricNearestNeighbour(int radius) {
     });
 }
 
-// The whole image, whatever is selected.
+// Takes the whole image, whatever is selected.
 void TPixolanProc::Deinterlace(TPXDeinterlaceMode mode) {
     CheckActiveLayerBitmap();
     if (mode == pxdIntelliMerge && !LooksInterlaced(*fPXBitmap))
@@ -130,7 +130,7 @@ void TPixolanProc::Deinterlace(TPXDeinterlaceMode mode) {
 
 // ---- Noise ----
 
-// The colours 0 and 1 are the black and the white of 1-bit images, any other stands for specks of all
+// A `noiseColor` of 0 or 1 stands for black or white in a 1-bit image, any other value for specks of all
 // colours.
 void TPixolanProc::RemoveIsolatedPixels(int noiseColor, int pixelsCount, bool checkDiagonals) {
     if (pixelsCount == 0)

@@ -23,25 +23,25 @@ namespace pixolan {
 
 namespace {
 
-// "Rotate -90°" for a turn to the left: people count clockwise.
+// Returns a caption such as "Rotate -90°" for a turn to the left, as people count clockwise.
 QString TurnCaption(TMsgLanguageWords word, double angle) {
     return LookupMsgWord(word) + FormatText(QStringLiteral(" %d%s"), int(NegateAngleDeg(angle)), QChar(176));
 }
 
-// What was selected lies elsewhere now, or is no more.
+// Deselects, as the selected part has moved or is gone.
 void EndSelection(TPXProcessedView* view) {
     if (view && view->Selected())
         view->Deselect();
 }
 
-// Returns how many times as wide and as high the picture is then.
+// Returns the factors by which the picture has become wider and higher.
 TDPoint MakePixelsSquare(TPXProcessedView& view, const TPXBitmap& picture) {
     const TDPoint before(picture.Width(), picture.Height());
     view.MakePixelsSquare();
     return {picture.Width() / before.X, picture.Height() / before.Y};
 }
 
-// Its outermost pixels, when the point `about` stays where it is.
+// Scales a rectangle, which includes its right and bottom. The point `about` stays where it is.
 TRect Stretched(const TRect& pixels, TDPoint by, TDPoint about) {
     const auto across = [&](double edge) { return RoundCoordinate(about.X + (edge - about.X) * by.X); };
     const auto down = [&](double edge) { return RoundCoordinate(about.Y + (edge - about.Y) * by.Y); };
@@ -134,7 +134,7 @@ void TPixolanProc::Crop(const TRect& rect, double rotation, TPXAntialiasMode mod
             const TControlScope silence = view.HeldNotices();
             const int quarters = QuarterTurnsOf(rotation);
             const double height = view.PixelHeight();
-            if (quarters % 2 == 1 && height != 1) // a fax keeps its pixels when it lies across
+            if (quarters % 2 == 1 && height != 1) // a fax keeps its pixels in a quarter turn
                 frame = Stretched(rect, {1 / height, height},
                                   {(rect.Left + rect.Right + 1.0) / 2, (rect.Top + rect.Bottom + 1.0) / 2});
             else if (quarters % 2 != 0)
@@ -157,14 +157,14 @@ void TPixolanProc::Crop(std::span<const TDPoint> quadrilateral) {
             for (TDPoint& corner : corners)
                 corner = {corner.X * growth.X, corner.Y * growth.Y};
             const TSize size = CalcStraightenedSize(*fPXBitmap, corners).value_or(TSize{});
-            TDPoint first(-size.Width / 2.0, -size.Height / 2.0); // its middle stays where it is
+            TDPoint first(-size.Width / 2.0, -size.Height / 2.0); // the centre stays where it is
             for (const TDPoint& corner : corners)
                 first = {first.X + corner.X / 4, first.Y + corner.Y / 4};
             view.FramePicture(first, 0, change);
         });
 }
 
-// The image becomes the mask's box, transparent where the mask is, or merged over the fill colour.
+// Crops the image to the mask's box. What the mask leaves out becomes transparent, or gets the fill colour.
 void TPixolanProc::CropToMask(const TPXMask& mask, TColor fillColor, bool withAlpha) {
     const double background = BackgroundSample(*fPXBitmap, Background());
     TPXBitmap cut(*fPXBitmap, mask.Box());
@@ -245,7 +245,7 @@ TRect TPixolanProc::AutoCrop(int tolerance, TColor background, bool doCrop, bool
         return {};
     if (background != clNone)
         return AutoCrop(tolerance, ColorToTRGB(background), doCrop, innerCrop, threshold);
-    // A transparent border has no colour that could be looked for in the rest.
+    // A transparent border has no visible colour to look for, so it is found by its alpha.
     const TRect whole{0, 0, fPXBitmap->Width() - 1, fPXBitmap->Height() - 1};
     const TRect content = GetAlphaBoundingRect(*fPXBitmap, 0);
     if (content == whole || content.Right < 0)

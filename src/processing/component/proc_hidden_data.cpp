@@ -8,7 +8,7 @@ namespace pixolan {
 
 // ---- Hidden data ----
 
-// False when the format is refused or `size` bytes don't fit.
+// Returns false if the pixel format is refused or `size` bytes don't fit.
 bool TPixolanProc::ChangeHiddenData(qsizetype size, const std::function<void(TPXBitmap&)>& change) {
     CheckActiveLayerBitmap();
     if (size > CalcHiddenDataSpace({fPXBitmap->Width(), fPXBitmap->Height()}))

@@ -109,7 +109,7 @@ void TPixolanProc::AutoImageEnhance1(int subsampledSize, int slope, int cut, int
         return;
     ProcessLevels({px24RGB}, PXMsg_AutoEnhance, pxopAutoImageEnhance1, [&](TPXBitmap& bitmap, const TRect&) {
         if (bitmap.PixelFormat() == px48RGB) {
-            if (subsampledSize > 1) // else there is nothing to compare, and all stays as it is
+            if (subsampledSize > 1) // else there is nothing to compare, and the colours stay
                 AdjustGainOffsetBitmap(bitmap);
             bitmap.SetPixelFormat(px24RGB);
         }

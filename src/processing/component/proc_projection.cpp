@@ -9,7 +9,7 @@ namespace pixolan {
 static TPXQuadCoords DrawCard(TPixolanProc& proc, const TPXBitmap& source, const TProjectedCard& card,
                               const TDrawnAlpha& alpha) {
     const TPXQuadCoords corners = CalcProjectedCorners(card);
-    if (!EnclosesArea(corners)) // seen from its edge
+    if (!EnclosesArea(corners)) // the card is seen from its edge
         return corners;
     const bool drawn =
         proc.Process({px24RGB}, PXMsg_ProjectDraw, pxopProjectDraw, [&](TPXBitmap& bitmap, const TRect&) {

@@ -21,7 +21,7 @@ TPixolanProc::TOperation::TOperation(TOperation&& other) noexcept
 TPixolanProc::TOperation::~TOperation() {
     if (!fProc || fProcLife.expired())
         return;
-    if (IsAbandoned(fProc->fPXBitmap)) // there is nothing to bring back
+    if (IsAbandoned(fProc->fPXBitmap)) // the image is gone, and there is nothing to restore
         fChange = {};
     const TPXUse image = Keep(fProc->fPXBitmap);
     fProcUse.reset();
@@ -43,10 +43,10 @@ void TPixolanProc::TOperation::Commit() {
         throw EControlDestroyed();
     if (fCopy && !fAnalysis)
         fProc->PutBack(*fCopy, *fMask);
-    fChange.Commit(); // the change is made, whatever its listeners raise
+    fChange.Commit(); // exceptions of listeners don't undo the change any more
     fBitmap = nullptr;
     fCopy.reset();
-    // The handlers that hear of the end may load and work again.
+    // The handlers that are notified of the end may load a picture or start an operation.
     const TPXUse image = Keep(fProc->fPXBitmap);
     fImageUse.reset();
     fProcUse.reset();
@@ -54,7 +54,7 @@ void TPixolanProc::TOperation::Commit() {
         if (!fAnalysis)
             fProc->TellEdited();
     } catch (const EControlDestroyed&) {
-        // The view has gone, but not the component that was at work.
+        // The view was destroyed, but the component may still exist.
         if (fProcLife.expired())
             throw;
     }
@@ -64,8 +64,8 @@ void TPixolanProc::TOperation::Commit() {
 
 TPixolanProc::TCaption::TCaption(TMsgLanguageWords word) : Text(LookupMsgWord(word)) {}
 
-// In a handler of an operation that has the component or its image. Only measuring gets that far, and nobody
-// hears of it: it is that operation whose progress and end the handlers wait for.
+// Whether this is called in a handler of an operation that uses the component or its image. Only measuring is
+// allowed there. It reports nothing, as the handlers expect the progress and the end of that operation.
 static bool IsBesideWork(const TPixolanProc* proc, const TPXBitmap* image) {
     return IsRefused(proc) || IsRefused(image);
 }
@@ -97,7 +97,7 @@ void TPixolanProc::NarrowToSelection(TOperation& operation, TExtract extract) {
 
 // ---- Changing ----
 
-// The snapshot is taken when the format is known to be accepted, and before the image is converted to it.
+// The snapshot is taken after the pixel format was accepted, and before the image is converted.
 TPixolanProc::TOperation TPixolanProc::BeginWholeImageProcessing(TPXPixelFormats allowed,
                                                                  const TCaption& caption, int operation,
                                                                  TPXTask task, TPXUndoSource source) {
@@ -136,7 +136,7 @@ bool TPixolanProc::ProcessLevels(TPXPixelFormats allowed, const TCaption& captio
                                  const std::function<void(TPXBitmap&, const TRect&)>& work) {
     CheckFree(this);
     CheckActiveLayerBitmap();
-    // Measured values that are seen through a window are spread by that.
+    // If measured values are shown through a window, the window spreads them.
     const bool hasWindow = fPXBitmap->BlackValue() != fPXBitmap->WhiteValue();
     const TPXPixelFormat format = fPXBitmap->PixelFormat();
     const bool isDeep = fAutoConvertFormat && (format == px48RGB || (format == px16g && !hasWindow));
@@ -183,11 +183,11 @@ bool TPixolanProc::ProcessAmongLayers(const TCaption& caption, int operation,
                                       const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
                                       TPXTask task) {
     if (fView)
-        fView->EndEditing(); // a text that is being typed keeps to the box it began with
+        fView->EndEditing(); // text that is being typed stays in its old box
     CheckActiveLayerBitmap();
     if (!fView || !fView->LiesAmongLayers())
         return ProcessWholeImage({}, caption, operation, work, task);
-    // Whoever hears of the change finds all layers in their places.
+    // All layers are in place before listeners are notified of the change.
     const auto change = [&](TPXBitmap& bitmap) {
         const auto workOnIt = [&] { work(bitmap); };
         fView ? place(*fView, workOnIt) : workOnIt();
@@ -273,24 +273,24 @@ void TPixolanProc::SetProgressTask(TPXTask task) {
         fView->SetProgressTask(task);
 }
 
-// The view's current layer may have changed while an operation held on to its image.
+// Catches up with a change of the view's current layer during an operation.
 void TPixolanProc::FollowView() {
     if (!fView || !IsFree(this) || !std::exchange(fHasMissedChange, false))
         return;
     try {
         fPXBitmap = fView->GetPXBitmap();
     } catch (const std::exception&) {
-        fPXBitmap = nullptr; // looked for again by the next operation
+        fPXBitmap = nullptr; // the next operation looks for it again
     }
 }
 
-// A handler that removes the layer which is being worked on, or destroys the view, ends the operation.
+// Ends the operation if a handler has removed the layer that is being changed, or destroyed the view.
 void TPixolanProc::ReportProgress(int percent) {
     const TPXBitmap* image = fPXBitmap;
     const bool hadView = fView != nullptr;
     Fire(OnProgress, this, percent);
     if (hadView && !fView)
-        throw EControlDestroyed(); // the user has closed its window: no error
+        throw EControlDestroyed(); // the user has closed the window, which is no error
     if (IsAbandoned(image))
         throw EPXException("Bitmap is not valid");
 }

@@ -57,7 +57,7 @@ void TPixolanProc::ImageResize(int newWidth, int newHeight, TPXHAlign horizAlign
             if (background == pxBackgroundColor)
                 background = Background();
             if (isEmpty) {
-                // A new canvas: what the empty image held doesn't show on it.
+                // An empty image gives way to a new canvas, so its own pixel doesn't show.
                 TPXPixelFormat format = bitmap.PixelFormat() == pxNull ? px24RGB : bitmap.PixelFormat();
                 AllocateBitmap(bitmap, newWidth, newHeight, format, background, fillAlpha);
             } else {

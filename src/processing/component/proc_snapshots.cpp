@@ -1,4 +1,4 @@
-// TPixolanProc: what undo steps keep, and how that and the present state change places.
+// TPixolanProc: what undo steps keep, and how it is exchanged with the present state.
 
 #include <QScopedValueRollback>
 
@@ -11,7 +11,8 @@ namespace pixolan {
 
 // ---- Keeping ----
 
-// Where the settings want it, else in the other place; nullptr when neither has room.
+// Copies the bitmap to the place that the settings ask for, or to the other one if there is no room. Returns
+// nullptr if neither has room.
 std::unique_ptr<TPXBitmap> TPixolanProc::CopyForUndo(const TPXBitmap& bitmap) const {
     for (TPXLocation location : {fUndoLocation, fUndoLocation == pxFile ? pxMemory : pxFile}) {
         try {
@@ -21,13 +22,14 @@ std::unique_ptr<TPXBitmap> TPixolanProc::CopyForUndo(const TPXBitmap& bitmap) co
             if (copy->IsSize(bitmap.Width(), bitmap.Height(), bitmap.PixelFormat()))
                 return copy;
         } catch (const std::exception&) {
-            // No room here.
+            // There is no room in this place.
         }
     }
     return nullptr;
 }
 
-// The same for what the view writes of its selection or layers.
+// Returns what the view writes of its selection or layers, in a file or in memory. Returns nullptr if neither
+// has room.
 std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const {
     const bool prefersFile = fUndoLocation == pxFile && source == pxuObjectsAndLayers;
     for (const bool isFile : {prefersFile, !prefersFile}) {
@@ -48,21 +50,21 @@ std::unique_ptr<TStream> TPixolanProc::StreamForUndo(TPXUndoSource source) const
                 fView->SaveLayerRecords(*stream);
             return stream;
         } catch (const std::exception&) {
-            // No room here.
+            // There is no room in this place.
         }
     }
     return nullptr;
 }
 
-// Empty where there is no room for it.
+// Returns an empty array if there is no room.
 static QByteArray SelectedIn(TPXProcessedView* view) try {
     return view ? view->SaveSelected() : QByteArray();
 } catch (const std::exception&) {
     return {};
 }
 
-// Nothing where there is nothing to keep, and an entry without a state where there is no room for one.
-// `bitmap`: the image to keep in place of the present one. `parts`: those to keep in place of all of it.
+// Returns nothing if there is nothing to keep, and an entry without a state if there is no room for it.
+// `bitmap` is kept in place of the present image, and `parts` in place of the whole image.
 std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const TPXBitmap* bitmap,
                                                        std::shared_ptr<TImagePatch> parts) {
     TPXUndoEntry entry;
@@ -70,7 +72,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
         if (!parts && (info.Source == pxuImage || info.Source == pxuFullLayer)) {
             if (!bitmap)
                 bitmap = BitmapOf(info);
-            // A text has no image to be kept.
+            // A text layer has no image.
             if (!bitmap && info.Source == pxuImage)
                 return {};
             entry.Bitmap = bitmap ? CopyForUndo(*bitmap) : nullptr;
@@ -85,7 +87,7 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
             entry.Stream = StreamForUndo(info.Source);
             if (!entry.Stream)
                 return TPXUndoEntry();
-            // A view that can't save this kind has nothing to bring back later.
+            // The view can't save this kind of state.
             if (entry.Stream->Size() == 0)
                 return {};
         }
@@ -97,15 +99,15 @@ std::optional<TPXUndoEntry> TPixolanProc::TakeSnapshot(TPXUndoInfo info, const T
     return entry;
 }
 
-// For an operation that nobody can undo, but that may end early.
+// Keeps the state outside the undo lists, for an operation that can't be undone but may end early.
 TPXUndoStep TPixolanProc::KeepBeside(TPXUndoInfo info) {
     const QScopedValueRollback location(fUndoLocation, pxMemory);
-    info.Id = fLastUndoId; // no step of its own
+    info.Id = fLastUndoId; // this is no new step
     std::optional<TPXUndoEntry> entry = TakeSnapshot(info);
     return entry && entry->HasState() ? std::make_shared<TPXUndoEntry>(std::move(*entry)) : nullptr;
 }
 
-// The present state of what the entry holds.
+// Returns the present state of what the entry holds.
 TPXUndoEntry TPixolanProc::PresentOf(const TPXUndoEntry& entry) {
     const TPXBitmap* image = entry.Parts ? BitmapOf(entry.Info) : nullptr;
     return TakeSnapshot(entry.Info, nullptr, image ? entry.Parts->PresentIn(*image) : nullptr)
@@ -134,13 +136,13 @@ void TPixolanProc::MakeLastStepWhole(const TPXBitmap& image) {
     }
 }
 
-// ---- Bringing back: nobody hears of it here ----
+// ---- Restoring, without notifying anybody ----
 
 TPXBitmap* TPixolanProc::BitmapOf(const TPXUndoInfo& info) const {
     return fView && !info.Layer.isNull() ? fView->LayerBitmap(info.Layer) : fPXBitmap;
 }
 
-// Somebody has taken it away without a step that would bring it back.
+// Whether the layer was removed without a step that would bring it back.
 bool TPixolanProc::LostItsLayer(const TPXUndoInfo& info) const {
     return info.Source == pxuImage && !info.Layer.isNull() && !(fView && fView->HasLayer(info.Layer));
 }
@@ -157,7 +159,7 @@ bool TPixolanProc::RestoreImage(const TPXUndoEntry& entry) {
     return true;
 }
 
-// False when the state can't come back. The entry still has it, and all is as it was.
+// Returns false if the state can't be restored. The entry then still has it, and nothing has changed.
 bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
     const TPXUndoSource source = entry.Info.Source;
     try {
@@ -182,15 +184,15 @@ bool TPixolanProc::Restore(const TPXUndoEntry& entry) {
     return true;
 }
 
-// The entry's state comes back, and the present one takes its place: none where there was no room for it.
-// False when nothing has changed.
+// Restores the entry's state and puts the present one in its place, or none if there was no room to keep it.
+// Returns false if nothing has changed.
 bool TPixolanProc::Exchange(TPXUndoEntry& entry, TPXUndoEntry present) {
     const bool hasRoom = present.HasState() || !entry.Bitmap;
     if (hasRoom && Restore(entry)) {
         KeepInstead(entry, std::move(present));
         return true;
     }
-    // The layers may have had room, but not the image of one.
+    // Restore may have loaded the layers' properties before it failed at the image.
     if (entry.Bitmap)
         LoadRecordsAgain(present.Stream.get());
     return ChangePlaces(entry);
@@ -203,10 +205,10 @@ void TPixolanProc::KeepInstead(TPXUndoEntry& entry, TPXUndoEntry present) const 
     entry = std::move(present);
 }
 
-// Needs no room: the picture and the kept one change places.
+// Exchanges the picture with the kept one, which needs no room.
 bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     TPXBitmap* picture = entry.Bitmap ? BitmapOf(entry.Info) : nullptr;
-    if (!picture || IsRefused(picture)) // an outer operation has it
+    if (!picture || IsRefused(picture)) // an outer operation uses it
         return false;
     QByteArray selected = SelectedIn(fView.get());
     std::unique_ptr<TStream> records = entry.Stream ? StreamForUndo(entry.Info.Source) : nullptr;
@@ -219,7 +221,7 @@ bool TPixolanProc::ChangePlaces(TPXUndoEntry& entry) {
     return true;
 }
 
-// Two that the picture is back without, where there is no room for them.
+// This function and SelectAgain ignore errors: if there is no room, only the picture is restored.
 void TPixolanProc::LoadRecordsAgain(TStream* records) try {
     if (!records)
         return;

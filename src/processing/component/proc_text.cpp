@@ -35,14 +35,16 @@ int SaturatedSum(int64_t a, int64_t b) {
     return int(std::clamp<int64_t>(a + b, INT32_MIN, INT32_MAX));
 }
 
-// The image's own canvas would move its pixels, and convert the formats that it can't draw on.
+// A canvas for measuring. The image's own one would move its pixels, and convert formats that it can't draw
+// on.
 struct TMeasuringCanvas {
     TBitmap Bitmap{1, 1, pf24bit};
     TPXCanvas Canvas{Bitmap.Canvas()};
 };
 
-// What is drawn reaches the image when the canvas goes; nullptr when the region lies outside. Formats with
-// more than the canvas can hold get only the text laid over them, and keep the other pixels as they are.
+// Returns a canvas whose drawing reaches the image when it is destroyed, or nullptr if the region lies
+// outside the image. Formats that hold more than a canvas can get only the text laid over them; their other
+// pixels stay unchanged.
 std::unique_ptr<TPXCanvas> CanvasOver(TPXBitmap& image, const TRect& region, bool antiAlias) {
     const TRect area = ClipToBitmap(region, image);
     if (area.IsEmpty())
@@ -82,13 +84,13 @@ TRect TPixolanProc::PaintText(TPoint position, TSize box, const QString& text, c
     ProcessWholeImage({}, PXMsg_InsertText, pxopTextOut, [&](TPXBitmap& image) {
         bounds = boundsIn(image);
         const int x = bounds.Left, y = bounds.Top, width = image.Width(), height = image.Height();
-        // Never smaller: a text that begins left of the image or above it cuts nothing off.
+        // The image never shrinks, even if the text begins left of it or above it.
         if (autoEnlarge && (bounds.Right > width || bounds.Bottom > height))
             image.Resize(std::max(width, SaturatedSum(std::max(width, size.Width), x)),
                          std::max(height, SaturatedSum(std::max(height, size.Height), y)), Background(),
                          image.HasAlphaChannel() && !image.IsEmpty() ? image.Alpha(0, 0) : 255);
         const bool hasBox = box.Width != 0 || box.Height != 0;
-        // Slanted letters reach beyond what is measured; a box may wrap the text into any height.
+        // Slanted letters reach beyond the measured size, and a box may wrap the text to any height.
         const TRect reach = hasBox ? TRect{x, y, INT32_MAX, INT32_MAX}
                                    : TRect{x, y, SaturatedSum(bounds.Right, upright.Height),
                                            SaturatedSum(bounds.Bottom, upright.Height)};

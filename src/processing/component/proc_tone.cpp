@@ -42,7 +42,7 @@ void GammaCorrect48(TPXBitmap& bitmap, double exponent, TPXChannels channels,
     }
 }
 
-// What is added to each level: nothing outside the limits, the whole change in their middle.
+// Returns what is added to each level: nothing outside the limits, and the whole change in their middle.
 std::array<int, 256> TriangleOffsets(int lowLimit, int highLimit, int change, std::array<int, 256>& levels) {
     std::array<int, 256> offsets{};
     const int middle = (highLimit - lowLimit) / 2 + lowLimit;
@@ -61,7 +61,7 @@ std::array<int, 256> TriangleOffsets(int lowLimit, int highLimit, int change, st
 void TPixolanProc::Contrast(double change) {
     ProcessLevels({px24RGB, px32RGB}, PXMsg_Contrast, pxopContrast,
                   [&](TPXBitmap& bitmap, const TRect& region) {
-                      // The means of the whole image, so that a selection fits into what surrounds it.
+                      // Use the means of the whole image, so that a selection fits its surroundings.
                       const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
                       AdjustContrastBitmap(bitmap, region, {averages.Red, averages.Green, averages.Blue},
                                            change, OnPercent());

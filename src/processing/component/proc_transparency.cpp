@@ -26,7 +26,7 @@ void TPixolanProc::SetTransparentColorsAround(TRGB color, int tolerance, int alp
     SetTransparentColors(OffsetTRGB(color, -tolerance), OffsetTRGB(color, tolerance), alpha);
 }
 
-// The pixel is counted from the corner of the selection; -1 for both looks for the backdrop.
+// The pixel is relative to the corner of the selection. If both coordinates are -1, the backdrop is detected.
 void TPixolanProc::RemoveChromaKey(int keyPixelX, int keyPixelY, double tolerance, int saturation,
                                    int featherEdges, int hueReduction, bool removeNoise) {
     const TSize box = WorkingSize();
@@ -59,7 +59,7 @@ TRGB TPixolanProc::GuessChromaKeyColor() {
     return GuessChromaKeyColor(tolerance);
 }
 
-// The colour of the selection, if there is one.
+// Returns the mean colour of the selection, if there is one.
 TRGB TPixolanProc::GuessChromaKeyColor(double& tolerance) {
     constexpr int samples = 225;
     tolerance = 210;

@@ -16,7 +16,7 @@ std::unique_ptr<TPXBitmap> CopyOfBox(const TPXBitmap& image, const TRect& box) {
 }
 
 std::unique_ptr<TPXBitmap> TakeOutBox(TPXBitmap& image, const TRect& box) {
-    // A mask carries the fourth byte over only where it has one bit a pixel.
+    // Copying through a mask keeps the alpha in the fourth byte only if the mask has 1 bit per pixel.
     image.SetAlphaLocation(iaAlphaChannel);
     return CopyOfBox(image, box);
 }

@@ -28,9 +28,9 @@ std::unique_ptr<TPXBitmap> NewBilevel(const TPXBitmap& source) {
     return NewBitmap(source.Width(), source.Height(), px1g);
 }
 
-// The greys from a level on, against those below; zeros when all are on one side.
+// Compares the greys from a level on with those below. All values are 0 if one side has no pixels.
 struct TParting {
-    double Contrast = 0; // of the means
+    double Contrast = 0; // between the means of both sides
     double Variance = 0; // between both sides
 };
 
@@ -46,7 +46,8 @@ TParting PartedAt(int level, const std::array<uint32_t, 256>& histogram) {
     return {contrast, count[0] * count[1] * contrast * contrast};
 }
 
-// The level with the greatest variance between both sides; the middle one of a gap.
+// Returns the level with the greatest variance between both sides. In a gap of the histogram, this is the
+// middle.
 int PartingLevel(const std::array<uint32_t, 256>& histogram) {
     int first = 0, last = 0;
     double most = 0;
@@ -60,9 +61,9 @@ int PartingLevel(const std::array<uint32_t, 256>& histogram) {
     return (first + last) / 2;
 }
 
-// Nearer to the paper than to the ink, so that what is printed faintly stays: thin lines, and small print in
-// grey. `parting` lies between both. The paper is the first grey from there towards the mean that much of the
-// page has.
+// Returns a level that is nearer to the paper than to the ink, so that faint print stays: thin lines, and
+// small print in grey. `parting` lies between both. The paper is the first grey from there towards the mean
+// that a good part of the page has.
 int LevelBesidePaper(int parting, int mean, const std::array<uint32_t, 256>& histogram) {
     const uint32_t much = *std::ranges::max_element(histogram) / 100;
     const int step = parting < mean ? 1 : -1;
@@ -72,8 +73,9 @@ int LevelBesidePaper(int parting, int mean, const std::array<uint32_t, 256>& his
     return paper + (parting - paper) / 4 + (step < 0);
 }
 
-// At least 1: black is what lies below, and an all-black image stays black. The mean of a scanned letter is
-// the grey of its paper, part of which would become black: there what parts the ink from it counts.
+// Returns at least 1: black is what lies below, and an all-black image stays black. The mean of a scanned
+// letter is the grey of its paper, part of which would become black. So the level between ink and paper is
+// used there.
 int MeanThreshold(const TPXBitmap& bitmap) {
     constexpr double ClearlyBetter = 1.25, OfBlankPaper = 16;
     constexpr int Paper = 192;
@@ -91,8 +93,8 @@ int MeanThreshold(const TPXBitmap& bitmap) {
     return best > ClearlyBetter * contrast ? LevelBesidePaper(level, mean, histogram) : mean;
 }
 
-// The level that splits the histogram into the two parts with the most information. An image of two levels
-// has none.
+// Returns the level that splits the histogram into the two parts with the most information. For an image of
+// two levels, this is ThresholdMeanGray.
 int EntropyThreshold(const TPXBitmap& bitmap) {
     std::array<uint32_t, 256> histogram = CalcLuminanceHistogram(bitmap);
     double pixels = double(bitmap.Width()) * bitmap.Height();
@@ -102,7 +104,7 @@ int EntropyThreshold(const TPXBitmap& bitmap) {
     double total = 0;
     for (uint32_t count : histogram)
         total += information(count);
-    // Two levels score 0, but for what rounding leaves.
+    // Two levels score 0, apart from rounding errors.
     double below = 0, counted = 0, best = 1e-9;
     int threshold = ThresholdMeanGray;
     for (int level = 1; level < 256; ++level) {
@@ -204,7 +206,7 @@ void FloydSteinbergTo1Bit(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
     int width = bitmap.Width();
     TGrayRows grays(bitmap);
     TPercentReporter report(onPercent);
-    // A column more on each side takes the errors that leave the row.
+    // One more column on each side takes the errors that leave the row.
     std::vector<double> current(size_t(width) + 2), next(size_t(width) + 2);
     for (int y = 0, step = 1; y < bitmap.Height(); ++y, step = -step) {
         const uint8_t* gray = grays[y];

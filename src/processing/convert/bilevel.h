@@ -12,33 +12,33 @@ namespace pixolan {
 class TPXBitmap;
 class TPXMask;
 
-// The statistic of a window that a pixel is compared with.
+// The statistic of a window with which a pixel is compared.
 enum TPXThreshMode : uint8_t { pxtMean, pxtMedian, pxtMeanMinMax };
 
-// Thresholds that are worked out from the image.
-constexpr int ThresholdMeanGray = -1; // of a page that is nearly all paper, what parts the ink from that
+// Thresholds that are calculated from the image.
+constexpr int ThresholdMeanGray = -1; // or the level between ink and paper of a scanned page
 constexpr int ThresholdMaximumEntropy = -2;
 
-// 8 x 8 ordered matrix, in place. px24RGB only, others stay as they are.
+// Uses an 8 x 8 ordered matrix, in place. Only px24RGB bitmaps are changed.
 void DitherToBWOrdered(TPXBitmap& bitmap, const TPercentEvent& onPercent = {});
 
-// Greys below the threshold become black. Returns the threshold that was used; -1 for an image that was px1g
+// Greys below the threshold become black. Returns the threshold that was used, or -1 if the image was px1g
 // already.
 int ConvertToBilevelThreshold(TPXBitmap& bitmap, int threshold, const TPercentEvent& onPercent = {});
 
-// The same from any pixel format into a px1g bitmap of the source's size.
+// Does the same from any pixel format to a px1g bitmap of the source's size.
 int ThresholdToBilevel(const TPXBitmap& source, TPXBitmap& target, int threshold,
                        const TPercentEvent& onPercent = {});
 
-// Greys of a region, which leaves out its right and bottom; 0 there stands for the bitmap's width or height.
-// A 1-bit image counts its black pixels in level 0 and its white ones in level 1.
+// Counts the greys of a region. Its right and bottom are excluded; 0 stands for the bitmap's width or height.
+// In a 1-bit image, black pixels count as level 0 and white ones as level 1.
 std::array<uint32_t, 256> CalcLuminanceHistogram(const TPXBitmap& bitmap, const TRect& region = {});
 
-// Error diffusion from left to right and back, in place.
+// Diffuses errors in place. Every second row is processed from right to left.
 void FloydSteinbergTo1Bit(TPXBitmap& bitmap, const TPercentEvent& onPercent = {});
 
-// Compares each pixel with the statistic of a window of `windowSize` pixels a side, less `offset`. Source and
-// target may be the same bitmap.
+// Compares each pixel with the statistic of a square window, minus `offset`. `windowSize` is its side in
+// pixels. Source and target may be the same bitmap.
 void LocalThresholdTo1Bit(const TPXBitmap& source, TPXBitmap& target, int windowSize, TPXThreshMode mode,
                           int offset, const TPercentEvent& onPercent = {});
 

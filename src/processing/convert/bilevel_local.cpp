@@ -1,4 +1,4 @@
-// Black and white by a threshold of its own for every pixel.
+// Conversion to black and white with a separate threshold for every pixel.
 
 #include <cstring>
 #include <vector>
@@ -26,7 +26,7 @@ public:
         --fCounts[size_t(gray)];
         --fTotal;
     }
-    // The value at that place when all are sorted. Begins where it ended the last time, which is near.
+    // Returns the value at that index if all are sorted. The search begins at the last result, which is near.
     int At(int index) {
         while (fBelow > index)
             fBelow -= fCounts[size_t(--fLevel)];
@@ -50,7 +50,7 @@ private:
     int fBelow = 0; // values below fLevel
 };
 
-// The thresholds of a row by the sorted values of the windows.
+// Calculates the thresholds of a row from the sorted values of the windows.
 void RankThresholds(const std::vector<const uint8_t*>& rows, int width, int half, TPXThreshMode mode,
                     std::vector<int>& thresholds) {
     TWindow window;

@@ -9,7 +9,7 @@
 #include "platform/events.h"
 #include "processing/tone/hue_saturation.h"
 
-// Outside the namespace, as the resource compiler has it.
+// This must be outside the namespace, like the function that the resource compiler generates.
 static void LinkDrawings() {
     Q_INIT_RESOURCE(buttons);
 }
@@ -33,12 +33,12 @@ THSLChange TintChange(int tint) {
     }
 }
 
-// From -160 in steps of 27, within -179 to 180.
+// Begins with -160 and goes on in steps of 27, within -179 to 180.
 int RainbowHue(int place) {
     return (19 + 27 * place) % 360 - 179;
 }
 
-// Drawn once for each size.
+// Makes each drawing once per size.
 QImage OwnDrawing(const QString& name, bool dark, int size) {
     static std::map<std::pair<QString, int>, QImage> drawn;
     if (drawn.empty())

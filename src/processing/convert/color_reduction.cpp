@@ -51,7 +51,7 @@ void DitherToPalette(const TPXBitmap& source, TPXBitmap& target, int colorCount)
     target.SetPaletteEntries(palette);
     TNearestColors nearest(palette);
 
-    // Copies of the row and the one below take the errors, cut to bytes at each step.
+    // The errors go into copies of this row and the next one, and are cut to bytes at each step.
     std::vector<TRGB> current(source.Row<TRGB>(0), source.Row<TRGB>(0) + width), next;
     for (int y = 0; y < height; ++y) {
         bool last = y + 1 == height;
@@ -147,8 +147,8 @@ bool HasTranslucentParts(const TPXBitmap& bitmap) {
     const TPXBitmap* alpha = bitmap.AlphaChannelOpt();
     if (!alpha || alpha->Full())
         return false;
-    // So large a square is found neither in smooth edges nor in small letters, also when they have been
-    // resampled or turned. Faint waves beside them don't count.
+    // Neither smooth edges nor small letters contain such a large square, even if they were resampled or
+    // turned. Faint waves beside them don't count.
     constexpr int Side = 8, Faint = 16;
     std::vector<int> heights(size_t(alpha->Width())); // of the translucent runs that end in this row
     for (int y = 0; y < alpha->Height(); ++y) {

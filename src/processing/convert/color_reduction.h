@@ -42,19 +42,19 @@ enum TPXDitherType : uint8_t {
     pxdtErrorDiffusion
 };
 
-// Replaces every pixel of a px24RGB bitmap by the nearest of `colorCount` colours. `palette`, when it isn't
-// empty, receives them. Other formats stay as they are.
+// Replaces every pixel of a px24RGB bitmap by the nearest of `colorCount` colours. `palette` receives them
+// unless it is empty. Other formats stay unchanged.
 void QuantizeInPlace(TPXBitmap& bitmap, int colorCount, std::span<TRGB> palette = {},
                      const TPercentEvent& onPercent = {});
 
-// px24RGB to a px8p target of at most 256 colours, by error diffusion.
+// Converts px24RGB to px8p with at most 256 colours, by error diffusion.
 void DitherToPalette(const TPXBitmap& source, TPXBitmap& target, int colorCount);
 
-// The colours of a fixed palette; empty for pxptMedianCut, which depends on the image.
+// Returns the colours of a fixed palette. This is empty for pxptMedianCut, which depends on the image.
 std::vector<TRGB> FixedPalette(TPXPaletteType type);
 
-// Converts to any pixel format but px32f and pxCIELab, for which it answers false. The palette and the way of
-// dithering matter to px8p and px1g. An empty palette is chosen for the image.
+// Converts to any pixel format but px32f and pxCIELab, for which it returns false. The palette and the kind
+// of dithering are used for px8p and px1g. If the palette is empty, one is chosen for the image.
 bool ConvertWithPalette(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat format,
                         std::span<const TRGB> palette, TPXDitherType dither,
                         const TPercentEvent& onPercent = {});
@@ -64,32 +64,32 @@ struct TBilevelCopy {
     std::array<TRGB, 2> Colors; // of the clear and of the set bits
 };
 
-// The px1g copy of an image that has exactly two colours, the darker one in the clear bits. No bitmap for
-// others.
+// Returns the px1g copy of an image that has exactly two colours, with the darker one in the clear bits. For
+// other images, there is no bitmap.
 TBilevelCopy ConvertTwoColorTo1Bit(const TPXBitmap& bitmap);
 
 enum class TBilevelFallback : uint8_t { MeanThreshold, BitmapDitherMethod };
 
-// A px1g copy of any image; `fallback` says how one of more than two colours is reduced.
+// Returns a px1g copy of any image. `fallback` tells how images with more than two colours are reduced.
 TBilevelCopy CreateBilevelCopy(const TPXBitmap& bitmap, TBilevelFallback fallback);
 
-// True when there is an alpha value other than 0 and 255.
+// Whether there is an alpha value other than 0 and 255.
 bool HasPartialAlpha(const TPXBitmap& bitmap);
-// True when more than the smooth edges of figures is translucent, as in shadows, glows and faded pictures.
+// Whether more than the smooth edges of figures is translucent, as in shadows, glows and faded pictures.
 bool HasTranslucentParts(const TPXBitmap& bitmap);
 
 void SetTBitmapGrayPalette(TBitmap& bitmap);
 bool IsGrayPaletteTBitmap(const TBitmap& bitmap);
 
-// The entries of a px8p image that mean something.
+// Returns the entries of a px8p image that are in use.
 std::span<const TRGB> UsedEntries(const TPXBitmap& image);
 
-// Brings a piece that is going to be copied into an image to that image's pixel format, so that the rest of
-// the image keeps its colours. Where a palette has no room for the colours of the piece, these take the
-// nearest entries, or, with `mayWidenImage`, both become px24RGB.
+// Converts a piece that is going to be copied into an image to that image's pixel format, so that the rest of
+// the image keeps its colours. If a palette has no room for the colours of the piece, they take the nearest
+// entries, or, with `mayWidenImage`, both become px24RGB.
 void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage);
 
-// As long as one lives that was told to, no image on its thread is widened for want of room in its palette.
+// While an object with `areKept` exists, no image on its thread becomes px24RGB because its palette is full.
 class TKeptPalettes {
 public:
     explicit TKeptPalettes(bool areKept);

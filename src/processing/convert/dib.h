@@ -1,6 +1,7 @@
-// Packed device-independent bitmaps and raw video frames: how pictures cross the clipboard, scanners, cameras
-// and printing. What comes in was made by other programs: every reader gets the length of the block, checks
-// it before it allocates or reads, and answers 0 or false for a block that it can't take.
+// Packed device-independent bitmaps and raw video frames: the form in which pictures are exchanged with the
+// clipboard, scanners, cameras and printers. Other programs have made the incoming data. So every reader gets
+// the length of the block, checks it before it allocates or reads, and returns 0 or false for a block that it
+// can't take.
 #pragma once
 
 #include <cstdint>
@@ -22,25 +23,25 @@ struct TDpi {
     int Y = 0;
 };
 
-// The header, the colour table and the rows of a region, last row first. Right or bottom 0 stands for the
-// bitmap's width or height. Empty when there is nothing to export.
+// Returns the header, the colour table and the rows of a region, the last row first. A right or bottom of 0
+// stands for the bitmap's width or height. Returns an empty array if there is nothing to export.
 QByteArray CopyBitmapToDIB(const TPXBitmap& bitmap, const TRect& region, TDpi dpi);
 
-// Fills the bitmap: px1g for 1 bit a pixel, px24RGB for all others. `pixels` stands apart from the header
-// when it isn't empty. Returns the bits per pixel that the header names; 0 when the block can't be read, and
-// the bitmap stays as it was.
+// Fills the bitmap, as px1g for 1 bit per pixel and px24RGB for all others. If `pixels` isn't empty, it holds
+// the pixels, which are separate from the header. Returns the bits per pixel that the header names, or 0 if
+// the block can't be read; the bitmap then stays unchanged.
 int CopyDIBToBitmap(std::span<const uint8_t> dib, TPXBaseBitmap& bitmap,
                     std::span<const uint8_t> pixels = {});
 
-// The same, drawn into a DIB bitmap of the picture's size: 1 bit a pixel for 1-bit pictures, else 24.
+// Does the same for a DIB bitmap, which gets 1 bit per pixel for 1-bit pictures, else 24.
 int CopyPackedDIBToDibBitmap(std::span<const uint8_t> dib, TPXDibbitmap& bitmap,
                              std::span<const uint8_t> pixels = {});
 
-// In place, for uncompressed 24-bit blocks; others stay as they are.
+// Works in place on uncompressed 24-bit blocks. Others stay unchanged.
 void GammaCorrectDIB(std::span<uint8_t> dib, double gamma);
 
-// Video frames into a px24RGB bitmap that has the size of the frame. The first row of the data goes to row 0,
-// or to the last one with BottomUp. False for a frame that is too short, which changes nothing.
+// Decode video frames into a px24RGB bitmap that has the size of the frame. The first row of the data goes to
+// row 0, or to the last one with BottomUp. Return false, and change nothing, if the frame is too short.
 enum class TFrameRows : uint8_t { TopDown, BottomUp };
 using TFrameData = std::span<const uint8_t>;
 
@@ -55,7 +56,7 @@ bool DecodeCLJRToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows)
 bool DecodeUYVYToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows);
 bool DecodeYVYUToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows);
 bool DecodeYUY2ToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows);
-// `stride` is the length of a row in both planes; 0 stands for the width, raised to a multiple of 4.
+// `stride` is the length of a row in both planes. 0 stands for the width, rounded up to a multiple of 4.
 bool DecodeNV12ToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows, int stride = 0);
 
 }

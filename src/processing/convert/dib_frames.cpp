@@ -1,4 +1,4 @@
-// Video frames in the layouts that cameras and old video files use.
+// Decodes video frames in the layouts of cameras and old video files.
 
 #include <algorithm>
 #include <cstring>
@@ -15,7 +15,7 @@ namespace {
 
 using TConvert = TRGB (*)(int y, int u, int v);
 
-// Whole numbers, as the makers of the YUY2 and NV12 layouts give them.
+// Calculates with integers, as the makers of the YUY2 and NV12 layouts do.
 TRGB ConvertByIntegers(int y, int u, int v) {
     int c = 298 * (y - 16) + 128;
     return {ClampByte((c + 516 * (u - 128)) / 256), ClampByte((c - 100 * (u - 128) - 208 * (v - 128)) / 256),
@@ -26,7 +26,8 @@ TRGB* TargetRow(TPXBaseBitmap& bitmap, int row, TFrameRows rows) {
     return WriteRow<TRGB>(bitmap, rows == TFrameRows::TopDown ? row : bitmap.GetHeight() - 1 - row);
 }
 
-// Samples of several pixels side by side. The offsets are those of each pixel's Y, U and V within the group.
+// Several pixels side by side that share samples. `Offsets` has the places of each pixel's Y, U and V in the
+// group.
 struct TGroup {
     int Pixels;
     int Bytes;
@@ -51,7 +52,7 @@ bool DecodeGroups(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows, const
     return true;
 }
 
-// One plane for Y and one each for U and V, `shrink` times smaller on both sides.
+// Decodes one plane for Y and one each for U and V, which are `shrink` times smaller on both sides.
 bool DecodePlanes(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows, int shrink, bool uFirst) {
     int width = bitmap.GetWidth(), height = bitmap.GetHeight();
     int chromaWidth = width / shrink, chromaHeight = height / shrink;
@@ -108,7 +109,7 @@ bool DecodeY41PToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows)
          {{{1, 0, 2}, {3, 0, 2}, {5, 0, 2}, {7, 0, 2}, {8, 4, 6}, {9, 4, 6}, {10, 4, 6}, {11, 4, 6}}}});
 }
 
-// 5 bits for each of four Y, 6 bits for U and V, brought to 8.
+// Each of four Y has 5 bits, and U and V have 6. All are expanded to 8 bits.
 bool DecodeCLJRToBitmap(TFrameData data, TPXBaseBitmap& bitmap, TFrameRows rows) {
     int width = bitmap.GetWidth(), height = bitmap.GetHeight();
     int64_t stride = int64_t((width + 3) / 4) * 4;

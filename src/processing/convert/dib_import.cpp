@@ -25,13 +25,13 @@ enum TCompression : uint32_t {
 
 using TFrameDecoder = bool (*)(TFrameData, TPXBaseBitmap&, TFrameRows);
 
-// Rows of groups of `Pixels` pixels in `Bytes` bytes each.
+// Whether `length` bytes hold a frame of groups, with `Pixels` pixels in `Bytes` bytes each.
 template <int Pixels, int Bytes>
 bool HoldsGroups(int64_t length, int64_t width, int64_t height) {
     return (width + Pixels - 1) / Pixels * Bytes <= length / height;
 }
 
-// A plane of lightness and two of colour, `Shrink` times smaller on both sides.
+// Whether `length` bytes hold a plane of lightness and two of colour, `Shrink` times smaller on both sides.
 template <int Shrink>
 bool HoldsPlanes(int64_t length, int64_t width, int64_t height) {
     const int64_t chromaSize = (width / Shrink) * (height / Shrink);
@@ -69,7 +69,7 @@ uint32_t Value32(std::span<const uint8_t> bytes, size_t offset) {
     return value;
 }
 
-// What a checked block says. The colour table and the pixels lie inside the given memory.
+// The contents of a checked block. `Pixels` lies inside the given memory.
 struct TDib {
     int Width = 0;
     int Height = 0;
@@ -82,7 +82,7 @@ struct TDib {
     TDpi PixelsPerMetre;
 
     int64_t RowLength() const { return CalcRowLength(Width, BitCount); }
-    // By division: the product of a claimed row length and height may overflow.
+    // This divides, as the product of a claimed row length and height may overflow.
     bool RowsFitInto(size_t length) const { return RowLength() <= int64_t(length) / Height; }
     const TFrameFormat* FrameFormat() const {
         for (const TFrameFormat& format : FrameFormats)
@@ -116,7 +116,7 @@ std::optional<TDib> ParseDIB(std::span<const uint8_t> block, std::span<const uin
     size_t position = headerSize;
     bool masks = dib.Compression == BitFields || dib.Compression == AlphaBitFields;
     if (masks) {
-        size_t at = 40; // in larger headers the masks are a part of them
+        size_t at = 40; // larger headers include the masks
         if (headerSize == 40)
             position += dib.Compression == AlphaBitFields ? 16 : 12;
         if (block.size() < std::max<size_t>(position, 52))
@@ -140,7 +140,7 @@ std::optional<TDib> ParseDIB(std::span<const uint8_t> block, std::span<const uin
             dib.Colors.resize(possible);
         }
     } else if (!dib.FrameFormat() && usedColors > 0 && usedColors <= (block.size() - position) / 4) {
-        // A table that only recommends colours. Some programs write the number without a table.
+        // This table only recommends colours. Some programs write the number without a table.
         size_t behind = position + usedColors * size_t(4);
         if (pixels.empty() && dib.RowsFitInto(block.size() - behind))
             position = behind;

@@ -1,4 +1,4 @@
-// The nearest palette entry of many colours.
+// Finds the nearest palette entries of many colours.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// By squared distance, the first of equals. The palette outlives the object.
+// Compares squared distances, and takes the first of equal ones. The palette must outlive the object.
 class TNearestColors {
 public:
     explicit TNearestColors(std::span<const TRGB> palette) : fPalette(palette) {}

@@ -71,13 +71,13 @@ public:
         }
     }
 
-    // -0.5 to 0.5
+    // Returns -0.5 to 0.5.
     double At(int x, int y) const {
         return (fOrder[size_t(y % fSide * fSide + x % fSide)] + 0.5) / (fSide * fSide) - 0.5;
     }
 
 private:
-    // Neighbours in the order lie far apart.
+    // Puts dots that follow each other far apart.
     void Scatter() {
         fOrder.assign(size_t(fSide) * size_t(fSide), 0);
         for (int y = 0; y < fSide; ++y)
@@ -124,7 +124,7 @@ bool IsGrayPalette(std::span<const TRGB> palette) {
     return std::all_of(palette.begin(), palette.end(), [](TRGB c) { return c.r == c.g && c.g == c.b; });
 }
 
-// The rows as a palette can show them: one of greys is matched by brightness.
+// The rows as a palette can show them: a grey palette is matched by brightness.
 class TRowsForPalette {
 public:
     TRowsForPalette(const TPXBitmap& source, std::span<const TRGB> palette)
@@ -160,7 +160,7 @@ public:
     }
 
     size_t Count() const { return fCount; }
-    // One of the two levels around the value; `dot` lies within -0.5 to 0.5.
+    // Returns one of the two levels around the value. `dot` is within -0.5 to 0.5.
     uint8_t Choose(uint8_t value, double dot) const {
         const int below = fBelow[value], above = fAbove[value];
         return uint8_t(value - below > (0.5 - dot) * (above - below) ? above : below);
@@ -171,7 +171,7 @@ private:
     std::array<uint8_t, 256> fBelow, fAbove;
 };
 
-// For each entry, how far all channels can move together before its closest neighbour is reached.
+// Returns for each entry how far all channels can move together before its closest neighbour is reached.
 std::vector<double> NeighbourDistances(std::span<const TRGB> palette) {
     std::vector<double> distances;
     for (TRGB a : palette) {
@@ -185,7 +185,7 @@ std::vector<double> NeighbourDistances(std::span<const TRGB> palette) {
     return distances;
 }
 
-// A pattern mixes neighbouring entries only, and a colour that the palette has stays as it is.
+// Mixes only neighbouring entries. A colour that the palette has stays unchanged.
 void ConvertByPattern(const TPXBitmap& source, TPXBitmap& target, std::span<const TRGB> palette,
                       TPXDitherType dither, const TPercentEvent& onPercent) {
     const TDotPattern pattern(dither);
@@ -316,10 +316,11 @@ std::span<const TRGB> UsedEntries(const TPXBitmap& image) {
     return {image.PaletteBuffer(), size_t(std::clamp(image.PaletteUsed(), 1, 256))};
 }
 
-// Gives a px8p image the colours of a piece that it lacks, in entries that none of its pixels uses. False
-// when there is no room for all of them: the image then gets the fewer that stand for them best, or none.
+// Adds the colours of a piece that a px8p image lacks to its palette, in entries that none of its pixels
+// uses. Returns false if there isn't room for all. The image then gets fewer colours, which represent them
+// best, or none with `allOrNothing`.
 static bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNothing) {
-    std::array<bool, 256> isTaken{}; // by pixels of the image, or for some of the piece
+    std::array<bool, 256> isTaken{}; // by pixels of the image, or for colours of the piece
     for (int y = 0; y < image.Height(); ++y)
         for (uint8_t index : std::span(image.Scanline(y), size_t(image.Width())))
             isTaken[index] = true;
@@ -340,7 +341,7 @@ static bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNo
         return true;
 
     std::vector<TRGB> colors(missing.begin(), missing.end());
-    std::vector<int> free; // first those behind the palette's end
+    std::vector<int> free; // beginning with those behind the palette's end
     for (size_t i = 0; i < 256; ++i)
         if (const size_t index = (i + palette.size()) % 256; !isTaken[index])
             free.push_back(int(index));
@@ -370,7 +371,8 @@ TKeptPalettes::~TKeptPalettes() {
 
 void MatchPixelFormat(TPXBitmap& piece, TPXBitmap& image, bool mayWidenImage) {
     mayWidenImage = mayWidenImage && !ArePalettesKept;
-    // A fixed level: the piece's mean says nothing about the picture, and would turn a dark piece white.
+    // The level is fixed, as the piece's mean says nothing about the picture, and would turn a dark piece
+    // white.
     if (image.PixelFormat() == px1g)
         ConvertToBilevelThreshold(piece, 128);
     if (image.PixelFormat() != px8p) {

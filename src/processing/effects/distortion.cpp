@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// An alpha channel that is about to be moved with its image; null without one.
+// Returns an alpha channel that is going to be moved with its image, or nullptr if there is none.
 TPXBitmap* FitAlphaChannel(TPXBitmap& bitmap) {
     if (!bitmap.HasAlphaChannel() || bitmap.AlphaLocation() == iaRGBA)
         return nullptr;
@@ -21,7 +21,7 @@ TPXBitmap* FitAlphaChannel(TPXBitmap& bitmap) {
     return bitmap.AlphaChannel();
 }
 
-// Where a ray arrives that meets the lens at `offset` from its axis and `depth` above the image.
+// Returns where a ray arrives that hits the lens at `offset` from its axis and `depth` above the image.
 double LensRefract(double offset, double depth, double refraction) {
     const double distance = std::sqrt(offset * offset + depth * depth);
     if (distance == 0)
@@ -33,7 +33,7 @@ double LensRefract(double offset, double depth, double refraction) {
     return cosTurn > 0 ? offset - (sinIn * cosOut - cosIn * sinOut) / cosTurn * depth : offset;
 }
 
-// Two neighbours along an axis, and how much of the second counts.
+// Two neighbours along an axis, and the weight of the second one.
 struct TNeighbours {
     int First, Second;
     double Share;
@@ -101,7 +101,7 @@ static void DrawWaves(TPXBitmap& bitmap, const TWave& wave, const TPercentEvent&
     const int width = bitmap.Width(), height = bitmap.Height();
     const int64_t samples = bitmap.BitCount() / 8 / int(sizeof(T));
     const TDPoint center{(width - 1) / 2.0, (height - 1) / 2.0};
-    // The rings have the shape of the image.
+    // The rings have the proportions of the image.
     const TDPoint stretch{std::max(double(height) / width, 1.0), std::max(double(width) / height, 1.0)};
 
     auto sourceOf = [&](int x, int y) -> TDPoint {
@@ -180,7 +180,7 @@ void RadialStretchBitmap(TPXBitmap& bitmap, const TStretchCurve& red, const TStr
     if (bitmap.PixelFormat() != px24RGB || bitmap.IsEmpty())
         return;
     TPXBitmap* alpha = FitAlphaChannel(bitmap);
-    SpreadVisibleColors(bitmap); // the alpha goes with one channel, the others come from elsewhere
+    SpreadVisibleColors(bitmap); // the alpha follows one channel, the others come from elsewhere
     const auto source = CopyPixelsOf(bitmap), sourceAlpha = alpha ? CopyPixelsOf(*alpha) : nullptr;
     const int width = bitmap.Width(), height = bitmap.Height();
     const TPoint center{width / 2, height / 2};

@@ -41,12 +41,12 @@ std::unique_ptr<TPXBitmap> GreysOf(const TPXBitmap& bitmap, const TRect& area) {
     return greys;
 }
 
-// In entries of the light table.
+// Returns the offset in entries of the light table.
 int OffsetFromLight(int position, int light, int reach) {
     return int(std::clamp<int64_t>((int64_t(position) - light) * 128 / reach, -1000, 1000));
 }
 
-// For each row the number of pixels that the corners take from both its ends.
+// Returns for each row how many pixels the corners take from both its ends.
 std::vector<int> CornerRuns(TSize image, TSize round) {
     const auto [width, height] = image;
     const int steps = round.Width + round.Height;
@@ -60,7 +60,7 @@ std::vector<int> CornerRuns(TSize image, TSize round) {
         int& run = lower[size_t(std::clamp(p.Y - 1, 0, height - 1))];
         run = std::max(run, width - p.X + 1);
     }
-    // A point takes all that lies between it and its corner.
+    // A point of the curve takes everything between it and its corner.
     auto longer = [](int a, int b) { return std::max(a, b); };
     std::partial_sum(upper.rbegin(), upper.rend(), upper.rbegin(), longer);
     std::partial_sum(lower.begin(), lower.end(), lower.begin(), longer);
@@ -108,7 +108,7 @@ void BumpMappingBitmap(TPXBitmap& bitmap, const TRect& region, const TBumpLight&
 void RoundBitmapCorners(TPXBitmap& bitmap, TSize round) {
     if (bitmap.IsEmpty() || bitmap.IsAlpha() || round.Width < 1 || round.Height < 1)
         return;
-    constexpr int LargestRadius = 1 << 20; // each pixel of it is a point of the curve
+    constexpr int LargestRadius = 1 << 20; // each pixel of the radius becomes a point of the curve
     const int width = bitmap.Width();
     const auto runs = CornerRuns({width, bitmap.Height()}, {std::min(round.Width, LargestRadius),
                                                             std::min(round.Height, LargestRadius)});

@@ -11,14 +11,14 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// In bytes; negative when not even the header fits.
+// Returns the space in bytes. It is negative if not even the header fits.
 int CalcHiddenDataSpace(TSize image);
 
-// False, and the image as it was, when the data does not fit.
+// Returns false, and leaves the image unchanged, if the data doesn't fit.
 bool WriteHiddenBytes(TPXBitmap& bitmap, std::span<const char> data);
-// Makes the header one that no reader accepts.
+// Makes the header invalid for every reader.
 void InvalidateHiddenBytes(TPXBitmap& bitmap);
-// Fills as much of `buffer` as there is data. The result is the stored length, 0 without a valid header.
+// Fills as much of `buffer` as there is data. Returns the stored length, or 0 if there is no valid header.
 int ReadHiddenBytes(const TPXBitmap& bitmap, std::span<char> buffer);
 
 }

@@ -1,4 +1,5 @@
-// Field warping: each pair of lines says where a pixel comes from, and the near and long lines have most say.
+// Field warping: each pair of lines determines where a pixel comes from. Near and long lines have the most
+// weight.
 #include "processing/effects/morphing.h"
 
 #include <algorithm>
@@ -32,14 +33,15 @@ struct TLinePair {
     double Strength = std::pow(InFrame.Length, 0.75);
 };
 
-// There is one pair at least.
+// There must be at least one pair.
 TDPoint SourceOf(TDPoint pixel, const std::vector<TLinePair>& pairs) {
     TDPoint shift;
     double weights = 0;
     for (const auto& [source, line, strength] : pairs) {
         const double dx = pixel.X - line.Start.X, dy = pixel.Y - line.Start.Y;
-        const double along = (dx * line.Step.X + dy * line.Step.Y) / line.SquaredLength; // 0 to 1 beside it
-        const double aside = (dy * line.Step.X - dx * line.Step.Y) / line.Length;        // pixels
+        // From 0 to 1, the pixel lies beside the line, not beyond its ends.
+        const double along = (dx * line.Step.X + dy * line.Step.Y) / line.SquaredLength;
+        const double aside = (dy * line.Step.X - dx * line.Step.Y) / line.Length; // pixels
         const double beyond = (along - std::clamp(along, 0.0, 1.0)) * line.Length;
         const double root = strength / (0.001 + std::sqrt(aside * aside + beyond * beyond)),
                      weight = root * root;

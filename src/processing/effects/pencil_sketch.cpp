@@ -1,5 +1,5 @@
-// The colours are reduced to a few levels of each channel. Every combination of levels, a cell, has a sheet
-// of strokes: their direction follows its hue, their spread its saturation, their density its darkness. A
+// Reduces the colours to a few levels of each channel. Every combination of levels, a cell, has a sheet of
+// strokes: their direction follows its hue, their spread its saturation, and their density its darkness. A
 // pixel is a mix of the sheets of the 27 cells around its colour.
 #include "processing/effects/pencil_sketch.h"
 
@@ -17,7 +17,8 @@ namespace pixolan {
 
 namespace {
 
-// The levels of blue, green and red; -1 and the number of levels lie next to those that colours have.
+// The levels of blue, green and red. -1 and the number of levels are neighbours of the levels that colours
+// have.
 using TCell = std::array<int, 3>;
 using TBytes3 = std::array<uint8_t, 3>;
 
@@ -26,7 +27,7 @@ int NearestLevel(int value, int levels) {
 }
 
 std::vector<TBytes3> DistinctColors(const TPXBitmap& bitmap) {
-    constexpr int64_t fewPixels = 1 << 16; // sorted faster than a table of all colours is cleared
+    constexpr int64_t fewPixels = 1 << 16; // sorting them is faster than clearing a table of all colours
     std::vector<TBytes3> colors;
     if (int64_t(bitmap.Width()) * bitmap.Height() <= fewPixels) {
         for (int y = 0; y < bitmap.Height(); ++y)
@@ -46,7 +47,7 @@ std::vector<TBytes3> DistinctColors(const TPXBitmap& bitmap) {
     return colors;
 }
 
-// Stops as soon as there are more than `most`.
+// Returns the cells that the colours need. Stops as soon as there are more than `most`.
 std::set<TCell> RequiredCells(const std::vector<TBytes3>& colors, int levels, int64_t most) {
     std::set<TCell> cells;
     std::vector<bool> isDone(size_t(levels * levels * levels));
@@ -65,7 +66,7 @@ std::set<TCell> RequiredCells(const std::vector<TBytes3>& colors, int levels, in
     return cells;
 }
 
-// The sums of the three channels and of all their squares.
+// The sums of the three channels, and the sum of all their squares.
 struct TWindowSums {
     std::array<int64_t, 4> Sums{};
 
@@ -85,11 +86,12 @@ struct TWindowSums {
     }
 };
 
-// Columns or rows from First to before End, that only move forwards.
+// The columns or rows from First to End - 1. The window moves only forwards.
 struct TSlidingWindow {
     int First = 0, End = 0;
 
-    // To its place around `position`. `change(index, sign)` takes a line in or out.
+    // Moves the window to its place around `position`. Calls `change(index, sign)` for each line that enters
+    // or leaves it.
     template <typename Change>
     void MoveTo(int position, int side, int length, Change change) {
         const int first = std::min(std::max(RoundToEven(position - side / 2.0), 0) + 1, length);
@@ -124,7 +126,7 @@ public:
     }
 
 private:
-    using TInk = std::array<float, 3>; // what is taken from white
+    using TInk = std::array<float, 3>; // what is subtracted from white
 
     void PrepareLevels() {
         const std::vector<TBytes3> colors = DistinctColors(fBitmap);
@@ -138,12 +140,13 @@ private:
         }
     }
 
-    // As many sheets at a time as there are threads: all of them would take many times the image's memory.
+    // Draws as many sheets at a time as there are threads. All of them would take many times the image's
+    // memory.
     void BuildTextures(const TPercentEvent& onPercent) {
         std::erase_if(fCells, [this](const TCell& cell) { return DarknessOf(ColorOf(cell)) == 0; });
         std::vector<TPencilTexture> sheets;
         const TPencil pencil{fOptions.LineThickness, fOptions.LineAlpha, fOptions.AntialiasedLines};
-        constexpr int StrokesPerPixel = 128; // which make threads worth while for a small sheet too
+        constexpr int StrokesPerPixel = 128; // makes threads worthwhile even for a small sheet
         const int height = int(std::min<int64_t>(int64_t(fHeight) * StrokesPerPixel, INT32_MAX));
         for (int i = GetImageProcThreadCount(fWidth, height); i > 0; --i)
             sheets.emplace_back(TSize{fWidth, fHeight}, pencil,
@@ -184,7 +187,7 @@ private:
                 .Density = DarknessOf(color) * 2 * fOptions.LineDensity};
     }
 
-    // A light colour is drawn with few strokes of a deeper one.
+    // A light colour is drawn with few strokes of a deeper colour.
     TInk InkOfPencil(const TColor3& color) const {
         const double depth = std::pow(1 / DarknessOf(color), 1 / fOptions.Lightness);
         TInk ink;
@@ -194,7 +197,7 @@ private:
         return ink;
     }
 
-    // For each value of a channel, the share of `level` among the three levels around it.
+    // Returns for each value of a channel the share of `level` among the three levels around it.
     std::array<float, 256> SharesOf(int level) const {
         std::array<float, 256> shares{};
         for (int value = 0; value < 256; ++value) {
@@ -225,7 +228,7 @@ private:
         });
     }
 
-    // How much the colours around each pixel differ.
+    // Calculates how much the colours around each pixel differ.
     TScratch<float> CalcEdgeMap() const {
         TScratch<float> edges(int64_t(fWidth) * fHeight);
         const int side = std::clamp(fOptions.EdgeBlurAmount, 0, 1 << 30);

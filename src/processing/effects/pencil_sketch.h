@@ -9,9 +9,9 @@ class TPXBitmap;
 
 struct TPencilSketch {
     bool GrayScale = false;
-    int LevelSteps = 7;     // of each channel; fewer are taken while they need more than MaxTextures
-    int MaxTextures = 50;   // one is drawn for each combination of levels in and next to the image's colours
-    int EdgeBlurAmount = 7; // the side of the window in which contours are found
+    int LevelSteps = 7;     // of each channel; reduced while more than MaxTextures would be needed
+    int MaxTextures = 50;   // one for each combination of levels in and next to the image's colours
+    int EdgeBlurAmount = 7; // side of the window in which contours are found
     double EdgeAmount = 0.5;
     double LineThickness = 1.0;
     double DarkeningFactor = 0.95;
@@ -19,13 +19,13 @@ struct TPencilSketch {
     double LineDensity = 0.5;
     double Lightness = 1.8;
     bool AntialiasedLines = true;
-    unsigned Seed = 0; // of the strokes; 0: they are others on each call
+    unsigned Seed = 0; // 0: other strokes on each call
 
-    // False for a pencil that leaves no mark. Raises EPXException for fewer than two levels.
+    // Returns false for a pencil that leaves no mark. Raises EPXException for fewer than two levels.
     bool CanDraw() const;
 };
 
-// px24RGB of at least 2 x 2 pixels; others stay as they are.
+// Takes px24RGB of at least 2 x 2 pixels. Other bitmaps stay unchanged.
 void PencilSketchBitmap(TPXBitmap& bitmap, const TPencilSketch& sketch, const TPercentEvent& onPercent = {});
 
 }

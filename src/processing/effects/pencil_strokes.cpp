@@ -9,7 +9,7 @@ namespace pixolan {
 
 TPencilTexture::TPencilTexture(TSize size, const TPencil& pencil, unsigned seed)
     : fSize(size), fPencil(pencil), fTexels(size_t(size.Width) * size_t(size.Height)), fRandom(seed) {
-    // On average a line has fewer pixels than it is long.
+    // On average, a line has fewer pixels than its length.
     constexpr double LengthPerPixel = 1.12;
     const double coverage = pencil.Antialiased ? LengthPerPixel * pencil.Thickness : 1;
     const double kept = std::max(1 - coverage * pencil.Alpha, 0.0);
@@ -19,14 +19,15 @@ TPencilTexture::TPencilTexture(TSize size, const TPencil& pencil, unsigned seed)
 
 void TPencilTexture::DrawTexture(const THatching& hatching) {
     std::fill(fTexels.begin(), fTexels.end(), 255);
-    // Each stroke takes one level at least, so that more than these over a pixel can't make it darker.
+    // Each stroke takes at least one level, so more strokes than this over a pixel can't make it darker.
     constexpr double MostLayers = 1024;
     const auto area = double(fTexels.size());
     const double length = 0.2 * std::sqrt(area);
     const double layers = std::min(hatching.Density / fPencil.Thickness / fPencil.Alpha, MostLayers);
-    // Of a stroke that is much finer than a pixel nobody sees the edges, and it takes thousands of them.
+    // The edges of strokes that are much finer than a pixel are invisible, and there are thousands of these
+    // strokes.
     const bool isThin = fPencil.Antialiased ? fPencil.Thickness <= 0.5 : fPencil.Thickness == 1;
-    TDPoint halves[3]; // of a stroke to one side, straight on, and to the other side
+    TDPoint halves[3]; // half a stroke to one side, straight on, and to the other side
     for (int side = -1; side <= 1; ++side) {
         const double angle = hatching.Angle + hatching.Spread * side / 2;
         halves[side + 1] = {std::cos(angle) * length / 2, std::sin(angle) * length / 2};
@@ -50,7 +51,7 @@ inline void TPencilTexture::DarkenTexel(int x, int y, double coverage) {
     texel = uint8_t(std::max(1 - coverage * fPencil.Alpha, 0.0) * texel);
 }
 
-// One pixel wide, which a finer stroke covers in part.
+// Draws a line that is one pixel wide. A finer stroke covers it only in part.
 void TPencilTexture::DarkenLine(TPoint from, TPoint to) {
     const int64_t dx = std::abs(to.X - from.X), dy = std::abs(to.Y - from.Y);
     const int stepX = from.X < to.X ? 1 : -1, stepY = from.Y < to.Y ? 1 : -1;
@@ -74,8 +75,8 @@ void TPencilTexture::DarkenLine(TPoint from, TPoint to) {
     }
 }
 
-// Walks the thin line, and from each of its pixels sideways. The error term of a pixel is its distance from
-// the line, times the line's length.
+// Follows the thin line, and goes sideways from each of its pixels. The error term of a pixel is its distance
+// from the line times the line's length.
 void TPencilTexture::DarkenWideLine(TPoint from, TPoint to) {
     const int64_t dx = std::abs(to.X - from.X), dy = std::abs(to.Y - from.Y);
     const int stepX = from.X < to.X ? 1 : -1, stepY = from.Y < to.Y ? 1 : -1;

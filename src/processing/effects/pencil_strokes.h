@@ -19,15 +19,15 @@ struct TPencil {
 struct THatching {
     double Angle = 0;   // radians
     double Spread = 0;  // strokes lie at Angle, or half of this to either side of it
-    double Density = 0; // the graphite on a pixel: strokes, times their alpha
+    double Density = 0; // graphite on a pixel: the strokes times their alpha
 };
 
-// One byte a pixel: 255 is paper, less is graphite.
+// One byte per pixel: 255 is paper, and lower values are graphite.
 class TPencilTexture {
 public:
     TPencilTexture(TSize size, const TPencil& pencil, unsigned seed);
 
-    // On a fresh sheet.
+    // Draws on a fresh sheet.
     void DrawTexture(const THatching& hatching);
     const uint8_t* Row(int y) const { return fTexels.data() + int64_t(y) * fSize.Width; }
 
@@ -38,7 +38,7 @@ private:
 
     TSize fSize;
     TPencil fPencil;
-    std::array<uint8_t, 256> fDarkened; // what a thin line makes of each level
+    std::array<uint8_t, 256> fDarkened; // each level after a thin line has darkened it
     std::vector<uint8_t> fTexels;
     std::mt19937 fRandom;
 };

@@ -17,7 +17,8 @@ struct TBlock {
     uint32_t Y, Z;
 };
 
-// Not the round of the published cipher: sums and exclusive ors are taken strictly from left to right.
+// This isn't the round of the published cipher: sums and exclusive ors are evaluated strictly from left to
+// right.
 uint32_t Mix(uint32_t x, uint32_t sum, uint32_t firstKey, uint32_t secondKey) {
     return (((((x << 4) + firstKey) ^ x) + sum) ^ (x >> 5)) + secondKey;
 }
@@ -53,7 +54,7 @@ void CipherRows(TPXBitmap& bitmap, TCipher cipher, const TScramblingKey& key,
                 return {generator.NextDWORD(), generator.NextDWORD(), generator.NextDWORD(),
                         generator.NextDWORD()};
             };
-            for (int64_t skipped = 0; skipped < first * blocks; ++skipped) // the draws run on from row to row
+            for (int64_t skipped = 0; skipped < first * blocks; ++skipped) // keys continue from row to row
                 nextKey();
 
             TPercentReporter report(onPercent);

@@ -84,7 +84,7 @@ static void PixelizeArea(TPXBitmap& bitmap, const TRect& area, int blockSize,
             TPercentReporter report(onPercent);
             for (int blockRow = first; blockRow < end; ++blockRow) {
                 const int top = area.Top + blockRow * blockSize;
-                // The last blocks of a region take in what lies beyond it in the image.
+                // The last blocks of a region include pixels beyond it, as far as the image has them.
                 std::vector<TPixel> means;
                 for (int left = area.Left; left < area.Right; left += blockSize)
                     means.push_back(MeanOfBlock(
@@ -115,7 +115,7 @@ void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize, const
 
 // ---- Noise ----
 
-// By the polar method.
+// Uses the polar method.
 double GaussRandom(double mean, double standardDeviation) {
     thread_local std::mt19937_64 generator{std::random_device()()};
     std::uniform_real_distribution<double> uniform(-1, 1);

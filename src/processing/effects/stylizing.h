@@ -1,4 +1,4 @@
-// Cartoons, coarse pixels and random noise. Regions leave out their right and bottom and are clipped to the
+// Cartoons, coarse pixels and random noise. Regions exclude their right and bottom, and are clipped to the
 // bitmap.
 #pragma once
 
@@ -20,7 +20,7 @@ struct TCartoon {
 void CartoonifyBitmap(TPXBitmap& bitmap, const TCartoon& cartoon);
 void CartoonifyLinesBitmap(TPXBitmap& bitmap, const TCartoon& cartoon, TColor lineColor, bool overlay);
 
-// px24RGB
+// Takes px24RGB.
 void PixelizeBitmap(TPXBitmap& bitmap, const TRect& region, int blockSize,
                     const TPercentEvent& onPercent = {});
 

@@ -15,7 +15,7 @@ namespace pixolan {
 
 namespace {
 
-// Format, alpha channel and settings of the bitmap stay.
+// Keeps the format, the alpha channel and the settings of the bitmap.
 void TakeRows(TPXBitmap& bitmap, const TPXVisionImage& image) {
     for (int y = 0; y < bitmap.Height(); ++y)
         std::copy_n(image.Row(y), image.RowLen(), bitmap.Scanline(y));
@@ -62,7 +62,7 @@ void WarpBitmapByPoints(TPXBitmap& bitmap, std::span<const TDPoint> from, std::s
 }
 
 void InpaintBitmap(TPXBitmap& bitmap, TPXBitmap& mask, int radius, int method) {
-    // The library looks at the neighbours of a pixel on all sides.
+    // The library needs neighbours on all sides of a pixel.
     if (bitmap.Width() < 3 || bitmap.Height() < 3)
         return;
     const auto image = bitmap.GetPXVisionImage(true);
@@ -77,9 +77,9 @@ static void DenoiseInOnePiece(TPXBitmap& bitmap, double strength) {
 }
 
 void DenoiseBitmap(TPXBitmap& bitmap, double strength) {
-    // The library spreads only larger pictures over threads, and needs microseconds for a pixel.
+    // The library uses threads only for larger pictures, but needs microseconds per pixel.
     constexpr int64_t SpreadByLibrary = 1 << 20;
-    constexpr int LeastRows = 32; // without those around them that the band looks at
+    constexpr int LeastRows = 32; // without the surrounding rows that a band reads
     const int width = bitmap.Width(), height = bitmap.Height();
     const int bands = std::min(GetImageProcThreadCount(width, INT32_MAX), height / LeastRows);
     if (bands < 2 || int64_t(width) * height >= SpreadByLibrary)

@@ -14,8 +14,8 @@ namespace pixolan {
 
 namespace {
 
-// Whole weights of 1/65536. All sums of weighted bytes stay below 2^24, where floats hold every whole number:
-// they are exact in any order.
+// The weights are whole numbers in units of 1/65536. All sums of weighted bytes stay below 2^24, where floats
+// hold every whole number, so they are exact in any order.
 class TGaussian {
 public:
     explicit TGaussian(double sigma);
@@ -23,13 +23,13 @@ public:
     int Radius() const { return int(fWeights.size()) - 1; }
     bool ChangesNothing() const { return fChangesNothing; }
 
-    // `count` samples that follow each other. Their neighbours lie `step` samples apart, Radius of them
-    // before and behind. Reads up to 15 samples more than it blurs.
+    // Blurs `count` consecutive samples. Their neighbours lie `step` samples apart, Radius of them on each
+    // side. Reads up to 15 samples more than it blurs.
     void Blur(const float* samples, int64_t step, int count, uint8_t* out) const;
     void Blur(const float* samples, int64_t step, int count, float* out) const;
 
 private:
-    // Calls `store` with the place of every 16 sums and the sums, in units of 1/65536.
+    // Calls `store` with the index of every 16 sums and with the sums, in units of 1/65536.
     template <typename TStore>
     void AddUp(const float* samples, int64_t step, int count, float start, TStore store) const;
 
@@ -93,14 +93,14 @@ void TGaussian::Blur(const float* samples, int64_t step, int count, float* out) 
     });
 }
 
-// Whether each of these samples is as the one `step` before it. Blurred bytes are then what they were: most
-// of a mask is flat.
+// Whether each of these samples equals the one `step` before it. Blurring then changes no byte, and most of a
+// mask is flat.
 template <typename T>
 bool IsFlat(const T* samples, int64_t step, int64_t count) {
     return std::is_same_v<T, uint8_t> && std::memcmp(samples, samples - step, size_t(count)) == 0;
 }
 
-// `count` samples and 16 behind them, which may be anything.
+// Returns `count` samples and 16 more, whose values don't matter.
 const float* AsFloats(const uint8_t* bytes, int count, std::vector<float>& room) {
     room.resize(size_t(count) + 16);
     int i = 0;
@@ -119,12 +119,12 @@ const float* AsFloats(const float* samples, int, std::vector<float>&) {
 
 template <typename T>
 struct TBlurRoom {
-    std::vector<T> Samples; // as they were
+    std::vector<T> Samples; // before blurring
     std::vector<float> Floats;
 };
 
-// `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the ends the
-// first and the last pixel go on.
+// Blurs `count` samples of one row, of which every `channels`-th belongs to the same channel. Beyond the
+// ends, the first and the last pixel are repeated.
 template <typename T>
 void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, TBlurRoom<T>& room) {
     constexpr int samplesAtOnce = 256;
@@ -144,7 +144,7 @@ void BlurRow(const TGaussian& gaussian, T* row, int count, int channels, TBlurRo
     }
 }
 
-// At most so many samples side by side are blurred downwards at once.
+// The number of samples side by side that are blurred downwards at once.
 constexpr int StripWidth = 64;
 
 template <typename T>
@@ -156,7 +156,8 @@ void BlurStrip(const TGaussian& gaussian, TPXBaseBitmap& bitmap, const TRect& ar
     window.resize(size_t(rowsAtOnce + 2 * radius) * StripWidth);
     int loaded = area.Top - radius;
     for (int top = area.Top; top < area.Bottom; top += rowsAtOnce) {
-        // The window begins `radius` rows above `top`. Rows that are blurred already stay there as they were.
+        // The window begins `radius` rows above `top`. It keeps the old samples of rows that are blurred
+        // already.
         if (top > area.Top)
             std::memmove(window.data(), &window[size_t(rowsAtOnce) * StripWidth],
                          size_t(2 * radius) * StripWidth * sizeof(T));

@@ -1,4 +1,4 @@
-// Blurring and sharpening. Regions leave out their right and bottom and are clipped to the bitmap.
+// Blurring and sharpening. Regions exclude their right and bottom, and are clipped to the bitmap.
 #pragma once
 
 #include "platform/geometry.h"
@@ -9,7 +9,8 @@ namespace pixolan {
 class TPXBitmap;
 class TPXBaseBitmap;
 
-// px8g and px24RGB, the whole bitmap with its alpha; `radius` is the standard deviation in pixels.
+// Takes px8g and px24RGB, and blurs the whole bitmap with its alpha. `radius` is the standard deviation in
+// pixels.
 void GaussianBlurBitmap(TPXBitmap& bitmap, double radius, const TPercentEvent& onPercent = {});
 void GaussianBlurGray8Rect(TPXBaseBitmap& bitmap, const TRect& region, double radius);
 
@@ -24,7 +25,7 @@ struct TUnsharpMask {
 void UnsharpMaskBitmap(TPXBitmap& bitmap, const TRect& region, const TUnsharpMask& mask,
                        const TPercentEvent& onPercent = {});
 
-// Whole bitmaps, the second one with its alpha.
+// Both take whole bitmaps. MotionBlurBitmap blurs the alpha, too.
 void AutoSharpBitmap(TPXBitmap& bitmap, int intensity, double rate, const TPercentEvent& onPercent = {});
 void MotionBlurBitmap(TPXBitmap& bitmap, double angle, int radius, int sigma,
                       const TPercentEvent& onPercent = {});

@@ -1,4 +1,5 @@
-// Rows, then columns, by halving. Several lines are transformed side by side, one in each lane of a vector.
+// Transforms the rows, then the columns, by halving. Several lines are transformed side by side, one in each
+// lane of a vector.
 #include "processing/filters/complex_plane.h"
 
 #include <algorithm>
@@ -18,7 +19,7 @@ namespace {
 
 constexpr int Lines = 16; // a cache line of each row
 
-// One position of all lines.
+// The values of all lines at one position.
 struct alignas(64) TValues {
     float Real[Lines], Imaginary[Lines];
 };
@@ -27,7 +28,7 @@ struct TTurn {
     float Cos, Sin;
 };
 
-// The halves of a block become their sum and their difference, the second half turned.
+// Replaces the halves of a block by their sum and their difference, after turning the second half.
 PX_WIDE_VECTORS void Halve(TValues* __restrict first, TValues* __restrict second, int count, TTurn turn) {
     for (int i = 0; i < count; ++i)
 #pragma GCC unroll 2
@@ -55,12 +56,12 @@ public:
     }
 
     void Run(std::vector<TValues>& values) const { RunBlock(values.data(), fLength, 0); }
-    // Where the result for a frequency lies afterwards, still to be scaled.
+    // Returns where the result for a frequency lies afterwards. It still has to be scaled.
     size_t PlaceOf(int frequency) const { return size_t(fReversed[size_t(frequency)]); }
     float Scale() const { return fScale; }
 
 private:
-    // Depth first, so that small blocks are finished while they are in the cache.
+    // Works depth first, so that small blocks are finished while they are in the cache.
     void RunBlock(TValues* values, int length, int block) const {
         const int half = length / 2;
         if (half == 0)
@@ -80,7 +81,7 @@ void TransformRows(TComplexPlane& plane, int first, const TLineTransform& transf
                    std::vector<TValues>& values) {
     const int side = plane.Side(), tile = std::min(side, Lines);
     const float scale = transform.Scale();
-    // In square tiles: rows that lie a power of two apart push each other out of the cache.
+    // Copies by square tiles, as rows that lie a power of two apart displace each other in the cache.
     for (int left = 0; left < side; left += tile)
         for (int line = 0; line < tile; ++line) {
             const float *real = plane.Real(first + line), *imaginary = plane.Imaginary(first + line);

@@ -1,4 +1,4 @@
-// Weighted sums of the pixels around each pixel. Beyond the image its outermost pixels are repeated.
+// Weighted sums of the pixels around each pixel. Beyond the image, its outermost pixels are repeated.
 #include "processing/filters/convolution.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ using TDoubles [[gnu::vector_size(32)]] = double;
 using TIntegers [[gnu::vector_size(16)]] = int32_t;
 using TBytes [[gnu::vector_size(16)]] = uint8_t;
 
-// Samples that are summed side by side, each in the order of its own taps.
+// The number of samples that are summed side by side, each in the order of its own taps.
 constexpr int Vectors = 8, Block = Vectors * 4;
 
 struct TTap {
@@ -27,7 +27,7 @@ struct TTap {
     double Weight;
 };
 
-// How a sum becomes a level.
+// How a sum is converted to a level.
 struct TScaling {
     double Value;
     bool DividesMagnitude; // |sum| / Value, cut; else sum * Value, rounded
@@ -68,8 +68,9 @@ PX_WIDE_VECTORS void SumTaps(std::span<const TTap> taps, TScaling scaling, uint8
     }
 }
 
-// The rows that one band's kernel lies on, as numbers, with the margins that it reaches into. The band writes
-// its results over the image; a row is taken before that, and those of other bands before any band begins.
+// The rows under the kernel of one band, as doubles, with the margins that the kernel reaches into. The band
+// writes its results over the image, so each row is read before that. Rows of other bands are read before any
+// band begins.
 class TKernelRows {
 public:
     TKernelRows(const TPXBitmap& bitmap, const TRect& band, TSize kernel)
@@ -83,7 +84,7 @@ public:
             TakeNextRow();
     }
 
-    // Call it before each row of the band is written.
+    // Call this before each row of the band is written.
     void TakeNextRow() {
         const uint8_t* row =
             fNext < fBand.Bottom ? SourceRow(fNext) : fBelow[size_t(fNext - fBand.Bottom)].data();
@@ -98,7 +99,7 @@ public:
             std::copy_n(at(endInside - 1), 3, at(x));
     }
 
-    // Begins with the pixel under the kernel's left column.
+    // Returns a row that begins with the pixel under the kernel's left column.
     double* Row(int y) {
         return fRing.Data() + (y - fBand.Top + fKernel.Height) % fKernel.Height * fRowLength;
     }

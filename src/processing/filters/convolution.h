@@ -1,4 +1,4 @@
-// Convolution and 3 x 3 filters for px24RGB bitmaps. Regions leave out their right and bottom and are clipped
+// Convolution and 3 x 3 filters for px24RGB bitmaps. Regions exclude their right and bottom, and are clipped
 // to the bitmap.
 #pragma once
 
@@ -19,12 +19,13 @@ struct TKernel {
     TSize Size;
     double Factor = 1;
 
-    // Both sides are odd, there is a weight for each place, and the factor isn't 0. Others change nothing.
+    // Both sides must be odd, there must be a weight for each place, and the factor must not be 0. Other
+    // kernels change nothing.
     bool IsUsable() const;
 };
 void ConvolveBitmap(TPXBitmap& bitmap, const TRect& region, const TKernel& kernel,
                     const TPercentEvent& onPercent = {});
-// The magnitude of the sum is divided; a divisor of 0 counts as 1.
+// Divides the magnitude of the sum. A divisor of 0 counts as 1.
 void ApplyFilterToBitmap(TPXBitmap& bitmap, const TRect& region, const TGraphFilter& filter,
                          const TPercentEvent& onPercent = {});
 
@@ -36,11 +37,11 @@ const TGraphFilter& GetFilterPreset(TPXFilterPresets index);
 QString GetFilterPresetName(TPXFilterPresets index);
 TPXFilterPresets AddFilterPreset(const TGraphFilter& filter, const QString& name);
 
-// Both raise EFileError when the file can't be opened. One that holds no whole filter gives false and leaves
-// `filter` alone.
+// Both raise EFileError if the file can't be opened. Loading returns false, and leaves `filter` unchanged, if
+// the file doesn't hold a whole filter.
 bool LoadGraphFilterFromFile(const QString& fileName, TGraphFilter& filter);
 void SaveGraphFilterToFile(const QString& fileName, const TGraphFilter& filter);
-// "value/divisor" nine times in a row.
+// Returns "value/divisor" nine times in a row.
 QString FormatGraphFilter(const TGraphFilter& filter);
 
 }

@@ -11,7 +11,7 @@ namespace pixolan {
 bool LooksInterlaced(const TPXBitmap& bitmap) {
     const auto visible = WithVisibleColors(bitmap);
     TGrayRows evenRows(*visible), oddRows(*visible);
-    int64_t difference = 0; // of half the pixels
+    int64_t difference = 0; // over half the pixels
     for (int y = 0; y < bitmap.Height() - 2; y += 2) {
         const uint8_t *even = evenRows[y], *odd = oddRows[y + 1];
         for (int x = 0, width = bitmap.Width(); x < width; ++x)

@@ -1,4 +1,4 @@
-// Finding edges.
+// Edge detection.
 #pragma once
 
 #include "processing/rows/percent.h"
@@ -7,7 +7,7 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// In place, any pixel format.
+// Works in place, in any pixel format.
 void SobelBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent = {});
 
 struct TShenCastan {
@@ -17,7 +17,7 @@ struct TShenCastan {
     int ThinFactor = 0;
     bool Hysteresis = true;
 };
-// px24RGB to px1g; both may be the same bitmap.
+// Converts px24RGB to px1g. Both may be the same bitmap.
 void ShenCastanEdges(const TPXBitmap& source, TPXBitmap& target, const TShenCastan& options,
                      const TPercentEvent& onPercent = {});
 

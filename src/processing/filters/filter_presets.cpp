@@ -1,4 +1,4 @@
-// The named 3 x 3 filters, and a filter as a file and as text.
+// The named 3 x 3 filters, and filters as files and as text.
 
 #include <deque>
 
@@ -16,7 +16,7 @@ struct TPreset {
     TGraphFilter Filter;
 };
 
-// A deque, so that adding one moves no other.
+// Adding an element to a deque moves no other, so references stay valid.
 std::deque<TPreset>& Presets() {
     auto named = [](const char* name) { return QCoreApplication::translate("FilterPresets", name); };
     static std::deque<TPreset> presets{

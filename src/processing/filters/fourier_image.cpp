@@ -22,8 +22,8 @@ TRect SquareOf(const TComplexPlane& plane) {
     return {0, 0, plane.Side(), plane.Side()};
 }
 
-// `channel` nullptr takes the greys. Every other value is negated, which moves the zero frequency to the
-// middle. Answers the lightest level.
+// Loads a channel, or the greys if `channel` is nullptr. Every other value is negated, which moves the zero
+// frequency to the middle. Returns the lightest level.
 uint8_t LoadPlane(const TPXBitmap& bitmap, uint8_t TRGB::*channel, const TRect& area, TComplexPlane& plane) {
     TColorRows colors(bitmap);
     TGrayRows grays(bitmap);
@@ -60,7 +60,7 @@ struct TValueRange {
     double Lowest = 1e20, Highest = -1e20;
 };
 
-// Replaces every real part by what `measure` makes of it and its imaginary part.
+// Replaces every real part by the result of `measure` for it and its imaginary part.
 template <typename Measure>
 TValueRange MeasurePlane(TComplexPlane& plane, Measure measure) {
     std::vector<TValueRange> rows(size_t(plane.Side()));
@@ -76,7 +76,8 @@ TValueRange MeasurePlane(TComplexPlane& plane, Measure measure) {
     return range;
 }
 
-// Undoes the negating. The range is that of 0 to 255, half a level lower so that storing rounds.
+// Undoes the negation of every other value. Returns the range that stands for 0 to 255. It is half a level
+// lower, so that storing rounds.
 TValueRange RestoreSigns(TComplexPlane& plane, uint8_t lightest) {
     ForEachRow(SquareOf(plane), {}, [&](int y) {
         for (int x = 1 - (y & 1); x < plane.Side(); x += 2)
@@ -85,7 +86,7 @@ TValueRange RestoreSigns(TComplexPlane& plane, uint8_t lightest) {
     return {-0.5 / lightest, 254.5 / lightest};
 }
 
-// The real parts of an area, stretched to 0 to 255. `channel` nullptr writes greys.
+// Stores the real parts of an area, stretched to 0 to 255, in a channel, or as greys if `channel` is nullptr.
 void StorePlane(const TComplexPlane& plane, const TRect& area, TValueRange range, uint8_t TRGB::*channel,
                 TPXBitmap& bitmap) {
     const double scale = range.Highest > range.Lowest ? 255 / (range.Highest - range.Lowest) : 0;
@@ -166,7 +167,7 @@ void TPXFtImage::GetFTImage(TPXBitmap& bitmap) const {
         TComplexPlane plane(fPlanes[i]);
         TValueRange range = MeasurePlane(plane, [](double real, double imaginary) {
             const double power = real * real + imaginary * imaginary;
-            return power > 0 ? float(std::log(power) / 4) : 0; // of the root of the magnitude
+            return power > 0 ? float(std::log(power) / 4) : 0; // logarithm of the magnitude's root
         });
         if (std::fabs(range.Lowest) <= 0.00001)
             range.Lowest = 0;

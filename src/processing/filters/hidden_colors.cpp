@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// The pixel that lends another one its colour.
+// The pixel from which another one takes its colour.
 struct TLender {
     int Distance;
     uint32_t Index; // in reading order
@@ -47,7 +47,7 @@ void Spread(TPXBitmap& bitmap, const TRect& region, const TOpacityOf& opacityOf)
     auto lenderOf = [&](int x, int y) -> TLender& { return lenders.Data()[int64_t(y) * width + x]; };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
-            // The colour of a pixel that is hardly seen is mostly rounding: others come before it.
+            // The colour of a hardly visible pixel is mostly rounding, so more opaque ones are preferred.
             const int opacity = opacityOf(x, y);
             lenderOf(x, y) = {opacity == 0 ? NoLender : (255 - opacity) / 16,
                               uint32_t(int64_t(y) * width + x)};

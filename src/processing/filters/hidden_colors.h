@@ -1,4 +1,4 @@
-// For work on colours that leaves the alpha alone.
+// For operations that change colours without regard to the alpha.
 #pragma once
 
 #include <memory>
@@ -9,15 +9,15 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Gives each fully transparent pixel the colour of a visible one nearby, however far that lies, so that what
-// is hidden has no part in what its neighbours or the whole picture become. Any pixel format; the palette
-// and the alpha stay.
+// Gives each fully transparent pixel the colour of a visible one, as near as possible, so that hidden colours
+// have no effect on their neighbours or on the whole picture. Takes any pixel format. The palette and the
+// alpha stay unchanged.
 void SpreadVisibleColors(TPXBitmap& bitmap);
-void SpreadVisibleColors(TPXBitmap& bitmap, const TRect& region); // changes these pixels only
-// By an alpha of the bitmap's size that it doesn't carry itself.
+void SpreadVisibleColors(TPXBitmap& bitmap, const TRect& region); // changes only these pixels
+// Takes a separate alpha of the bitmap's size.
 void SpreadVisibleColors(TPXBitmap& colors, const TPXBitmap& alpha);
 
-// The same for work that only reads: the bitmap itself when nothing is hidden in it, else a copy.
+// For operations that only read: returns the bitmap itself if nothing is hidden in it, else a changed copy.
 std::shared_ptr<const TPXBitmap> WithVisibleColors(const TPXBitmap& bitmap);
 
 }

@@ -1,4 +1,4 @@
-// Small clusters of pixels that take the colour of their surroundings.
+// Gives small clusters of pixels the colour of their surroundings.
 #include <algorithm>
 #include <array>
 #include <climits>
@@ -16,7 +16,7 @@ namespace pixolan {
 namespace {
 
 // Collects connected pixels, but no more than are allowed. Larger clusters never shrink while small ones are
-// removed, so their pixels are remembered: each is visited once.
+// removed, so their pixels are marked, and each is visited only once.
 class TClusters {
 public:
     TClusters(const TPXBitmap& bitmap, int maxPixels, bool diagonals)
@@ -25,17 +25,17 @@ public:
         std::fill_n(fMarks.Data(), int64_t(fWidth) * fHeight, Unknown);
     }
 
-    // The cluster in the order in which it is walked, depth first; empty when it is too large. `belongs` says
-    // whether a pixel has the seed's colour.
+    // Returns the cluster in the order in which it is walked, depth first, or nothing if it is too large.
+    // `belongs` tells whether a pixel has the seed's colour.
     template <typename TBelongs>
     const std::vector<TPoint>& Collect(TPoint seed, TBelongs belongs);
 
-    // For a cluster that can't be removed.
+    // Marks a cluster that can't be removed.
     void Keep(const std::vector<TPoint>& cluster) { SetMarks(cluster, Large); }
 
 private:
     enum TMark : uint8_t { Unknown, Walked, Large };
-    // Every second one leads to a side.
+    // Every second way leads to a side, the others to a corner.
     static constexpr std::array<TPoint, 8> Ways{
         {{-1, -1}, {0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}}};
 
@@ -93,7 +93,7 @@ const std::vector<TPoint>& TClusters::Collect(TPoint seed, TBelongs belongs) {
     return fCluster;
 }
 
-// The most similar of the nearest pixels that have another colour.
+// Returns the most similar of the nearest pixels that have another colour.
 std::optional<TRGB> NearestOtherColor(const TPXBitmap& bitmap, TPoint at) {
     const int width = bitmap.Width(), height = bitmap.Height();
     const TRGB own = bitmap.Row<TRGB>(at.Y)[at.X];
@@ -159,7 +159,7 @@ void RemoveIsolatedPixelsBitmap(TPXBitmap& bitmap, const TRect& region, int maxP
             for (TPoint p : cluster) {
                 if (!area.Contains(p))
                     continue;
-                // None in a picture of a single colour.
+                // A picture of a single colour has no other one.
                 const std::optional<TRGB> other = NearestOtherColor(bitmap, p);
                 if (!other) {
                     clusters.Keep(cluster);

@@ -16,8 +16,8 @@ namespace {
 constexpr int SmallestWindow = 3;
 constexpr int LargestWindow = 6;
 
-// How far a window reaches from its centre, without its border: one step more to the right and downwards
-// where the size is even.
+// How far a window reaches from its centre, without its border. If its size is even, it reaches one step
+// further to the right and downwards.
 constexpr int ReachBefore(int window) {
     return (window - 3) / 2;
 }
@@ -25,7 +25,8 @@ constexpr int ReachBehind(int window) {
     return (window - 2) / 2;
 }
 
-// What the pixels of a window's border, read clockwise from the top left, decide; a set bit is white.
+// Returns for each possible border of a window whether the window is filled. The border is read clockwise
+// from the top left, and a set bit is white.
 std::vector<bool> MakeDecisions(int window, bool white, const TKFill& options) {
     const int side = window - 1, length = 4 * side, enough = 3 * window - 4;
     const uint32_t corners = 1u | 1u << side | 1u << 2 * side | 1u << 3 * side;
@@ -55,8 +56,8 @@ std::vector<bool> MakeDecisions(int window, bool white, const TKFill& options) {
     return decisions;
 }
 
-// A byte for each pixel: 0 black, 255 white. Filled ones are marked with the level of the pass that filled
-// them, so that the pass still sees what they were.
+// One byte per pixel: 0 is black, 255 white. Filled pixels are marked with the level of the pass that filled
+// them, so that this pass still sees what they were.
 class TKFillMap {
 public:
     TKFillMap(int width, int height, const TKFill& options);
@@ -83,8 +84,8 @@ private:
     int fMaxWindow;
     int fIterations;
     TScratch<uint8_t> fPixels;
-    std::vector<bool> fDecisions[2][LargestWindow + 1]; // to black and to white, by size
-    std::vector<std::vector<TRange>> fRanges;           // of each row, where the first pass has found white
+    std::vector<bool> fDecisions[2][LargestWindow + 1]; // for filling with black and with white, by size
+    std::vector<std::vector<TRange>> fRanges; // runs of each row in which the first pass found white
     bool fFillWhite = false;
     int fBlack = 1;
     int fWhite = 254;
@@ -128,7 +129,7 @@ uint32_t TKFillMap::ReadBorder(int x, int y, int window) {
     return border;
 }
 
-// Tries the largest window that fits, and the next smaller one.
+// Tries the largest window that fits, then the next smaller one.
 bool TKFillMap::FillAround(int x, int y) {
     int largest = SmallestWindow;
     while (largest < fMaxWindow && IsCoreFree(x, y, largest + 1))
@@ -148,7 +149,7 @@ bool TKFillMap::FillAround(int x, int y) {
 }
 
 int64_t TKFillMap::FirstPass() {
-    constexpr int gap = 4; // ranges that lie closer are joined
+    constexpr int gap = 4; // ranges that are closer are joined
     int64_t fills = 0;
     for (int y = 1; y < fHeight - 1; ++y) {
         std::vector<TRange>& ranges = fRanges[size_t(y)];
@@ -169,7 +170,7 @@ int64_t TKFillMap::FirstPass() {
     return fills;
 }
 
-// Visits only the surroundings of what was white at first.
+// Visits only the surroundings of pixels that were white at first.
 int64_t TKFillMap::NextPass() {
     int64_t fills = 0;
     const int reach = fMaxWindow - 2;
@@ -183,7 +184,7 @@ int64_t TKFillMap::NextPass() {
     return fills;
 }
 
-// Fills with black and with white by turns, until two passes in a row have found nothing.
+// Fills with black and with white in turn, until two consecutive passes have found nothing.
 void TKFillMap::Run() {
     int64_t last = FirstPass(), previous = 1;
     fFillWhite = true;

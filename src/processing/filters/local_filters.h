@@ -1,5 +1,5 @@
-// Filters that look at a window around each pixel of a px24RGB bitmap. Regions leave out their right and
-// bottom and are clipped to the bitmap.
+// Filters that use a window around each pixel of a px24RGB bitmap. Regions exclude their right and bottom,
+// and are clipped to the bitmap.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,8 @@ struct TMedianFilter {
     int Threshold = 0;
     TPXMedFilType Operation = mfMedianFilter;
 
-    // False for a window without neighbours and for weights that cancel out. Such a filter changes nothing.
+    // Returns false for a window without neighbours and for weights that cancel out. Such a filter changes
+    // nothing.
     bool IsUsable() const;
 };
 void MedianFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TMedianFilter& filter,

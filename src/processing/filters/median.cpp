@@ -1,5 +1,5 @@
-// A rank filter that keeps whole colours. The ranks of the window's lightness only tell whether a pixel
-// stands out; what replaces it is the neighbour that is closest to the neighbours' mean.
+// A rank filter that keeps whole colours. The ranks of the window's lightness only decide whether a pixel
+// stands out. Such a pixel is replaced by the neighbour that is closest to the neighbours' mean.
 
 #include <algorithm>
 #include <array>
@@ -24,7 +24,7 @@ int LightnessOf(TRGB c) {
     return (54 * c.r + 182 * c.g + 20 * c.b) >> 8;
 }
 
-// The lightness of a given rank, followed while the window moves.
+// The lightness of a given rank. It is updated while the window moves.
 struct TRankLevel {
     int64_t Rank;
     int Level = 0;
@@ -42,8 +42,8 @@ struct TRankLevel {
     }
 };
 
-// A window that moves along one row. Even sides count as they were given, though the window is a pixel
-// larger.
+// A window that moves along one row. If a side is even, the window is one pixel larger, but the given side is
+// used for counting.
 class TMedianWindow {
 public:
     TMedianWindow(const TPXBitmap& source, const TMedianFilter& filter, int y)
@@ -111,7 +111,7 @@ private:
         }
     }
 
-    // The first of those that are closest to the mean.
+    // Returns the first of the neighbours that are closest to their mean.
     TRGB TypicalNeighbour() const {
         auto mean = [&](int64_t sum, int own) {
             return int(std::min<int64_t>((sum - own) / (fCount - 1), 255));
@@ -156,7 +156,7 @@ void MedianFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TMedianFil
         return;
     SpreadVisibleColors(bitmap, area);
     const auto source = CopyTo24Bit(bitmap);
-    // Where the window would leave the image, pixels stay, or show no edges.
+    // Where the window would leave the image, pixels stay unchanged, or show no edges.
     const int reachX = filter.WindowX / 2, reachY = filter.WindowY / 2;
     const TRect inner{reachX, reachY, bitmap.Width() - reachX, bitmap.Height() - reachY};
     ForEachRow(area, onPercent, [&](int y) {

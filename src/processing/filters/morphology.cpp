@@ -1,5 +1,6 @@
-// The lightest or darkest pixel of a square, the first of equals in reading order. That is the first extreme
-// of a column of the first extremes of rows, so that the square is never looked at as a whole.
+// Finds the lightest or darkest pixel of a square, and the first one in reading order if several are equal.
+// This is the first extreme in a column of the first extremes of rows, so the square is never searched as a
+// whole.
 #include "processing/filters/morphology.h"
 
 #include <algorithm>
@@ -18,16 +19,16 @@ namespace pixolan {
 
 namespace {
 
-// A pixel's colour under its rank in the highest byte. The highest rank wins; a window in which all have rank
-// 0 leaves its pixel alone.
+// A pixel's colour with its rank in the highest byte. The highest rank wins. If all pixels of a window have
+// rank 0, the pixel in its middle stays unchanged.
 using TRanked = uint32_t;
 constexpr TRanked ColorBits = 0xFFFFFF;
 
 using TRankedVector [[gnu::vector_size(32)]] = TRanked;
 constexpr int VectorSize = sizeof(TRankedVector) / sizeof(TRanked);
 
-// Columns that are ranked side by side. Strips begin at multiples of it, so that two never share a byte of
-// bits.
+// The number of columns that are ranked side by side. Strips begin at multiples of it, so that no two of them
+// share a byte of bits.
 constexpr int ColumnsAtOnce = 64;
 
 // Reads and writes whole vectors, also beyond `count`.
@@ -51,7 +52,7 @@ public:
     TRanked* Input(int position) { return &fPixels[size_t((position + fRadius) * fBreadth)]; }
     const TRanked* Winners(int position) const { return &fPixels[size_t(position * fBreadth)]; }
 
-    // Every step doubles the stretch that an entry is the winner of; the last two stretches may overlap.
+    // Every step doubles the stretch of which an entry is the winner. The last two stretches may overlap.
     void FindWinners() {
         std::fill_n(fPixels.begin(), fRadius * fBreadth, 0);
         std::fill(fPixels.begin() + (fRadius + fLength) * fBreadth, fPixels.end(), 0);
@@ -70,8 +71,8 @@ private:
 
 using TGrayWeights = TPXGlobalSettings::TGrayCoefficients;
 
-// For one colour or a vector of them; what lies in their highest byte is dropped. `flip` 255 lets the dark
-// win.
+// Ranks one colour or a vector of them, and overwrites their highest bytes. With a `flip` of 255, dark
+// colours win.
 template <typename T>
 [[gnu::always_inline]] inline void Rank(T& color, TGrayWeights weights, TRanked flip) {
     const T gray = ((color & 255) * TRanked(weights.Blue) + (color >> 8 & 255) * TRanked(weights.Green) +
@@ -83,7 +84,7 @@ template <typename T>
 PX_WIDE_VECTORS void RankColors(const uint8_t* colors, int count, TGrayWeights weights, TRanked flip,
                                 TRanked* ranked) {
     int x = 0;
-    // Four bytes are read for each pixel, so that the last one is left to the second loop.
+    // This loop reads four bytes per pixel, so the last pixel is left to the second one.
     for (; x + VectorSize < count; x += VectorSize, colors += VectorSize * 3) {
         auto at = [colors](int i) { return qFromUnaligned<TRanked>(colors + i * 3); };
         TRankedVector pixels{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};
@@ -129,7 +130,7 @@ private:
     TRanked fFlip;
 };
 
-// `progress` is told how much of the pass is done, from 0 to 1.
+// Calls `progress` with the completed part of the pass, 0 to 1.
 void SpreadExtremes(TPXBitmap& bitmap, const TRect& area, int radius, bool lightWins,
                     const std::function<void(double)>& progress) {
     const TRanking ranking(bitmap, lightWins);
@@ -151,7 +152,7 @@ void SpreadExtremes(TPXBitmap& bitmap, const TRect& area, int radius, bool light
             const int left = std::max(strip * ColumnsAtOnce, area.Left);
             const int right = std::min((strip + 1) * ColumnsAtOnce, area.Right);
             for (int y = area.Top; y < area.Bottom; ++y) {
-                // Rows lie too far apart for the processor to see them coming.
+                // Rows lie too far apart for the processor to prefetch them by itself.
                 constexpr int ahead = 8;
                 const uint8_t* later = bitmap.Scanline(std::min(y + ahead, area.Bottom - 1));
                 for (int64_t bit = int64_t(left) * bitmap.BitCount();

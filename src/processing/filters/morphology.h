@@ -1,4 +1,4 @@
-// Growing and shrinking shapes. Regions leave out their right and bottom and are clipped to the bitmap.
+// Growing and shrinking of shapes. Regions exclude their right and bottom, and are clipped to the bitmap.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,8 @@ class TPXBitmap;
 
 enum class TMorphology : uint8_t { Maximum, Minimum, Opening, Closing };
 
-// px1g and px24RGB. The window reaches `windowSize` pixels to every side, and no further than the region.
+// Takes px1g and px24RGB. The window reaches `windowSize` pixels in every direction, but not beyond the
+// region.
 void ApplyMinMaxFilter(TPXBitmap& bitmap, const TRect& region, int windowSize, TMorphology kind,
                        const TPercentEvent& onPercent = {});
 

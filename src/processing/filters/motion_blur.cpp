@@ -11,14 +11,14 @@ namespace pixolan {
 
 namespace {
 
-// A pixel that takes part in the sum of another one.
+// A pixel that contributes to the sum of another one.
 struct TTrailTap {
     int X;
     int Y;
     double Weight;
 };
 
-// The trail that falls off from the pixel itself on, in steps of one pixel.
+// Returns a trail that begins at the pixel itself and fades, in steps of one pixel.
 std::vector<TTrailTap> MakeTrail(double angle, int radius, int sigma) {
     constexpr double negligible = 1e-12;
     const int length = std::max(2 * std::clamp(radius, 0, 1 << 20) + 1, 3);
@@ -45,7 +45,7 @@ std::vector<TTrailTap> MakeTrail(double angle, int radius, int sigma) {
     return trail;
 }
 
-// Beyond the borders the outermost pixels go on.
+// Beyond the borders, the outermost pixels are repeated.
 template <typename T>
 void DrawTrails(TPXBitmap& bitmap, const std::vector<TTrailTap>& trail, const TPercentEvent& onPercent) {
     constexpr int block = 16;
@@ -56,7 +56,7 @@ void DrawTrails(TPXBitmap& bitmap, const std::vector<TTrailTap>& trail, const TP
         left = std::max(left, std::min(-tap.X, width));
         right = std::max(right, std::min(tap.X, width));
     }
-    // A copy whose rows are lengthened by the reach of the trail.
+    // The rows of this copy are extended by the reach of the trail.
     const int64_t rowSize = int64_t(left + width + right) * channels + block;
     TScratch<T> copy(rowSize * height);
     const int bands = GetImageProcThreadCount(width, height);
@@ -90,7 +90,7 @@ void DrawTrails(TPXBitmap& bitmap, const std::vector<TTrailTap>& trail, const TP
                         sum[i] += weight * p[i];
                 }
                 for (int i = 0; i < std::min<int64_t>(block, count - x); ++i)
-                    out[x + i] = T(sum[i] + 1e-9); // even areas keep their colour
+                    out[x + i] = T(sum[i] + 1e-9); // keeps the colour of even areas
             }
             if (band == 0)
                 report.BitmapRow(y, end);

@@ -1,5 +1,5 @@
-// Smoothing that keeps edges: of two pixels that lie opposite each other, the one more like the centre
-// counts.
+// Smoothing that keeps edges: of two pixels on opposite sides of the centre, only the one that is more
+// similar to it counts.
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// Red weighs more among light colours and blue among dark ones, as the eye has it.
+// Red counts more among light colours and blue among dark ones, as for the human eye.
 static int ColorDistance(TRGB a, TRGB b) {
     const int meanRed = (a.r + b.r) >> 1, red = a.r - b.r, green = a.g - b.g, blue = a.b - b.b;
     return ((meanRed + 512) * red * red >> 8) + 4 * green * green + ((767 - meanRed) * blue * blue >> 8);
@@ -22,7 +22,7 @@ void SymmetricNearestNeighbourBitmap(TPXBitmap& bitmap, int radius, const TPerce
     const int width = bitmap.Width(), height = bitmap.Height();
     SpreadVisibleColors(bitmap);
     const auto source = CopyTo24Bit(bitmap);
-    // Beyond the borders the outermost pixels go on.
+    // Beyond the borders, the outermost pixels are repeated.
     auto rowAt = [&](int y) { return source->Row<TRGB>(std::clamp(y, 0, height - 1)); };
     const int reachX = std::min(radius, width), reachY = std::min(radius, height);
     const int64_t count = (reachX + int64_t(1)) * (reachY + int64_t(1));
@@ -37,7 +37,7 @@ void SymmetricNearestNeighbourBitmap(TPXBitmap& bitmap, int radius, const TPerce
                 for (int across = 0; across <= reachX; ++across) {
                     const TRGB first = above[std::max(x - across, 0)];
                     const TRGB second = below[std::min(x + across, width - 1)];
-                    // By arithmetic: a branch would go wrong every other time.
+                    // Calculated without a branch, which would be mispredicted half of the time.
                     const int isFirst = ColorDistance(centers[x], first) < ColorDistance(centers[x], second);
                     red += second.r + isFirst * (first.r - second.r);
                     green += second.g + isFirst * (first.g - second.g);

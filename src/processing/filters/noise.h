@@ -1,5 +1,4 @@
-// Removing isolated pixels and specks. Regions leave out their right and bottom and are clipped to the
-// bitmap.
+// Removing isolated pixels and specks. Regions exclude their right and bottom, and are clipped to the bitmap.
 #pragma once
 
 #include "foundation/pxxDefs.h"
@@ -10,15 +9,15 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Clusters of at most `maxPixels` pixels take the colour of their surroundings. `diagonals` joins pixels by
-// corners.
+// Clusters of at most `maxPixels` pixels take the colour of their surroundings. With `diagonals`, pixels that
+// touch only at a corner are connected, too.
 void RemoveIsolatedPixels1Bit(TPXBitmap& bitmap, const TRect& region, bool noiseIsWhite, int maxPixels,
                               bool diagonals, const TPercentEvent& onPercent = {});
-// px24RGB, any colour.
+// Takes px24RGB, and removes clusters of any colour.
 void RemoveIsolatedPixelsBitmap(TPXBitmap& bitmap, const TRect& region, int maxPixels, bool diagonals,
                                 const TPercentEvent& onPercent = {});
 
-// The fill filter for 1-bit images and alpha channels, with windows of 3 to MaxWindow pixels.
+// The k-fill filter for 1-bit images and alpha channels, with windows of 3 to MaxWindow pixels.
 struct TKFill {
     bool CheckConnectivity = true;
     bool StrictOffFill = true;

@@ -40,8 +40,8 @@ struct TSums {
     }
 };
 
-// Moves each channel away from its mean over the square around the pixel, by tenths of `intensity(x, y)`. The
-// pixel's own row and column don't count; where there is nothing else, the mean is 0.
+// Moves each channel away from its mean over the square around the pixel, by `intensity(x, y)` tenths. The
+// pixel's own row and column don't count. If there are no other pixels, the mean is 0.
 template <typename TIntensity>
 void SharpenRegion(const TPXBitmap& source, TPXBitmap& target, const TRect& area, int half,
                    const TPercentEvent& onPercent, TIntensity intensity) {

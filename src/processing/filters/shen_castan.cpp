@@ -1,4 +1,5 @@
-// Edges after Shen and Castan: where the difference between a picture and its smoothed form changes its sign.
+// Edge detection by Shen and Castan: an edge is where the difference between a picture and its smoothed form
+// changes its sign.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -15,7 +16,8 @@ namespace pixolan {
 
 namespace {
 
-// The picture is repeated around itself; edges are looked for only `Outline` pixels inside that.
+// The picture is surrounded by repetitions of itself. Edges are searched only where the map has `Outline`
+// pixels on every side.
 constexpr int Outline = 25;
 constexpr int Margin = Outline + 2;
 constexpr int MaxWindow = 2 * Outline;
@@ -45,7 +47,7 @@ public:
     void FindSigns();
     void FindGradients();
     void FindThresholds();
-    // 0 in the map: no edge.
+    // Returns a map in which 0 means no edge.
     TMap<uint8_t> TraceEdges() const;
 
 private:
@@ -64,7 +66,7 @@ private:
     int fWidth;
     int fHeight;
     int fBands;
-    TMap<uint8_t> fGray; // then 1 where smoothing has brightened the picture, else 0
+    TMap<uint8_t> fGray; // later 1 where smoothing has brightened the picture, else 0
     TMap<float> fSmooth;
     TMap<float> fGradient;
     double fHigh = 0;
@@ -86,7 +88,7 @@ void TDetector::Embed(const TPXBitmap& source) {
     }
 }
 
-// An exponential filter that runs over each line forth and back, first down the columns, then along the rows.
+// Runs an exponential filter over each line in both directions, first down the columns, then along the rows.
 void TDetector::Smooth() {
     const double keep = std::clamp(fOptions.Smooth, 0.0, 0.999);
     const double forth = (1 - keep) / (1 + keep), back = keep * forth;
@@ -131,7 +133,7 @@ void TDetector::Smooth() {
 }
 
 void TDetector::FindSigns() {
-    // Rounding alone must not look like an edge in an even area.
+    // Rounding errors must not look like edges in an even area.
     constexpr float hair = 1e-3f;
     RunInBandCount(fBands, fHeight, [&](int, int first, int end) {
         for (int y = first; y < end; ++y) {
@@ -156,7 +158,7 @@ bool TDetector::IsCandidate(int x, int y) const {
                         : false;
 }
 
-// How much the two sides of a change of sign differ within the window.
+// Returns how much the two sides of a change of sign differ within the window.
 float TDetector::AdaptiveGradient(int x, int y) const {
     const int half = std::clamp(fOptions.WindowSize, 0, MaxWindow) / 2, size = 2 * half + 1;
     double sum = 0, brightened = 0;
@@ -185,7 +187,7 @@ void TDetector::FindGradients() {
     });
 }
 
-// The strongest share of the gradients lies above the high threshold.
+// Sets the high threshold so that the share `Ratio` of the gradients, the strongest ones, lies above it.
 void TDetector::FindThresholds() {
     float lowest = 0, highest = 0;
     for (int y = Outline; y < fHeight - Outline; ++y) {
@@ -219,7 +221,7 @@ TMap<uint8_t> TDetector::TraceEdges() const {
     auto follow = [&](TPoint at) {
         for (int64_t step = 0;; ++step) {
             marks[at.Y][at.X] = fGradient[at.Y][at.X] > fLow ? edge : rejected;
-            // Gradients are 0 outside the outline: a chain never leaves the map.
+            // Gradients are 0 outside the outline, so a chain never leaves the map.
             const auto way = std::find_if(ways.begin(), ways.end(), [&](TPoint w) {
                 return marks[at.Y + w.Y][at.X + w.X] == 0 && fGradient[at.Y + w.Y][at.X + w.X] != 0;
             });

@@ -15,10 +15,10 @@ void SobelBitmap(TPXBitmap& bitmap, const TPercentEvent& onPercent) {
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
     TPXBitmap gray, edges;
-    // A surface that is painted on takes no greys.
+    // A bitmap that is kept in a TBitmap, to be painted on, doesn't become grey.
     const TPXPixelFormat format = bitmap.Location() == pxTBitmap ? px24RGB : px8g;
     AllocateBitmap(edges, width, height, format, 0);
-    bitmap.StretchValues();                  // they are those that are seen
+    bitmap.StretchValues();                  // edges are searched in what is visible
     bitmap.SetAlphaLocation(iaAlphaChannel); // the edges have no fourth byte
     SpreadVisibleColors(bitmap);
     CopyInFormat(bitmap, gray, px8g);

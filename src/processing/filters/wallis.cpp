@@ -1,4 +1,4 @@
-// Evens out lightness and contrast by the mean and the deviation of a large window.
+// Evens out lightness and contrast by the mean and the deviation in a large window.
 
 #include <algorithm>
 #include <cmath>
@@ -14,14 +14,15 @@ namespace pixolan {
 
 namespace {
 
-// The window moves over the image and a border of its repeated outermost pixels. Where it would leave that
-// too, nothing is filtered.
+// The window moves over the image and a border that repeats its outermost pixels. Pixels whose window would
+// leave the border, too, aren't filtered.
 constexpr int Border = 15;
 constexpr int SmallestSide = 21;
 
 constexpr TRGB PaperWhite{255, 255, 255};
 
-// Of the largest plus the smallest channel, which is 510 times the lightness: whole numbers don't drift.
+// Sums of the largest plus the smallest channel, which is 510 times the lightness. With whole numbers, no
+// errors add up.
 struct TLightnessSums {
     int64_t Plain = 0, Squares = 0;
 
@@ -31,13 +32,13 @@ struct TLightnessSums {
     }
 };
 
-// The sums of each column over a run of rows; positions count from the corner of the border.
+// The sums of each column over a run of rows. Positions count from the corner of the border.
 class TColumnSums {
 public:
     TColumnSums(const TPXBitmap& source, int rows)
         : fSource(source), fRows(rows), fSums(size_t(source.Width()) + 2 * Border) {}
 
-    // Downwards only.
+    // Moves only downwards.
     void MoveTo(int top) {
         if (top >= fEnd) {
             std::fill(fSums.begin(), fSums.end(), TLightnessSums());
@@ -98,8 +99,8 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
     };
     const TSize window{side(filter.WindowWidth), side(filter.WindowHeight)};
     const int left = (window.Width + 1) / 2, above = (window.Height + 1) / 2;
-    // The last row and column of the image stand for all of the border behind them, and take what its far end
-    // gets: the last window that fits, and no window.
+    // The last row and column of the image are treated like the far end of the border behind them: the row
+    // gets the last window that fits, and the column none.
     const int lastTop = height + 2 * Border - 1 - 2 * above;
     const int firstX = std::max(left - Border, area.Left);
     const int endX = std::min({width + Border - left, width - 1, area.Right});

@@ -16,7 +16,7 @@ namespace {
 
 constexpr TRect NoContent{0, 0, -1, -1};
 
-// One byte a pixel: 1 where a colour is seen that differs from the background.
+// One byte per pixel: 1 if its colour is visible and differs from the background.
 class TContentMap {
 public:
     TContentMap(const TPXBitmap& bitmap, TRGB background, int tolerance)
@@ -39,8 +39,8 @@ private:
     TScratch<uint8_t> fPixels;
 };
 
-// The column, `step` by step from `from` to before `end`, at which the content reaches `needed` pixels; `end`
-// if none.
+// Returns the column, going by `step` from `from` to before `end`, at which the content reaches `needed`
+// pixels, or `end` if there is none.
 int ColumnReaching(const uint8_t* row, int from, int end, int step, int needed) {
     int count = 0;
     for (int x = from; x != end; x += step)
@@ -83,7 +83,7 @@ TRect FindInnerCropBounds(const TPXBitmap& bitmap, TRGB background, int toleranc
     if (bitmap.IsEmpty())
         return whole;
     TContentMap content(bitmap, background, tolerance);
-    // The share is taken of one pixel less than there are; a line of a single pixel is no background.
+    // The share refers to one pixel less than the line has. A line of a single pixel is no background.
     auto isBackground = [&](int count, int first, int last) {
         return last > first && double(count) / (last - first) > threshold;
     };
@@ -125,7 +125,7 @@ TRect FindBorderByProfiles(const TPXBitmap& bitmap, double borderRate) {
             columnSums[size_t(x)] += gray;
         });
     }
-    // The first place from each end where two neighbours are near the mean.
+    // Finds the first place from each end where two neighbours are near the mean.
     auto ends = [&](const std::vector<int64_t>& sums) {
         double mean = 0;
         for (int64_t sum : sums)

@@ -19,8 +19,8 @@ namespace pixolan {
 
 namespace {
 
-// A place between four pixels, and how much the second column and the second row count there. The last ones
-// go on beyond the edge, so that nothing black or transparent is mixed in there.
+// A place between four pixels, with the weights of the second column and the second row. At the picture's
+// edge the last column or row is used twice, so that nothing black or transparent is mixed in.
 struct TPlace {
     int Column, Row, NextColumn, NextRow;
     double Right, Below;
@@ -43,7 +43,7 @@ struct TPlace {
     }
 };
 
-// Calls `put(x, y, place)` for the pixels of the straight picture; null for a place outside the source.
+// Calls `put(x, y, place)` for the pixels of the straightened picture. `place` is nullptr outside the source.
 template <typename TPut>
 void ForEachPlace(TSize source, TSize straight, const TProjectiveMap& map, TPut put) {
     ForEachRow({0, 0, straight.Width, straight.Height}, {}, [&](int y) {
@@ -75,7 +75,7 @@ void Straighten(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map) {
         const int64_t left = int64_t(place->Column) * samples, right = int64_t(place->NextColumn) * samples;
         const uint8_t* upper = bitmap.Scanline(place->Row);
         const uint8_t* lower = bitmap.Scanline(place->NextRow);
-        constexpr double hair = 1e-9; // what a mean of equals may lack of them
+        constexpr double hair = 1e-9; // makes up for rounding in the mean of equal values
         for (int i = 0; i < samples; ++i)
             out[i] = uint8_t(
                 hair + place->Mix(upper[left + i], lower[left + i], upper[right + i], lower[right + i]));
@@ -99,7 +99,7 @@ void StraightenWeighed(TPXBitmap& bitmap, TSize size, const TProjectiveMap& map)
     });
 }
 
-// Around the picture that lies on the canvas, its outermost pixels go on.
+// Repeats the outermost pixels of the picture around it on the canvas.
 void FillAround(TPXBitmap& canvas, const TRect& picture) {
     const int width = canvas.Width(), height = canvas.Height();
     for (int x = picture.Left; x > 0; --x)
@@ -126,7 +126,7 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
     RotateDPoints(corners, {(double(rect.Left) + rect.Right) / 2, (double(rect.Top) + rect.Bottom) / 2},
                   rotation);
     TDRect bounds = GetDPointsBounds(corners);
-    // Some pixels more on every side, so that the corners are blended with what lies around them.
+    // Take some more pixels on every side, so that the corners are blended with their surroundings.
     constexpr int margin = 3;
     const TRect box{int(std::floor(bounds.Left)) - margin, int(std::floor(bounds.Top)) - margin,
                     int(std::ceil(bounds.Right)) + margin, int(std::ceil(bounds.Bottom)) + margin};
@@ -136,8 +136,8 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
                  std::clamp(box.Right, 0, right), std::clamp(box.Bottom, 0, bottom)};
     TPXBitmap cut(bitmap, inside);
     cut.Crop({box.Left - inside.Left, box.Top - inside.Top, box.Right - inside.Left,
-              box.Bottom - inside.Top}); // transparent where it reaches beyond the picture
-    // A corner that only touches the picture's edge has nothing transparent.
+              box.Bottom - inside.Top}); // transparent where the box reaches beyond the picture
+    // Corners that only touch the picture's edge must not become transparent.
     if (bounds.Left >= -0.5 && bounds.Top >= -0.5 && bounds.Right <= right + 0.5 &&
         bounds.Bottom <= bottom + 0.5) {
         inside.Offset(-box.Left, -box.Top);
@@ -158,7 +158,7 @@ std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<con
         return {};
     double aspect = CalcPerspectiveRectAspect({corners[0], corners[1], corners[2], corners[3]},
                                               {bitmap.Width() / 2.0, bitmap.Height() / 2.0});
-    // Corners that no rectangle can be seen as have no proportions of their own.
+    // Corners that can't be those of a rectangle in perspective have no proportions of their own.
     if (!std::isfinite(aspect) || aspect < across / down / 20 || aspect > across / down * 20)
         aspect = across / down;
     bool wide = across / down >= aspect;
@@ -184,7 +184,7 @@ void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners) {
     } else {
         StraightenWeighed(bitmap, *size, map);
     }
-    // The side that becomes the upper one also says how the picture was turned.
+    // The direction of the side that becomes the upper one tells how the picture was turned.
     const double angle =
         RadiansToDegrees(std::atan2(corners[1].Y - corners[0].Y, corners[1].X - corners[0].X));
     TPXTurns turns = bitmap.Turns();

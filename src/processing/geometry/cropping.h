@@ -20,22 +20,25 @@ void CropRotatedRect(TPXBitmap& bitmap, const TRect& rect, double rotation, TPXA
 // Straightens a quadrilateral; the four points become the upper left, upper right, lower right and lower left
 // corner.
 void CropQuadrilateral(TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
-// The size that it gets. Nothing for corners that enclose no pixel; cropping then leaves the bitmap alone.
+// Returns the size of the straightened picture, or nothing for corners that enclose no pixel. Cropping then
+// leaves the bitmap unchanged.
 std::optional<TSize> CalcStraightenedSize(const TPXBitmap& bitmap, std::span<const TDPoint, 4> corners);
 
-// Where a picture begins on a larger or smaller canvas; negative where its beginning is cut off.
+// Returns where a picture begins on a larger or smaller canvas; negative if its beginning is cut off.
 TPoint PlaceOnCanvas(const TPXBitmap& picture, TSize canvas, TPXHAlign horizAlign, TPXVAlign vertAlign);
 
-// The box around the content of a uniform background. Right and bottom are negative when there is none.
+// Returns the box around the content on a uniform background. Right and bottom are negative if there is no
+// content.
 TRect FindAutoCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);
-// Moves the sides of the picture inwards until none runs through background. The whole picture when nothing
-// would be left.
+// Moves the sides of the picture inwards until none of them runs through background. Returns the whole
+// picture if nothing would be left.
 TRect FindInnerCropBounds(const TPXBitmap& bitmap, TRGB background, int tolerance, double threshold);
 
-// Content by the profiles of rows and columns, for scans.
+// Finds the content by the profiles of rows and columns, for scans.
 TRect FindBorderByProfiles(const TPXBitmap& bitmap, double borderRate);
 
-// The columns and rows that hold an alpha above `maxAlpha`; right and bottom are negative when none does.
+// Returns the box of all pixels with an alpha above `maxAlpha`. Right and bottom are negative if there are
+// none.
 TRect GetAlphaBoundingRect(const TPXBitmap& bitmap, int maxAlpha);
 
 }

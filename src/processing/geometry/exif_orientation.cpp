@@ -9,14 +9,14 @@ namespace pixolan {
 namespace {
 
 struct TTurn {
-    bool Transpose; // first, columns become rows
+    bool Transpose; // done first; columns become rows
     bool FlipHorizontal;
     bool FlipVertical;
 };
 
 template <int Bytes>
 void CopyPixels(TPXBitmap& from, TPXBitmap& to, const TTurn& turn) {
-    // Blocks, so that the columns that are read stay in the cache.
+    // Copying by blocks keeps the columns that are read in the cache.
     constexpr int Block = 64;
     for (int top = 0; top < to.Height(); top += Block)
         for (int left = 0; left < to.Width(); left += Block)
@@ -78,7 +78,7 @@ std::unique_ptr<TPXBitmap> Turned(TPXBitmap& source, const TTurn& turn) {
 }
 
 void ApplyExifOrientation(TPXBitmap& bitmap, int orientation) {
-    // By orientation: 5 to 8 stand on their side.
+    // The turns for the orientations 2 to 8. From 5 on, the picture lies on its side.
     static constexpr TTurn turns[] = {{false, true, false}, {false, true, true}, {false, false, true},
                                       {true, false, false}, {true, true, false}, {true, true, true},
                                       {true, false, true}};
@@ -97,7 +97,7 @@ void ApplyExifOrientation(TPXBitmap& bitmap, int orientation) {
 }
 
 void UndoExifOrientation(TPXBitmap& bitmap, int orientation) {
-    // All but the two quarter turns undo themselves.
+    // All orientations but the two quarter turns are their own inverse.
     ApplyExifOrientation(bitmap, orientation == 6 ? 8 : orientation == 8 ? 6 : orientation);
 }
 

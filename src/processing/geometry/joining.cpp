@@ -1,4 +1,4 @@
-// Two pictures side by side, with the part that both show left out.
+// Joins two pictures side by side, without the part that both show.
 
 #include <algorithm>
 
@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// The size and the rectangles of a picture as if it were joined from top to bottom.
+// Lengths run in the direction in which the pictures are joined, breadths across it.
 struct TAxis {
     bool Vertical;
 
@@ -23,7 +23,7 @@ struct TAxis {
     }
 };
 
-// Up to half of the shorter one; 0 when nothing is alike enough.
+// Returns the overlap, which is at most half of the shorter picture, or 0 if nothing is similar enough.
 int FindOverlap(const TPXBitmap& first, const TPXBitmap& second, TAxis axis, const TJoinOptions& options,
                 const TPercentEvent& onPercent) {
     int length1 = axis.Length(first), length2 = axis.Length(second), breadth = axis.Breadth(first);
@@ -54,7 +54,7 @@ int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& s
                    const TJoinOptions& options, const TPercentEvent& onPercent) {
     TAxis axis{options.Vertically};
     if (options.StripOverlap && axis.Breadth(first) != axis.Breadth(second)) {
-        // Both as broad as the broader one.
+        // Make both pictures as broad as the broader one.
         int breadth = std::max(axis.Breadth(first), axis.Breadth(second));
         auto broadened = [&](const TPXBitmap& image) {
             auto copy = std::make_unique<TPXBitmap>(image);

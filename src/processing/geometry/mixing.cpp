@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// Calls `visit` with the first sample of a channel in the row, and the samples from pixel to pixel.
+// Calls `visit` with the first sample of a channel in the row, and the number of samples per pixel.
 template <typename TByte, typename TVisit>
 void VisitChannel(TPXPixelFormat format, TByte* row, int channel, TVisit visit) {
     auto samples = [&]<typename T>(T, int step) {
@@ -88,7 +88,7 @@ void PutChannel(const TPXBitmap& plane, const TPXBitmap* weights, TPXBitmap& tar
         const float* weight = weights ? weights->Row<float>(y) : nullptr;
         VisitChannel(target.PixelFormat(), target.Scanline(y), channel, [&]<typename T>(T* out, int step) {
             for (int x = 0; x < target.Width(); ++x) {
-                // Kernels with negative parts may leave nothing to divide by.
+                // The sum of kernels with negative weights may be too small to divide by.
                 const bool isEmpty = weight && std::fabs(weight[x]) < HiddenPixelWeight / 16;
                 out[int64_t(x) * step] = NearestSample<T>(isEmpty ? 0 : weight ? in[x] / weight[x] : in[x]);
             }
@@ -128,7 +128,7 @@ double BackgroundSample(TPXBitmap& picture, TColor color, int alpha) {
     const TRGB wanted = ColorToTRGB(color);
     const int gray = PXGlobalSettings().RGBToGray(wanted);
     if (picture.PixelFormat() == px8p) {
-        if (alpha == 0) // needs no entry of its own
+        if (alpha == 0) // an invisible colour needs no entry of its own
             return TNearestColors(UsedEntries(picture))(wanted);
         TPXBitmap sample(1, 1, wanted.ToColor());
         MatchPixelFormat(sample, picture, true);
@@ -170,7 +170,7 @@ bool IsTranslucent(const TPXBitmap& bitmap) {
 }
 
 void BlendOver(TPXBitmap& picture, const TPXBitmap& alpha, TColor background) {
-    if (picture.PixelFormat() == px8p) { // soft edges have colours of their own
+    if (picture.PixelFormat() == px8p) { // soft edges need more colours
         const auto colors = CopyTo24Bit(picture);
         BlendOver(*colors, alpha, background);
         MatchPixelFormat(*colors, picture, true);
@@ -216,7 +216,7 @@ void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& targe
         return MixPixels(*CopyTo24Bit(source), alpha, target, work, uncovered, onPercent);
 
     if (!HasSamplesOfLight(format) && !alpha && uncovered.Alpha == 255) {
-        TPXBitmap mixed; // transparent where it isn't covered, until the background is laid under it
+        TPXBitmap mixed; // uncovered pixels are transparent until the background is laid under them
         MixPixels(source, nullptr, mixed, work, {uncovered.Color, 0}, onPercent);
         mixed.RemoveAlphaChannel(true, uncovered.Color);
         return target.TakePixels(mixed);
@@ -229,7 +229,7 @@ void MixPixels(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& targe
     if (!isWeighed)
         weights.fill(1);
     const float uncoveredWeight = weights[size_t(uncovered.Alpha)];
-    TPXBitmap pixel(1, 1, format); // an uncovered one
+    TPXBitmap pixel(1, 1, format); // an uncovered pixel
     pixel.SetPixels(0, 0, ColorToTRGB(uncovered.Color));
 
     int done = 0;

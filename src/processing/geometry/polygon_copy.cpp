@@ -1,4 +1,4 @@
-// Copies of what a polygon encloses.
+// Copies the pixels inside a polygon.
 
 #include <algorithm>
 #include <cstring>
@@ -15,7 +15,8 @@ namespace pixolan {
 
 namespace {
 
-// Each run of points between two markers, by the even-odd rule.
+// Returns the region that a polygon encloses. Markers separate its parts, and each part follows the even-odd
+// rule.
 QRegion EnclosedRegion(std::span<const TPoint> polygon) {
     QRegion region;
     QPolygon part;
@@ -34,7 +35,7 @@ QRegion EnclosedRegion(std::span<const TPoint> polygon) {
     return region;
 }
 
-// Copies the pixels of a region, which lie `offset` further on in the source.
+// Copies the pixels of a region of the target. In the source they lie `offset` further on.
 void CopyRegion(const TBitmap& source, TBitmap& target, const QRegion& region, TPoint offset) {
     if (source.PixelFormat() != target.PixelFormat()) {
         TBitmap copy(source);

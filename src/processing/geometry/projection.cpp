@@ -23,8 +23,8 @@ std::optional<TProjectiveMap> MapToCorners(const TPXQuadCoords& q) {
                                                             TDPoint(q.x2, q.y2), TDPoint(q.x3, q.y3)});
 }
 
-// The alpha of a pixel of a source row while the picture fades over its height. Blending caps the source's
-// alpha, copying scales it.
+// Returns the alpha for a pixel in a row of the source, when the picture fades over its height. Blending
+// limits the source's alpha, copying scales it.
 int FadedAlpha(int sourceAlpha, int row, int height, bool towardsBottom, bool blends) {
     if (!blends)
         return int(int64_t(towardsBottom ? height - row : row) * sourceAlpha / height);

@@ -13,7 +13,7 @@ namespace pixolan {
 class TPXBitmap;
 class TBitmap;
 
-// What alpha the drawn picture gets. With both limits 0 or more it fades from top to bottom within them.
+// The alpha of the drawn picture. If both limits are 0 or more, it fades between them from top to bottom.
 struct TDrawnAlpha {
     int Min = -1;
     int Max = -1;
@@ -21,14 +21,14 @@ struct TDrawnAlpha {
     int Transparency = 255; // upper limit
 };
 
-// False for corners on one line, between which nothing can be drawn.
+// Returns false if the corners lie on one line, so that nothing can be drawn between them.
 bool EnclosesArea(const TPXQuadCoords& corners);
 
 // Draws the source between four corners: its upper left, upper right, lower right and lower left.
 void DrawBitmapPerspective(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& corners,
                            const TDrawnAlpha& alpha);
 
-// A card in space that is turned about its centre, in degrees, and seen from the front.
+// A card in space that is turned about its centre and seen from the front. Angles are in degrees.
 struct TProjectedCard {
     TPoint Center; // on the target
     TSize Size;
@@ -39,16 +39,16 @@ struct TProjectedCard {
 };
 
 TPXQuadCoords CalcProjectedCorners(const TProjectedCard& card);
-// The largest card inside the given one that has the proportions of the source.
+// Returns the largest card inside the given one that has the source's proportions.
 TProjectedCard FitCardToSource(const TPXBitmap& source, const TProjectedCard& card);
-// Draws the source between the corners and, when `alpha` has limits, its mirror image below, which fades
-// within them.
+// Draws the source between the corners. If `alpha` has limits, its mirror image is drawn below and fades
+// between them.
 void DrawProjectedCard(const TPXBitmap& source, TPXBitmap& target, const TPXQuadCoords& corners,
                        const TDrawnAlpha& alpha);
 // Draws the source on the card and returns its corners.
 TPXQuadCoords ProjectDrawBitmap(const TPXBitmap& source, TPXBitmap& target, const TProjectedCard& card,
                                 const TDrawnAlpha& alpha);
-// The same with the source's proportions fitted into the card.
+// Does the same with the source's proportions fitted into the card.
 TPXQuadCoords ProjectDrawFit(const TPXBitmap& source, TPXBitmap& target, const TProjectedCard& card,
                              const TDrawnAlpha& alpha);
 
@@ -65,8 +65,8 @@ struct TJoinOptions {
 int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& second,
                    const TJoinOptions& options, const TPercentEvent& onPercent = {});
 
-// Copy the pixels inside a polygon, whose points are those of the larger bitmap; `position` is the place of
-// the smaller bitmap's corner there.
+// Copy the pixels inside a polygon. Its points are those of the source in CopyPolygonFromBitmap, and of the
+// target in CopyPolygonToBitmap. `position` is where the corner of its box lies in the other bitmap.
 void CopyPolygonFromBitmap(const TBitmap& source, std::span<const TPoint> polygon, TPoint position,
                            TBitmap& target);
 void CopyPolygonToBitmap(const TBitmap& source, std::span<const TPoint> polygon, TPoint position,

@@ -25,8 +25,8 @@ void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction) {
     bitmap.SetTurns(turns);
 }
 
-// The page of an unknown size w x h whose turned picture is W x H: W = w |cos| + h |sin|, H = w |sin| + h
-// |cos|.
+// Calculates the size w x h of a page from the size W x H of its turned picture:
+// W = w |cos| + h |sin|, H = w |sin| + h |cos|.
 TSize CalcSkewedDocumentSize(TSize size, double angle, double rate) {
     angle = NormalizeAngleDegSigned(angle);
     double w = size.Width, h = size.Height;
@@ -35,7 +35,7 @@ TSize CalcSkewedDocumentSize(TSize size, double angle, double rate) {
         return size;
     double width, height;
     if (a == 45 || a == 135) {
-        // Both equations say the same there; the proportions of the page decide.
+        // Both equations are the same there, so that the proportions of the page decide.
         width = std::numbers::sqrt2 * rate * w / (1 + rate);
         height = std::numbers::sqrt2 * w / (1 + rate);
     } else {
@@ -48,7 +48,7 @@ TSize CalcSkewedDocumentSize(TSize size, double angle, double rate) {
         width = (side * (t2 * t2 - 1) * w - cross * h) / divisor;
         height = (side * (t2 * t2 - 1) * h - cross * w) / divisor;
     }
-    // Close to 45 degrees the solution runs away.
+    // Close to 45 degrees, the solution may become far too large.
     TSize turned = CalcRotatedExtent(size.Width, size.Height, angle);
     auto limited = [](double value, int limit) {
         return std::isfinite(value) ? int(std::clamp(value + 1e-9, -1.0, double(limit))) : limit;

@@ -16,37 +16,39 @@ namespace pixolan {
 class TPXBitmap;
 struct TUncovered;
 
-// Nearest pixel. px1g.
+// Takes the nearest pixel, in px1g.
 void RotateBinaryNearest(TPXBitmap& bitmap, double angle, bool whiteBackground,
                          const TPercentEvent& onPercent = {});
-// px8g and px8p.
+// Takes the nearest pixel, in px8g and px8p.
 void RotateGray8Nearest(TPXBitmap& bitmap, double angle, uint8_t background);
 
-// Bilinear, bicubic with pxrBicubic, or by three shears with pxrFast. All formats but px1g and px8p, with
-// their transparency: colours count by their alpha, as in MixPixels.
+// Interpolates bilinearly, bicubically with pxrBicubic, or by three shears with pxrFast. For all formats but
+// px1g and px8p. Colours are weighted by their alpha, as in MixPixels.
 void RotateSmoothly(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TUncovered uncovered,
                     const TPercentEvent& onPercent = {});
-// The same with the result in another bitmap.
+// Does the same with the result in another bitmap.
 void RotateSmoothly(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, double angle,
                     TPXAntialiasMode mode, TUncovered uncovered, const TPercentEvent& onPercent = {});
 
-// What the rows of a px8g picture would add up to if it were turned, with black around it.
+// Returns the sums of the rows that a px8g picture would have if it were turned, with black around it.
 std::vector<int> TurnedRowSums(const TPXBitmap& gray, double angle);
 
-// Every pixel format; multiples of 90 degrees are exact copies, others take the nearest pixel.
+// Takes every pixel format. Multiples of 90 degrees give exact copies, other angles take the nearest pixel.
 void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background,
                          const TPercentEvent& onPercent = {});
 
-// The bitmap and its alpha channel, if it has one.
+// Mirrors the bitmap and its alpha channel, if it has one.
 void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction);
 
-// The upright size that is left of a turned picture of `size`.
+// Return the size to which a turned picture is cropped. `size` is the size before the turn.
 TSize CalcSkewedDocumentSize(TSize size, double angle, double rate);
 TSize CalcAngledPhotoSize(TSize size, double angle);
-// Turns the picture, and cuts it to that size. `rate` is the height of a skewed document by its width.
+// Turns the picture and crops it to that size. `rate` is the width of a skewed document relative to its
+// height, which is needed only at 45 degrees.
 void RotateAndCropBitmap(TPXBitmap& bitmap, double angle, TPXAntialiasMode mode, TColor background,
                          TPXCropAlgorithm algorithm, double rate, const TPXProgressEvent& onProgress);
-// It is cut in the proportions that it had, which other pixels would change.
+// Whether a picture needs square pixels before it is turned and cropped: it keeps its proportions then, and
+// other pixels would change them.
 bool NeedsSquareToCrop(double angle, TPXCropAlgorithm algorithm);
 
 }

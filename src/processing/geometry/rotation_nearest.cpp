@@ -33,8 +33,8 @@ std::unique_ptr<TPXBitmap> NewTarget(const TPXBitmap& source, TSize size) {
     return target;
 }
 
-// For each target pixel whose source lies in the image: calls copy(source row, source x, target row, target
-// x). `source` answers the place that belongs to the terms of a column and a row.
+// Calls copy(source row, source x, target row, target x) for each target pixel whose place in the source lies
+// inside it. `placeOf(x, y)` returns that place.
 template <typename TPlace, typename TCopy>
 void CopyTurned(const TPXBitmap& source, TPXBitmap& target, const TPlace& placeOf, const TCopy& copy,
                 const TPercentEvent& onPercent) {
@@ -63,7 +63,8 @@ void CopyBytes(const uint8_t* from, int fromX, uint8_t* to, int toX) {
     std::memcpy(to + int64_t(toX) * Bytes, from + int64_t(fromX) * Bytes, Bytes);
 }
 
-// Sine and cosine with four decimals and every term cut, so that an image and its alpha channel agree.
+// Takes sine and cosine with four decimals and truncates every term, so that an image and its alpha channel
+// match.
 void RotateCut(TPXBitmap& bitmap, double angle, uint8_t background, const TPercentEvent& onPercent) {
     if (bitmap.IsEmpty() || !std::isfinite(angle))
         return;

@@ -1,4 +1,4 @@
-// Rotation that blends neighbours: the 4 or 16 nearest source pixels, or two at each of three shears.
+// Rotation that blends neighbours: the 4 or 16 nearest source pixels, or two in each of three shears.
 
 #include <algorithm>
 #include <array>
@@ -22,7 +22,7 @@ namespace pixolan {
 
 namespace {
 
-// The opaque pictures of 24 bits.
+// Reads and writes opaque pictures of 24 bits.
 class TOpaquePixels {
 public:
     TOpaquePixels(const TPXBitmap& source, TRGB background, TPXBitmap& target, bool isRounded)
@@ -32,26 +32,26 @@ public:
             fRows.push_back(source.Row<TRGB>(y));
     }
 
-    // Outside the picture there is background.
+    // Returns the background for places outside the picture.
     TLanes At(int x, int y) const {
         const bool isInside = x >= 0 && y >= 0 && x < fWidth && y < fHeight;
         const TRGB color = isInside ? fRows[size_t(y)][x] : fBackground;
         return TLanes{float(color.b), float(color.g), float(color.r), 0};
     }
-    // Of a pixel that has another one behind it.
+    // Reads a pixel that has another one behind it.
     TLanes Inside(int x, int y) const { return FourBytes(&fRows[size_t(y)][x].b); }
 
     void PutBackground(int y, int first, int end) const {
         std::fill(fTarget.Row<TRGB>(y) + first, fTarget.Row<TRGB>(y) + end, fBackground);
     }
-    // For the pixels of a row.
+    // Returns a function that writes the pixels of a row.
     auto Writer(int y) const {
         return [row = fTarget.Row<TRGB>(y), isRounded = fIsRounded](int x, TLanes color) {
             if (isRounded)
                 for (int c = 0; c < 3; ++c)
                     color[c] = float(std::clamp(RoundToEven(color[c]), 0, 255));
             else
-                color += 5e-4f; // blended bytes lie a little below whole numbers at times, and are cut
+                color += 5e-4f; // blended bytes may lie a little below whole numbers before they are cut
             const uint32_t bytes = CutToBytes(color);
             std::memcpy(static_cast<void*>(row + x), &bytes, 3);
         };
@@ -61,13 +61,13 @@ private:
     std::vector<const TRGB*> fRows;
     TRGB fBackground;
     TPXBitmap& fTarget;
-    bool fIsRounded; // or cut
+    bool fIsRounded; // else fractions are cut off
     int fWidth, fHeight;
 };
 
 // ---- The nearest pixels ----
 
-// Where the target pixels of a row lie on the source.
+// The places of a row's target pixels on the source.
 struct TPath {
     double X, Y;         // of target column 0
     double StepX, StepY; // to the next column
@@ -78,8 +78,8 @@ struct TPath {
         double x = XAt(column), y = YAt(column);
         return x >= margin && y >= margin && x < width - margin && y < height - margin;
     }
-    // The columns from `first` to `end` - 1 that lie in the source's rectangle without a margin: one run, for
-    // the path is a straight line.
+    // Returns the columns from `first` to `end` - 1 that lie in the source's rectangle without a margin. They
+    // are one run, as the path is a straight line.
     std::pair<int, int> Run(int columns, double margin, double width, double height) const {
         double low = 0, high = columns;
         auto cut = [&](double start, double step, double length) {
@@ -106,7 +106,7 @@ struct TPath {
     }
 };
 
-// The weights of four neighbours for a place between the second and the third.
+// Returns the weights of four neighbours for a place between the second and the third.
 std::array<float, 4> CubicWeights(double t) {
     return {float(-t * (1 - t) * (1 - t)), float(1 - 2 * t * t + t * t * t), float(t * (1 + t - t * t)),
             float(-t * t * (1 - t))};
@@ -117,7 +117,7 @@ int Floor(double value) {
     return whole - (value < whole);
 }
 
-// `at` reads the pixels around the place.
+// `at` reads a pixel of the source.
 template <typename TRead>
 auto Bilinear(double x, double y, const TRead& at) {
     const int column = Floor(x), row = Floor(y);
@@ -142,9 +142,10 @@ auto Bicubic(double x, double y, const TRead& at) {
     return sum;
 }
 
-// Bilinear for the columns `first` to `end` - 1 of a row. Their path keeps away from the source's borders.
+// Interpolates bilinearly for the columns `first` to `end` - 1 of a row. Their path must keep away from the
+// source's borders.
 void BlendOpaqueBytes(const uint8_t* const* rows, const TPath& path, int first, int end, uint8_t* target) {
-    constexpr float toEven = 3 << 22; // where floats have no fractions left
+    constexpr float toEven = 3 << 22; // floats of this size have no fractions
     for (int x = first; x < end; ++x) {
         const double fromX = path.XAt(x), fromY = path.YAt(x);
         const int column = int(fromX), row = int(fromY);
@@ -158,8 +159,8 @@ void BlendOpaqueBytes(const uint8_t* const* rows, const TPath& path, int first, 
     }
 }
 
-// Of one row of the target: from the reach on, something of the source shows; in the inner run no neighbour
-// is missing.
+// The parts of a target row: within the reach, something of the source shows, and in the inner run no
+// neighbour is missing.
 struct TTurnedRow {
     TPath Path;
     int ReachFirst, InnerFirst, InnerEnd, ReachEnd;
@@ -173,7 +174,7 @@ struct TTurnedRow {
     }
 };
 
-// The columns `first` to `end` - 1 of row `y`.
+// Draws the columns `first` to `end` - 1 of row `y`.
 template <typename TPixels>
 void DrawBlended(const TPixels& pixels, const TTurnedRow& row, int y, int first, int end, bool isCubic) {
     const auto column = [=](int x) { return std::clamp(x, first, end); };
@@ -208,8 +209,8 @@ void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle
     const double c = std::cos(radians), s = std::sin(radians);
     const double targetX = (target.Width - 1) / 2.0, targetY = (target.Height - 1) / 2.0;
     const double middleX = (source.Width - 1) / 2.0, middleY = (source.Height - 1) / 2.0;
-    // A long row of the target crosses so many of the source that the next one would find none of them in the
-    // processor's cache.
+    // Drawing by tiles keeps the source in the processor's cache: a long target row crosses so many source
+    // rows that the next one would find none of them there.
     constexpr int tileWidth = 256, tileHeight = 32;
     const int bands = GetImageProcThreadCount(target.Width, target.Height);
     RunRowsInBands(0, target.Height, bands, [&](int band, int first, int end) {
@@ -232,7 +233,7 @@ void DrawBlended(const TPixels& pixels, TSize source, TSize target, double angle
 
 // ---- Three shears ----
 
-// A shift by whole pixels and by a part of one, in 1/4096.
+// A shift by whole pixels and a part of one, in units of 1/4096.
 struct TShift {
     int Whole;
     int Part;
@@ -242,7 +243,7 @@ struct TShift {
     TWeighedPixel Blend(const TWeighedPixel& previous, const TWeighedPixel& current) const {
         return (previous * float(Part) + current * float(4096 - Part)) * (1.0f / 4096);
     }
-    // Bytes are rounded each time.
+    // Rounds bytes after each shear.
     TLanes Blend(TLanes previous, TLanes current) const {
         using TIntegers [[gnu::vector_size(16)]] = int32_t;
         const TLanes sum = previous * float(Part) + current * float(4096 - Part) + 2048;
@@ -250,7 +251,7 @@ struct TShift {
     }
 };
 
-// Along the rows, along the columns, along the rows again. For angles up to 45 degrees.
+// Shears along the rows, along the columns, and along the rows again. This works for angles up to 45 degrees.
 class TShears {
 public:
     TShears(TSize source, double angle) : fSource(source), fIsPositive(angle > 0) {
@@ -302,7 +303,7 @@ public:
         });
     }
 
-    // The sums of the rows when whole pixels are moved. The last shear changes none.
+    // Returns the sums of the rows if only whole pixels are moved. The last shear doesn't change them.
     std::vector<int> RowSums(const TPXBitmap& gray) const {
         const std::vector<TShift> ofRows = ShiftsOfRows(), ofColumns = ShiftsOfColumns();
         const int bands = GetImageProcThreadCount(fSource.Width, fSource.Height);
@@ -336,7 +337,7 @@ private:
         return shifts;
     }
 
-    // Begins the row at `column` of the target. What falls outside is lost.
+    // Writes a row that begins at `column` of the target. What falls outside is lost.
     template <typename TPixels, typename TPixel>
     void PutShifted(const TPixels& pixels, const std::vector<TPixel>& row, int y, TShift shift,
                     int column) const {
@@ -360,7 +361,8 @@ private:
     int fTopLead, fLeftLead;
 };
 
-// Shears work up to 45 degrees: calls `turn` for the quarters, and answers the rest in whole thousandths.
+// Shears work up to 45 degrees. So this calls `turn` for the quarter turns, and returns the remaining angle
+// in whole thousandths.
 template <typename TTurn>
 double TakeQuarters(double angle, const TTurn& turn) {
     angle = std::fmod(std::trunc(angle * 1000), 360000) / 1000;
@@ -425,7 +427,7 @@ std::vector<int> TurnedRowSums(const TPXBitmap& gray, double angle) {
     });
     std::vector<int> sums = TShears({page->Width(), page->Height()}, angle).RowSums(*page);
     if (angle == 0)
-        sums.resize(size_t(page->Height())); // no border
+        sums.resize(size_t(page->Height())); // an upright page has no border
     return sums;
 }
 

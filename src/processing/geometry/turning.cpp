@@ -18,7 +18,7 @@ struct TPixel {
     uint8_t Value[Bytes];
 };
 
-// Calls `work` with a value of the type that is as large as a pixel of more than 1 bit.
+// Calls `work` with a value of a type that has the size of a pixel. This is for pixels of more than 1 bit.
 template <typename TWork>
 void WithPixelType(int bitCount, TWork work) {
     switch (bitCount) {
@@ -39,7 +39,7 @@ int Bands(const TPXBitmap& bitmap) {
     return GetImageProcThreadCount(bitmap.Width(), bitmap.Height());
 }
 
-// Small squares, so that both bitmaps stay in the cache.
+// Works by small squares, so that both bitmaps stay in the cache.
 template <typename T>
 void TurnPixels(const TPXBitmap& source, TPXBitmap& target, TQuarter direction) {
     constexpr int side = 32;
@@ -61,7 +61,7 @@ void TurnPixels(const TPXBitmap& source, TPXBitmap& target, TQuarter direction) 
     });
 }
 
-// Eight columns, a byte of each source row, become eight rows.
+// Turns eight columns, which are a byte of each source row, into eight rows.
 void TurnBits(const TPXBitmap& source, TPXBitmap& target, TQuarter direction) {
     int width = source.Width(), height = source.Height();
     bool clockwise = direction == TQuarter::Clockwise;

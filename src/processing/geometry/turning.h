@@ -7,14 +7,14 @@ namespace pixolan {
 
 enum class TQuarter : uint8_t { Clockwise, CounterClockwise };
 
-// A new bitmap with the source's pixels, format and palette, without its alpha channel.
+// Returns a new bitmap with the source's pixels, format and palette, without its alpha channel.
 std::unique_ptr<TPXBitmap> TurnedQuarter(const TPXBitmap& source, TQuarter direction);
 
-// Pixels only, in place; the alpha channel stays.
+// Mirror only the pixels, in place. The alpha channel stays unchanged.
 void MirrorColumns(TPXBitmap& bitmap);
 void MirrorRows(TPXBitmap& bitmap);
 
-// How many times 90 degrees counter-clockwise (0 to 3) an angle is; -1 for any other.
+// Returns how many times 90 degrees counter-clockwise an angle is (0 to 3), or -1 for any other angle.
 int QuarterTurnsOf(double angle);
 
 }

@@ -1,5 +1,5 @@
-// MixPixels for work that makes each new pixel of a few old ones: all channels in one pass, without a plane
-// for each.
+// A variant of MixPixels for work that makes each new pixel from a few old ones: it mixes all channels in one
+// pass, without a plane for each.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +22,7 @@
 
 namespace pixolan {
 
-// The colours of a pixel as far as it can be seen, and how far that is.
+// The colours of a pixel, multiplied by its weight, and the weight itself.
 struct TWeighedPixel {
     TLanes Colors;
     float Weight;
@@ -36,11 +36,11 @@ struct TWeighedPixel {
     TWeighedPixel operator*(float factor) const { return {Colors * factor, Weight * factor}; }
 };
 
-// Reads such pixels and writes their means. The first sample may be of another type than the others.
+// Reads weighted pixels and writes their means. The first sample may have another type than the others.
 template <typename TFirst, int Channels, int Samples = Channels, typename TOther = TFirst>
 class TWeighedPixels {
 public:
-    // Where the target has no alpha every pixel weighs the same.
+    // If the target has no alpha, every pixel weighs the same.
     TWeighedPixels(const TPXBitmap& source, const TPXBitmap* alpha, const TPXBitmap& background,
                    int backgroundAlpha, TPXBitmap& target)
         : fWeights(WeightsOfAlpha()), fTarget(target), fTargetAlpha(target.AlphaChannelOpt()),
@@ -54,16 +54,16 @@ public:
         fBackground = Weighed(background.Scanline(0), fWeights[size_t(backgroundAlpha)]);
     }
 
-    // Outside the picture there is background.
+    // Returns the background for places outside the picture.
     TWeighedPixel At(int x, int y) const {
         return x >= 0 && y >= 0 && x < fWidth && y < fHeight ? Inside(x, y) : fBackground;
     }
-    // Without a look at the borders.
+    // Reads a pixel without checking the borders.
     TWeighedPixel Inside(int x, int y) const {
         return Weighed(fRows[size_t(y)] + int64_t(x) * PixelSize, fWeights[fAlphas[size_t(y)][x]]);
     }
 
-    // Opaque pixels of three bytes all weigh the same: what is blended of them alone needs no weights.
+    // Opaque pixels of three bytes all weigh the same, so that they can be blended without weights.
     bool HasOpaqueBytes() const { return IsPlainRGB && IsOpaque(fAlphas); }
     const uint8_t* const* Rows() const { return fRows.data(); }
     uint8_t* OpaqueRow(int y, int first, int end) const {
@@ -82,14 +82,14 @@ public:
         if (fTargetAlpha)
             std::fill_n(fTargetAlpha->Scanline(y) + first, end - first, fTargetAlpha->Scanline(y)[first]);
     }
-    // For the pixels of a row.
+    // Returns a function that writes the pixels of a row.
     auto Writer(int y) const {
         return [this, row = fTarget.Scanline(y),
                 alphas = fTargetAlpha ? fTargetAlpha->Scanline(y) : nullptr](int x, TWeighedPixel pixel) {
             uint8_t* out = row + int64_t(x) * PixelSize;
             TLanes colors = pixel.Colors;
             if (IsWeighed()) {
-                // Kernels with negative parts may leave nothing to divide by.
+                // The sum of kernels with negative weights may be too small to divide by.
                 const bool isEmpty = std::fabs(pixel.Weight) < HiddenPixelWeight / 16;
                 colors = isEmpty ? TLanes{} : colors / pixel.Weight;
                 const auto alpha = Nearest<uint8_t>((pixel.Weight - HiddenPixelWeight) * 255);
@@ -138,8 +138,8 @@ private:
     int fWidth, fHeight;
 };
 
-// `draw` gets the source's pixels and puts all those of a picture of this size, which becomes the target.
-// px1g and px8p become px24RGB.
+// Calls `draw` with the source's pixels. It must write all pixels of a picture of this size, which becomes
+// the target. px1g and px8p pictures become px24RGB.
 template <typename TDraw>
 void MixInOnePass(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& target, TSize size,
                   TUncovered uncovered, TDraw draw) {
@@ -149,7 +149,7 @@ void MixInOnePass(const TPXBitmap& source, const TPXBitmap* alpha, TPXBitmap& ta
     const bool alphaInPixels = source.AlphaLocation() == iaRGBA;
     const bool isWeighed = alphaInPixels || alpha || uncovered.Alpha < 255;
     if (!HasSamplesOfLight(format) && !isWeighed) {
-        // Transparent where it isn't covered, until the background is laid under it.
+        // Uncovered pixels are transparent until the background is laid under them.
         MixInOnePass(source, nullptr, target, size, {uncovered.Color, 0}, draw);
         return target.RemoveAlphaChannel(true, uncovered.Color);
     }

@@ -24,7 +24,7 @@ std::unique_ptr<TPXBitmap> CopyOfArea(const TPXBitmap& bitmap, const TRect& area
     return piece;
 }
 
-// For pixels that are going to be painted over: they hold on to no colours of the palette.
+// Clears pixels that are going to be painted over, so that they use no colours of the palette any more.
 void LetGoOfPalette(TPXBitmap& bitmap, const TRect& area) {
     if (bitmap.PixelFormat() == px8p)
         for (int y = area.Top; y < area.Bottom; ++y)
@@ -53,7 +53,7 @@ void FillThroughMask(TPXBitmap& bitmap, const TPXMask& mask, const std::function
     auto box = CopyOfArea(bitmap, {mask.X1, mask.Y1, mask.X2 + 1, mask.Y2 + 1});
     fill(*box);
     if (bitmap.PixelFormat() == px8p)
-        MatchPixelFormat(*box, bitmap, true); // it may have got an entry that others use outside the box
+        MatchPixelFormat(*box, bitmap, true); // an entry of the box may have another colour in the bitmap
     CopyThroughMask(*box, bitmap, mask);
     bitmap.SetFull(false);
 }
@@ -114,7 +114,7 @@ void GradientFillRegion(TPXBitmap& bitmap, const TRect& region, TColor start, TC
         return;
     const bool isStraight = direction == gpgHorizontal || direction == gpgVertical;
     const TPXGradientDir axis = direction == gpgHorizontal ? gdHorizontal : gdVertical;
-    // The bitmap's own gradients take samples in place of colours where it has a single channel.
+    // In a bitmap with a single channel, its own gradients take samples instead of colours.
     if (isStraight && bitmap.ChannelCount() >= 3) {
         bitmap.GradientFillRect(area.Left, area.Top, area.Right - 1, area.Bottom - 1, start, end, axis);
         return;

@@ -71,7 +71,7 @@ void FloodFillBitmap(TPXBitmap& bitmap, const TWandSeed& seed, TColor color, int
             for (int x = area.X1; x <= area.X2; ++x)
                 if (area.IsPointInside(x, y)) {
                     uint8_t& opacity = hasOwnAlpha ? bitmap.Row<TRGBA>(y)[x].a : channel->Scanline(y)[x];
-                    // Beside the seed a smooth edge is as transparent as it was.
+                    // A smooth edge keeps its transparency relative to the seed.
                     opacity = ClampByte(before == 0 ? alpha : (opacity * alpha + before / 2) / before);
                 }
         if (!hasOwnAlpha)

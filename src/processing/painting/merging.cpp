@@ -1,4 +1,4 @@
-// Blending a second picture in.
+// Blends a second picture into a bitmap.
 
 #include "foundation/colors/color_spaces.h"
 #include "processing/geometry/mixing.h"
@@ -27,7 +27,7 @@ void MergeByPercentage(TPXBitmap& bitmap, const TRect& region, const TPXBitmap& 
                                      0, 0, std::clamp(1 - percentage / 100.0, 0.0, 1.0));
     }
     stretched->SetPixelFormat(px24RGB);
-    // Beyond this every difference of one level reaches black or white.
+    // Beyond these limits, a difference of one level already gives black or white.
     const int kept = std::clamp(percentage, -30000, 30000);
     ForEachRow(area, onPercent, [&](int y) {
         uint8_t* own = bitmap.Scanline(y) + int64_t(area.Left) * 3;
@@ -54,7 +54,7 @@ void MergeByWeights(TPXBitmap& bitmap, const TRect& region, const TPXBitmap& sou
         layer.AlphaChannel()->SetFull(false);
         return bitmap.MergeWithAlpha(layer, 0, 0);
     }
-    // On one thread: the rows of a computed source share a buffer.
+    // This runs on one thread, as the rows of a computed source share a buffer.
     for (int y = area.Top; y < area.Bottom; ++y) {
         uint8_t* own = bitmap.Scanline(y);
         const uint8_t *other = source.Scanline(y), *weight = weights.Scanline(y);

@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-// The set bits from `first` to `last`, both included.
+// Counts the set bits from `first` to `last`, both included.
 int CountBits(const uint8_t* row, int first, int last) {
     int count = 0;
     while (first <= last) {
@@ -42,11 +42,11 @@ struct TRange {
 };
 
 // The black pixels of some rows, counted for each column as a binary number: one plane holds the ones of all
-// columns, the next the twos. Most of a drawing is white, and costs next to nothing.
+// columns, the next the twos. White parts cost next to nothing, and most of a drawing is white.
 class TBlackPixels {
 public:
     TBlackPixels(int width, int mostRows)
-        : fBytes(size_t(width + 7) / 8), fAny(fBytes / 8 + 2), // a range is read with what follows it
+        : fBytes(size_t(width + 7) / 8), fAny(fBytes / 8 + 2), // Sum also reads what follows a range
           fPlanes(std::bit_width(unsigned(mostRows)), fAny) {}
 
     void Clear() {
@@ -68,7 +68,7 @@ public:
     }
 
     PX_WIDE_VECTORS void Sum(const std::vector<TRange>& ranges, std::vector<int64_t>& sums) const {
-        constexpr int atOnce = 57; // bits, whichever is the first
+        constexpr int atOnce = 57; // bits that one read covers at any offset
         for (size_t i = 0; i < ranges.size(); ++i) {
             const auto [first, last] = ranges[i];
             const int count = last - first + 1;

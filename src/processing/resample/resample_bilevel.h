@@ -6,12 +6,12 @@
 
 namespace pixolan {
 
-// Linear interpolation, or the mean of blocks where both sides get smaller, into a px24RGB target.
+// Interpolates linearly, or takes the mean of blocks if both sides get smaller. The target is px24RGB.
 void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& target,
                                 const TPercentEvent& onPercent = {});
 
-// Projection: a target pixel is black when any pixel of its block is (white with `keepWhite`), so that thin
-// lines survive. px1g and px24RGB sources; the target becomes px1g.
+// Makes a target pixel black if any pixel of its block is black (white with `keepWhite`), so that thin lines
+// survive. Sources are px1g or px24RGB, and the target becomes px1g.
 void ProjectResample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool keepWhite,
                      const TPercentEvent& onPercent = {});
 

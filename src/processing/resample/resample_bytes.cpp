@@ -1,5 +1,5 @@
-// Source rows are narrowed sixteen at a time, one in each lane, into a ring that stays in the cache; target
-// rows are mixed out of that ring. The source is read once and the target written once.
+// Sixteen source rows at a time are narrowed, one in each lane, into a ring that stays in the cache. Target
+// rows are mixed from that ring. The source is read once and the target written once.
 #include "processing/resample/resample_bytes.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@ namespace pixolan {
 namespace {
 
 constexpr int Lanes = 16;
-constexpr int ColumnsAtOnce = 4 * Lanes; // their source samples fit into the nearest cache
+constexpr int ColumnsAtOnce = 4 * Lanes; // their source samples fit into the first-level cache
 
 using TBytes [[gnu::vector_size(Lanes)]] = uint8_t;
 using TFloats [[gnu::vector_size(32)]] = float;
@@ -28,7 +28,7 @@ struct alignas(64) TSamples {
     TFloats Low, High;
 };
 
-// Interleaving the two halves four times exchanges rows and columns.
+// Exchanges rows and columns by interleaving the two halves four times.
 [[gnu::always_inline]] inline void Transpose(TTile& tile) {
 #pragma GCC unroll 4
     for (int round = 0; round < 4; ++round) {
@@ -44,7 +44,7 @@ struct alignas(64) TSamples {
     }
 }
 
-// Spelled out, because that is what compilers make one instruction of.
+// Written out, as compilers turn this form into one instruction.
 [[gnu::always_inline]] inline TSamples Widened(const void* bytes) {
     const auto* p = static_cast<const uint8_t*>(bytes);
     const TIntegers low{p[0], p[1], p[2], p[3], p[4], p[5], p[6], p[7]};
@@ -139,7 +139,7 @@ PX_WIDE_VECTORS void MixRows(std::span<const uint8_t* const> rows, const float* 
     }
 }
 
-// Source indexes; the end is not included.
+// A run of source indexes. `End` is excluded.
 struct TSourceRun {
     int First = INT32_MAX, End = INT32_MIN;
 
@@ -149,10 +149,10 @@ struct TSourceRun {
     }
 };
 
-// The source rows of one band in the width of the target, as many of them as are still needed.
+// The source rows of one band in the width of the target. Only rows that are still needed are kept.
 class TNarrowedRing {
 public:
-    // `reach`: how far behind the newest row one may still be asked for.
+    // `reach` is how far behind the newest row a requested one may lie.
     TNarrowedRing(const TPXBaseBitmap& source, const TTaps& columns, TSourceRun rows, int reach)
         : fSource(source), fColumns(columns), fChannels(source.BitCount() / 8), fRows(rows),
           fNext(rows.First), fCapacity((reach / Lanes + 2) * Lanes),
@@ -167,10 +167,11 @@ public:
     uint8_t* Row(int sourceRow) { return fRing.Data() + (sourceRow - fRows.First) % fCapacity * fRowStep; }
 
 private:
-    // An odd number of cache lines, so that the rows of a tile don't push each other out.
+    // Returns the bytes of a row, rounded up to an odd number of cache lines, so that the rows of a tile
+    // don't displace each other in the cache.
     int64_t Padded(int pixels) const { return (((int64_t(pixels) * fChannels + Lanes) / 64 + 1) | 1) * 64; }
 
-    // With the mirrored pixels that the taps reach beyond the image.
+    // Copies a source row with the mirrored pixels that the taps need beyond the image.
     void LoadLine(int row, uint8_t* line) const {
         const uint8_t* pixels = ReadRow(fSource, row);
         const int width = fSource.Width(), first = fColumns.SourceFirst, end = fColumns.SourceEnd;
@@ -231,7 +232,7 @@ void ResampleBytes(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TTa
         TSourceRun needed;
         int reach = 0;
         for (int y = first; y < end; ++y)
-            for (int pass = 0; pass < 2; ++pass) // how far back a row lies is known once all of them are in
+            for (int pass = 0; pass < 2; ++pass) // `reach` is right once the newest row is known
                 for (int i = 0; i < rows[y].Count; ++i) {
                     const int row = MirroredIndex(rows[y].First + i, height);
                     needed.Include(row, row + 1);

@@ -1,4 +1,4 @@
-// Resampling with a kernel where a sample is a byte: the everyday case, and the one that has to be fast.
+// Resampling with a kernel if samples are bytes: the most common case, which has to be fast.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -7,7 +7,8 @@
 
 namespace pixolan {
 
-// Both bitmaps have 8 or 24 bits a pixel. `part` names the pixels of the target that the taps were made for.
+// Both bitmaps have 8 or 24 bits per pixel. `part` names the pixels of the target for which the taps were
+// made.
 void ResampleBytes(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TTaps& columns,
                    const TTaps& rows, const TRect& part, const TPercentEvent& onPercent);
 

@@ -13,7 +13,7 @@ namespace pixolan {
 
 namespace {
 
-// Where a target column or row comes from: a place between two source pixels, or the mean of several.
+// The source of a target column or row: a place between two pixels, or the mean of several.
 struct TStep {
     int First;
     int Last;
@@ -28,8 +28,8 @@ struct TSteps {
     const TStep& operator[](int index) const { return Steps[size_t(index - Begin)]; }
 };
 
-// Enlarged images are centred: their first columns repeat source column 0, their first rows continue what
-// source rows 0 and 1 begin.
+// Enlarged images are centred. Their first columns repeat source column 0, and their first rows extrapolate
+// source rows 0 and 1.
 TSteps MakeSteps(TImageAxis axis, int source, int target, int begin, int end) {
     double scale = double(target) / source;
     TSteps steps{scale > 1, begin, {}};
@@ -46,7 +46,7 @@ TSteps MakeSteps(TImageAxis axis, int source, int target, int begin, int end) {
     return steps;
 }
 
-// Divides by a number that is the same for many sums.
+// Divides many sums by the same number.
 class TMean {
 public:
     explicit TMean(int count) : fCount(count), fInverse((uint64_t(1) << 40) / uint64_t(count) + 1) {}
@@ -133,8 +133,8 @@ private:
         std::vector<TValue> Samples;
     };
 
-    // A source row in the target's width. The last two stay, for the next target row begins where this one
-    // ended.
+    // Returns a source row in the target's width. The last two are kept, as the next target row begins where
+    // this one ended.
     const TValue* Row(int y) {
         if (fKept[0].Row != y) {
             std::swap(fKept[0], fKept[1]);

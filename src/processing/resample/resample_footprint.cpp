@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// A piece of a target pixel's span that lies within one source pixel.
+// The part of a target pixel's span that lies within one source pixel.
 struct TSegment {
     int Source;
     double Length;
@@ -22,7 +22,7 @@ struct TSegment {
 struct TFootprint {
     double Size; // of one target pixel in source pixels
     std::vector<TSegment> Segments;
-    std::vector<size_t> FirstOf; // segment of each target pixel, and one more for the end
+    std::vector<size_t> FirstOf; // first segment of each target pixel, and one more for the end
 
     bool Enlarged() const { return Size < 1; }
 };
@@ -53,7 +53,7 @@ double CubicWeight(double distance) {
     return d < 1 ? d * d * d - 2 * d * d + 1 : d < 2 ? -d * d * d + 5 * d * d - 8 * d + 4 : 0;
 }
 
-// The four neighbours of a place; indices stay inside the image.
+// The four neighbours of a place. Their indexes stay inside the image.
 struct TNeighbours {
     std::array<int, 4> Index;
     std::array<double, 4> Weight; // cubic
@@ -69,7 +69,7 @@ struct TNeighbours {
 
 template <typename T, int Channels>
 class TFootprintEngine {
-    // Plain samples are whole numbers from 0 to their largest one.
+    // Samples that aren't floats are rounded and limited to their range.
     static double Whole(double value) { return std::is_floating_point_v<T> ? value : std::nearbyint(value); }
     static double Clamped(double value) {
         return std::is_floating_point_v<T> ? value

@@ -1,5 +1,5 @@
-// rfBilinear and rfBicubic: each target pixel is the mean over its footprint on the source, whose pixels are
-// blended into each other where the image is enlarged.
+// rfBilinear and rfBicubic: each target pixel is the mean of its footprint on the source. If the image is
+// enlarged, source pixels are blended into each other.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -8,8 +8,8 @@
 
 namespace pixolan {
 
-// px8g, px24RGB, px32RGB, px16g, px48RGB and px32f to themselves; false for others. `part` names the pixels
-// of the target that are needed, without right and bottom.
+// Takes px8g, px24RGB, px32RGB, px16g, px48RGB and px32f, and keeps the format. Returns false for others.
+// `part` names the pixels of the target that are needed, excluding right and bottom.
 bool ResampleFootprint(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool bicubic, const TRect& part,
                        const TPercentEvent& onPercent = {});
 

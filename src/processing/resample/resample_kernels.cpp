@@ -21,7 +21,7 @@ T CutToSample(float value) {
     return T(value <= 0 ? 0 : value >= max ? max : value);
 }
 
-// How the rows of a pixel format go into lanes and out again.
+// These types load the rows of a pixel format into lanes, and store them again.
 
 template <typename T>
 struct TSingleRows {
@@ -54,7 +54,7 @@ struct TBitRows : TSingleRows<uint8_t> {
     }
 };
 
-// The needed source rows in the width of the needed target columns.
+// The needed source rows, already resampled to the needed target columns.
 template <typename T>
 struct TNarrowedRows {
     int First = 0; // source row
@@ -105,7 +105,8 @@ void NarrowRows(const TPXBaseBitmap& source, const TTaps& taps, int first, int e
     }
 }
 
-// One target row out of the narrowed ones. `Spread` writes each sample that often: grey into three channels.
+// Mixes one target row from the narrowed ones. Each sample is written `Spread` times: 3 for grey in three
+// channels.
 template <typename T, int Spread>
 void MixRows(TNarrowedRows<T>& narrowed, int sourceHeight, const TTaps& taps, const TTapRange& range,
              T* target) {

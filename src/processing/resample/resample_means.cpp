@@ -30,7 +30,7 @@ PX_WIDE_VECTORS void AddSamples(const uint8_t* samples, TSum* sums, int count) {
         sums[i] = TSum(sums[i] + samples[i]);
 }
 
-// Some rows of blocks, added up sample by sample. A sum of 16 bits has room for 257 rows.
+// The sums of some rows, sample by sample. 16 bits have room for the sum of 257 rows.
 template <typename TSum, int Channels>
 class TSampleSums {
     using TTotal = std::conditional_t<sizeof(TSum) == 2, int32_t, int64_t>;
@@ -54,8 +54,8 @@ private:
     std::vector<TSum> fSums;
 };
 
-// The same for colours that stand in a palette. Blue, green and red share a number, with room for 8000 rows
-// of a block. Most of a drawing has the colour of its paper, and costs next to nothing.
+// Does the same for colours from a palette. Blue, green and red share a number, which has room for 8000 rows.
+// Pixels in the colour of the paper cost next to nothing, and most of a drawing has that colour.
 class TPaletteColors {
 public:
     TPaletteColors(const TPXBaseBitmap& source, int width) : fSums(size_t(width)) {
@@ -110,7 +110,7 @@ private:
     uint8_t fPaper;
     uint64_t fPaperColor;
     uint64_t fRows = 0;
-    std::array<uint64_t, 256> fColors; // less that of the paper
+    std::array<uint64_t, 256> fColors; // minus that of the paper
     std::vector<uint64_t> fSums;
 };
 

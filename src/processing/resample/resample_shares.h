@@ -1,5 +1,5 @@
-// What every filter that mixes pixels comes down to, along one axis: the source pixels that a target pixel is
-// made of, and how much of each.
+// What every filter that mixes pixels comes down to, along one axis: the source pixels of each target pixel,
+// and their weights.
 #pragma once
 
 #include <algorithm>
@@ -13,11 +13,11 @@ struct TShare {
     float Weight;
 };
 
-// For the target indices from `Begin` on.
+// The shares of the target indexes from `Begin` on.
 struct TShares {
     int Begin;
     std::vector<TShare> All;
-    std::vector<size_t> FirstOf = {0}; // share of each index, and one more for the end
+    std::vector<size_t> FirstOf = {0}; // first share of each index, and one more for the end
 
     explicit TShares(int begin) : Begin(begin) {}
     void Add(int source, double weight) { All.push_back({source, float(weight)}); }

@@ -10,18 +10,18 @@
 
 namespace pixolan {
 
-// The filters rfTriangle to rfLinear.
+// For the filters rfTriangle to rfLinear.
 double ResampleKernel(TResampleFilter filter, double x);
 double ResampleKernelSupport(TResampleFilter filter);
 
 struct TTapRange {
     int First = 0; // source index; may lie outside the image
     int Count = 0;
-    size_t Weights = 0; // of the first one in TTaps::Weights
+    size_t Weights = 0; // index of the first one in TTaps::Weights
     float Divisor = 1;
 };
 
-// For the target indices `Begin` to `Begin` + `Ranges.size()` - 1.
+// The taps of the target indexes `Begin` to `Begin` + `Ranges.size()` - 1.
 struct TTaps {
     int Begin = 0;
     std::vector<TTapRange> Ranges;
@@ -32,20 +32,20 @@ struct TTaps {
     const TTapRange& operator[](int targetIndex) const { return Ranges[size_t(targetIndex - Begin)]; }
 };
 
-// The first and the last pixels of both images lie upon each other. Weights are whole numbers, so that their
-// sums are exact in a float: 1/256 is the unit, or a finer one where an image is reduced so much that all
-// would become 0.
+// The first pixels of both images lie upon each other, and so do the last ones. Weights are whole numbers, so
+// that their sums are exact in a float. Their unit is 1/256, or a finer one if an image is reduced so much
+// that all of them would become 0.
 TTaps KernelTaps(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end);
 
-// Added before a quotient is cut, so that a uniform image stays what it is. Sums of 8-bit samples are exact,
-// and their quotients at least 1/400 away from the next whole number; sums of 16-bit ones may be off by a
-// little.
+// Added to a quotient before its fraction is cut off, so that a uniform image stays unchanged. Sums of 8-bit
+// samples are exact, and their quotients are at least 1/400 away from the next whole number. Sums of 16-bit
+// samples may be slightly off.
 template <typename T>
 constexpr float AboveRounding = std::is_floating_point_v<T> ? 0
                                 : sizeof(T) == 1            ? 0.001f
                                                             : 0.02f;
 
-// Pixels beyond the edges: the image is mirrored.
+// Returns the pixel that stands for one beyond the edges, where the image is mirrored.
 inline int MirroredIndex(int index, int length) {
     if (index < 0)
         index = -index;
@@ -54,7 +54,7 @@ inline int MirroredIndex(int index, int length) {
     return index < 0 ? 0 : index >= length ? length - 1 : index;
 }
 
-// The same, with the mirrored pixels named.
+// Returns the same as shares, in which mirrored pixels replace those beyond the edges.
 TShares KernelShares(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end);
 
 }

@@ -13,17 +13,17 @@ namespace pixolan {
 
 namespace {
 
-// The three colours and a 1, whose sum is that of the weights.
+// Returns the three colours and a 1, whose sum is that of the weights.
 TLanes ColorsAndOne(const uint8_t* pixel) {
     const uint32_t bytes =
         uint32_t(pixel[0]) | uint32_t(pixel[1]) << 8 | uint32_t(pixel[2]) << 16 | uint32_t(1) << 24;
     return FourBytes(reinterpret_cast<const uint8_t*>(&bytes));
 }
 
-// The mean colour and the alpha.
+// Returns the mean colour with its alpha.
 uint32_t PixelOf(TLanes sum) {
     const float weight = sum[3];
-    // Kernels with negative parts may leave nothing to divide by.
+    // The sum of kernels with negative weights may be too small to divide by.
     const float share = std::fabs(weight) < HiddenPixelWeight / 16 ? 0 : 1 / weight;
     TLanes pixel = sum * share;
     pixel[3] = (weight - HiddenPixelWeight) * 255;

@@ -1,4 +1,5 @@
-// The everyday translucent pictures: all channels and the alpha in one pass, with any filter.
+// Resampling of the most common translucent pictures: all channels and the alpha in one pass, with any
+// filter.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"
@@ -7,9 +8,9 @@
 
 namespace pixolan {
 
-// `colors` is px24RGB with its alpha in `alpha`, px8g and of the same size, or px32RGB with the alpha in its
-// fourth byte and no `alpha`. Colours count by their alpha, as in MixPixels. The target has the same format;
-// `part` names its pixels that the shares were made for.
+// `colors` is px24RGB with `alpha` as px8g of the same size, or px32RGB with the alpha in its fourth byte and
+// without `alpha`. Colours are weighted by their alpha, as in MixPixels. The target has the same format.
+// `part` names its pixels for which the shares were made.
 void ResampleWeighed(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBitmap& target,
                      const TShares& columns, const TShares& rows, const TRect& part,
                      const TPercentEvent& onPercent);

@@ -13,7 +13,6 @@ namespace pixolan {
 
 namespace {
 
-// Catmull-Rom
 double CatmullRomWeight(double distance) {
     double d = std::fabs(distance);
     return d < 1 ? (1.5 * d - 2.5) * d * d + 1 : d < 2 ? ((-0.5 * d + 2.5) * d - 4) * d + 2 : 0;

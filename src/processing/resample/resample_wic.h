@@ -7,11 +7,11 @@
 
 namespace pixolan {
 
-// Both have the same format, any but px1g and px8p. `part` names the pixels of the target that are needed,
-// without right and bottom.
+// Both bitmaps have the same format, which is any but px1g and px8p. `part` names the pixels of the target
+// that are needed, excluding right and bottom.
 //
-// rfWICLinear and rfWICCubic look at the nearest 2 and 4 pixels only, rfWICFant takes the mean of the covered
-// area when it reduces, rfWICCubicHQ a cubic kernel as wide as needed.
+// rfWICLinear and rfWICCubic use only the nearest 2 and 4 pixels. To reduce an image, rfWICFant takes the
+// mean of the covered area, and rfWICCubicHQ a cubic kernel as wide as needed.
 void ResampleWithWIC(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
                      const TRect& part, const TPercentEvent& onPercent = {});
 

@@ -34,7 +34,7 @@ bool IsWIC(TResampleFilter filter) {
     return filter >= rfWICNearestNeighbor;
 }
 
-// For images that rfBilinear and rfBicubic don't take.
+// Returns the filter for images that rfBilinear and rfBicubic don't take.
 TResampleFilter DefaultFilter() {
     TResampleFilter filter = PXGlobalSettings().DefaultResampleFilter();
     return IsKernel(filter) || filter == rfProjectBW || filter == rfProjectWB ? filter : rfFastLinear;
@@ -64,8 +64,8 @@ void FillFromSinglePixel(const TPXBaseBitmap& source, TPXBaseBitmap& target) {
         to->Fill(from->Pixels(0, 0).ToColor());
 }
 
-// A px24RGB copy, as the filters need it; the target takes the same format. Only a TPXBitmap can convert
-// itself.
+// Returns a px24RGB copy for the filters, or nullptr if one of the two isn't a TPXBitmap: no other class can
+// convert its format.
 std::unique_ptr<TPXBitmap> ConvertFor24Bit(const TPXBaseBitmap& source, TPXBaseBitmap& target) {
     auto* from = dynamic_cast<const TPXBitmap*>(&source);
     auto* to = dynamic_cast<TPXBitmap*>(&target);
@@ -79,7 +79,7 @@ bool Take24Bit(TPXBaseBitmap& target) {
            target.Allocate(target.GetWidth(), target.GetHeight(), px24RGB);
 }
 
-// Other pictures would become px24RGB on the way.
+// Whether the filter keeps the pixel format. Otherwise the picture would become px24RGB.
 bool KeepsFormat(TResampleFilter filter, TPXPixelFormat format) {
     const bool isFootprint = filter == rfBilinear || filter == rfBicubic;
     switch (format) {
@@ -292,10 +292,10 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
         return;
     }
     bool hasAlpha = source.HasAlphaChannel();
-    // A computed image has one row at a time, and the filters read several, on several threads.
+    // A computed image provides one row at a time, but the filters read several, on several threads.
     if (source.IsVirtual() || (hasAlpha && source.AlphaChannelOpt()->IsVirtual()))
         return ResampleBitmap(TPXBitmap(source), target, filter, onPercent);
-    // Black and white have no room for what the fourth byte holds.
+    // A black and white image can't hold the alpha of the fourth byte.
     if (source.AlphaLocation() == iaRGBA && (filter == rfProjectBW || filter == rfProjectWB))
         filter = rfWICFant;
     if (MixesPixels(filter) && (IsTranslucent(source) || source.AlphaLocation() == iaRGBA ||
@@ -314,7 +314,7 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
         ResampleFiltered(source, target, filter, nullptr, onPercent);
     }
     if (!hasAlpha)
-        return target.RemoveAlphaChannel(); // of a picture that was there before
+        return target.RemoveAlphaChannel(); // left by a former picture
     const TPXBitmap& alpha = *source.AlphaChannelOpt();
     TPXBitmap& targetAlpha = *target.AlphaChannel();
     if (filter == rfNone)
@@ -343,6 +343,7 @@ void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter fil
 }
 
 // Filters that take the mean of the pixels below a new one, or one of them, would only undo a plain doubling.
+// So these get another pair of filters.
 void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter) {
     TPXBitmap twice;
     if (!twice.Allocate(bitmap.Width() * 2, bitmap.Height() * 2, bitmap.PixelFormat()))

@@ -1,5 +1,5 @@
-// Changing the size of a picture. The target comes with its size set and keeps it; every pixel of it is
-// written. Sources are never changed. Nothing is raised for empty bitmaps; what the storage raises passes
+// Changing the size of a picture. The caller sets the size of the target, and the functions write all its
+// pixels. Sources are never changed. Empty bitmaps raise no exception; exceptions of the storage pass
 // through.
 #pragma once
 
@@ -23,21 +23,22 @@ void ResampleBitmap(const TPXBitmap& source, TPXBitmap& target, TResampleFilter 
 void ResampleBitmapInPlace(TPXBitmap& bitmap, TSize newSize, TResampleFilter filter,
                            const TPercentEvent& onPercent = {});
 
-// Smooths the edges of `bitmap` by enlarging it twice and reducing it again with `filter`.
+// Smooths the edges of `bitmap` by enlarging it to twice its size and reducing it again with `filter`.
 void AntialiasBySupersampling(TPXBitmap& bitmap, TResampleFilter filter);
 
-// The filtered routines below take any filter but rfNone. `part`, where there is one, names the pixels of the
-// target that are needed, right and bottom included; (0, 0, -1, -1) and nullptr mean all of them. They get
-// exactly the values that the whole target would give them. Pixels outside may be left as they were.
+// The functions below with a filter take any but rfNone. `part` names the pixels of the target that are
+// needed, right and bottom included; (0, 0, -1, -1) and nullptr mean all pixels. These get exactly the same
+// values as without `part`. The others may stay unchanged.
 
 void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
                       const TRect* part = nullptr, const TPercentEvent& onPercent = {});
 
-// Other filters take over pixels as they are.
+// Whether the filter mixes pixels. The others copy them unchanged.
 bool MixesPixels(TResampleFilter filter);
 
-// For pictures with transparency and filters that mix pixels: colours count by their alpha, which may be null
-// where it lies in the pixels. The target gets both, in the format of `colors` (px24RGB for px1g and px8p).
+// For pictures with transparency and filters that mix pixels. Colours are weighted by their alpha. `alpha`
+// may be nullptr if it lies in the pixels. The target gets both, in the format of `colors` (px24RGB for px1g
+// and px8p).
 void ResampleTranslucent(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBitmap& target,
                          TResampleFilter filter, const TRect* part = nullptr,
                          const TPercentEvent& onPercent = {});
@@ -45,23 +46,24 @@ void ResampleTranslucent(const TPXBitmap& colors, const TPXBitmap* alpha, TPXBit
 // Takes the pixel in the upper left corner of each block. Both bitmaps have the same pixel format.
 void ResampleNearest(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TPercentEvent& onPercent = {});
 
-// px8g to px8g: grey images and alpha channels.
+// For px8g bitmaps: grey images and alpha channels.
 void ResampleGray8(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
                    const TRect* part = nullptr);
 
-// px16g to px16g.
+// For px16g bitmaps.
 void ResampleGray16(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter);
 
-// px1g to px1g with the projection filters, to px24RGB with the others.
+// The target of a px1g bitmap is px1g with the projection filters, and px24RGB with the others.
 void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter);
 
-// The mean of each block of bits as a grey px24RGB pixel. `sourcePart` includes its right and bottom.
+// Writes the mean of each block of bits as a grey px24RGB pixel. `sourcePart` includes its right and bottom.
 void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target,
                           const TRect* part = nullptr);
 
-// The size that a request stands for. A side of -1 follows from the other one by the aspect ratio, 0 is the
-// original's, another negative one its absolute value. With `maintainAspectRatio` the result fits into the
-// request, enlarged if need be. Two negative sides come back as they are: there is no such size.
+// Returns the size that a request stands for. A side of -1 is calculated from the other one by the aspect
+// ratio, 0 takes the original side, and any other negative value stands for its absolute value. With
+// `maintainAspectRatio`, the result fits into the request, enlarged if need be. If both sides are negative,
+// the request is returned unchanged, as there is no such size.
 TSize CalcResampleSize(TSize requested, TSize original, bool maintainAspectRatio);
 
 }

@@ -1,4 +1,4 @@
-// Bitmaps for work that can't go on without them.
+// Allocation of bitmaps that raises an exception if there is no memory.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// As TPXBitmap::Allocate, but raises std::bad_alloc when the storage cannot be had.
+// Like TPXBitmap::Allocate, but raises std::bad_alloc if there is no memory.
 inline void AllocateBitmap(TPXBaseBitmap& bitmap, int width, int height, TPXPixelFormat format,
                            double fillValue = pxNoFill, int alpha = 255) {
     if (!bitmap.Allocate(width, height, format, fillValue, alpha))
@@ -22,7 +22,8 @@ inline std::unique_ptr<TPXBitmap> NewBitmap(int width, int height, TPXPixelForma
     return bitmap;
 }
 
-// For work that reads the old pixels while it writes the new: without alpha channel and settings.
+// Returns a copy for work that reads the old pixels while it writes the new ones. It has no alpha channel and
+// no settings.
 inline std::unique_ptr<TPXBitmap> CopyPixelsOf(const TPXBitmap& bitmap) {
     auto copy = std::make_unique<TPXBitmap>();
     copy->AssignImage(bitmap);

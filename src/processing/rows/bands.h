@@ -1,4 +1,4 @@
-// What every operation on pixels repeats: regions inside the bitmap, progress by rows, and rows spread over
+// What all operations on pixels need: regions inside the bitmap, progress by rows, and rows spread over
 // threads.
 #pragma once
 
@@ -20,7 +20,7 @@ inline void RunRowsInBands(int first, int end, int bandCount, const TPXBandWork&
         });
 }
 
-// The part of a region (without right and bottom) that lies inside the bitmap.
+// Returns the part of a region that lies inside the bitmap. Right and bottom are excluded.
 inline TRect ClipToBitmap(const TRect& region, const TPXBaseBitmap& bitmap) {
     return Intersection(region, {0, 0, bitmap.GetWidth(), bitmap.GetHeight()});
 }
@@ -29,8 +29,8 @@ inline TRect WholeBitmap(const TPXBaseBitmap& bitmap) {
     return {0, 0, bitmap.GetWidth(), bitmap.GetHeight()};
 }
 
-// The pixels that are needed of a target, without right and bottom. `part` includes both; (0, 0, -1, -1) and
-// nullptr mean all.
+// Returns the pixels of the target that are needed, excluding right and bottom. `part` includes both; (0, 0,
+// -1, -1) and nullptr mean all pixels.
 inline TRect NeededPart(const TPXBaseBitmap& target, const TRect* part) {
     if (!part || *part == TRect{0, 0, -1, -1})
         return WholeBitmap(target);
@@ -52,11 +52,11 @@ public:
     }
     void operator()(double percent) { operator()(int(percent)); }
 
-    // After a row of a region; the last rows of a low region report more than 100.
+    // Call this after a row of a region. The last rows of a low region report more than 100.
     void RegionRow(int row, const TRect& region) {
         operator()((row - region.Top + 1) * (100 / (region.Height() - 0.5)));
     }
-    // After a row of a whole bitmap.
+    // Call this after a row of a whole bitmap.
     void BitmapRow(int row, int height) { operator()(int(int64_t(row) * 100 / height)); }
 
 private:
@@ -64,8 +64,8 @@ private:
     int fLast = -1;
 };
 
-// Calls `work(y)` for the rows of a region, on several threads at once. When one of them raises, or who hears
-// of the progress calls it off, the others end, too.
+// Calls `work(y)` for the rows of a region, on several threads at once. If one of them raises an exception,
+// or `onPercent` cancels the work by raising one, the others end, too.
 template <typename Work>
 void ForEachRow(const TRect& region, const TPercentEvent& onPercent, Work work) {
     const int bands = GetImageProcThreadCount(region.Width(), region.Height());
@@ -85,7 +85,7 @@ void ForEachRow(const TRect& region, const TPercentEvent& onPercent, Work work) 
     });
 }
 
-// Rows of any raster for reading.
+// Return rows of any bitmap for reading.
 inline const uint8_t* ReadRow(const TPXBaseBitmap& bitmap, int row) {
     return const_cast<TPXBaseBitmap&>(bitmap).GetScanline(row);
 }
@@ -98,7 +98,7 @@ T* WriteRow(TPXBaseBitmap& bitmap, int row) {
     return reinterpret_cast<T*>(bitmap.GetScanline(row));
 }
 
-// To the nearest whole number, halves to the even one, for values below 2^31.
+// Rounds values below 2^31 to the nearest whole number, and halves to the even one.
 inline int RoundToEven(double value) {
     constexpr double shift = 6755399441055744.0; // 1.5 * 2^52: the sum has no room for a fraction
     return int((value + shift) - shift);

@@ -29,7 +29,7 @@ void MoveBits(const TBitSource& source, const TBitTarget& target, int64_t count)
         size_t(needed + 2)); // a byte before and one behind, so that runs can be shifted
     std::memcpy(scratch.data() + 1, from, size_t(std::min(needed, available)));
 
-    // Bits from..from + 7 of the source stand in two neighbouring bytes of the scratch.
+    // Eight consecutive source bits lie in two neighbouring bytes of the scratch buffer.
     int64_t touched = (count + toShift + 7) / 8;
     int shift = fromShift - toShift; // -7 to 7
     const uint8_t* p = scratch.data() + 1;

@@ -26,11 +26,11 @@ struct TBitTarget {
 // zeros are written. Source and target may overlap. A count below 1 or a negative offset does nothing.
 void MoveBits(const TBitSource& source, const TBitTarget& target, int64_t count);
 
-// The index of the entry with the smallest sum of differences in red, green and blue; the first of several,
-// and 0 for an empty palette.
+// Returns the index of the entry with the smallest sum of differences in red, green and blue: the first one
+// if there are several, and 0 for an empty palette.
 int FindNearestPaletteColor(std::span<const TRGB> palette, const TRGB& color);
 
-// Size, pixel format and pixels; an empty source gives a 1 x 1 target.
+// Copies size, pixel format and pixels. An empty source gives a 1 x 1 target.
 void CopyTBitmap(const TBitmap& source, TBitmap& target);
 std::unique_ptr<TBitmap> CloneTBitmap(const TBitmap& source);
 

@@ -8,8 +8,8 @@
 
 namespace pixolan {
 
-// Calls `change(TRGB&)` for each pixel of a px24RGB or px32RGB bitmap; alpha stays. False for other formats.
-// `change` runs on several threads at once.
+// Calls `change(TRGB&)` for each pixel of a px24RGB or px32RGB bitmap, on several threads at once. The alpha
+// stays unchanged. Returns false for other formats.
 template <typename Change>
 bool ChangeColors(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent, Change change) {
     if (bitmap.PixelFormat() != px24RGB && bitmap.PixelFormat() != px32RGB)

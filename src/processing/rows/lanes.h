@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <cstring>
 
-// In front of a function whose loops gain from wider vectors: it is compiled twice, and the program takes the
-// form that the processor can run. Both give the same numbers. The choice is made before a sanitizer is
-// ready.
+// Marks a function whose loops gain from wider vectors. It is compiled twice, and the program uses the
+// version that fits the processor. Both give the same numbers. Sanitizers don't support this, as the choice
+// is made before they are ready.
 #if defined(__x86_64__) && defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__) &&     \
     !defined(__SANITIZE_ADDRESS__)
 #define PX_WIDE_VECTORS [[gnu::target_clones("avx2", "default")]]
@@ -18,8 +18,8 @@ namespace pixolan {
 
 using TLanes [[gnu::vector_size(16)]] = float;
 
-// The four bytes from `p` on. Those of a 3-byte pixel end with one of its neighbour, so that the last pixel
-// of an image must not be read this way.
+// Returns the four bytes from `p` on. The last one of a 3-byte pixel belongs to its neighbour, so the last
+// pixel of an image must not be read this way.
 inline TLanes FourBytes(const uint8_t* p) {
     using TBytes [[gnu::vector_size(16)]] = uint8_t;
     using TWords [[gnu::vector_size(16)]] = uint16_t;
@@ -33,7 +33,7 @@ inline TLanes FourBytes(const uint8_t* p) {
     return __builtin_convertvector(values, TLanes);
 }
 
-// Cuts the fractions off. The numbers lie within 0 to 255.
+// Cuts off the fractions of numbers from 0 to 255, and packs them into four bytes.
 inline uint32_t CutToBytes(TLanes value) {
     using TIntegers [[gnu::vector_size(16)]] = int32_t;
     TIntegers whole = __builtin_convertvector(value, TIntegers);

@@ -1,12 +1,12 @@
-// How the workers of this folder tell how far they are.
+// How the operations on pixels report their progress.
 #pragma once
 
 #include <functional>
 
 namespace pixolan {
 
-// Called with a percentage on the thread that called the worker, and only when the number has changed.
-// Empty when nobody listens.
+// Called with a percentage on the thread that started the operation, and only when the number has changed.
+// Empty if nobody listens.
 using TPercentEvent = std::function<void(int percent)>;
 
 }

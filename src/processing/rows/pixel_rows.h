@@ -1,4 +1,5 @@
-// Rows of any pixel format as colours or greys, for operations that only read. Each object serves one thread.
+// Rows of any pixel format as colours or greys, for operations that only read. Each object may be used by one
+// thread only.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +15,7 @@ class TColorRows {
 public:
     explicit TColorRows(const TPXBitmap& bitmap) : fBitmap(bitmap) {}
 
-    // Valid until the next call: the bitmap's own memory for px24RGB, else a buffer.
+    // Returns a row that is valid until the next call: the bitmap's own memory for px24RGB, else a buffer.
     const TRGB* operator[](int row);
 
 private:
@@ -22,7 +23,7 @@ private:
     std::vector<TRGB> fRow;
 };
 
-// 0 to 255, by the settings' weights of the three colours.
+// Greys from 0 to 255, by the settings' weights of the three colours.
 class TGrayRows {
 public:
     explicit TGrayRows(const TPXBitmap& bitmap);
@@ -39,7 +40,7 @@ private:
     TPXGlobalSettings::TGrayCoefficients fWeights;
 };
 
-// How much is seen of each pixel, 0 to 255, wherever the bitmap keeps its alpha.
+// The opacity of each pixel, 0 to 255, wherever the bitmap keeps its alpha.
 class TOpacities {
 public:
     explicit TOpacities(const TPXBitmap& bitmap)
@@ -50,10 +51,10 @@ public:
     int operator()(int x, int y) const {
         return fInPixels ? fInPixels->Row<TRGBA>(y)[x].a : fChannel ? fChannel->Scanline(y)[x] : 255;
     }
-    bool MayHide() const { return fMayHide; } // anything at all
+    bool MayHide() const { return fMayHide; } // false if all pixels are opaque
     bool IsHidden(int x, int y) const { return fMayHide && (*this)(x, y) == 0; }
 
-    // Calls `work` with each column from `left` to before `right` whose pixel is seen.
+    // Calls `work` with each column from `left` to `right` - 1 whose pixel is visible.
     template <typename TWork>
     void ForEachSeen(int y, int left, int right, const TWork& work) const {
         if (fMayHide) {

@@ -25,7 +25,8 @@ constexpr auto Bit1To24Table = [] {
     return table;
 }();
 
-// Samples of a grey image on the screen: between the bitmap's black and white values when these differ.
+// Converts grey samples for the screen. They are spread between the bitmap's black and white values if these
+// differ.
 template <typename T>
 void ExpandGray(const T* source, uint8_t* target, int width, double blackValue, double whiteValue) {
     int black = int(blackValue);
@@ -80,7 +81,7 @@ const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t*
 
 void CopyInFormat(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat format) {
     AllocateBitmap(target, source.Width(), source.Height(), format);
-    // The conversion does nothing between equal formats.
+    // CopyAndConvertFormat does nothing if the formats are equal.
     if (source.PixelFormat() == format)
         target.AssignImage(source);
     else

@@ -1,4 +1,4 @@
-// Rows of pixels from one depth to another, single bits, and the order of red and blue.
+// Conversion of rows from one pixel depth to another, access to single bits, and swapping of red and blue.
 #pragma once
 
 #include <cstdint>
@@ -15,26 +15,26 @@ class TBitmap;
 class TPXBitmap;
 class TPXQuantizer;
 
-// The row as blue, green, red triples: the bitmap's own memory for px24RGB, else `buffer`, which holds three
-// bytes for each pixel and stays as it is for formats beyond px24RGB. `copyRow` fills the buffer in every
-// case.
+// Returns the row as blue, green, red triples: in the bitmap's own memory for px24RGB, else in `buffer`,
+// which holds three bytes for each pixel. Formats beyond px24RGB leave the buffer unchanged. With `copyRow`,
+// px24RGB rows are copied to the buffer, too.
 const uint8_t* ConvertScanlineTo24Bit(const TPXBitmap& bitmap, int row, uint8_t* buffer,
                                       bool copyRow = false);
 
-// The target takes the size of the source and its pixels in that format. Throws when there is no memory for
-// it.
+// Gives the target the size of the source and its pixels in `format`. Raises std::bad_alloc if there is no
+// memory.
 void CopyInFormat(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat format);
-// The picture in px24RGB, without its alpha channel. Throws when there is no memory for it.
+// Returns the picture in px24RGB, without its alpha channel. Raises std::bad_alloc if there is no memory.
 std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap);
 
-// Black for a clear bit, white for a set one.
+// Clear bits become black, set bits white.
 void Expand1BitRowTo24(const uint8_t* source, uint8_t* target, int width);
 void Expand1BitTo24(const TPXBitmap& source, TPXBitmap& target, const TPercentEvent& onPercent = {});
 void Expand1BitTBitmapTo24(const TBitmap& source, TBitmap& target, const TPercentEvent& onPercent = {});
 
-// Converts a row between 1, 4, 8, 24 and 32 bits a pixel, with palette indexes below 24 bits, and returns the
-// bytes of a target row: 0 for a depth that there is none of, and nothing written for a pair that has no
-// conversion. From 24 bits to fewer `quantizer` chooses the index.
+// Converts a row between 1, 4, 8, 24 and 32 bits per pixel, with palette indexes below 24 bits. Returns the
+// bytes of a target row, or 0 for an unsupported depth. Writes nothing if there is no conversion between the
+// two depths. From 24 bits to fewer, `quantizer` chooses the index.
 int PackRowToPaletteIndexes(const uint8_t* source, int sourceBits, uint8_t* target, int targetBits, int width,
                             std::span<const TRGB> palette, TPXQuantizer* quantizer);
 

@@ -1,4 +1,4 @@
-// Sums over rows that are spread over threads, and work in several passes.
+// Sums over rows that are spread over threads, and progress of work in several passes.
 #pragma once
 
 #include <algorithm>
@@ -23,13 +23,14 @@ std::vector<Total> GatherRows(const TRect& area, Add add) {
     return totals;
 }
 
-// The pixels of a row, to loop over.
+// Returns the pixels of a row as a range.
 template <typename Pixel, typename Bitmap>
 auto PixelsOf(Bitmap& bitmap, int y) {
     return std::span(bitmap.template Row<Pixel>(y), size_t(bitmap.Width()));
 }
 
-// For a part of a longer work, which takes it from `first` to `last` percent. `onPercent` outlives it.
+// Returns a callback for one part of a longer operation, which takes the progress from `first` to `last`
+// percent. `onPercent` must outlive it.
 inline TPercentEvent PercentRange(const TPercentEvent& onPercent, int first, int last) {
     if (!onPercent)
         return {};

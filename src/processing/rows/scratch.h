@@ -1,4 +1,4 @@
-// Room for intermediate results that are as large as images.
+// Memory for intermediate results that are as large as images.
 #pragma once
 
 #include <new>
@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// Values are not set. Raises std::bad_alloc where the machine has no room for them.
+// The values aren't initialised. Raises std::bad_alloc if there is no memory.
 template <typename T>
 class TScratch {
     static_assert(std::is_trivially_destructible_v<T>);

@@ -1,7 +1,7 @@
-// Adaptation of each pixel to the light around it, twice, as a retina does it.
+// Adapts each pixel to the light around it, twice, as a retina does.
 //
-// The blurs are narrow, so the image is worked on in tiles with a margin, beyond which nothing that a float
-// could show reaches them. That takes one byte a pixel in place of twelve.
+// The blurs are narrow, so the image is processed in tiles. Each tile has a margin, and what lies beyond has
+// less effect than a float can show. This takes one byte per pixel instead of twelve.
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -22,8 +22,8 @@ constexpr int TileSide = 384;
 constexpr double FirstSigma = 3, SecondSigma = 1.5;
 constexpr int FirstReach = 40, SecondReach = 20; // pixels
 
-// A recursive Gaussian of the third order (van Vliet, Young and Verbeek) on lines whose end values go on for
-// ever (Triggs and Sdika).
+// A recursive Gaussian of the third order (van Vliet, Young and Verbeek), for lines that continue with their
+// end values (Triggs and Sdika).
 class TEdgeRepeatingGauss {
 public:
     explicit TEdgeRepeatingGauss(double sigma) {
@@ -45,7 +45,7 @@ public:
                     e * a3 * (a1 + a2 * a3)};
     }
 
-    // In place: `length` values that lie `step` apart.
+    // Works in place on `length` values that lie `step` apart.
     void Blur(float* line, ptrdiff_t length, ptrdiff_t step) const {
         const auto [a1, a2, a3] = fFeedback;
         const double forwardLimit = line[(length - 1) * step] / (1 - a1 - a2 - a3);
@@ -75,11 +75,11 @@ public:
 private:
     std::array<double, 3> fFeedback;
     double fGain;
-    // From the last results of the way forwards to the first of the way back.
+    // Converts the last results of the forward pass to the first ones of the backward pass.
     std::array<std::array<double, 3>, 3> fTurn;
 };
 
-// Luminances of 0 to 1 for a tile and `margin` pixels around it.
+// The luminances, from 0 to 1, of a tile and of `margin` pixels around it.
 class TTile {
 public:
     TTile(const TPXBitmap& lumas, const TRect& tile, int margin)
@@ -92,7 +92,7 @@ public:
                                    [](uint8_t luma) { return float(luma) / 255; });
     }
 
-    // In the coordinates of the whole.
+    // Takes coordinates of the whole image.
     float At(int x, int y) const { return fValues[size_t((y - fArea.Top) * fArea.Width() + x - fArea.Left)]; }
 
     // `ambient` is the light that every pixel has besides that of its neighbours.
@@ -168,7 +168,7 @@ void AdaptLuminanceBitmap(TPXBitmap& bitmap, const TAdaptiveLuminance& options,
                        [](TRGB color) { return uint8_t(TRGBToYCbCr(color).Y); });
     });
 
-    // The ambient light of each step is half the mean of what goes into it.
+    // The ambient light of each step is half the mean of its input.
     const double ambientShare = 0.5 / lumas->Width() / lumas->Height();
     const double firstAmbient = ambientShare / 255 * SumOverTiles(*lumas, {}, [&](const TRect& tile) {
                                     return SumOver(tile, [&](int x, int y) { return lumas->Scanline(y)[x]; });
@@ -181,7 +181,7 @@ void AdaptLuminanceBitmap(TPXBitmap& bitmap, const TAdaptiveLuminance& options,
         });
 
     TByteTable encode = GammaTable(2.2);
-    encode[0] = 1; // it is divided by
+    encode[0] = 1; // used as a divisor
     const TByteTable decode = GammaTable(options.Gamma);
     SumOverTiles(*lumas, PercentRange(onPercent, 36, 90), [&](const TRect& tile) {
         TTile adapted(*lumas, tile, FirstReach + SecondReach);

@@ -1,4 +1,4 @@
-// Levels that are replaced channel by channel, and how often each occurs.
+// Tables that replace the levels of each channel, and counts of levels.
 #pragma once
 
 #include "processing/rows/color_passes.h"
@@ -8,7 +8,7 @@ namespace pixolan {
 // In the order of the bytes of a pixel: blue, green, red.
 using TChannelTables = std::array<TByteTable, 3>;
 
-// `rule(channel, level)` gives the new level.
+// `rule(channel, level)` returns the new level.
 template <typename Rule>
 TChannelTables MakeChannelTables(Rule rule) {
     TChannelTables tables;
@@ -25,8 +25,8 @@ constexpr uint8_t MapLevel(const TByteTable& table, uint8_t level) {
     return table[level];
 }
 
-// Between two of the table's levels all others keep their distances, so a dark picture that is made brighter
-// still has as many of them.
+// Interpolates between the levels of the table, so that a dark picture that is made brighter keeps as many
+// levels as before.
 constexpr uint16_t MapLevel(const TByteTable& table, uint16_t level) {
     constexpr int Step = 65535 / 255;
     const size_t below = level / Step;
@@ -34,7 +34,7 @@ constexpr uint16_t MapLevel(const TByteTable& table, uint16_t level) {
     return uint16_t(table[below] * (Step - beyond) + (beyond > 0 ? table[below + 1] * beyond : 0));
 }
 
-// px24RGB, px32RGB and px48RGB; other formats stay as they are.
+// Takes px24RGB, px32RGB and px48RGB. Other formats stay unchanged.
 void ApplyChannelTables(TPXBitmap& bitmap, const TRect& region, const TChannelTables& tables,
                         const TPercentEvent& onPercent = {});
 

@@ -82,7 +82,7 @@ void SplitChannels(const TPXBitmap& source, TColorModel model, std::span<TPXBitm
     ForEachRow(WholeBitmap(source), onPercent, [&](int y) {
         auto channels = ChannelsOfRow(PixelsOf<TRGB>(source, y), model);
         for (int x = 0; opacities.MayHide() && x < source.Width(); ++x)
-            if (opacities.IsHidden(x, y)) // the targets are opaque, and would show it
+            if (opacities.IsHidden(x, y)) // the targets are opaque and would show it
                 channels[size_t(x)] = {};
         for (size_t i = 0; i < targets.size(); ++i)
             if (targets[i])
@@ -105,7 +105,7 @@ void JoinChannels(const TPXBitmap& red, const TPXBitmap& green, const TPXBitmap&
     CheckChannelImages(red, green, blue);
     if (red.IsEmpty())
         return target.Clear();
-    AllocateBitmap(target, red.Width(), red.Height(), px24RGB); // one of the three keeps its pixels
+    AllocateBitmap(target, red.Width(), red.Height(), px24RGB); // keeps the pixels of one of the three
     auto mean = [](TRGB c) { return uint8_t((c.r + c.g + c.b) / 3); };
     ForEachRow(WholeBitmap(target), onPercent, [&](int y) {
         const TRGB *reds = red.Row<TRGB>(y), *greens = green.Row<TRGB>(y), *blues = blue.Row<TRGB>(y);
@@ -123,7 +123,7 @@ void ArrangeChannelsBitmap(TPXBitmap& bitmap, const QString& pattern, const TPer
 
 void ShiftChannelBitmap(TPXBitmap& bitmap, TPXChannel channel, TPoint offset, int fillValue,
                         const TPercentEvent& onPercent) {
-    SpreadVisibleColors(bitmap); // a moved channel meets the others where it was hidden
+    SpreadVisibleColors(bitmap); // a moved channel would show its hidden parts
     if (bitmap.PixelFormat() == px24RGB)
         Shift<TRGB>(bitmap, channel, offset, fillValue, onPercent);
     else if (bitmap.PixelFormat() == px48RGB)

@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// Where a level lies along one edge of the cube.
+// The place of a level along one edge of the cube.
 struct TCubePlace {
     int Below, Above, Nearest;
     double Share; // of the way from Below to Above

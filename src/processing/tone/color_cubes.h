@@ -17,7 +17,7 @@ struct TRGBDouble {
     double B = 0;
 };
 
-// Output colours of 0 to 1 for Size steps of red, green and blue.
+// Output colours from 0 to 1, for `Size` steps of red, green and blue.
 class TPX3DLutArray {
 public:
     TPX3DLutArray() = default;
@@ -36,7 +36,7 @@ private:
     std::vector<TRGBDouble> fColors;
 };
 
-// Raises EPXException for a file that is no such table.
+// Raises EPXException if the file isn't a valid table.
 TPX3DLutArray LoadCubeFile(const QString& fileName);
 void ApplyCubeLUTBitmap(TPXBitmap& bitmap, const TRect& region, const TPX3DLutArray& table, bool interpolate,
                         const TPercentEvent& onPercent = {});

@@ -18,8 +18,8 @@ namespace {
 using TLevels3 = std::array<uint8_t, 3>;
 using TLightness = std::array<float, 3>;
 
-// Pixels of the image to one of its copy, along both sides. The width decides, unless the image is so tall
-// that comparing the pixels of the copy would take hours.
+// Returns how many pixels of the image there are for one of its copy, along both sides. The width decides,
+// unless the image is so tall that comparing the pixels of the copy would take hours.
 int SubsamplingStep(TSize image, int subsampledSize) {
     const double mostPixels = std::max(8.0 * subsampledSize * subsampledSize, 8192.0);
     int step = std::max(image.Width / subsampledSize, 1);
@@ -28,7 +28,7 @@ int SubsamplingStep(TSize image, int subsampledSize) {
     return step;
 }
 
-// How much lighter than the rest of the image each pixel is: -1 to 1.
+// Returns how much lighter than the rest of the image each pixel is, from -1 to 1.
 std::vector<TLightness> CompareAllPixels(const TPXBitmap& image, const TColorEqualization& options,
                                          const TPercentEvent& onPercent) {
     const int width = image.Width(), height = image.Height();
@@ -68,7 +68,7 @@ std::vector<TLightness> CompareAllPixels(const TPXBitmap& image, const TColorEqu
         return lightness;
     };
     std::vector<TLightness> all(nearness.size());
-    // Each row is as much work as an image.
+    // A row takes as much work as a whole image.
     const int bands = GetImageProcThreadCount(width * std::min(height, 1000), height);
     RunInBandCount(bands, height, [&](int band, int first, int end) {
         TPercentReporter report(onPercent);
@@ -82,7 +82,7 @@ std::vector<TLightness> CompareAllPixels(const TPXBitmap& image, const TColorEqu
     return all;
 }
 
-// Stretches each channel over all levels. False for a channel that has no range.
+// Stretches each channel over all levels. The result is false for a channel without a range.
 std::array<bool, 3> StoreStretched(const std::vector<TLightness>& lightness, TPXBitmap& target) {
     std::array<bool, 3> hasRange;
     for (size_t c = 0; c < 3; ++c) {
@@ -98,8 +98,8 @@ std::array<bool, 3> StoreStretched(const std::vector<TLightness>& lightness, TPX
     return hasRange;
 }
 
-// The curve through what became of the levels of `window`, from black to white. Of pixels with the same
-// level the first counts.
+// Returns the curve through what the levels of `window` have become, from black to white. If several pixels
+// have the same level, the first one counts.
 TByteTable CurveOf(const TPXBitmap& before, const TPXBitmap& after, const TRect& window, size_t channel) {
     std::array<int, 256> became;
     became.fill(-1);
@@ -139,10 +139,10 @@ void EqualizeColorsBitmap(TPXBitmap& bitmap, const TColorEqualization& options,
     const auto hasRange =
         StoreStretched(CompareAllPixels(*before, options, PercentRange(onPercent, 0, 50)), *after);
 
-    // The pixels that lie over one pixel of the copy share their curves.
+    // All pixels that lie over one pixel of the copy share its curves.
     const int columns = before->Width(), neighbour = std::clamp(options.Neighbour, -1, columns);
     auto cellOf = [&](int position) { return int(int64_t(position) * columns / width); };
-    // The few columns of a tall image are too coarse a measure for its rows.
+    // The copy of a tall image has few columns, which are too coarse a measure for its rows.
     const bool isTall = step > std::max(width / options.SubsampledSize, 1);
     auto rowOf = [&](int y) { return isTall ? int(int64_t(y) * before->Height() / height) : cellOf(y); };
     auto curvesOf = [&](int column, int row) {

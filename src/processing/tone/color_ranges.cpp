@@ -24,8 +24,8 @@ void CastColorRangeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB first, TR
     });
 }
 
-// Calls `visit` with each pixel and whether it lies within the range. The number of those that do and are
-// seen.
+// Calls `visit` with each pixel and whether it lies within the range. Returns the number of visible pixels
+// within it.
 template <typename Bitmap, typename Visit>
 static int64_t MatchHSVRange(Bitmap& bitmap, const TRect& region, const THSVRange& range,
                              const TPercentEvent& onPercent, Visit visit) {

@@ -1,5 +1,5 @@
-// Colours that are replaced by others: px24RGB. Regions leave out their right and bottom and are clipped to
-// the bitmap. Ranges include both ends.
+// Replaces colours in px24RGB bitmaps. Regions exclude their right and bottom, and are clipped to the bitmap.
+// Ranges include both ends.
 #pragma once
 
 #include <optional>
@@ -16,22 +16,23 @@ class TPXBitmap;
 void CastColorRangeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB first, TRGB last, TRGB replacement,
                           const TPercentEvent& onPercent = {});
 
-// Hue 0..359, which does not wrap around; saturation and value 0..99.
+// The hue is 0..359 and doesn't wrap around. Saturation and value are 0..99.
 struct THSVRange {
     THSV First, Last;
 };
-// The number of pixels within the range.
+// Returns the number of pixels within the range.
 int64_t CountHSVRange(const TPXBitmap& bitmap, const TRect& region, const THSVRange& range,
                       const TPercentEvent& onPercent = {});
-// The same, and gives those within and those without a colour. No colour: they stay.
+// Does the same, and gives the pixels within the range and all others a new colour. Without one they stay
+// unchanged.
 int64_t ReplaceHSVRange(TPXBitmap& bitmap, const TRect& region, const THSVRange& range,
                         std::optional<TRGB> matchColor, std::optional<TRGB> nonMatchColor,
                         const TPercentEvent& onPercent = {});
 
-// The entries share the greys evenly, from black on. An empty map changes nothing.
+// The entries of the map share the greys evenly, beginning with black. An empty map changes nothing.
 void MapGrayToColorBitmap(TPXBitmap& bitmap, const TRect& region, std::span<const TRGB> map);
 
-// Darkens everything that is strongly red, so the region should hold just the eye.
+// Darkens everything that is strongly red, so the region should hold only the eye.
 void RemoveRedEyesBitmap(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent = {});
 
 }

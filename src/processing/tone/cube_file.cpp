@@ -22,7 +22,7 @@ bool BeginsNumber(QChar c) {
     return (c >= u'0' && c <= u'9') || c == u'.' || c == u'-' || c == u'+';
 }
 
-// Takes a number and what separates it from the next off the text.
+// Takes a number, and the separator behind it, off the text.
 double TakeNumber(QStringView& text) {
     const auto end = std::find_if_not(text.begin(), text.end(),
                                       [](QChar c) { return BeginsNumber(c) || c == u'e' || c == u'E'; });
@@ -30,7 +30,7 @@ double TakeNumber(QStringView& text) {
     text = text.mid(digits.size() + 1).trimmed();
     bool isNumber = false;
     const double value = digits.toDouble(&isNumber);
-    return isNumber ? value : StrToFloatAnySep(digits.toString()); // which raises
+    return isNumber ? value : StrToFloatAnySep(digits.toString()); // raises an exception
 }
 
 class TCubeReader {
@@ -74,7 +74,7 @@ private:
 
     void ReadColor(QStringView line) {
         if (fRead == 0) {
-            // Memory is spent only on what the file can hold.
+            // Memory is allocated only if the file is long enough for the table.
             if (fSize < SmallestCube || fSize > LargestCube || ColorCount() * ShortestLine > fFileSize)
                 throw EPXException(InvalidFile);
             fTable = TPX3DLutArray(fSize);

@@ -1,4 +1,4 @@
-// Automatic enhancement of whole px24RGB bitmaps; other formats stay as they are.
+// Automatic enhancement of whole px24RGB bitmaps. Other formats stay unchanged.
 #pragma once
 
 #include "processing/rows/percent.h"
@@ -7,8 +7,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Every pixel of a small copy is compared with all others, the nearer ones counting more; the image then
-// follows its copy. A channel without differences stays as it is (color_equalization.cpp).
+// Compares every pixel of a small copy with all others, of which nearer ones count more. The image then
+// follows its copy. A channel without differences stays unchanged (color_equalization.cpp).
 struct TColorEqualization {
     int SubsampledSize = 60; // about the width of the copy; the time grows with its fourth power
     int Slope = 20;          // degrees
@@ -20,11 +20,11 @@ struct TColorEqualization {
 void EqualizeColorsBitmap(TPXBitmap& bitmap, const TColorEqualization& options,
                           const TPercentEvent& onPercent = {});
 
-// Each pixel is set against its surroundings, at several scales. A channel without differences stays as it is
+// Compares each pixel with its surroundings, at several scales. A channel without differences stays unchanged
 // (retinex.cpp).
 struct TRetinex {
     int ScaleCount = 3;
-    int ScaleCurve = 2;     // more than two scales lie 0: mostly low, 1: mostly high, 2: evenly
+    int ScaleCurve = 2;     // how more than two scales are spread; 0: mostly low, 1: mostly high, 2: evenly
     double Variance = 1.8;  // standard deviations from the mean to black and to white
     int ScaleHigh = 200;    // pixels
     bool Luminance = false; // colours keep their chroma
@@ -36,12 +36,13 @@ struct TRetinex {
 };
 void RetinexBitmap(TPXBitmap& bitmap, const TRetinex& options, const TPercentEvent& onPercent = {});
 
-// Brightens what is darker than its surroundings and holds back what is brighter (adaptive_luminance.cpp).
+// Brightens pixels that are darker than their surroundings, and restrains brighter ones
+// (adaptive_luminance.cpp).
 struct TAdaptiveLuminance {
     double Gamma = 0.35;  // above 0; less is darker
     int Saturation = 130; // percent
 
-    // Raises EPXException.
+    // Raises EPXException if a value is invalid.
     void Check() const;
 };
 void AdaptLuminanceBitmap(TPXBitmap& bitmap, const TAdaptiveLuminance& options,

@@ -1,4 +1,4 @@
-// Levels that follow from a histogram.
+// Levels that are calculated from a histogram.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// One histogram for each of the levels that `rule(pixel)` gives as an array.
+// Returns one histogram for each of the levels that `rule(pixel)` returns as an array.
 template <typename Pixel, size_t Levels = 256, typename Rule>
 auto CountLevels(const TPXBitmap& bitmap, Rule rule) {
     constexpr size_t Histograms = std::tuple_size_v<decltype(rule(Pixel{}))>;
@@ -57,7 +57,7 @@ TLevelSpans<TSample<Pixel>> SpreadLevels(std::span<const int64_t> counts, int64_
     constexpr int Levels = LevelsOf<Pixel>;
     TLevelSpans<TSample<Pixel>> spans;
     int output = 0;
-    int64_t waiting = 0; // in parts of a pixel, as many as there are levels: each of these holds `pixels`
+    int64_t waiting = 0; // in units of 1 / Levels pixel; each output level holds `pixels` of them
     const auto reached = [&] { return TSample<Pixel>(std::min(output, Levels - 1)); };
     for (const int64_t count : counts) {
         spans.Low.push_back(reached());
@@ -68,7 +68,7 @@ TLevelSpans<TSample<Pixel>> SpreadLevels(std::span<const int64_t> counts, int64_
     return spans;
 }
 
-// `rule(channel)` gives the level, and gets a pointer to member.
+// `rule(channel)` gets a pointer to member and returns the level.
 template <typename Pixel, typename Rule>
 Pixel MakeColor(Rule rule) {
     Pixel color;
@@ -78,7 +78,7 @@ Pixel MakeColor(Rule rule) {
     return color;
 }
 
-// Of 3 x 3 pixels; those on the border are repeated.
+// Returns the mean of 3 x 3 pixels. Pixels on the border are repeated.
 template <typename Pixel>
 Pixel MeanAround(const std::array<const Pixel*, 3>& rows, int x, int width) {
     const int left = std::max(x - 1, 0), right = std::min(x + 1, width - 1);
@@ -118,8 +118,8 @@ void EqualizeGreys(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& 
                 out[x] = through(spans.Low);
                 continue;
             }
-            // The level is split, and the neighbours say where this pixel belongs. A plain ground, which
-            // takes many levels, keeps its colour; others stay next to the colours around them.
+            // The level is split, and the neighbours decide where this pixel belongs. A plain background,
+            // which takes many levels, keeps its colour. Other pixels stay close to the colours around them.
             constexpr int LevelsOfGround = LevelsOf<Pixel> / 16;
             const Pixel mean = MeanAround(rows, x, width);
             if (greyOf(mean) > high)
@@ -139,7 +139,7 @@ void EqualizeGreys(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& 
 
 // ---- Equalising in part ----
 
-// Each level gets room by its count to the power of `amount`.
+// Each level gets room in proportion to its count to the power of `amount`.
 TByteTable PartialEqualization(const TLevelCounts& counts, double amount) {
     const auto most = double(*std::max_element(counts.begin(), counts.end()));
     const double unit = amount * std::log2(most) < 120 ? 1 : most; // keeps the weights within a float
@@ -172,7 +172,7 @@ void MapSaturationAndValue(TPXBitmap& bitmap, const TByteTable& saturations, con
 
 // ---- Matching ----
 
-// Of the high bytes of blue, green and red.
+// Counts the levels of blue, green and red, by their high bytes in px48RGB.
 std::vector<TLevelCounts> CountChannels(const TPXBitmap& bitmap) {
     if (bitmap.PixelFormat() == px48RGB)
         return CountLevels<TRGB48>(bitmap, [](TRGB48 c) { return std::array{c.b >> 8, c.g >> 8, c.r >> 8}; });

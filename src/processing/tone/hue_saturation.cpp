@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// A change of saturation leaves greys grey, unless they are given a hue as well.
+// A change of saturation leaves greys unchanged, unless the hue changes as well.
 bool StaysGray(TRGB c, int hueChange) {
     return hueChange == 0 && c.r == c.g && c.g == c.b;
 }

@@ -1,4 +1,4 @@
-// Hue, saturation and grey. Regions leave out their right and bottom and are clipped to the bitmap.
+// Hue, saturation and grey. Regions exclude their right and bottom, and are clipped to the bitmap.
 #pragma once
 
 #include "platform/geometry.h"
@@ -8,7 +8,7 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// px24RGB and px32RGB; hue in degrees, saturation and lightness in percent.
+// For px24RGB and px32RGB. The hue is in degrees, saturation and lightness are in percent.
 struct THSLChange {
     int Hue = 0;
     int Saturation = 0;
@@ -25,10 +25,10 @@ struct THSVChange {
 void AdjustHSVBitmap(TPXBitmap& bitmap, const TRect& region, const THSVChange& change,
                      const TPercentEvent& onPercent = {});
 
-// The whole px24RGB bitmap; 100 percent keeps the colours.
+// Takes a whole px24RGB bitmap. 100 percent keeps the colours.
 void AdjustSaturationBitmap(TPXBitmap& bitmap, int percentage, const TPercentEvent& onPercent = {});
 
-// px24RGB.
+// Takes px24RGB.
 void ConvertRectToGray(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent = {});
 
 }

@@ -1,5 +1,5 @@
-// Histograms and levels. Regions leave out their right and bottom and are clipped to the bitmap. A bitmap of
-// another pixel format than the one named stays as it is.
+// Histograms and levels. Regions exclude their right and bottom, and are clipped to the bitmap. Bitmaps of
+// pixel formats that aren't named stay unchanged.
 #pragma once
 
 #include "foundation/pxxDefs.h"
@@ -12,7 +12,7 @@ class TPXBitmap;
 
 // ---- By given levels: px24RGB, px32RGB and px48RGB (levels.cpp) ----
 
-// Stretches `low` to 255 over the whole range, and then 0 to `high` of the result.
+// Stretches the range from `low` to 255 over all levels, and then the range from 0 to `high` of the result.
 void HistEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, TRGB low, TRGB high,
                         const TPercentEvent& onPercent = {});
 
@@ -34,22 +34,22 @@ struct TThresholdColors {
 void ThresholdBitmap(TPXBitmap& bitmap, const TRect& region, const TThresholdColors& colors,
                      const TPercentEvent& onPercent = {});
 
-// Lifts black to `low`, and scales what lies above it by `high` / 255.
+// Raises black to `low`, and scales the levels above it by `high` / 255.
 void ThresholdLevelsBitmap(TPXBitmap& bitmap, const TRect& region, int low, int high, TPXChannels channels,
                            const TPercentEvent& onPercent = {});
 
 // ---- By the histogram of the whole bitmap: px24RGB (equalization.cpp) ----
 
-// Also px48RGB.
+// Takes px48RGB, too.
 void HistAutoEqualizeBitmap(TPXBitmap& bitmap, const TRect& region, const TPercentEvent& onPercent = {});
 
-// Amounts of 0 leave the levels nearly as they are, 1 equalises fully, negative ones do the opposite.
+// An amount of 0 leaves the levels nearly unchanged, 1 equalises fully, and a negative one does the opposite.
 void EqualizeValueBitmap(TPXBitmap& bitmap, double amount, const TPercentEvent& onPercent = {});
 void EqualizeSaturationAndValueBitmap(TPXBitmap& bitmap, double saturation, double value,
                                       const TPercentEvent& onPercent = {});
 
-// Gives the target, px24RGB or px48RGB, the distribution of the reference's colours. A black border of the
-// reference does not count, nor do the rows that make it taller than the target's shape.
+// Gives the target, px24RGB or px48RGB, the colour distribution of the reference. A black border of the
+// reference doesn't count, nor do the rows by which its shape is taller than the target's.
 void MatchHistogramToReference(const TPXBitmap& reference, TPXBitmap& target);
 
 }

@@ -1,5 +1,5 @@
-// A Gaussian blur whose cost does not depend on its width: a third-order recursion forwards along a line and
-// another back (Young and van Vliet).
+// A Gaussian blur whose cost doesn't depend on its width: one third-order recursion runs forwards along a
+// line, and another one back (Young and van Vliet).
 #pragma once
 
 #include <algorithm>
@@ -11,14 +11,15 @@
 
 namespace pixolan {
 
-// Blurs several channels side by side. The line continues as its mirror image at both ends.
+// Blurs several channels side by side. At both ends, the line continues as its mirror image.
 template <size_t Channels>
 class TRecursiveGauss {
 public:
     using TSample = std::array<double, Channels>;
     using TState = std::array<TSample, 3>; // the last results, the newest first
 
-    // With which the recursions enter a piece of a line. That is all it needs of the rest.
+    // The states with which the recursions enter a piece of a line. With them, the piece can be blurred
+    // without the rest.
     struct TEntry {
         TState Forward, Backward;
     };
@@ -31,12 +32,13 @@ public:
         const std::array exact{(2.44413 * q + 2.85619 * q2 + 1.26661 * q3) / b0,
                                -(1.4281 * q2 + 1.26661 * q3) / b0, 0.422205 * q3 / b0};
         const std::array single{double(float(exact[0])), double(float(exact[1])), double(float(exact[2]))};
-        // From a sigma of some 200 on the gain drowns in the rounding of floats, and the filter would swing.
+        // From a sigma of about 200 on, the gain is lost in the rounding of floats, and the filter would
+        // oscillate.
         fFeedback = std::abs(GainOf(single) / GainOf(exact) - 1) < 0.5 ? single : exact;
         fGain = GainOf(fFeedback);
     }
 
-    // In place. `entries` receives one for each piece of `pieceLength` samples, or is empty.
+    // Works in place. `entries` receives one entry for each piece of `pieceLength` samples, or is empty.
     void Blur(std::span<TSample> line, size_t pieceLength = SIZE_MAX, std::span<TEntry> entries = {}) {
         const size_t length = line.size(), pieces = (length - 1) / pieceLength + 1;
         auto piece = [&](size_t i) {
@@ -61,7 +63,7 @@ public:
         }
     }
 
-    // Gives a piece what Blur has given it, without the rest of its line.
+    // Gives a piece the same result as Blur, without the rest of its line.
     void BlurAgain(std::span<TSample> piece, const TEntry& entry) const {
         Run(entry.Forward, piece.begin(), piece.end());
         Run(entry.Backward, piece.rbegin(), piece.rend());

@@ -1,8 +1,9 @@
 // Multi-scale retinex with colour restoration.
 //
-// Planes of the whole image would take twelve times its memory. So it is worked on in strips of columns: the
-// rows are blurred once to learn how the blur enters each strip, and from there a strip can be blurred by
-// itself. Each is done twice, first for the mean and the deviation, then for the pixels.
+// Planes of the whole image would take twelve times its memory. So the image is processed in strips of
+// columns. The rows are blurred once to find the state with which the blur enters each strip; from there, a
+// strip can be blurred on its own. Each strip is processed twice, first for the mean and the deviation, then
+// for the pixels.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -37,7 +38,7 @@ struct TMoments {
     double Sum = 0, Squares = 0;
 };
 
-// Of blue, green and red, or with one channel of the luma.
+// Works on blue, green and red, or on the luma as a single channel.
 template <size_t Channels>
 class TRetinexEngine {
 public:
@@ -50,7 +51,7 @@ public:
             fLogarithms[level] = std::log(double(level));
     }
 
-    // `changes` names the channels that take their result.
+    // `changes` names the channels that take the result.
     void Run(const std::array<bool, 3>& changes, const TPercentEvent& onPercent) {
         TPercentReporter report(onPercent);
         report(0);
@@ -70,7 +71,7 @@ public:
         const double count = double(fWidth) * fHeight * Channels, mean = all.Sum / count;
         const double spread = fOptions.Variance * std::sqrt(std::max(all.Squares / count - mean * mean, 0.0));
 
-        // The last strip is still there.
+        // The planes still hold the last strip, so it comes first.
         for (int strip = fStrips - 1; strip >= 0; --strip) {
             if (strip < fStrips - 1)
                 FindSurround(strip);
@@ -86,7 +87,7 @@ private:
     using TSample = typename TGauss::TSample;
     using TStored = std::array<float, Channels>;
 
-    // Where the entries take as much memory as the planes of a strip, their sum is least.
+    // The total memory is smallest if the entries take as much as the planes of a strip.
     int BestStripWidth() const {
         const double best = std::sqrt(double(fWidth) * fOptions.ScaleCount * sizeof(typename TGauss::TEntry) /
                                       (2 * sizeof(TStored)));
@@ -99,12 +100,12 @@ private:
     typename TGauss::TEntry* EntriesOf(int scale, int y) {
         return fEntries.Data() + (int64_t(scale) * fHeight + y) * fStrips;
     }
-    // The planes of a strip lie column by column.
+    // The planes of a strip are stored column by column.
     TStored* ColumnOf(TScratch<TStored>& plane, int column) const {
         return plane.Data() + int64_t(column) * fHeight;
     }
 
-    // 1 to 256, so that each has a logarithm.
+    // Returns 1 to 256, so that each input has a logarithm.
     static TSample InputOf(TRGB color) {
         if constexpr (Channels == 1)
             return {TRGBToYCbCr(color).Y + 1.0};
@@ -128,7 +129,7 @@ private:
         });
     }
 
-    // The mean logarithm of the strip's blurs.
+    // Calculates the mean logarithm of the strip's blurs.
     void FindSurround(int strip) {
         const TRect area = AreaOf(strip);
         std::fill_n(fSurround.Data(), int64_t(area.Width()) * fHeight, TStored{});
@@ -172,7 +173,7 @@ private:
         }
     }
 
-    // The pixel against its surroundings, weighted by the channel's share of its colour.
+    // Compares the pixel with its surroundings, weighted by the channel's share of its colour.
     TSample RetinexOf(TRGB color, int column, int y) {
         const TSample input = InputOf(color);
         const TStored& surround = ColumnOf(fSurround, column)[y];

@@ -19,7 +19,7 @@ void InvertChannels(TRGB& color, TPXChannels channels) {
         color.b = uint8_t(~color.b);
 }
 
-// The bits `first` to `end` - 1 of a row whose highest bits stand left.
+// Inverts the bits `first` to `end` - 1 of a row. The highest bit of a byte is its first pixel.
 void InvertBits(uint8_t* row, int first, int end) {
     auto maskFrom = [](int bit) { return 0xFF >> (bit & 7); };
     int firstByte = first >> 3, lastByte = (end - 1) >> 3;
@@ -33,7 +33,7 @@ void InvertBits(uint8_t* row, int first, int end) {
     row[lastByte] ^= uint8_t(lastMask);
 }
 
-// One row of the formats that are no plain red, green and blue; only `count` pixels from `x` on.
+// Inverts `count` pixels from `x` on in a row, for formats that aren't plain red, green and blue.
 void InvertRow(TPXBitmap& bitmap, int y, int x, int count, TPXChannels channels) {
     switch (bitmap.PixelFormat()) {
     case px1g:
@@ -129,7 +129,7 @@ void InvertBitmapColors(TPXBitmap& bitmap, const TRect& region, TPXChannels chan
         }
         return;
     }
-    // The usual case in a form that the compiler turns into whole vectors.
+    // This form of the most common case can be vectorised by compilers.
     if (channels == all && ChangeColors(bitmap, region, onPercent, [](TRGB& c) {
             c = {uint8_t(~c.b), uint8_t(~c.g), uint8_t(~c.r)};
         }))

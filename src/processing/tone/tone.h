@@ -1,4 +1,4 @@
-// Contrast, intensity and negatives. Regions leave out their right and bottom and are clipped to the bitmap.
+// Contrast, intensity and negatives. Regions exclude their right and bottom, and are clipped to the bitmap.
 #pragma once
 
 #include <cstdint>
@@ -20,17 +20,17 @@ struct TChannelValues {
 
 TPXChannels ChannelSet(bool red, bool green, bool blue);
 
-// px24RGB, px32RGB and px48RGB; other formats stay as they are.
+// Take px24RGB, px32RGB and px48RGB. Other formats stay unchanged.
 void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannelValues& averages,
                           double contrast, const TPercentEvent& onPercent = {});
 void AdjustIntensityRGB(TPXBitmap& bitmap, const TRect& region, const TChannelValues& changes,
                         const TPercentEvent& onPercent = {});
 
-// The negative, for every pixel format. No channel stands for all three.
+// Makes a negative in every pixel format. An empty set stands for all three channels.
 void InvertBitmapColors(TPXBitmap& bitmap, const TRect& region, TPXChannels channels,
                         const TPercentEvent& onPercent = {});
 void InvertBytes(uint8_t* bytes, int64_t count);
-// Every bit of every row: the fast swap of black and white in 1-bit images.
+// Inverts every bit of every row, which is the fast way to swap black and white in 1-bit images.
 void InvertBitmapBits(TPXBitmap& bitmap);
 
 }

@@ -20,7 +20,7 @@ std::vector<TPoint> StraightLine() {
     return {{0, 0}, {255, 255}};
 }
 
-// At each point; 0 at both ends, which is what makes the spline a natural one.
+// Returns the second derivative at each point. It is 0 at both ends, which makes the spline a natural one.
 std::vector<double> SecondDerivatives(const std::vector<TPoint>& p) {
     const int n = int(p.size());
     const auto width = [&](int i) { return double(p[i + 1].X - p[i].X); };
@@ -40,7 +40,7 @@ std::vector<double> SecondDerivatives(const std::vector<TPoint>& p) {
 }
 
 TByteTable SplineTable(const std::vector<TPoint>& p) {
-    // Without it a level that the spline meets exactly may be cut to the one below.
+    // Without this, a level that the spline meets exactly may be cut to the one below.
     constexpr double Hair = 1e-6;
     const std::vector<double> second = SecondDerivatives(p);
     TByteTable table;
@@ -207,7 +207,8 @@ void TPXToneCurves::SaveToFile(const QString& fileName) const {
 void TPXToneCurves::Apply(TPXBitmap& bitmap) const {
     if (bitmap.Width() == 0 || bitmap.Height() == 0)
         return;
-    // Reduced to 8 bits only afterwards, a dark picture that is made brighter has more than a few levels.
+    // Pictures with 16 bits per channel are reduced to 8 bits only afterwards. Otherwise a dark one that is
+    // made brighter would have only a few levels.
     const bool isDeep = bitmap.PixelFormat() == px48RGB;
     if (bitmap.PixelFormat() != px32RGB && !isDeep)
         bitmap.SetPixelFormat(px24RGB);

@@ -15,30 +15,30 @@ class TPXToneCurves {
 public:
     static constexpr int MaxPoints = 32;
 
-    // All curves straight.
+    // All curves are straight.
     TPXToneCurves() { ResetAll(); }
 
-    // At least two, by strictly rising X. X is the level that goes in and Y the one that comes out, 0 to 255.
+    // At least two points with strictly rising X. X is the input level and Y the output level, 0 to 255.
     const std::vector<TPoint>& Points(TPXCurveChannel channel) const { return fCurves.at(channel).Points; }
     const TByteTable& Table(TPXCurveChannel channel) const { return fCurves.at(channel).Table; }
-    // False while all curves are as `ResetAll` leaves them.
+    // Returns false if all curves are as `ResetAll` leaves them.
     bool Specified() const;
 
     void Reset(TPXCurveChannel channel);
     void ResetAll();
-    // The index of the point; one that has this X already moves. -1 when the curve is full.
+    // Returns the index of the point, or -1 if the curve is full. A point that already has this X is moved.
     int AddPoint(TPXCurveChannel channel, TPoint point);
-    // False for the first and the last point, which stay.
+    // Returns false for the first and the last point, which can't be deleted.
     bool DeletePoint(TPXCurveChannel channel, int index);
     // A point that would reach one of its neighbours keeps its X.
     void MovePoint(TPXCurveChannel channel, int index, TPoint to);
 
     // "0,0,255,255|0,0,128,200,255,255|...": X and Y of each point, in the order of the channels.
     QString ToString() const;
-    // Curves that the text doesn't have stay. Raises EPXException at the first one that is none, which stays
-    // as well.
+    // Curves that are missing in the text stay unchanged. Raises EPXException at the first invalid curve,
+    // which stays unchanged, too.
     void ReadString(const QString& text);
-    // Curve files (*.acv). Loading raises EPXException or EFileError, and then changes nothing.
+    // Curve files (*.acv). If loading raises EPXException or EFileError, nothing has changed.
     void LoadFromFile(const QString& fileName);
     void SaveToFile(const QString& fileName) const;
 
@@ -51,7 +51,7 @@ private:
         TByteTable Table;
     };
 
-    // False when the points make no curve.
+    // Returns false if the points don't make a valid curve.
     bool SetPoints(TPXCurveChannel channel, std::vector<TPoint> points);
 
     std::array<TCurve, 4> fCurves;

@@ -21,7 +21,7 @@ struct TColorSum {
     }
 };
 
-// Of the pixels of a px24RGB bitmap that `counts(color)` accepts.
+// Sums up the pixels of a px24RGB bitmap that `counts(color)` accepts.
 template <typename Counts>
 TColorSum SumColors(const TPXBitmap& bitmap, Counts counts) {
     auto addRow = [&](TColorSum& sum, int y) {
@@ -35,7 +35,7 @@ TColorSum SumColors(const TPXBitmap& bitmap, Counts counts) {
     return all;
 }
 
-// Light and nearly neutral, and without the hue of pale skin, leaves or sky.
+// Whether the colour is light and nearly neutral, and doesn't have the hue of pale skin, leaves or sky.
 bool MayBeWhite(TRGB color) {
     if (std::max({color.r, color.g, color.b}) + std::min({color.r, color.g, color.b}) <= 357) // 0.7 of 510
         return false;

@@ -8,7 +8,7 @@ namespace pixolan {
 
 namespace {
 
-// In the middle of a frame of that size.
+// Returns the picture in the middle of a frame of that size.
 std::unique_ptr<TPXBitmap> Framed(const TPXBitmap& picture, TSize size, TColor background,
                                   const TPixolanProc::TTransitionImages& images) {
     auto frame = std::make_unique<TPXBitmap>(size.Width, size.Height, ColorToRGB(background));

@@ -23,7 +23,7 @@ double Timed(double t, TPXTransitionTiming timing) {
     }
 }
 
-// As it is seen on `background`, in px24RGB.
+// Draws the picture on `background`, in px24RGB.
 void Flatten(const TPXBitmap& picture, TSize size, TColor background, TResampleFilter filter,
              TPXBitmap& dest) {
     if (!dest.Allocate(size.Width, size.Height, ColorToRGB(background)))
@@ -118,7 +118,7 @@ void TPXTransitionEffects::PanZoom(double part, TPXBitmap& dest) const {
         QPainter painter(&frame);
         painter.setRenderHint(QPainter::SmoothPixmapTransform,
                               Params.PanZoomSmoothing != 0 || Params.PanZoomFilter != rfNone);
-        // A picture that is only moved, not scaled, would be put on whole pixels by Qt.
+        // Qt would put a picture that is only moved, not scaled, on whole pixels.
         const double neverOne = 1 + 1e-9;
         painter.scale(frame.width() / seen.width() * neverOne, frame.height() / seen.height());
         painter.translate(-seen.topLeft());

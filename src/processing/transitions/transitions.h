@@ -1,4 +1,4 @@
-// The frames that lead from one picture to another, or travel over one.
+// The frames of a transition from one picture to another, or of a pan or zoom over one picture.
 #pragma once
 
 #include <QImage>
@@ -7,13 +7,13 @@
 
 namespace pixolan {
 
-// The numbers 2 to 249 are valid and keep their value, but have no look of their own: they dissolve.
+// The numbers 2 to 249 are valid and kept, but have no effect of their own: they dissolve.
 enum TPXTransitionType : uint8_t { pxttNone, pxttCrossDissolve, pxttPanZoom = 250 };
 
-// How far the change is at the part t of its time: t, t², 1 - (1 - t)².
+// The progress of the change at the time t, from 0 to 1: t, t², 1 - (1 - t)².
 enum TPXTransitionTiming : uint8_t { pxttLinear, pxttExponential, pxttLogarithmic };
 
-// A pan goes along the side of the picture that overhangs the display.
+// A pan moves along the side of the picture that exceeds the display.
 enum TPXPanZoomType : uint8_t { pxpzZoomIn, pxpzZoomOut, pxpzPan };
 
 class TPXTransitionParams {
@@ -21,32 +21,32 @@ public:
     void Assign(const TPXTransitionParams& source) { *this = source; }
 
     TPXTransitionTiming Timing = pxttLinear;
-    int PanZoomSmoothing = 255; // 0 moves by whole pixels of the picture, any other value between them
+    int PanZoomSmoothing = 255; // 0 moves by whole pixels of the picture, any other value by fractions
     TResampleFilter PanZoomFilter = rfFastLinear;
 };
 
-// Parts of the picture with the proportions of the display, without right and bottom.
+// Parts of the picture with the proportions of the display. They exclude right and bottom.
 struct TPXPanZoomRects {
     TRect StartRect;
     TRect EndRect;
 };
-// `effectZoom`: by how many percent the closer view is enlarged.
+// `effectZoom` tells by how many percent the closer view is enlarged.
 TPXPanZoomRects CalcPanZoomRects(TSize display, TSize image, TPXPanZoomType type, int effectZoom);
 
 class TPXTransitionEffects {
 public:
     TPXTransitionType Transition = pxttNone;
     TPXTransitionParams Params;
-    TColor Background = clBlack; // beside the picture that is travelled over, and behind its alpha
+    TColor Background = clBlack; // beside the picture of a pan or zoom, and behind its alpha
     TRect StartRect;             // empty: the whole picture
     TRect EndRect;
 
-    // Takes copies. The frames get the size of `source`.
+    // Copies both pictures. The frames get the size of `source`.
     void PrepareBitmap(const TPXBitmap& source, const TPXBitmap& target);
-    // The picture to travel over, after everything else has been set. Takes a copy.
+    // Copies the picture for a pan or zoom. Call this after everything else has been set.
     void SetFullImage(const TPXBitmap& image);
 
-    // `progress` from 0 to 100, before the timing is applied. `dest` becomes px24RGB.
+    // `progress` is 0 to 100, before the timing is applied. `dest` becomes px24RGB.
     void CreateBitmap(float progress, TPXBitmap& dest) const;
 
 private:
@@ -56,7 +56,7 @@ private:
 
     TPXBitmap fSource;
     TPXBitmap fTarget;
-    QImage fFullImage; // no larger than the closest view needs it
+    QImage fFullImage; // no larger than the closest view needs
     TSize fFullSize;
 };
 

@@ -48,8 +48,8 @@ void SetTransparentColorRange(TPXBitmap& bitmap, const TRect& region, TRGB minCo
 
 namespace {
 
-// The highest alpha that a pixel may have so near to a transparent one. It rises by `step` from pixel to
-// pixel, which may be less than one level.
+// The highest alpha that a pixel may have at its distance from a transparent one. It rises by `step` from
+// pixel to pixel, which may be less than one level.
 class TRamp {
 public:
     static constexpr uint32_t Level = 1 << 16;
@@ -92,8 +92,8 @@ void LimitRises(TPXBitmap& alpha, const TRect& area, uint32_t step) {
     });
 }
 
-// Every pixel that isn't transparent becomes the mean of its four neighbours. Above and below the area, and
-// beside the image, its own value stands for a missing one.
+// Sets every pixel that isn't transparent to the mean of its four neighbours. Its own value replaces
+// neighbours above and below the area, and beside the image.
 void Soften(TPXBitmap& alpha, const TRect& area) {
     const int width = alpha.Width();
     std::vector<uint8_t> above, row(alpha.Scanline(area.Top), alpha.Scanline(area.Top) + width);
@@ -121,7 +121,7 @@ void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bo
     const TRect area = ClipToBitmap(region, alpha);
     if (!area.IsEmpty()) {
         if (depth > 0) {
-            const double rise = depth <= 256 ? 256 / depth : 256.0 / depth; // a pixel: in whole levels
+            const double rise = depth <= 256 ? 256 / depth : 256.0 / depth; // per pixel, in whole levels
             LimitRises(alpha, area, uint32_t(std::min(rise / scale, 256.0) * TRamp::Level));
         }
         if (smooth || depth == 0)

@@ -1,4 +1,4 @@
-// Backdrops of one colour.
+// Makes backdrops of one colour transparent.
 #include <algorithm>
 #include <array>
 #include <climits>
@@ -50,7 +50,7 @@ private:
     int fSaturation;
 };
 
-// Takes the light that the backdrop throws onto things in front of it out of their colours.
+// Removes the light of the backdrop from the colours of things in front of it.
 class THueReduction {
 public:
     THueReduction(TRGB key, int kind) : fIsOn(kind > 0) {
@@ -64,7 +64,7 @@ public:
         }
     }
 
-    // Hues opposite to the key's stay as they are.
+    // Hues opposite to that of the key stay unchanged.
     void Apply(TRGB& color) const {
         if (!fIsOn)
             return;
@@ -78,7 +78,7 @@ public:
 
 private:
     bool fIsOn;
-    std::array<double, 360> fShares{}; // of the saturation, by hue
+    std::array<double, 360> fShares{}; // of the saturation to remove, by hue
 };
 
 constexpr TKFill NoiseRemoval{false, false, false, 6, 6};
@@ -107,7 +107,7 @@ TGuessedKey DetectChromaKeyColor(const TPXBitmap& bitmap, bool wantTolerance) {
     TGuessedKey guessed{{}, 210};
     if (bitmap.IsEmpty())
         return guessed;
-    // Too small for a grid: the picture as a whole.
+    // A picture that is too small for a grid is taken as a whole.
     TRect chosen = WholeBitmap(bitmap);
     if (chosen.Width() < 3 || chosen.Height() < 3) {
         guessed.Color = CalcAverageColorSampled(bitmap, chosen, samples).Color;
@@ -116,7 +116,7 @@ TGuessedKey DetectChromaKeyColor(const TPXBitmap& bitmap, bool wantTolerance) {
             int First;
             int Size;
         };
-        // The middle two thirds of a cell; the outer cells look a little further outwards.
+        // Takes the middle two thirds of a cell. In the outer cells they lie a little further outwards.
         auto place = [](int index, int length) {
             const int cell = length / 3, size = (cell * 66 + 50) / 100, margin = (cell * 10 + 50) / 100;
             const int offset = index == 0 ? margin : index == 1 ? (cell - size) / 2 : cell - margin - size;
@@ -176,7 +176,7 @@ void ChromaKeyToMask(const TPXBitmap& bitmap, const TChromaKey& key, TPXMask& ma
         return;
     const int width = bitmap.Width(), height = bitmap.Height();
     const TKeyTest isKey(key);
-    TPXBitmap kept; // white: not the key
+    TPXBitmap kept; // white where a pixel doesn't match the key
     AllocateBitmap(kept, width, height, px1g, 0);
     RunInBands(width, height, [&](int band, int first, int end) {
         TPercentReporter report(onPercent);

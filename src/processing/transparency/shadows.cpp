@@ -13,12 +13,12 @@ namespace pixolan {
 
 namespace {
 
-// Both have their colours in the first three bytes of a pixel.
+// Both formats have the colours in the first three bytes of a pixel.
 bool IsTrueColor(const TPXBitmap& bitmap) {
     return bitmap.PixelFormat() == px24RGB || bitmap.PixelFormat() == px32RGB;
 }
 
-// `share` of 255 of the second colour.
+// `share` is that of the second colour, out of 255.
 uint8_t Mix(int color, int other, int share) {
     return uint8_t(((255 - share) * color + share * other) / 255);
 }
@@ -61,9 +61,10 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     TPXBitmap blurred(alpha);
     Blur(blurred, shadow, onPercent);
 
-    // The shadow is as weak below the soft edge of the figure as beside it, or a dark rim would stand there.
+    // The shadow is as weak below the soft edge of the figure as beside it. Otherwise the edge would get a
+    // dark rim.
     const int divisor = 300 - 2 * std::clamp(options.Intensity, 0, 100);
-    // The columns in which the moved shadow lies.
+    // The columns that the moved shadow covers.
     const int shadowLeft = std::clamp(shadow.OffsetX, 0, width);
     const int shadowEnd = int(std::clamp<int64_t>(int64_t(width) + shadow.OffsetX, shadowLeft, width));
     RunInBands(width, height, [&](int, int first, int end) {

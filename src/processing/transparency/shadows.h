@@ -1,4 +1,4 @@
-// Shadows and glows. The shape is the alpha channel; a bitmap without one gets an opaque one.
+// Shadows and glows. They follow the shape in the alpha channel; a bitmap without one gets an opaque one.
 #pragma once
 
 #include "foundation/pxxDefs.h"
@@ -13,10 +13,10 @@ struct TShadow {
     int OffsetY = 0;
     double Radius = 0;
     TRGB Color{};
-    int Reduction = 1; // the blur is made of a mask so many times smaller, and reaches as much farther
+    int Reduction = 1; // the mask is reduced by this for the blur, whose reach in pixels is limited
 };
 
-// The border in pixels that a soft shadow needs on every side.
+// Returns by how many pixels a soft shadow enlarges the width and the height.
 int CalcShadowExtent(int offsetX, int offsetY, double radius);
 
 struct TSoftShadowOptions {

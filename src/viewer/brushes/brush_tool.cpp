@@ -28,7 +28,7 @@ bool IsTexture(TPXBrushFill fill) {
     return fill == pxbfTextured || fill == pxbfCenteredTexture;
 }
 
-// Without a size it keeps that of the turned picture.
+// Without `size` the dab is as large as the turned picture.
 std::unique_ptr<TPXBitmap> CreatePictureDab(const TPXBitmap& picture, double angle, std::optional<TSize> size,
                                             TPXCursorShape shape) {
     TPXBitmap whole(picture);
@@ -164,7 +164,7 @@ std::unique_ptr<TPXBitmap> TPXBrushToolInteraction::DrawGrainySample(const TPXBr
     const TGrain grain =
         Grain(sample.Shape, ColorToTRGB(sample.Color1), orOwn(sample.TextureAlphaMin, AlphaTextureMin),
               sample.Fill == pxbfSpray ? 255 : orOwn(sample.TextureAlphaMax, AlphaTextureMax));
-    // As much as a short stroke leaves: a single dab of a spray would hardly show.
+    // The sample has as many dabs as a short stroke: a single dab of a spray would hardly show.
     const int dabs = std::min(sample.Width, sample.Height) / 3;
     if (IsSpray(sample.Fill))
         FillSpray(paper, box, grain, orOwn(sample.SprayDensity, SprayDensity) * dabs,
@@ -214,7 +214,7 @@ TPXCursorToolInteraction::TDabbing TPXBrushToolInteraction::Dabbing() const {
         .Size = {std::max(size.Width, 1), std::max(size.Height, 1)},
         .Grid = step,
         .HoldDistance = step < -1 ? -step : 0,
-        // Each looks at all colours under it. Between dabs so close, the edge of a round brush stays round.
+        // Each dab looks at all colours under it. This distance is short enough to keep a round edge round.
         .Spacing = isSmart ? std::max(std::min(size.Width, size.Height) / 16, 1) : 1,
         .OnlyAtEnd = step < -1 ? PaintMode == pxpmDiscrete : step > 1 && PaintMode == pxpmContinuous,
         .AtRest = IsSpray(EffectiveBrushFill()),
@@ -231,7 +231,7 @@ void TPXBrushToolInteraction::ColorNewArea(const TRect& area) {
     fStroke->Overlay.FillColors(area, PaintColor());
 }
 
-// Made once a stroke, and anew when the pen has changed its size or opacity.
+// The dab is made once for each stroke, and anew when the pen has changed its size or opacity.
 const TPXBitmap& TPXBrushToolInteraction::DabSource(TSize size) {
     if (fBrushTempSrc && fBrushTempSrc->IsSize(size.Width, size.Height))
         return *fBrushTempSrc;
@@ -309,7 +309,7 @@ void TPXBrushToolInteraction::EraseKeyColor(const TRect& dab) {
         *pixels, box, EffectiveBrushShape() == pxcsCircle,
         {fEraserKeyColor, 2 * options.Tolerance, options.Saturation, feathering},
         uint8_t(255 - RoundCoordinate(255 * std::clamp(EraserOpacity * CurrentOpacity(), 0.0, 1.0))));
-    // A weak eraser brings nothing back.
+    // A weak eraser must not make transparent pixels visible again.
     before.MergeRectTo(*pixels->AlphaChannel(), 0, 0, 0, 0, area.Width(), area.Height(), pxmmMin);
     ChangePicture({area.Left, area.Top}, *pixels);
 }

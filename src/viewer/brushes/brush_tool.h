@@ -11,7 +11,7 @@ constexpr bool IsEraser(TPXBrushFill fill) {
     return fill == pxbfEraser || fill == pxbfSmartEraser;
 }
 
-// A stroke lies over what is there, or takes its place, transparency included.
+// Whether a stroke covers the picture, or takes its place together with its transparency.
 enum TPXTransparencyMode : uint8_t { pxtmCompositing, pxtmReplace };
 
 class TPXBrushToolInteraction : public TPXCursorToolInteraction {
@@ -20,7 +20,7 @@ public:
 
     TPXBrushFill BrushFill() const { return fBrushFill; }
     void SetBrushFill(TPXBrushFill fill);
-    // The eraser while the right button erases; solid for a picture that isn't there.
+    // Returns the eraser while the right button erases, and solid when the brush's picture is missing.
     TPXBrushFill EffectiveBrushFill() const;
     TPXCursorShape EffectiveBrushShape() const override;
     double BrushRotate() const { return fBrushRotate; } // degrees
@@ -41,10 +41,10 @@ public:
     int AlphaTextureMin = 12;
     int AlphaTextureMax = 84;
     double EraserOpacity = 1;
-    TColor EraserColor = clDefault; // what erased pixels become: the view's background; clNone: they stay
+    TColor EraserColor = clDefault; // of erased pixels; clDefault: the view's background, clNone: unchanged
     TPXEnabled RightButtonEraser = enAuto;
 
-    // Painting from code. Each answers the client rectangle that it has changed.
+    // Painting from code. Each method returns the client rectangle that it has changed.
     TRect StartPainting(int bmpX, int bmpY) { return BeginStroke({bmpX, bmpY}, true); }
     TRect AddToPainting(int bmpX, int bmpY) { return ContinueStroke({bmpX, bmpY}); }
     TRect EndPainting() { return EndStroke(); }

@@ -1,4 +1,4 @@
-// The clone stamp: the first click says where to copy from, the strokes after it where to.
+// The clone stamp: the first click chooses the source, and later strokes copy from there.
 #pragma once
 
 #include "viewer/brushes/cursor_tool.h"
@@ -13,16 +13,16 @@ public:
 
     TPXCloneToolInteractionState State() const { return fCloneState; }
     bool SourceSelected() const { return fCloneState != pxclUnselected; }
-    // The next stroke begins with what lies there.
+    // The next stroke begins to copy from this point.
     TPoint SourcePoint() const { return fCloneSourcePt; }
     void SetSourcePoint(TPoint point);
-    // From where a stroke paints to where it copies from.
+    // The distance from where a stroke paints to where it copies from.
     TPoint SourceOffset() const { return fCloneSourceOffset; }
     void SetSourceOffset(TPoint offset);
-    // Where the source lies outside the picture nothing is painted, in place of the view's background.
+    // Paints nothing, instead of the view's background, where the source lies outside the picture.
     bool ClipToBounds = false;
 
-    // Cloning from code. True when something has changed.
+    // Cloning from code. Each method returns true when something has changed.
     bool StartCloning(int bmpX, int bmpY) { return !BeginStroke({bmpX, bmpY}, true).IsEmpty(); }
     bool AddToCloning(int bmpX, int bmpY) { return !ContinueStroke({bmpX, bmpY}).IsEmpty(); }
     bool EndCloning(bool deselectAfter);
@@ -31,7 +31,7 @@ public:
     void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
                       int pressure) override;
     void PaintRect(const TRect& updateRect) override;
-    void Cancel() override; // forgets the source too
+    void Cancel() override; // also forgets the source
     void ImageChanged(int changeSource) override;
 
 protected:
@@ -55,7 +55,7 @@ private:
     TPoint fCloneSourceOffset;
     TPoint fMouse;              // client pixels
     TRect fCloneLastSourceRect; // where the marker was drawn
-    // What the source was chosen in.
+    // The layer in which the source was chosen, and the size of its picture.
     TLayerRef fSourceLayer;
     TSize fSourceSize;
 };

@@ -1,4 +1,4 @@
-// The brush, its cursor, and the way from mouse and pen to a stroke.
+// The brush, its cursor, and how mouse and pen make strokes.
 #include "viewer/brushes/cursor_tool.h"
 
 #include <algorithm>
@@ -132,7 +132,7 @@ void TPXCursorToolInteraction::Cancel() {
     DoUserInteraction(fKind.Canceled, 0);
 }
 
-// Its own step begins in the middle of it.
+// The stroke's own undo step begins during the stroke, and must not end it.
 void TPXCursorToolInteraction::MakeWay() {
     if (fPressed && !IsOwnChange() && fStroke && (fUndoPending || fStroke->UndoStep))
         StrokeMouseUp();
@@ -144,13 +144,13 @@ void TPXCursorToolInteraction::Reset() {
 }
 
 void TPXCursorToolInteraction::ImageChanged(int changeSource) {
-    // The next update of the view tells of a layer that has changed, and that may be by the stroke itself.
+    // Changes of a layer are reported by the next update of the view, and may come from the stroke itself.
     if (IsOwnChange(changeSource) || (changeSource == pxicLayers && StrokeHasItsPicture()))
         return;
     fStep.reset();
     if (fStroke)
         fStroke->UndoStep.reset();
-    // What was kept of the old pixels doesn't belong on new ones.
+    // The old pixels that were kept don't belong on new ones.
     if (fStroke && changeSource != pxicLayers)
         fStroke->Before = {};
     Reset();
@@ -186,9 +186,9 @@ int TPXCursorToolInteraction::SnapGrid() const {
 bool TPXCursorToolInteraction::StrokeMouseDown(int x, int y) {
     RequireImageLayer(fParent, "Brush");
     fLastStepPt.reset();
-    fStep.reset(); // a press may paint nothing, and only choose what is cloned
+    fStep.reset(); // a press may paint nothing and only choose the source for cloning
     const TPoint point = fParent.CurrentLayer()->PixelAt({x, y});
-    // The grid runs through the first point, also when Shift comes later.
+    // The grid runs through the first point, even if Shift is pressed later.
     fSnapOffset = {point.X - Snapped(point.X, SnapGrid()), point.Y - Snapped(point.Y, SnapGrid())};
     if (BeginStroke(point, true).IsEmpty())
         return false;
@@ -218,7 +218,7 @@ bool TPXCursorToolInteraction::StrokeMouseUp() {
         const TControlScope end = fParent.AtEnd([this] { fTemporaryEraseMode = fActive = false; });
         painted = !EndStroke().IsEmpty();
     }
-    // It may have painted what was there, or touched the picture only with the corner of its box.
+    // The stroke may have changed no pixel: then its undo step goes.
     if (pressed && fStep && fStep->IsEmpty() && !fUndoPending)
         TakeBackUndoStep(fParent, UndoName().second);
     if (painted)
@@ -233,11 +233,11 @@ void TPXCursorToolInteraction::PointerEvent(TPXPointerEventType event, TMouseBut
     fPenMode = true;
     const TControlScope end = fParent.AtEnd([this] { fPenModeLast.start(); });
     const bool erases = ErasesWith(button, true);
-    // The second button has changed in the middle of a stroke.
+    // The pen's second button was pressed or released during a stroke.
     const bool restarts = event == pxpeMove && fPressed && erases != fTemporaryEraseMode;
     if (event == pxpeUp || restarts)
         StrokeMouseUp();
-    // Previews and strokes from code don't depend on how the pen was lifted.
+    // Previews and strokes from code must not depend on how the pen was lifted.
     if (event == pxpeUp)
         return TakePressure(shift, FullPressure);
     TakePressure(shift, pressure);

@@ -1,7 +1,7 @@
 // The base of the tools that paint with a brush: the brush itself, retouching and cloning.
 //
-// A stroke is painted dab by dab into an overlay. What the overlay makes of the current layer is written into
-// that before each painting of the view: what shows while the mouse moves is what stays.
+// A stroke is painted dab by dab into an overlay. Before each painting of the view, the overlay is merged
+// into the current layer, so what shows while the mouse moves is what stays.
 //
 //   the brush, its cursor, mouse and pen   cursor_tool.cpp
 //   the stroke                             cursor_tool_stroke.cpp
@@ -22,7 +22,7 @@
 
 namespace pixolan {
 
-// A line along the drag; a finished dab for each move; one for each press.
+// The brush paints a line along the drag, a finished dab for each move, or a dab for each press.
 enum TPXPaintMode : uint8_t { pxpmContinuous, pxpmDiscrete, pxpmStamp };
 
 enum TPXBrushFill : uint8_t {
@@ -37,7 +37,8 @@ enum TPXBrushFill : uint8_t {
     pxbfSmartEraser
 };
 
-// What the pressure of a pen does. enAuto: the size while Alt is held, the opacity while Ctrl is.
+// The effects of a pen's pressure. With enAuto it changes the size while Alt is held, and the opacity while
+// Ctrl is held.
 struct TPXPenOptions {
     TPXEnabled BrushSizeEnabled = enAuto;
     double BrushSizeStrength = 0.75; // the share that is lost without any pressure
@@ -45,7 +46,7 @@ struct TPXPenOptions {
     double OpacityStrength = 0.9;
 };
 
-// A brush to show. For the last four, -1 stands for the tool's own value.
+// A brush to show. In the last four members, -1 stands for the tool's own value.
 struct TPXBrushSample {
     int Width = 1;
     int Height = 1;
@@ -77,7 +78,7 @@ public:
     int BrushHeight() const { return fBrushSize.Height; }
     void SetBrushHeight(int height) { SetBrushSides(fBrushSize.Width, height); }
     TPXCursorShape BrushShape() const { return fBrushShape; }
-    void SetBrushShape(TPXCursorShape shape); // or the nearest that the tool has
+    void SetBrushShape(TPXCursorShape shape); // takes the nearest shape that the tool has
     virtual TPXCursorShape EffectiveBrushShape() const;
     int Feathering() const { return fFeathering; } // pixels over which the edge of a stroke fades
     void SetFeathering(int depth);
@@ -86,12 +87,12 @@ public:
     TPXPaintMode PaintMode = pxpmContinuous;
     TPXPenOptions PenEffects;
 
-    // As the pressure of the pen leaves them.
+    // These include the effects of the pen's pressure.
     double CurrentOpacity() const;
     int CurrentBrushSizeX() const { return CurrentBrushSize().Width; }
     int CurrentBrushSizeY() const { return CurrentBrushSize().Height; }
 
-    // One dab, with an alpha channel.
+    // Returns one dab, with an alpha channel.
     std::unique_ptr<TPXBitmap> GetBrushPreview() const { return GetBrushPreview(OwnSample()); }
     std::unique_ptr<TPXBitmap> GetBrushPreview(TPXBrushSample sample) const;
     void UpdateBrushCursor();
@@ -103,7 +104,7 @@ public:
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
     bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
     bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
-    // A stroke that follows another at once is no double click.
+    // Two strokes in quick succession are no double click.
     bool DoubleClickExclusive(int, int) override { return fPressed; }
     bool PopupMenuExclusive(TPoint mousePos) override;
     void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
@@ -111,13 +112,13 @@ public:
     bool NeedBackBufferUpdate() override { return fStroke != nullptr; }
     void BeforePaintBackBuffer(TPXBitmap& backBuffer) override;
     void ImageChanged(int changeSource) override;
-    // Leaves the picture as it was before the stroke. Nothing is painted until the next press.
+    // Restores the picture from before the stroke. Nothing is painted until the next press.
     void Cancel() override;
     void MakeWay() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override { return fActive ? fKind.State : pxisNone; }
 
-    // The tool's effect on a piece of the stroke, before that is merged.
+    // Applies the tool's effect to a piece of the stroke before this is merged.
     virtual void ApplyToBrushedArea(TPXBitmap&) {}
 
 protected:
@@ -127,13 +128,13 @@ protected:
     };
     TPXCursorToolInteraction(TPixolanView& parent, const TKind& kind);
 
-    // Each answers the client rectangle that it has changed, and an empty one when it did nothing.
+    // Each method returns the client rectangle that it has changed, or an empty one when it did nothing.
     virtual TRect BeginStroke(TPoint point, bool userAction);
     virtual TRect ContinueStroke(TPoint point);
     TRect EndStroke();
     void DropStroke();
 
-    // ---- What each tool does its own way ------------------------------------------------------------------
+    // ---- What differs between the tools -------------------------------------------------------------------
 
     virtual TPXCursorShape NearestShape(TPXCursorShape shape) const;
     virtual TSize CurrentBrushSize() const;
@@ -141,7 +142,7 @@ protected:
     virtual std::unique_ptr<TPXBitmap> DrawSample(const TPXBrushSample& sample) const;
     virtual void ShowBrushCursor();
     virtual bool ErasesWith(TMouseButton /*button*/, bool /*pen*/) const { return false; }
-    virtual void OpacityChanged() {} // by a step that shows
+    virtual void OpacityChanged() {} // called for visible changes
 
     struct TDabbing {
         TSize Size;
@@ -149,28 +150,29 @@ protected:
         int Grid = 0;           // from 2 on, dabs snap to it
         int HoldDistance = 0;   // dabs stay where they are until the mouse is farther away than this
         int Spacing = 1;        // pixels from one dab of a line to the next
-        bool OnlyAtEnd = false; // of each move
-        bool AtRest = false;    // a move that stays on its pixel paints too
-        bool Direct = false;    // into the picture, without the overlay
+        bool OnlyAtEnd = false; // one dab at the end of each move
+        bool AtRest = false;    // paints even when the mouse stays on its pixel
+        bool Direct = false;    // paints into the picture, without the overlay
     };
     virtual TDabbing Dabbing() const { return {CurrentBrushSize()}; }
     virtual std::pair<TMsgLanguageWords, TPXOperation> UndoName() const = 0;
-    // What the overlay is to cover when the stroke needs `wanted`.
+    // Returns the area that the overlay must cover when the stroke needs `wanted`.
     virtual TRect OverlayAreaFor(const TRect& wanted) const;
     virtual void ColorNewArea(const TRect& area);
     virtual void PaintDab(const TRect& dab) = 0;
-    // Before a stroke that was painted directly ends.
+    // Called before the end of a stroke that was painted directly.
     virtual void FinishDirectStroke() {}
     virtual void FreeStrokeBuffers() {}
-    // What `ApplyToBrushedArea` has to be given to get `part` right.
+    // Returns the area that `ApplyToBrushedArea` needs to get `part` right.
     virtual TRect AreaNeededFor(const TRect& part) const { return part; }
-    // The same while the stroke is under way, when nearly right may have to do.
+    // Like `AreaNeededFor`, but for a stroke that isn't finished and may be shown less exactly.
     virtual TRect AreaNeededToShow(const TRect& part) const { return AreaNeededFor(part); }
-    // The parts of an area that are merged one by one. A long stroke leaves most of its box untouched.
+    // Returns the parts of an area that are merged one by one. A long stroke leaves most of its box
+    // untouched.
     virtual std::vector<TRect> PartsToMerge(const TRect& area);
-    // Before the effect sees the piece of the stroke that lies at `place`.
+    // Called before the effect is applied to the piece of the stroke at `place`.
     virtual void PrepareForEffect(TPXBitmap& /*stroke*/, const TRect& /*place*/) {}
-    // Both are px24RGB with alpha, and of one size.
+    // Both bitmaps are px24RGB with alpha, and have the same size.
     virtual void MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const;
 
     // ---- While a stroke is under way ----------------------------------------------------------------------
@@ -180,21 +182,21 @@ protected:
         TRect PictureRect;
         TPXPixelFormat PictureFormat;
         TStrokeOverlay Overlay;
-        TImagePatch Before;   // the picture without it
-        TRect Unmerged;       // where the picture lacks what was painted last
-        bool IsRough = false; // somewhere the picture has what is only nearly right
+        TImagePatch Before;   // the picture without the stroke
+        TRect Unmerged;       // painted, but not yet merged into the picture
+        bool IsRough = false; // some parts were merged less exactly
         TPoint Start;
         TPoint Last;
-        std::optional<TPXOperation> UndoStep; // that it has saved
+        std::optional<TPXOperation> UndoStep; // the step that the stroke has saved
         bool Direct = false;
         bool HasGrown = false; // beyond its first dab
     };
     const TPXBitmap& Picture() const;
-    bool PictureIsOpaque() const; // there is no alpha
-    // As it was before the stroke.
+    bool PictureIsOpaque() const; // has no alpha
+    // Returns a part of the picture as it was before the stroke.
     std::unique_ptr<TPXBitmap> PictureBefore(const TRect& area) const;
     int FeatherReach() const;
-    // `pixels` lie in the picture.
+    // `pixels` must lie within the picture.
     void ChangePicture(TPoint place, const TPXBitmap& pixels);
 
     std::unique_ptr<TStroke> fStroke;
@@ -225,11 +227,11 @@ private:
 
     TKind fKind;
     bool fActive = false;
-    bool fPressed = false; // and not cancelled since
+    bool fPressed = false; // the button is held, and the stroke wasn't cancelled
     TMouseButton fButton = mbLeft;
     bool fTakesMenu = false;
-    bool fUndoPending = false; // until a dab touches the picture
-    // What the undo step of all dabs leads back to, while nobody else changes the picture.
+    bool fUndoPending = false; // the step is saved when a dab touches the picture
+    // The undo data that all dabs since the press share, as long as nothing else changes the picture.
     std::shared_ptr<TImagePatch> fStep;
     TPoint fSnapOffset;
     std::optional<TPoint> fLastStepPt;

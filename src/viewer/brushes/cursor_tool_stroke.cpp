@@ -14,7 +14,7 @@ namespace pixolan {
 
 namespace {
 
-// Around the dabs: room for feathering, and for effects that look at neighbours.
+// Room around the dabs for feathering, and for effects that look at neighbours.
 constexpr int OverlayMargin = 30;
 // A deeper ramp would rise by less than one level a pixel.
 constexpr int DeepestFeathering = 256;
@@ -30,7 +30,8 @@ TRect DabAt(TPoint corner, TSize size, int enlargement = 0) {
     return Bounds(corner.X, corner.Y, size.Width + enlargement, size.Height + enlargement);
 }
 
-// What a line has in a rectangle; of one that passes it, only the point that is nearest to its end.
+// Returns the part of a line in a rectangle. For a line that misses it, this is the one point of the
+// rectangle that is nearest to the line's end.
 std::pair<TPoint, TPoint> PartWithin(const TRect& rect, TPoint from, TPoint to) {
     const double across = double(to.X) - from.X, down = double(to.Y) - from.Y;
     double begin = 0, end = 1;
@@ -93,7 +94,7 @@ void TPXCursorToolInteraction::OpenStroke(TPoint point) {
                                                 .Direct = Dabbing().Direct});
 }
 
-// Handlers and keys can take it away at any time.
+// Handlers and keys can remove the stroke's picture at any time.
 bool TPXCursorToolInteraction::StrokeHasItsPicture() const {
     return fStroke && fStroke->Layer.IsCurrent() && fParent.IsPXBitmapValid(true) &&
            Picture().IsSize(fStroke->PictureRect.Right, fStroke->PictureRect.Bottom);
@@ -178,14 +179,14 @@ void TPXCursorToolInteraction::SaveUndoStep() {
         if (!isAccepted)
             DropStroke();
     });
-    // A handler may do anything, also prepare the picture.
+    // A handler may change anything, and may also prepare the picture.
     const TControlScope before = JointChanges();
     fParent.Fire(
         std::function([&] { fParent.Proc().SaveUndoOfStroke(LookupMsgWord(caption), operation, fStep); }));
     isAccepted = true;
     if (fStroke)
         fStroke->UndoStep = operation;
-    else // it has been given up meanwhile
+    else // the stroke has been given up meanwhile
         TakeBackUndoStep(fParent, operation);
 }
 
@@ -212,7 +213,7 @@ std::unique_ptr<TPXBitmap> TPXCursorToolInteraction::PictureBefore(const TRect& 
 }
 
 void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixels) {
-    // Soft edges and whole blocks reach farther than the dabs.
+    // Soft edges and whole blocks may reach the picture before any dab does.
     if (fUndoPending)
         SaveUndoStep();
     if (!StrokeHasItsPicture())
@@ -231,7 +232,7 @@ int TPXCursorToolInteraction::FeatherReach() const {
     return fFeathering > 0 ? 2 * std::min(fFeathering, DeepestFeathering) + 1 : 0;
 }
 
-// At least one pixel, however small the zoom.
+// The result has at least one pixel, however small the zoom is.
 TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
     const TPXLayer& layer = *fParent.CurrentLayer();
     const TPoint corners[] = {layer.BitmapToScreen(TPoint{rect.Left, rect.Top}),
@@ -242,7 +243,7 @@ TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
     return {box.Left, box.Top, std::max(box.Right, box.Left + 1), std::max(box.Bottom, box.Top + 1)};
 }
 
-// All moves since the last painting at once.
+// Merges all moves since the last painting at once.
 void TPXCursorToolInteraction::BeforePaintBackBuffer(TPXBitmap&) {
     if (StrokeHasItsPicture() && !fStroke->Unmerged.IsEmpty())
         MergeOverlay(fStroke->Unmerged, TMerging::ToShow);
@@ -342,7 +343,7 @@ void TPXCursorToolInteraction::MergePart(const TRect& part, const TRect& needed)
 }
 
 void TPXCursorToolInteraction::MergeStroke(TPXBitmap& stroke, TPXBitmap& picture) const {
-    // Where both are transparent the merge takes the stroke's colour, also beside the stroke.
+    // Where both are transparent, the merge would take the stroke's colour, even beside the stroke.
     for (int y = 0; y < stroke.Height(); ++y) {
         const uint8_t* coverage = stroke.AlphaChannel()->Scanline(y);
         const TRGB* hidden = picture.Row<TRGB>(y);
@@ -362,7 +363,8 @@ void TPXCursorToolInteraction::DropStroke() {
     if (!stroke)
         return;
     TPXBitmap* picture = stroke->Layer.Bitmap();
-    // Whoever heard of the step has given the picture another format, and the step the whole of the old one.
+    // A handler of the undo step has given the picture another format. The step then holds the whole old
+    // picture.
     if (const TPXUndoInfo step = fParent.Proc().GetUndoInfo(0);
         stroke->UndoStep == step.Operation && picture && picture->PixelFormat() != stroke->PictureFormat &&
         fParent.Proc().CallOff(step.Id))

@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-// Symmetric to the middle of the bitmap, which figures on a canvas are not.
+// Draws the shape symmetric to the middle of the bitmap, which drawing on its canvas wouldn't do.
 void DrawTipShape(TPXBitmap& alpha, const TBrushTip& tip) {
     const auto [width, height] = tip.Size;
     QImage coverage(width, height, QImage::Format_Alpha8);
@@ -47,13 +47,13 @@ void DrawTipShape(TPXBitmap& alpha, const TBrushTip& tip) {
     alpha.SetFull(false);
 }
 
-// 0 to `range` - 1; 0 when there is no choice.
+// Returns a number from 0 to `range` - 1, or 0 when there is no choice.
 int RandomBelow(int range) {
     thread_local std::minstd_rand generator(std::random_device{}());
     return range > 1 ? int(generator() % unsigned(range)) : 0;
 }
 
-// The more there is, the less is added.
+// The denser the spray already is, the less is added.
 uint8_t SprayedAlpha(int old, int least, int most) {
     const int gain = RoundCoordinate(double(most - least) * (256 - old) * (256 - old) / 65025);
     const int alpha = RandomBelow(gain + 1) + std::max(least, old);
@@ -69,7 +69,7 @@ uint8_t TexturedAlpha(int old, int least, int most) {
 }
 
 std::pair<int, int> EllipseColumns(const TRect& box, int y) {
-    // Dabs stand on whole pixels, which widens a slanted line by as much as this takes off.
+    // Dabs lie on whole pixels, which makes a slanted line wider. The slack makes up for that.
     constexpr double Slack = 0.25;
     const double fromMiddle = (y - box.Top + 0.5 - box.Height() / 2.0) / (box.Height() / 2.0 - Slack);
     const double half = (box.Width() / 2.0 - Slack) * std::sqrt(1 - fromMiddle * fromMiddle);
@@ -83,7 +83,7 @@ std::unique_ptr<TPXBitmap> CreateBrushShapeBitmap(const TBrushTip& tip) {
     if (tip.Color2 != clNone) {
         DrawBasicShapeOnCanvas(dab->PXCanvas(), box, {.Fill = {tip.Color, tip.Color2, tip.Gradient}}, 0,
                                false);
-        dab = ReadArea(*dab, box); // away from the canvas
+        dab = ReadArea(*dab, box); // a copy without the canvas
     }
     DrawTipShape(*dab->AlphaChannel(), tip);
     if (tip.Angle != 0)
@@ -125,7 +125,7 @@ void FillSpray(TStrokeOverlay& overlay, const TRect& box, const TGrain& grain, d
     const auto radius = [&](int side) {
         return side / 2.0 + (grain.Shape == pxcsRoundRect ? RoundCoordinate(0.03 * side) : 0);
     };
-    // Far more points than pixels add nothing.
+    // Many more points than pixels would change nothing.
     const double wanted = std::clamp(std::min(width, height) * density, 0.0, 16.0 * double(box.Area()));
     for (int left = RoundCoordinate(wanted) + 1; left > 0;) {
         const int x = RandomBelow(width), y = RandomBelow(height);

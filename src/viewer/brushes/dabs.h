@@ -1,4 +1,4 @@
-// What one touch of a brush leaves on a stroke. Rectangles leave out their right and bottom.
+// The dabs of which a stroke consists. Rectangles exclude their right column and bottom row.
 #pragma once
 
 #include <algorithm>
@@ -10,10 +10,10 @@
 
 namespace pixolan {
 
-// The columns that the ellipse in `box` has in row `y`, the second not included.
+// Returns the first column of the ellipse in `box` in row `y`, and the column after its last one.
 std::pair<int, int> EllipseColumns(const TRect& box, int y);
 
-// The rows of a rectangle, or of the ellipse in it.
+// Calls `work` for each row of a rectangle, or of the ellipse in it.
 template <typename Work>
 void ForEachRunOf(TStrokeOverlay& overlay, const TRect& box, bool elliptic, Work&& work) {
     for (int y = std::max(box.Top, overlay.Area().Top); y < std::min(box.Bottom, overlay.Area().Bottom);
@@ -30,7 +30,7 @@ struct TBrushTip {
     TSize Size;
     TPXCursorShape Shape = pxcsCircle;
     TColor Color = clBlack;
-    TColor Color2 = clNone; // with it, a gradient
+    TColor Color2 = clNone; // the second colour of a gradient
     TPXGDIPlusGradient Gradient = gpgNone;
     double Opacity = 1;
     bool AntiAlias = true;
@@ -42,9 +42,9 @@ std::unique_ptr<TPXBitmap> CreateBrushShapeBitmap(const TBrushTip& tip);
 void FitDabTo(TPXBitmap& dab, TSize size);
 
 enum class TDabMerging : uint8_t {
-    Coverage,    // the stroke has the dab's one colour already
-    Paint,       // the colours mix with what was painted before
-    OverPicture, // and with the picture, which the stroke holds where nothing was painted
+    Coverage,    // colours stay: the stroke has the dab's one colour already
+    Paint,       // colours mix with what was painted before
+    OverPicture, // also with the picture, which the stroke holds where nothing was painted
     Replace
 };
 void MergeDabIntoOverlay(TStrokeOverlay& overlay, const TPXBitmap& dab, TPoint place, TDabMerging merging);
@@ -57,7 +57,7 @@ struct TGrain {
     int AlphaMin = 0;
     int AlphaMax = 255;
 };
-// `density`: points for each pixel of the smaller side. Plain ones have AlphaMax.
+// `density` is the number of points for each pixel of the smaller side. Points without texture have AlphaMax.
 void FillSpray(TStrokeOverlay& overlay, const TRect& box, const TGrain& grain, double density, bool textured);
 // A centred texture fades towards its rim.
 void FillTexture(TStrokeOverlay& overlay, const TRect& box, const TGrain& grain, bool centered);

@@ -29,11 +29,11 @@ namespace {
 
 // Beyond this many standard deviations a Gaussian blur has no weights.
 constexpr double GaussianReach = 5;
-// A sketch of all of a long stroke takes many seconds. Drawn block by block it costs what the stroke covers,
-// and only once.
+// Sketching the whole of a long stroke takes many seconds. Done in blocks, it takes time only for those that
+// the stroke covers, and only once for each.
 constexpr int SketchBlock = 64, SketchContext = 16;
 
-// Blocks that lie side by side get different strokes, and each the same ones every time.
+// Neighbouring blocks get different pencil lines, but each block gets the same ones every time.
 unsigned SketchSeedAt(TPoint place) {
     return unsigned(place.Y) * 65537 + unsigned(place.X) + 1;
 }
@@ -101,7 +101,7 @@ TPXCursorToolInteraction::TDabbing TPXRetouchToolInteraction::Dabbing() const {
         dabbing.Enlargement = std::clamp(MotionBlurRadius, 0, LargestSide);
     if (mode == pxrmPixelize)
         dabbing.Grid = std::min(BlockSize(), EffectiveBrushShape() == pxcsCircle ? side / 2 : side);
-    // Each of these dabs takes milliseconds, and undoes nearly all of the one before it.
+    // Each of these dabs takes milliseconds, and replaces nearly all of the one before it.
     if (mode == pxrmPXVisionInpaint)
         dabbing.Spacing = std::max(side / 4, 1);
     dabbing.OnlyAtEnd = mode == pxrmSwirl || mode == pxrmWarp;
@@ -113,7 +113,7 @@ int TPXRetouchToolInteraction::BlockSize() const {
     return fRetouchMode == pxrmPencilSketch ? SketchBlock : std::clamp(PixelizeBlockSize, 1, LargestSide);
 }
 
-// Blocks are counted from the picture's corner, so that the mosaic stands still while the stroke grows.
+// Blocks are counted from the picture's corner, so that the mosaic doesn't move while the stroke grows.
 TRect TPXRetouchToolInteraction::WholeBlocks(const TRect& rect) const {
     const TRect inside = Intersection(rect, fStroke->PictureRect);
     const auto down = [block = BlockSize()](int position) { return position / block * block; };
@@ -163,7 +163,7 @@ void TPXRetouchToolInteraction::FreeStrokeBuffers() {
 
 // Effects that work dab by dab
 
-// Each dab lays down the carried colour, after picking up a little of what lay under the dab before it.
+// Each dab lays down the carried colour, after picking up a little of the colour under the dab before it.
 void TPXRetouchToolInteraction::Smudge(const TRect& dab) {
     const int width = dab.Width(), height = dab.Height();
     const int pickUp = std::clamp(40 - RoundCoordinate(CurrentOpacity() * 2 * SmudgePressure), 0, 255);
@@ -188,7 +188,7 @@ void TPXRetouchToolInteraction::Smudge(const TRect& dab) {
         for (size_t i = 0; i < size_t(count); ++i) {
             if (alpha[i] == 0)
                 continue;
-            // Where the finger is still clean it takes all.
+            // Where the brush carries no colour yet, it takes the whole of the new one.
             carried[i] =
                 Mixed(carried[i], colors[i], carriedAlpha[i] == 0 ? 255 : std::min<int>(pickUp, alpha[i]));
             carriedAlpha[i] = uint8_t((alpha[i] + 1) / 2);
@@ -199,7 +199,7 @@ void TPXRetouchToolInteraction::Smudge(const TRect& dab) {
     MergeDabIntoOverlay(fStroke->Overlay, *fCarried, fSmudgePreviousPt, TDabMerging::OverPicture);
 }
 
-// The carried colour doesn't mix with what lies under full transparency.
+// Keeps the carried colour from mixing with the hidden colours of fully transparent pixels.
 void TPXRetouchToolInteraction::ClearHiddenColorsUnder(const TRect& dab) {
     const TRect inside = Intersection(dab, fStroke->PictureRect);
     if (inside.IsEmpty() || PictureIsOpaque())
@@ -241,7 +241,7 @@ void TPXRetouchToolInteraction::Warp(const TRect& dab) {
         fHasWarped = true;
         ShowWarp();
     } else if (fStroke->PictureRect.Contains(fStroke->Start)) {
-        // All that the warp can move, and all that it can fetch pixels from.
+        // The area that the warp can move or take pixels from.
         const TRect area =
             Intersection(Inflated(dab, 8 * std::max(dab.Width(), dab.Height())), fStroke->PictureRect);
         fWarpOrigin = {area.Left, area.Top};
@@ -266,7 +266,8 @@ void TPXRetouchToolInteraction::FinishDirectStroke() {
 
 // Effects that show through the stroke
 
-// How far away the pixels lie that the effect looks at; nothing when it depends on all of the stroke.
+// Returns how far away the pixels lie that the effect looks at, or nothing when it depends on the whole
+// stroke.
 std::optional<double> TPXRetouchToolInteraction::EffectReach() const {
     switch (EffectiveMode()) {
     case pxrmSmudge:
@@ -301,7 +302,8 @@ TRect TPXRetouchToolInteraction::AreaNeededFor(const TRect& part) const {
                  : BoxAround(part, fStroke->Overlay.Area());
 }
 
-// These look much the same piece by piece, and all of a long stroke would hold up each move of the mouse.
+// The slow effects look much the same piece by piece. Applied to the whole of a long stroke, they would hold
+// up each move of the mouse.
 TRect TPXRetouchToolInteraction::AreaNeededToShow(const TRect& part) const {
     constexpr int Context = 32;
     const bool isSlow = (fRetouchMode == pxrmAutoSharpen || fRetouchMode == pxrmMotionBlur) &&
@@ -324,7 +326,7 @@ std::vector<TRect> TPXRetouchToolInteraction::PartsToMerge(const TRect& area) {
     return parts;
 }
 
-// The colours under full transparency are none of the picture's.
+// Replaces the colours of fully transparent pixels, which don't belong to the picture.
 void TPXRetouchToolInteraction::PrepareForEffect(TPXBitmap& stroke, const TRect& place) {
     fEffectPlace = {place.Left, place.Top};
     if (PictureIsOpaque())
@@ -353,7 +355,7 @@ double TPXRetouchToolInteraction::MotionAngle() const {
 void TPXRetouchToolInteraction::ApplyToBrushedArea(TPXBitmap& bitmap) {
     if (fRetouchMode == pxrmCustom)
         return ApplyCustomEffect(bitmap);
-    // The dabs are a mask, and not how transparent the picture is.
+    // The alpha channel holds the dabs, not the transparency of the picture.
     std::unique_ptr<TPXBitmap> mask = bitmap.DetachAlphaChannel();
     ApplyEffect(bitmap);
     if (mask)
@@ -402,7 +404,8 @@ void TPXRetouchToolInteraction::ApplyEffect(TPXBitmap& bitmap) {
     }
 }
 
-// The brush comes by the same block with many moves of the mouse, and its drawing takes much longer than one.
+// Sketches are kept, as many moves of the mouse touch the same block, and drawing it takes much longer than a
+// move.
 void TPXRetouchToolInteraction::Sketch(TPXBitmap& block) const {
     const auto known = fSketches.find({fEffectPlace.X, fEffectPlace.Y, block.Width(), block.Height()});
     if (known != fSketches.end())
@@ -420,7 +423,7 @@ void TPXRetouchToolInteraction::DrawSketch(TPXBitmap& block, TPoint place) const
                                .Seed = SketchSeedAt(place)});
 }
 
-// A single block is too small to be spread over threads.
+// Sketches all blocks in one go, as a single one is too small to be spread over threads.
 void TPXRetouchToolInteraction::SketchAtOnce(const std::vector<TRect>& blocks) {
     std::vector<std::pair<TRect, std::unique_ptr<TPXBitmap>>> sketches;
     for (const TRect& block : blocks) {

@@ -40,7 +40,7 @@ public:
     explicit TPXRetouchToolInteraction(TPixolanView& parent);
     ~TPXRetouchToolInteraction() override;
 
-    // Without the vision library inpainting smudges, and its smoothing is the library's own.
+    // Without the vision library, inpainting smudges, and a simpler filter does the smoothing.
     TPXRetouchMode RetouchMode() const { return fRetouchMode; }
     void SetRetouchMode(TPXRetouchMode mode);
     TPXCursorShape EffectiveBrushShape() const override;
@@ -75,7 +75,7 @@ public:
     double DenoiseFilterStrength = 10;
     double SwirlTwists = 1;
 
-    // Retouching from code. Each answers the client rectangle that it has changed.
+    // Retouching from code. Each method returns the client rectangle that it has changed.
     TRect StartPainting(int bmpX, int bmpY) { return BeginStroke({bmpX, bmpY}, true); }
     TRect AddToPainting(int bmpX, int bmpY) { return ContinueStroke({bmpX, bmpY}); }
     TRect EndPainting() { return EndStroke(); }
@@ -123,9 +123,9 @@ private:
     std::unique_ptr<TPXBitmap> fCarried; // the colour on the smudging finger
     TPoint fSmudgePreviousPt;
     std::unique_ptr<TPXWarper> fWarper;
-    TPoint fWarpOrigin; // where the part of the picture begins that the warper has
+    TPoint fWarpOrigin; // the top left corner of the warper's part of the picture
     bool fHasWarped = false;
-    TPoint fEffectPlace; // of what the effect is being applied to
+    TPoint fEffectPlace; // of the piece that the effect is applied to
     std::map<std::array<int, 4>, std::unique_ptr<TPXBitmap>> fSketches; // of this stroke, by place and size
 };
 

@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-// Pixels that nobody has written cost no memory yet.
+// Leaves the pixels unwritten, so that they take no memory yet.
 std::unique_ptr<TPXBitmap> UnfilledWithAlpha(const TRect& rect) {
     auto bitmap = NewBitmap(rect.Width(), rect.Height(), px24RGB);
     bitmap->ReplaceAlphaChannel(NewBitmap(rect.Width(), rect.Height(), px8g));

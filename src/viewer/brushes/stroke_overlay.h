@@ -10,7 +10,7 @@ namespace pixolan {
 
 TRect Inflated(const TRect& rect, int margin);
 
-// All coordinates are pixels of the picture; rectangles leave out their right and bottom.
+// All coordinates are pixels of the picture. Rectangles exclude their right column and bottom row.
 class TStrokeOverlay {
 public:
     // Pixels that lie side by side in one row.
@@ -24,11 +24,11 @@ public:
     explicit TStrokeOverlay(const TRect& picture) : fPicture(picture) {}
 
     const TRect& Area() const { return fArea; }
-    // Makes the area include `rect`. New pixels are transparent; `color` is called for each rectangle of
-    // them.
+    // Makes the area include `rect`. New pixels are transparent, and `color` must give them their colours,
+    // one rectangle at a time.
     void Cover(const TRect& rect, const std::function<void(const TRect&)>& color);
 
-    // The part of a row from `left` to before `right` that lies in the area; it may be empty.
+    // Returns the part of a row from `left` to before `right` that lies in the area. It may be empty.
     TRun Run(int y, int left, int right);
     template <typename Work>
     void ForEachRun(const TRect& rect, Work&& work) {
@@ -38,7 +38,7 @@ public:
     }
     void FillColors(const TRect& rect, TRGB color);
     bool IsPaintedIn(const TRect& rect);
-    // px24RGB with an alpha channel. `part` lies in the area.
+    // Returns px24RGB with an alpha channel. `part` must lie in the area.
     std::unique_ptr<TPXBitmap> Copy(const TRect& part) const;
 
 private:
@@ -46,9 +46,9 @@ private:
 
     TRect fPicture;
     TRect fArea;
-    TRect fRoom; // what the bitmap holds: more than the area, so that it is seldom copied
+    TRect fRoom; // the place of the bitmap, which is larger than the area, so that it is seldom copied
     std::unique_ptr<TPXBitmap> fPixels;
-    TPXBitmap* fAlpha = nullptr; // its channel
+    TPXBitmap* fAlpha = nullptr; // the alpha channel of fPixels
 };
 
 }

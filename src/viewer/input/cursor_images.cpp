@@ -28,7 +28,7 @@ QCursor Drawn(const QPainterPath& path, bool filled, QPoint hotSpot) {
     painter.setBrush(filled ? QBrush(Qt::white) : QBrush(Qt::NoBrush));
     painter.drawPath(path);
     painter.end();
-    // There Qt counts in the screen's own pixels.
+    // On X11, Qt takes the hot spot in the screen's own pixels.
     if (QGuiApplication::platformName() == "xcb")
         return QCursor(pixmap, hotSpot.x() * scale, hotSpot.y() * scale);
     pixmap.setDevicePixelRatio(scale);
@@ -76,7 +76,7 @@ QPainterPath Crosshair(char sign, double arm = 15) {
     return path;
 }
 
-// A quarter turn around a centre that lies towards the picture, with a head at each end.
+// An arc of 90 degrees with an arrow head at each end. Its centre lies towards the picture.
 QPainterPath TurningArrow(double startDegrees) {
     const QRectF circle(6, 6, 20, 20);
     QPainterPath path;
@@ -119,7 +119,7 @@ QPainterPath Magnifier() {
     return path;
 }
 
-// It pours at (5, 26).
+// The hot spot is where the paint pours, at (5, 26).
 QPainterPath PaintBucket() {
     QPainterPath path;
     path.addPolygon(QPolygonF({{17, 7}, {27, 17}, {18, 26}, {8, 16}, {17, 7}}));
@@ -130,7 +130,7 @@ QPainterPath PaintBucket() {
     return path;
 }
 
-// Its tip is at (4, 28).
+// The hot spot is the tip at (4, 28).
 QPainterPath Eyedropper() {
     QPainterPath path;
     path.addPolygon(QPolygonF({{4, 28}, {6, 22}, {18, 10}, {22, 14}, {10, 26}, {4, 28}}));
@@ -154,7 +154,7 @@ void RegisterViewerCursors() {
     static bool registered = false;
     if (std::exchange(registered, true))
         return;
-    // Numbers that mean nothing to the library look like the view's own cursor.
+    // Numbers without an image of their own look like the view's default cursor.
     for (TCursor number = 1778; number <= 1817; ++number)
         RegisterCursor(number, Drawn(Crosshair(' '), false, {16, 16}));
     RegisterCursor(crScrollHand, Drawn(OpenHand(), true, {15, 15}));

@@ -26,7 +26,7 @@ enum : TCursor {
     crBlackAndWhite = 1817,
 };
 
-// Draws them and gives them their numbers; only the first call does anything.
+// Draws the cursors and registers them under their numbers. Only the first call does anything.
 void RegisterViewerCursors();
 
 }

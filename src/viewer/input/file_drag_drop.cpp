@@ -59,8 +59,8 @@ TPXDropEffect TPXFileDragDrop::EffectAt(const QDropEvent& event) const {
     return effect;
 }
 
-// False when the source doesn't offer the effect. Of another program only the action is known that it
-// proposes, and file managers propose to move. They leave that to the target, which may copy as well.
+// Returns false when the source doesn't offer the effect. Other programs only tell the action that they
+// propose. File managers propose to move, but let the target copy as well.
 bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) {
     const Qt::DropAction action = ToDropAction(effect);
     Qt::DropActions offered = event.possibleActions();
@@ -81,7 +81,7 @@ QStringList TPXFileDragDrop::DroppedFiles(const QDropEvent& event) const {
     return text.isEmpty() ? QStringList() : QStringList(text);
 }
 
-// Nothing may be raised through Qt: where the application doesn't catch it, the program would end.
+// No exception may pass through Qt: it would end a program that doesn't catch it.
 bool TPXFileDragDrop::eventFilter(QObject* object, QEvent* event) {
     const QEvent::Type type = event->type();
     if (object != fDropControl ||
@@ -103,15 +103,16 @@ bool TPXFileDragDrop::TakeDrag(QDropEvent& drop) {
         Fire(OnBeginFileDrop);
     const QStringList files = DroppedFiles(drop);
     TPXDropEffect effect = EffectAt(drop);
-    // A window that waits for the answer to a question takes no files.
+    // A window behind a modal dialog takes no files.
     const QWidget* const question = QApplication::activeModalWidget();
     const bool isWanted = !files.isEmpty() && OnFileDrop && (!question || question == fDropControl->window());
     if (!isWanted)
         effect = pxdeNone;
-    // A control without actions still learns of the files, and only what it agrees to is dropped on it.
+    // A control without drop actions is still told of the files. Qt delivers a drop only if its effect was
+    // accepted.
     const bool onlyListens = isWanted && effect == pxdeNone && DropActions.IsEmpty();
     if (!Accept(drop, onlyListens ? pxdeCopy : effect)) {
-        // A control that never agreed to the drag would not be asked again at another place.
+        // A control that refuses the first event would not be asked again at another place.
         if (type == QEvent::DragEnter && !files.isEmpty())
             drop.accept();
         return true;
@@ -138,7 +139,7 @@ TPXDragResult TPXFileDragDrop::InitiateDragging(const QStringList& files, TPXFil
         urls << UrlOfFile(file);
     auto* data = new QMimeData;
     data->setUrls(urls);
-    // Deletes itself after the drop.
+    // QDrag deletes itself after the drop.
     auto* drag = new QDrag(fDropControl ? static_cast<QObject*>(fDropControl) : this);
     drag->setMimeData(data);
     if (const QImage preview =
@@ -150,7 +151,8 @@ TPXDragResult TPXFileDragDrop::InitiateDragging(const QStringList& files, TPXFil
     Qt::DropActions allowed;
     allowed.setFlag(Qt::CopyAction, actions.Has(pxdaCopy) || actions.IsEmpty());
     allowed.setFlag(Qt::MoveAction, actions.Has(pxdaMove) || actions.IsEmpty());
-    // Qt would move them: a picture that is shown to another program must not leave its folder.
+    // By default Qt would move the files, but a picture that is dragged to another program must stay in its
+    // folder.
     switch (drag->exec(allowed, allowed.testFlag(Qt::CopyAction) ? Qt::CopyAction : Qt::MoveAction)) {
     case Qt::CopyAction:
         return pxdDropCopy;

@@ -1,4 +1,4 @@
-// Files that are dragged between a control and other programs.
+// Drag and drop of files between a control and other programs.
 #pragma once
 
 #include <functional>
@@ -32,24 +32,25 @@ enum TPXDragResult : uint8_t {
 class TPXFileDragDrop : private QObject, public TEventSource {
 public:
     QWidget* DropControl() const { return fDropControl; }
-    // Borrowed. Null also switches dropping off.
+    // The control stays the caller's. Null also switches dropping off.
     void SetDropControl(QWidget* control);
     bool EnableDropping() const { return fEnableDropping; }
     // Has no effect without a control.
     void SetEnableDropping(bool enable);
 
-    // What the control does with the files. With both, the Shift key moves them.
+    // What the control does with dropped files. If both are set, the Shift key moves them.
     TPXFileDragDropActions DropActions{pxdaCopy, pxdaMove};
-    // Takes addresses of the network and plain text too, as a list of one entry.
+    // Also accepts web addresses and plain text, as a list of one entry.
     bool AllowURLs = false;
 
-    std::function<void()> OnBeginFileDrop; // something came over the control
+    std::function<void()> OnBeginFileDrop; // something is dragged onto the control
     std::function<void(int x, int y, TShiftState shift, TPXDropEffect& effect)> OnGetDragDropEffect;
-    // The source learns the effect as the handler leaves it: after pxdeMove it may delete the files.
+    // The handler may change the effect. The source is told the result: after pxdeMove it may delete the
+    // files.
     std::function<void(int x, int y, const QStringList& files, TPXDropEffect& effect)> OnFileDrop;
 
-    // Returns when the files have been dropped somewhere. The first one's thumbnail goes with the mouse when
-    // `previewSide` isn't 0.
+    // Returns when the files have been dropped somewhere. Unless `previewSide` is 0, the mouse carries a
+    // thumbnail of the first file.
     TPXDragResult InitiateDragging(const QStringList& files, TPXFileDragDropActions actions,
                                    int previewSide = 0);
 

@@ -1,4 +1,4 @@
-// What fingers on a touch screen do to a view.
+// Touch gestures of the views, and their settings.
 #pragma once
 
 #include <cfloat>
@@ -25,15 +25,15 @@ enum TPXGestureID : uint8_t {
 struct TPXGesture {
     TPXGestureFlags Flags;
     TPXGestureID ID = pxgiPan;
-    TPoint Location; // on the screen
-    // Zooming: the distance of the fingers. Turning: the angle since the beginning, counter-clockwise, with 0
-    // to 65535 for -2 pi to 2 pi.
+    TPoint Location; // screen pixels
+    // For zooming, the distance of the fingers. For turning, the angle since the beginning,
+    // counter-clockwise: 0 to 65535 stand for -2 pi to 2 pi.
     int Value = 0;
     TPoint Inertia; // pixels a second
 };
 
 struct TPXGestureOptions {
-    bool Inertia = false; // goes on after a flick
+    bool Inertia = false; // the movement goes on after a flick
     double Multiplier = 1;
     bool SnapValues = true;
     double SnapDelta = 5;
@@ -49,21 +49,21 @@ struct TPXGestureZoomOptions : TPXGestureOptions {
     double Min = 1; // percent
     double Max = 8000;
     bool ZoomAtPinch = true;
-    double ApplySnap(double percent) const; // to 100
+    double ApplySnap(double percent) const; // snaps to 100
 };
 
 struct TPXGestureLayerRotateOptions : TPXGestureOptions {
     double Min = -DBL_MAX; // degrees
     double Max = DBL_MAX;
-    double ApplySnap(double degrees) const; // to multiples of 45
+    double ApplySnap(double degrees) const; // snaps to multiples of 45
 };
 
 struct TPXGestureLayerMoveOptions : TPXGestureOptions {
     TRect BoundingBox{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
-    double ApplySnap(double position) const; // to 0
+    double ApplySnap(double position) const; // snaps to 0
 };
 
-// All are off at first.
+// All gestures are off at first.
 class TPXViewerGestures {
 public:
     TPXGesturePanOptions Pan{{.Inertia = true, .SnapValues = false, .SnapDelta = 0}};
@@ -73,7 +73,7 @@ public:
 
     bool ZoomEnabled = false;
     bool LayerRotateEnabled = false;
-    // The same movement makes these two: enabling one switches the other off.
+    // The same movement pans the view or moves a layer, so enabling one switches the other off.
     bool PanEnabled() const { return fDrag == TDrag::Pans; }
     void SetPanEnabled(bool enabled) { SetDrag(TDrag::Pans, enabled); }
     bool LayerMoveEnabled() const { return fDrag == TDrag::MovesLayer; }

@@ -7,7 +7,7 @@ namespace pixolan {
 namespace {
 
 constexpr TPXMouseInteract ClickZooms{miZoom, miSmoothZoom};
-// These go with everything; of all the others only one stands at a time.
+// These items go with all others, of which only one can be active at a time.
 constexpr TPXMouseInteract Companions{miZoom,          miMovingScroll, miSmoothZoom,
                                       miPdfSelectText, miDblClickZoom, miSpaceBarToScroll};
 constexpr TPXMouseInteract Selecting{miSelect,          miSelectPolygon,   miSelectCircle,
@@ -17,11 +17,11 @@ constexpr TPXMouseInteract Tools{miCropTool,  miBrushTool,   miCloneTool,   miRo
                                  miAlphaFill, miColorPicker, miRetouchTool, miTransformTool};
 constexpr TPXMouseInteract Measuring{miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath,
                                      miMeasureAngle};
-// These have their own use for a click.
+// These items use clicks themselves, so that clicks can't zoom.
 constexpr TPXMouseInteract Clicking{miSelectPolygon,   miSelectMagicWand,    miSelectLasso,
                                     miSelectChromaKey, miMeasureAngle,       miPdfSelectText,
                                     miPdfSelectObject, miPdfSelectAnnotation};
-// What remains of a set of layer items when the ones that create layers are taken out.
+// The layer items that create no layers.
 constexpr TPXMouseInteractLayers LayerEditing{mlMoveLayers, mlResizeLayers, mlRotateLayers,
                                               mlEditLayerPoints};
 
@@ -30,14 +30,15 @@ bool Meets(Set a, Set b) {
     return !(a * b).IsEmpty();
 }
 
-// The first of `wanted` that is new, else its first; an empty set when it has none.
+// Returns the first new item of `wanted`, or its first item when none is new. The result is empty when
+// `wanted` is.
 template <typename Set>
 Set Winner(Set stored, Set wanted) {
     const auto bits = ((wanted - stored).IsEmpty() ? wanted : wanted - stored).ToBits();
     return Set::FromBits(decltype(bits)(bits & (~bits + 1)));
 }
 
-// True when one item has pushed the others out.
+// Returns true when an exclusive item has removed the others.
 bool ResolveLayers(const TMouseMode& stored, TMouseMode& mode) {
     auto& [general, layers] = mode;
     const TPXMouseInteractLayers creating = Winner(stored.Layers, layers - LayerEditing);

@@ -1,4 +1,4 @@
-// Which things that the mouse can do go together.
+// The rules for which functions of the mouse can be active together.
 #pragma once
 
 #include "viewer/view_types.h"
@@ -8,23 +8,23 @@ namespace pixolan {
 inline constexpr TPXMouseInteractLayers LayerHandling{mlMoveLayers, mlResizeLayers, mlRotateLayers};
 
 bool HasSelectionMouseInteract(TPXMouseInteract interact);
-// Layers are moved, resized and turned, or their points edited, and nothing else.
+// Whether the mouse only moves, resizes and turns layers, or only edits their points.
 bool IsLayerEditInteractOnly(TPXMouseInteractLayers interact);
 bool IsMeasuringInteract(TPXMouseInteract interact);
-// A tool is creating a layer, also one that only measures, or editing its points.
+// Whether a tool is creating a layer, measuring, or editing a layer's points.
 bool IsDrawingLayer(TPXInteractionState state);
 
 struct TMouseMode {
     TPXMouseInteract General;
     TPXMouseInteractLayers Layers;
 
-    // Something in it is the work of a tool that knows nothing of selections.
+    // Whether the mode contains a tool that doesn't work with selections.
     bool ExcludesSelection() const;
     friend bool operator==(const TMouseMode&, const TMouseMode&) = default;
 };
 
-// What remains of `wanted`, which differs from `stored` in one of its sets. What was added wins over what was
-// there. With a grip for turning, layers can be turned while others are being created.
+// Returns what remains of `wanted`, which differs from `stored` in one of its sets. New items win over those
+// that were there. With a rotation grip, layers can be turned while others are being created.
 TMouseMode ResolveMouseMode(const TMouseMode& stored, TMouseMode wanted, bool hasRotationGrip);
 
 }

@@ -41,7 +41,7 @@ int TLayerMouse::LayerAt(TPoint point) const {
     return fView.FindLayerAt(point.X, point.Y, true, fView.SelectsTransparentPixels());
 }
 
-// Without a grip for it, a layer is turned from the outside, near one of its other grips.
+// Without a rotation grip, a layer is turned by a drag from outside it, near one of its other grips.
 bool TLayerMouse::IsBesideCorner(TPoint point) const {
     TPXLayer& layer = *fView.CurrentLayer();
     return !Wants(loShowRotationGrip) && !layer.Locked() &&
@@ -113,7 +113,7 @@ bool TLayerMouse::BeginRotating(TPoint point) {
     const TPoint center =
         group ? TPoint{fView.XBmp2Scr(int(group->X)), fView.YBmp2Scr(int(group->Y))} : RotationCenter();
     fRotatingLayerCenter = {fView, center};
-    // The grip for turning hangs below a layer that is not turned.
+    // The rotation grip hangs below an unturned layer, at -90 degrees.
     fRotatingLayerOffset = grip == pxRotate && !group
                                ? -90
                                : RadiansToDegrees(CalcLineAngle(fRotatingLayerCenter.Client(), point)) -
@@ -140,8 +140,8 @@ void TLayerMouse::BeginMoving(TShiftState shift, TPoint point) {
         else if (fView.SetLayersCurrentEx(0, true, true, true))
             fView.DoLayerNotify(0, pxlSelected);
     }
-    // What is locked stays where it is: a drag from there selects, as one from empty ground does. But over a
-    // background that isn't protected it would select that, too.
+    // A locked layer can't be moved: a drag from there selects layers, as one from empty ground does. The
+    // background is an exception unless it is protected, since the drag would select it too.
     const bool isHeld =
         layer >= 0 && fView.GetLayer(layer).Locked() && (layer > 0 || Wants(loProtectBackground));
     if (fView.SelectLayerByUser(layer, shift) < 0 || isHeld) {
@@ -190,7 +190,7 @@ void TLayerMouse::Drag(TShiftState shift, TPoint& point) {
 void TLayerMouse::SaveUndoOnce(TMsgLanguageWords caption, TPXUndoSource source, TPXOperation operation) {
     if (fMovResRotLayerStarted)
         return;
-    // A drag that is refused has ended.
+    // If saving the undo step raises, the drag has ended.
     const TPXInteractionState state = std::exchange(fState, pxisNone);
     fView.SaveLayersUndo(loAutoUndoChangesByUser, caption, source, operation);
     fState = state;
@@ -233,7 +233,8 @@ void TLayerMouse::Move(TPoint& point) {
     if (fView.SelectionOptions().Has(pxsoCanScroll))
         fView.AutoScrollTowardCursor(fView.AutoScrollInterval);
     SnapMouseToLayerPos(point);
-    // Measured from where the layer is now: so it comes back to the mouse after a limit has held it.
+    // The distance is measured from the layer's present place, so the layer returns to the mouse after a
+    // limit has held it.
     const int dx = RoundCoordinate(fView.XScr2Bmp(point.X) - fFromHeld.X) - fView.CurrentLayer()->PosX();
     const int dy = RoundCoordinate(fView.YScr2Bmp(point.Y) - fFromHeld.Y) - fView.CurrentLayer()->PosY();
     if (dx != 0 || dy != 0) {
@@ -248,11 +249,11 @@ void TLayerMouse::Move(TPoint& point) {
 
 void TLayerMouse::MoveSelectedLayers(int dx, int dy) {
     const std::optional<TDRect> limits = Limits();
-    // A layer that lies outside already is not thrown back; it only can't go further out.
+    // A layer that is already outside the limits stays there, but can't go further out.
     const auto stopped = [](double from, double to, double first, double last) {
         return to < from ? std::max(to, std::min(first, from)) : std::min(to, std::max(last, from));
     };
-    // What stops one of them stops all, or they would slide over each other.
+    // A limit that stops one layer stops all, or they would slide over each other.
     for (const int index : limits ? fView.LayersOf(pxliSelected) : std::vector<int>())
         if (const TPXLayer& layer = fView.GetLayer(index); !layer.Locked()) {
             const double x = layer.PosX(), y = layer.PosY();
@@ -273,7 +274,7 @@ void TLayerMouse::MoveSelectedLayers(int dx, int dy) {
 void TLayerMouse::MoveRotationCenter(TPoint point) {
     SaveUndoOnce(PXMsg_RotateLayers, pxuLayer, pxopRotateLayers);
     TPXLayer& layer = *fView.CurrentLayer();
-    // The centre is the one point that a turn leaves where it is.
+    // Turning a layer leaves its centre in place, so the point needn't be turned back.
     layer.SetRotateCenterX(double(fView.XScr2Bmp(point.X) - layer.PosX()) / std::max(layer.Width(), 1));
     layer.SetRotateCenterY(double(fView.YScr2Bmp(point.Y) - layer.PosY()) / std::max(layer.Height(), 1));
     ShowHint(pxopMoveLayers,
@@ -305,7 +306,7 @@ void TLayerMouse::RotateSelectedLayers(bool snap, TPoint point) {
              FormatFloatPlaces(angle, PXGlobalSettings().MeasureDecimalPlaces(), false) + u'°', "0000°",
              point);
     fView.DoLayerNotify(fView.LayersCurrent(), pxlRotating);
-    fView.ChangeUnlockedLayers(true, [](int, TPXLayer&) {}); // shown as a handler has fitted them
+    fView.ChangeUnlockedLayers(true, [](int, TPXLayer&) {}); // shows what a handler has changed
 }
 
 void TLayerMouse::Resize(TShiftState shift, TPoint& point) {
@@ -331,7 +332,7 @@ void TLayerMouse::Release(TShiftState shift, TPoint point) {
     const TPXInteractionState state = std::exchange(fState, pxisNone);
     if (state != pxisNone) {
         if (std::exchange(fMovResRotLayerStarted, false)) {
-            fView.Settle(); // the other layers are drawn in full already
+            fView.Settle(); // at once, as the other layers are drawn in full already
             fView.DoLayerNotify(fView.LayersCurrent(), state == pxisMovingLayer     ? pxlMoved
                                                        : state == pxisResizingLayer ? pxlResized
                                                                                     : pxlRotated);

@@ -18,33 +18,33 @@ class TGroupTurn;
 class TPXLayer;
 enum TPXUndoSource : uint8_t;
 
-// Of the hint that shows what a layer measures.
+// The operation of the hint that shows a layer's measurements.
 inline constexpr int RulerHintOperation = 800;
 
-// Points are client pixels. What is dragged is the view's current layer with all that are selected, so a
-// handler that removes layers leaves nothing dangling here.
+// Points are client pixels. A drag changes the view's current layer and all selected ones. This class keeps
+// no pointers to them, so a handler may remove layers.
 class TLayerMouse {
 public:
     explicit TLayerMouse(TPixolanView& view) : fView(view) {}
 
     void Press(TShiftState shift, TPoint point);
-    // A press that only chooses the layer.
+    // Handles a press that only selects a layer.
     void Pick(TShiftState shift, TPoint point);
-    // In place of a press that a tool has taken: the drag that follows moves the selected layers.
+    // Makes the drag that follows move the selected layers, after a tool has taken the press.
     void StartMoving();
-    // `point` is snapped where layers snap.
+    // Changes `point` where layers snap.
     void Drag(TShiftState shift, TPoint& point);
     void Release(TShiftState shift, TPoint point);
     void Hover(TPoint point);
-    // What the mouse moved from then on would have no undo step.
+    // Ends the drag after an undo: the rest of the drag would have no undo step.
     void EndWhenUndone();
 
     TPXInteractionState State() const { return fState; }
     bool IsTransforming() const { return fState != pxisNone && fState != pxisMovingLayerCenter; }
-    // Draws the rectangle that is selecting layers, if one is.
+    // Draws the rectangle that selects layers while the user drags one.
     void PaintRubberBand(TPXBitmap& dest) const;
 
-    // The other arm of an angle is the one that turns.
+    // Makes the other arm of an angle turn.
     bool RotatesAlternate = false;
 
 private:
@@ -71,33 +71,34 @@ private:
     void RotateSelectedLayers(bool snap, TPoint point);
     void Resize(TShiftState shift, TPoint& point);
 
-    // layer_resizing.cpp
+    // Resizing: layer_resizing.cpp
     struct TStretch;
-    // `placed`: the current layer, or how that was before.
+    // `placed` is the current layer, or a copy of it from before the drag.
     TDPoint HeldGrip(const TPXLayer& placed) const;
     std::shared_ptr<TPXLayer> BeforeResizing(TPXLayer& layer);
     bool KeepsAspect(const TPXLayer& layer, bool modifier) const;
     TStretch StretchOf(const TPXLayer& placed, TPoint point, bool keepAspect,
                        const std::optional<TDRect>& group) const;
     void ResizeLayersByGrip(TPoint point, bool modifier);
-    // What layers must stay within, if anything.
+    // Returns the area that layers must not leave, if there is one.
     std::optional<TDRect> Limits() const;
 
     TPixolanView& fView;
     TPXInteractionState fState = pxisNone;
     bool fDragSelectingLayers = false;
     bool fMovResRotLayerStarted = false;
-    QUuid fDraggedLayer; // since then
+    QUuid fDraggedLayer; // the current layer at the drag's first change
     TPXGrip fLayerResizing = pxNone;
     double fLayersResizingAR = 1; // height / width
-    // Layers that are resized together, as they were when that began: they come back to it with the mouse.
+    // Copies of layers that are resized together, from before the drag. When the mouse comes back, the layers
+    // get their old sizes again.
     std::map<QUuid, std::shared_ptr<TPXLayer>> fBeforeResizing;
-    // From the grip that is held, or from the position of a layer that is moved, to where the mouse took
-    // hold, in pixels of the picture.
+    // The distance from the held grip, or from the position of a moved layer, to the pressed point, in pixels
+    // of the picture.
     TDPoint fFromHeld;
     TPinnedPoint fRotatingLayerCenter;
     std::shared_ptr<const TGroupTurn> fGroupTurn;
-    double fRotatingLayerOffset = 0; // from the layer's angle to that of the mouse
+    double fRotatingLayerOffset = 0; // degrees from the layer's angle to the mouse's
 };
 
 }

@@ -1,4 +1,4 @@
-// Resizing layers by a grip. The grip follows the mouse, and the one opposite stays where it is.
+// Resizing layers by a grip. The grip follows the mouse, and the opposite one stays where it is.
 #include <algorithm>
 #include <cmath>
 
@@ -14,8 +14,8 @@ namespace pixolan {
 
 namespace {
 
-// Where the picture shows the middle of a turned layer's side, or a corner, when the layer has this box.
-// Mirroring leaves the layer's middle in its place.
+// Returns where the picture would show a corner of a turned layer, or the middle of a side, if the layer had
+// this box. Mirroring leaves the layer's middle in its place.
 TDPoint TurnedGrip(const TPXLayer& layer, const TDRect& box, TPoint sides) {
     const double width = box.Width(), height = box.Height();
     const TDPoint middle =
@@ -28,7 +28,7 @@ TDPoint TurnedGrip(const TPXLayer& layer, const TDRect& box, TPoint sides) {
 
 }
 
-// New size by old size, and the edges that move for it (see GripSides).
+// The new size divided by the old one, and the edges that move (see GripSides).
 struct TLayerMouse::TStretch {
     TDPoint Factor;
     TPoint Sides;
@@ -49,8 +49,8 @@ struct TLayerMouse::TStretch {
         return box;
     }
 
-    // A turned picture turns about a centre that moves as it grows: this is where its box must lie so that
-    // the grip opposite the held one is drawn where it was.
+    // Returns the box that keeps the grip opposite the held one where it is drawn. A turned picture turns
+    // about a centre that moves as the picture grows.
     TDRect ApplyTurned(const TDRect& box, const TPXLayer& layer) const {
         const TPoint opposite{-Sides.X, -Sides.Y};
         const double width = std::max(box.Width() * Factor.X, 1.0),
@@ -65,7 +65,7 @@ struct TLayerMouse::TStretch {
 
 namespace {
 
-// Pixels of the picture in a unit of the layer's size, which may be kept in screen pixels.
+// Returns the picture's pixels per unit of the layer's size, which may be stored in screen pixels.
 TDPoint SizeUnit(const TPXLayer& layer, const TPixolanView& view) {
     return layer.ScaleLocking().Has(pxslSize) ? TDPoint(100 / view.ZoomX(), 100 / view.ZoomY())
                                               : TDPoint(1, 1);
@@ -77,12 +77,12 @@ TDRect BoxOf(const TPXLayer& layer, const TPixolanView& view) {
             layer.PosYD() + std::max(layer.HeightD(), 1.0) * unit.Y};
 }
 
-// Of a layer that is resized with others: what one sees of it.
+// Returns the visible box of a layer that is resized with others.
 TDRect SeenBox(const TPXLayer& layer, const TPixolanView& view) {
     return layer.Kind() == pxlkImage && layer.Rotate() != 0 ? TDRect(CoveredRect(layer)) : BoxOf(layer, view);
 }
 
-// Where a grip has come to that turned with its picture (see GripSides).
+// Returns the sides (see GripSides) of a grip that has turned with its picture.
 TPoint SidesAt(TDPoint grip, const TDRect& seen) {
     const double x = (2 * grip.X - seen.Left - seen.Right) / seen.Width(),
                  y = (2 * grip.Y - seen.Top - seen.Bottom) / seen.Height(),
@@ -90,7 +90,7 @@ TPoint SidesAt(TDPoint grip, const TDRect& seen) {
     return {RoundCoordinate(x / most), RoundCoordinate(y / most)};
 }
 
-// `box` as it lies in `to` when `from` is stretched to that.
+// Returns where `box` lies when `from` is stretched to `to`.
 TDRect Carried(const TDRect& box, const TDRect& from, const TDRect& to) {
     const auto x = [&](double at) { return to.Left + (at - from.Left) * to.Width() / from.Width(); };
     const auto y = [&](double at) { return to.Top + (at - from.Top) * to.Height() / from.Height(); };
@@ -136,12 +136,13 @@ TDPoint TLayerMouse::HeldGrip(const TPXLayer& placed) const {
     return {sides.X < 0 ? box.Left : box.Right, sides.Y < 0 ? box.Top : box.Bottom};
 }
 
-// Of a group, what lies between the grip and the group's other side is stretched: so the grip stays under the
-// mouse, whichever layer it belongs to.
+// In a group, the part between the grip and the group's opposite side is stretched. This keeps the grip under
+// the mouse, whichever layer it belongs to.
 TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint point, bool keepAspect,
                                              const std::optional<TDRect>& group) const {
     const TPXLayer& layer = *fView.CurrentLayer();
-    // Measured from where the grip is: so it comes back to the mouse after a limit has held it.
+    // The distance is measured from the grip's present place, so the grip returns to the mouse after a limit
+    // has held it.
     const TDPoint grip = HeldGrip(placed);
     const bool turned = layer.IsRotatedImageLayer() && !group;
     TDRect box = group ? SeenBox(placed, fView) : BoxOf(placed, fView);
@@ -153,7 +154,7 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint poin
     const bool corner = sides.X != 0 && sides.Y != 0;
 
     TDPoint move(fView.XScr2Bmp(point.X) - grip.X, fView.YScr2Bmp(point.Y) - grip.Y);
-    // A corner goes to the mouse itself.
+    // Most corners go to the mouse itself. All other grips keep their distance to it.
     if (!corner || layer.IsRotatedImageLayer() || layer.Kind() == pxlkLine)
         move.Offset(-fFromHeld.X, -fFromHeld.Y);
     if (turned)
@@ -170,7 +171,7 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint poin
         else if (sides.X == 0)
             width = height / aspect;
         height = width * aspect;
-        // A side takes one of its corners along.
+        // To keep the aspect ratio, a grip at one side also moves an edge beside it.
         sides = {sides.X != 0 ? sides.X : sides.Y, sides.Y != 0 ? sides.Y : 1};
     }
     return {{width / box.Width(), height / box.Height()}, sides};

@@ -106,7 +106,7 @@ void TSelectionMouse::BeginFigure(TShiftState shift) {
         fView.DoSelectionChanging();
 }
 
-// True when the press takes hold of the selection that is there.
+// Returns true when the press takes hold of the existing selection.
 bool TSelectionMouse::Grab(TShiftState shift, TPoint point) {
     if (fView.fLayerOptions.Has(loAutoFixRotation))
         FixRotationsByItself(fView);
@@ -200,12 +200,12 @@ void TSelectionMouse::MoveTo(TPoint pixel) {
     fView.MoveSelectionBy(moved.X, moved.Y, fView.fSelectionOptions.Has(pxsoCutBorders));
 }
 
-// Takes back the figure that the last move of this drag has made.
+// Removes the figure that the last move of this drag has made.
 TPXSelOp TSelectionMouse::RestartFigure(TShiftState shift) {
     const TPXSelOp op = fView.SelOpOf(shift);
     if (op == pxspReplace)
         fPointsBefore = 0;
-    // A mask that was made on the way, for the marks, holds that figure too.
+    // With live marks, the mask was built during the drag and holds that figure too.
     if (fView.fMarkOuterLive && fView.PolySelCount() > fPointsBefore && !fView.fPolygonsArePartial)
         fView.fSelectionMask->Empty();
     while (fView.PolySelCount() > fPointsBefore)
@@ -234,7 +234,7 @@ void TSelectionMouse::DragRectangle(TShiftState shift, TPoint clamped) {
                               RestartFigure(shift));
 }
 
-// The press is the centre; that of an ellipse of fixed size follows the mouse.
+// The pressed point is the centre, but an ellipse of fixed size follows the mouse.
 void TSelectionMouse::DragEllipse(TShiftState shift, TPoint clamped) {
     const double ratio = fView.fSelectionLockAspectRatio;
     const TPoint start = fView.DragStart();
@@ -270,7 +270,7 @@ bool TSelectionMouse::Release(TShiftState shift, TPoint point) {
     if (fState == pxisMovingSelection || fState == pxisResizingSelection)
         return true;
     if (IsActive() && !IsAddingCorners()) {
-        // A lasso may well end where it began.
+        // A lasso may end where it began, so its points are counted.
         const bool made = fIsLasso ? fView.PolySelCount() - fPolygonStart > 2
                                    : moved || fView.fSelectionLockAspectRatio == 0;
         if (made || options.Has(pxsoDisableOneClickDeselect))

@@ -9,28 +9,29 @@
 
 namespace pixolan {
 
-// While the button is held only the selection's polygons change; the mask is made of them at the release.
+// While the button is held, only the selection's polygons change. The mask is made from them when it is
+// released.
 //
 // Points are client pixels, and "clamped" ones lie in the current layer's box. Each step of moving or
-// resizing starts from the selection as it was at the press, so that no step adds its rounding to those
-// before, and what has left the picture on the way comes back whole.
+// resizing starts from the selection as it was at the press. So rounding errors don't add up, and parts that
+// leave the picture on the way come back whole.
 class TSelectionMouse {
 public:
     explicit TSelectionMouse(TPixolanView& view) : fView(view) {}
 
-    // False when the press is none of the selection's business.
+    // Returns false when the press doesn't concern the selection.
     bool Press(TShiftState shift, TPoint point, bool selectionAllowed);
     void Hover(TShiftState shift, TPoint point);
     void Drag(TShiftState shift, TPoint clamped);
-    // True when the owner is to hear of a change.
+    // Returns true when the owner must be told of a change.
     bool Release(TShiftState shift, TPoint point);
-    // Whatever the button was held for ends. A polygon stays open.
+    // Ends whatever the button was held for. A polygon stays open.
     void EndDrag();
     void Forget();
-    // What the user does who has no use for the selection. `Deselect` alone is for commands that have made
-    // use of it.
+    // Deselects when the user gives up the selection, and turns its layer back. `Deselect` alone is for
+    // commands that have used the selection.
     static void GiveUpSelection(TPixolanView& view);
-    // The layer that was made upright for a selection, when nothing is selected any more.
+    // Turns back the layer that was made upright for a selection, once nothing is selected.
     void TurnLayerBack();
 
     // A polygon gets a corner with each press, until something closes it.
@@ -59,17 +60,18 @@ private:
     TPixolanView& fView;
     TPXInteractionState fState = pxisNone;
     bool fIsLasso = false;
-    // A click changes no layer: only a drag makes one upright, for the figure that it begins.
+    // The figure begins with the drag, not with the press: it makes the layer upright, which a click must not
+    // do.
     bool fWaitsForDrag = false;
 
-    // Of a selection that is moved or resized, as it was at the press.
+    // The polygons of a selection that is moved or resized, as they were at the press.
     TPXVectorizedSelection fFigure;
-    TPXMask fMask; // only where there are no polygons
+    TPXMask fMask; // its mask, if it has no polygons
     TPXGrip fGrip = pxNone;
     TPoint fFrom; // the pixel that was pressed
     TPoint fMoved;
 
-    int fPointsBefore = 0; // in the selection, at the press
+    int fPointsBefore = 0; // the selection's points at the press
     int fPolygonStart = 0; // the first point of the polygon that is being made
     TUprightLayer fUpright;
 };

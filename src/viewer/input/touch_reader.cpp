@@ -36,7 +36,7 @@ void TTouchReader::Follow(const QList<QPointF>& fingers, int64_t time) {
     const QLineF span = fingers.isEmpty() ? QLineF() : QLineF(fingers.front(), fingers.back());
     const int64_t elapsed = time - std::exchange(fLastTime, time);
     if (const qsizetype before = std::exchange(fFingers, fingers.size()); before != fFingers) {
-        // The finger that stops a flick clicks nothing.
+        // A finger that stops a flick must not click.
         const bool alone = before == 0 && fFingers == 1 && !fGesture;
         const TMouse mouse = std::exchange(fMouse, alone ? TMouse::Maybe : TMouse::No);
         const bool tapped = mouse == TMouse::Maybe && fingers.isEmpty();
@@ -101,7 +101,7 @@ void TTouchReader::Send(TPXGestureFlags flags, const QLineF& span) {
         fGesture.reset();
         fCoasting.SetEnabled(false);
     }
-    CallHandler(fOnGesture, gesture); // it may destroy the view, and this with it
+    CallHandler(fOnGesture, gesture); // the handler may destroy the view, and this reader with it
 }
 
 void TTouchReader::End(bool lifted) {

@@ -1,4 +1,4 @@
-// Makes gestures of the places of fingers.
+// Recognises gestures from the places of fingers.
 #pragma once
 
 #include <functional>
@@ -13,19 +13,19 @@
 
 namespace pixolan {
 
-// Fingers that have come down mean nothing until they have moved a little. What they do first, of the things
-// that are enabled, is their gesture until one of them is lifted or another one comes. A single finger that
-// makes no gesture is the mouse with its left button.
+// Fingers must move a little before they mean anything. The first enabled gesture that they make then lasts
+// until a finger is lifted or added. A single finger that makes no gesture acts as the mouse with its left
+// button.
 class TTouchReader {
 public:
-    // The place is in pixels of the screen. Must raise if it has destroyed the reader.
+    // `place` is in screen pixels. The handler must raise if it has destroyed the reader.
     using TMouseEvent = std::function<void(QEvent::Type, QPointF place)>;
     TTouchReader(const TPXViewerGestures& settings, std::function<void(const TPXGesture&)> onGesture,
                  TMouseEvent onMouse);
 
-    // All fingers that are down, in pixels of the screen, and the time in milliseconds.
+    // `fingers` are the places of all touching fingers in screen pixels, `time` is in milliseconds.
     void Follow(const QList<QPointF>& fingers, int64_t time);
-    // The system has taken the fingers for itself.
+    // Must be called when the system takes the touch over.
     void Cancel();
 
 private:
@@ -42,7 +42,7 @@ private:
     TMouse fMouse = TMouse::No;
     qsizetype fFingers = 0;
     std::optional<TPXGestureID> fGesture;
-    // From the first finger to the last one.
+    // Lines from the first finger to the last one.
     QLineF fStart;
     QLineF fLast;
     int64_t fLastTime = 0;

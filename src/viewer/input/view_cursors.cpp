@@ -1,4 +1,4 @@
-// The cursor over the view, and shapes around the mouse that stand for one.
+// The cursor over the view, and the shapes around the mouse that can replace it.
 #include <algorithm>
 #include <cmath>
 

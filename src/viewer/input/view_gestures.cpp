@@ -31,14 +31,14 @@ void SendAsMouse(TPXView& view, QEvent::Type type, QPointF screenPixel) {
         throw EControlDestroyed();
 }
 
-// Limits that contradict each other do no harm.
+// Unlike std::clamp, this function allows `low` to be above `high`.
 double Limited(double value, double low, double high) {
     return std::max(std::min(value, high), low);
 }
 
 }
 
-// While no gesture is enabled, Qt makes mouse events of the touches.
+// While no gesture is enabled, Qt turns touches into mouse events.
 bool TPXView::event(QEvent* event) {
     const QEvent::Type type = event->type();
     const bool touch = type == QEvent::TouchBegin || type == QEvent::TouchUpdate ||
@@ -109,7 +109,7 @@ void TPixolanView::PinchZoom(TPoint center, double zoom) {
         SetZoom(zoom);
 }
 
-// As with the mouse, all of a gesture is one step, and a locked layer stays where it is.
+// As with the mouse, a whole gesture is one undo step, and a locked layer stays where it is.
 bool TPixolanView::LayerGesture(const TPXGesture& gesture) {
     if (gesture.Flags.Has(pxgfBegin)) {
         fGestureBasePos = {CurrentLayer()->PosX(), CurrentLayer()->PosY()};

@@ -1,4 +1,4 @@
-// What the mouse is meant to do, and what it is doing.
+// The functions of the mouse that are switched on, and what the user is doing with them.
 #include "foundation/pxvision.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
@@ -36,7 +36,7 @@ void TPixolanView::RestorePrevMouseInteract() {
 void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteractLayers layers) {
     const TMouseMode old{fMouseInteractGeneral, fMouseInteractLayers};
     const TMouseMode mode = ResolveMouseMode(old, {general, layers}, fLayerOptions.Has(loShowRotationGrip));
-    // Raises before anything has changed.
+    // This may raise, so it comes before any change.
     if (mode.General.Has(miTransformTool))
         PXVisionAvailable(false, true);
     fInteractionList.LeaveTools();
@@ -69,7 +69,7 @@ void TPixolanView::ApplyMouseInteract(TPXMouseInteract general, TPXMouseInteract
     if (mode.ExcludesSelection())
         Deselect();
     fSelectionMouse->TurnLayerBack();
-    // A drag beside a layer selects, so only a grip can turn it.
+    // A drag beside a layer selects, so the layer can only be turned by a grip.
     if (IsLayerEditInteractOnly(mode.Layers) && mode.Layers.Has(mlRotateLayers) &&
         HasSelectionMouseInteract(mode.General))
         fLayerOptions.Include(loShowRotationGrip);
@@ -97,7 +97,7 @@ bool LeadsBack(TPXIOSeekDestination destination) {
     return destination == pxioSeekFirst || destination == pxioSeekPrior;
 }
 
-// The buttons, when somebody has given them pictures of their own to step through.
+// Returns the buttons when the program uses them to step through pictures of its own.
 TPXButtonInteraction* SteeringButtons(const TPXUserInteractionList& tools) {
     auto* buttons = FindTool<TPXButtonInteraction>(tools);
     return buttons && buttons->OnButtonClickEx ? buttons : nullptr;

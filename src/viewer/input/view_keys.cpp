@@ -1,4 +1,4 @@
-// The keyboard: who hears of a key, the arrows, the space bar and the modifiers.
+// The keyboard: the order in which keys are handled, the arrows, the space bar and the modifiers.
 #include <algorithm>
 
 #include "foundation/pxwords.h"
@@ -79,7 +79,7 @@ bool TPixolanView::ToolsKey(uint16_t key, uint32_t keyData, bool keyDown) {
     return handled;
 }
 
-// The keys that a dialog would use to move among its controls.
+// Offers the owner the keys that a dialog would use itself.
 bool TPixolanView::OwnerTakesSpecialKey(uint16_t key, TShiftState shift) {
     bool handled = false;
     if (IsArrow(key) || key == VK_TAB || key == VK_RETURN || key == VK_ESCAPE)
@@ -105,7 +105,7 @@ void TPixolanView::ProcessArrowKey(uint16_t key, TShiftState shift) {
     }
 }
 
-// A run of presses is one undo step.
+// Repeated presses of the arrow keys are one undo step.
 void TPixolanView::NudgeLayers(int dx, int dy, bool sizing) {
     const std::vector<int> selected = LayersOf(pxliSelected);
     if (std::all_of(selected.begin(), selected.end(), [this](int index) { return LayerAt(index).Locked(); }))

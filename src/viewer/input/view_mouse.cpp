@@ -1,5 +1,5 @@
-// What the mouse does: the owner's events first, then the rulers, then tools that take the event for
-// themselves, then the view's own behaviour, and at the end all tools.
+// The mouse. Its events go to the owner's handlers first, then to the rulers, then to tools that take them
+// for themselves, then to the view's own behaviour, and at the end to all tools.
 #include <algorithm>
 #include <cmath>
 
@@ -25,7 +25,7 @@ constexpr int LayerHintOperation = 801;
 
 }
 
-// The view's own behaviour works in client pixels; handlers of the owner see the base that they chose.
+// The view itself works in client pixels. The owner's handlers see the SelectionBase that the owner has set.
 
 TControlScope TPixolanView::InClientPixels() {
     const bool outermost = !fSavedSelectionBase;
@@ -93,8 +93,8 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     fInteractionList.MouseDown(button, shift, x, y);
 }
 
-// Where the mouse both selects and handles layers, a press first chooses the layer. False when it isn't one
-// for the selection.
+// When the mouse both selects and handles layers, a press first picks the layer. Returns false when the press
+// isn't meant for the selection.
 bool TPixolanView::PickLayerBeforeSelecting(TMouseButton button, TShiftState shift, int x, int y) {
     const bool picks = button == mbLeft && HasSelectionMouseInteract(fMouseInteractGeneral) &&
                        IsLayerEditInteractOnly(fMouseInteractLayers) && !fSelectionMouse->IsMakingPolygon();
@@ -194,7 +194,7 @@ void TPixolanView::Hover(TShiftState shift, TPoint point, TPoint& clamped) {
     }
 }
 
-// Layers may snap `point` to their grid.
+// Changes `point` when layers snap to their grid.
 void TPixolanView::Drag(TShiftState shift, TPoint& point, TPoint clamped) {
     if (fMouseInteractGeneral.Has(miScroll))
         DragScroll(point.X, point.Y);
@@ -218,7 +218,7 @@ void TPixolanView::DragScroll(int x, int y) {
     reached = {fViewX, fViewY};
 }
 
-// The place of the mouse in the window is the place of the window in the picture.
+// Scrolls as far across the picture as the mouse is across the window.
 void TPixolanView::ScrollByHovering(int x, int y) {
     const auto origin = [](int position, int size, int limit) {
         const double part = double(std::max(std::min(position, size - 1), 0)) / std::max(size, 1);
@@ -228,7 +228,7 @@ void TPixolanView::ScrollByHovering(int x, int y) {
     SetViewXYSmooth(origin(x, ClientWidth(), max.X), origin(y, ClientHeight(), max.Y));
 }
 
-// To the right the window of values widens, downwards it sinks.
+// Moving the mouse right widens the range of shown values, moving it down lowers the range.
 void TPixolanView::AdjustBlackWhite(int x, int y) {
     if (MouseScrollRate == 0 || ClientRect().IsEmpty())
         return;
@@ -330,14 +330,14 @@ void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
         CallBitmapChangeEvents(pxctMouseClickPos);
 }
 
-// True when the selection was changed.
+// Returns true when the selection was changed.
 bool TPixolanView::Release(TMouseButton button, TShiftState shift, int x, int y) {
     if ((OnLayerNotify || OnLayerNotifyEx) && button != mbMiddle)
         DoLayerNotify(FindLayerAt(x, y, false, SelectsTransparentPixels()),
                       button == mbLeft ? pxlLeftClicked : pxlRightClicked);
     const bool clickZooms = fMouseInteractGeneral.Has(miZoom) || fMouseInteractGeneral.Has(miSmoothZoom);
     const TPoint press = fPress.Given();
-    // Whoever pulls the picture along by a link doesn't want to open it.
+    // A drag that begins on a link scrolls the picture and doesn't open the link.
     const bool clicks =
         button == mbLeft && std::abs(x - press.X) + std::abs(y - press.Y) < QApplication::startDragDistance();
     if (const int link = clicks ? FindLayerLinkAt(x, y, true) : -1; link >= 0)
@@ -376,7 +376,7 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
         DblClickLayer(shift);
     if (!fMouseInteractGeneral.Has(miDblClickZoom))
         return;
-    // Whoever has taken the press must hear of its end.
+    // Ends what the press has begun.
     if (!fDoubleClicking && InteractionState() != pxisNone)
         MouseUp(mbLeft, shift - TShiftState{ssLeft}, x, y);
     fDoubleClicking = true;
@@ -390,7 +390,7 @@ void TPixolanView::DblClick(TMouseButton button, TShiftState shift, int x, int y
 
 void TPixolanView::DblClickLayer(TShiftState shift) {
     const auto [x, y] = fPress.Given();
-    // The press has ended before an editor or a dialog takes the mouse.
+    // Ends the press before an editor or a dialog takes the mouse.
     MouseUp(mbLeft, shift - TShiftState{ssLeft, ssDouble}, x, y);
     fDoubleClicking = true;
     const int layer = FindLayerAt(x, y, true, SelectsTransparentPixels());
@@ -404,7 +404,7 @@ void TPixolanView::DblClickLayer(TShiftState shift) {
     DoLayerNotify(layer, pxlDblClicked);
 }
 
-// What a mouse move has to repaint is collected and invalidated once.
+// Areas that a mouse move must repaint are collected and invalidated together
 
 void TPixolanView::MouseLeave() {
     TPXView::MouseLeave();

@@ -1,4 +1,4 @@
-// What the modifiers mean for the selection, and what its owner hears.
+// The modifier keys of selecting, and the selection's events.
 #include "viewer/input/cursor_images.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
@@ -40,7 +40,7 @@ void TPixolanView::DoSelectionChange() {
     CallBitmapChangeEvents(pxctSelection);
 }
 
-// False when the view's cursor has no form for what is held.
+// Returns false when there is no cursor for the held modifiers.
 bool TPixolanView::ShowModifierCursor(TShiftState shift) {
     const TPXSelOp op = SelOpOf(shift);
     if (op == pxspAdd && (fCursor == DefaultCursor || fCursor == crSmallCross))

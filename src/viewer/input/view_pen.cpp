@@ -24,7 +24,7 @@ TPXPointerFlags FlagsOf(const QTabletEvent& event, bool contact) {
 }
 
 void TPixolanView::tabletEvent(QTabletEvent* event) {
-    // The pen is the mouse too, which only an event that nobody took becomes.
+    // The pen acts as the mouse too: Qt makes mouse events of pen events that were ignored.
     event->ignore();
     // A pen that is being lifted still reports some pressure.
     const bool contact = event->buttons().testFlag(Qt::LeftButton) ||
@@ -39,7 +39,7 @@ void TPixolanView::tabletEvent(QTabletEvent* event) {
     const auto [x, y] = ToClient(event->position());
     const int pressure = RoundCoordinate(event->pressure() * 1024);
 
-    // A pen at rest keeps reporting.
+    // A pen at rest keeps sending the same state.
     std::optional<std::array<int, 3>> state;
     if (type == pxpeMove || type == pxpeHover)
         state = {x, y, pressure / 10};
@@ -49,7 +49,7 @@ void TPixolanView::tabletEvent(QTabletEvent* event) {
     Fire(OnPointerEx, *this, type, button, shift, x, y, pressure, FlagsOf(*event, contact), *event);
     if (type != pxpeDown && type != pxpeMove && type != pxpeUp)
         return;
-    // The rulers get the pen as a mouse.
+    // The rulers handle the pen's mouse events.
     if (type == pxpeDown ? fRulerParams->PtOverRuler(x, y) : fRulerParams->IsPressed())
         return;
     if (isNew)

@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// One press of a key. Each `Handle` answers whether the key was one of its own.
+// One press of a key. Each `Handle` method returns whether the key was one of its own.
 class TShortcutKey {
 public:
     TShortcutKey(TPixolanView& view, uint16_t key, TShiftState shift)
@@ -88,7 +88,7 @@ public:
         return true;
     }
 
-    // A key that has nothing to paste says nothing, whatever layer is current.
+    // Does nothing when there is nothing to paste, whatever layer is current.
     void Paste(TPXCopyPasteType target) {
         if (fView.Proc().CanPasteFromClipboard(target))
             fView.Proc().PasteFromClipboard(target);
@@ -166,7 +166,7 @@ private:
     }
 
     bool Is(TPXKeyboardShortcut shortcut) const {
-        // To these Shift gives a second meaning.
+        // Shift gives these shortcuts a second meaning.
         const bool anyShift = shortcut == pxksLeftAlign || shortcut == pxksCenterAlign ||
                               shortcut == pxksRightAlign || shortcut == pxksSendBackward ||
                               shortcut == pxksBringForward;
@@ -183,7 +183,7 @@ private:
         return stream.Bytes();
     }
 
-    // A dialog that is cancelled changes nothing, and leaves no step.
+    // Leaves no undo step when nothing has changed, as after a cancelled dialog.
     template <typename TKind = TPXLayer, typename Change>
     void ChangeCurrent(Change change) {
         TTentativeUndo undo(fView, fView.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText,

@@ -37,7 +37,7 @@ void DrawThroughView(const Annotations& annotations, TPXBitmap& target) {
     TPixolanView view;
     view.Assign(target);
     annotations.CopyToTPixolanView(&view);
-    view.SetLayersCropped(true); // one that reaches beyond the page would move all others
+    view.SetLayersCropped(true); // a layer that reaches beyond the page would move all others
     view.LayersDrawTo(target, false);
     target.UpdateOwner(pxurImageEdited);
 }
@@ -58,7 +58,7 @@ Layer& AddLayer(TPixolanView& view, TPXLayerKind kind) {
     return static_cast<Layer&>(view.GetLayer(view.LayersAddEx({.Kind = kind, .PosX = 0, .PosY = 0})));
 }
 
-// Files may say anything; no page is that large.
+// Files may hold any number, but no page is that large.
 int Bounded(int64_t value) {
     constexpr int64_t Farthest = 1'000'000;
     return int(std::clamp(value, -Farthest, Farthest));
@@ -138,7 +138,7 @@ void AddText(TPixolanView& view, const TPXImagingObject& mark) {
     layer.SetBorderColor(clNone);
     layer.SetFillColor(isNote ? ColorOf(mark.attrib.rgbColor1) : clNone);
     layer.SetAlignment(pxjLeft);
-    // It reads UTF-8 and the older code page alike.
+    // AnsiToText reads both UTF-8 and the older code page.
     layer.SetText(mark.text.isEmpty() ? QStringLiteral(" ") : AnsiToText(mark.text));
     layer.SetLayerRect(BoundsOf(mark));
 }

@@ -19,8 +19,8 @@ bool IsClear(const TPXBitmap& alpha, const TRect& area) {
     return true;
 }
 
-// Of a layer that was turned. Around a picture, such an edge is a part of it, and so it is within a drawn
-// frame.
+// Whether a turned layer has an edge of transparent pixels only. Such an edge belongs to an unturned picture,
+// and so does one within a drawn frame.
 bool HasSpareBorder(TPXLayer& layer) {
     const bool isTurned = layer.Kind() == pxlkImage && layer.Rotate() != 0 && !IsBackground(layer) &&
                           layer.ScaledBorderWidth(1) < 1;

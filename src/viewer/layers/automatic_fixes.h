@@ -1,6 +1,6 @@
-// What the view makes permanent by itself, when the mouse gets another mode or takes a grip. That changes the
-// layers' pictures, so it is an undo step of its own: the places that older steps remember are those of the
-// old pictures.
+// Makes rotations and cropped borders permanent when the mouse gets another mode or takes a grip. That
+// changes the layers' pictures, so it is an undo step of its own: older steps only remember places on the old
+// pictures.
 #pragma once
 
 namespace pixolan {

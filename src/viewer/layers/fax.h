@@ -1,4 +1,4 @@
-// A fax as it was before it got square pixels, for what is put on it and may still be given up.
+// A fax as it was before it got square pixels. It comes back when the new layer on it is given up.
 #pragma once
 
 #include <memory>
@@ -11,10 +11,10 @@
 namespace pixolan {
 
 struct TFax {
-    QUuid Newcomer;                     // the layer that is put on it, when that is there already
+    QUuid Newcomer;                     // the new layer on the fax, if it exists already
     std::unique_ptr<TPXBitmap> Picture; // nullptr: it was no fax
     QByteArray Layers;
-    size_t SquareContent = 0; // the hash of what it became, without the newcomer
+    size_t SquareContent = 0; // the hash with square pixels, without the newcomer
 };
 
 }

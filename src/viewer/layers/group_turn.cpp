@@ -15,7 +15,7 @@
 
 namespace pixolan {
 
-// Of the box that stands around the layer's figure at this angle.
+// Returns the middle of a box around the layer's figure that is turned by this angle.
 static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
     const TFigurePaths figure = PathsOf(layer.Outline());
     const QTransform upright = QTransform().rotate(angle);
@@ -23,7 +23,7 @@ static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
     return RotateDPointXY({box.center().x(), box.center().y()}, {}, angle);
 }
 
-// What is seen of the layer has this middle when it has turned to this angle, and its box has followed.
+// Returns the middle of what is seen of the layer when it has turned to this angle and its box has followed.
 static TDPoint MiddleAt(TPXLayer& layer, double angle) {
     if (HasPoints(layer))
         return MiddleOfFigure(layer, angle);
@@ -35,7 +35,7 @@ static TDPoint MiddleAt(TPXLayer& layer, double angle) {
     return layer.Kind() == pxlkImage ? RotateDPointXY(middle, pivot, layer.Rotate()) : middle;
 }
 
-// From the middle of its box to that of its words when it is upright.
+// Returns the distance from the middle of the layer's box to the middle of its words when it is upright.
 static TDPoint WayToWords(TPXLayer& layer) {
     if (layer.Kind() != pxlkText || static_cast<TPXTextLayer&>(layer).AutoSize())
         return {};
@@ -59,7 +59,8 @@ TGroupTurn::TGroupTurn(TPixolanView& view, bool selectedOnly) {
         if (!layer.Locked() && (!selectedOnly || layer.Selected()))
             layers.push_back(&layer);
     }
-    // Files have points as they lie, and not the angle that these were turned by.
+    // Layers with points come last, as files store where the points lie, and not the angle by which they were
+    // turned.
     std::ranges::stable_partition(layers, [](const TPXLayer* layer) { return !HasPoints(*layer); });
     struct TGroup {
         double Angle; // of its first layer

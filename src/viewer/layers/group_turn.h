@@ -11,14 +11,14 @@ namespace pixolan {
 class TPixolanView;
 class TPXLayer;
 
-// The layers of a group turn as one, and so does a layer with its mask, as far as they are to turn.
+// Turns the layers of a group as one, and a layer with its mask. Layers that aren't to turn are left out.
 class TGroupTurn {
 public:
     TGroupTurn(TPixolanView& view, bool selectedOnly);
 
-    // Of the layer's group. It stays where it is when that turns.
+    // Returns the middle of the layer's group, around which the group turns.
     std::optional<TDPoint> MiddleFor(const TPXLayer& layer) const;
-    // `turn` is how the layer itself turns by as many degrees.
+    // `turn` must turn the layer by itself, by as many degrees.
     void Turn(TPXLayer& layer, double degrees, const std::function<void()>& turn) const;
 
 private:

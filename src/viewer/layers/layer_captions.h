@@ -1,4 +1,4 @@
-// How the making of a layer is called, in undo lists and dialogs.
+// The names of creating a layer, for undo lists and dialogs.
 #pragma once
 
 #include "foundation/pxwords.h"

@@ -35,9 +35,11 @@ bool FixLayerStretch(TPXImageLayer& layer) {
     TPXBitmap& bitmap = *layer.Bitmap();
     const TDPoint size(layer.WidthD(), layer.HeightD()), pixels(bitmap.Width(), bitmap.Height());
     const double stretch = size.X * pixels.Y - size.Y * pixels.X;
-    if (layer.IsOriginalSize() || std::abs(stretch) <= std::max(pixels.X, pixels.Y)) // rounded
+    // A difference this small comes from rounding.
+    if (layer.IsOriginalSize() || std::abs(stretch) <= std::max(pixels.X, pixels.Y))
         return false;
-    // All pixels are kept, unless a photograph is squeezed into a strip: turned, that would fill the memory.
+    // All pixels are kept, unless a photograph is squeezed into a strip, which would fill the memory when it
+    // is turned.
     const double finest = std::max(pixels.X / size.X, pixels.Y / size.Y);
     const double enough = 3 * std::sqrt(pixels.X * pixels.Y) / std::max(size.X, size.Y);
     const double density = std::min(finest, std::max(enough, 1.0));
@@ -45,7 +47,7 @@ bool FixLayerStretch(TPXImageLayer& layer) {
     bitmap.Resample(
         std::max(RoundCoordinate(size.X * density), 1), std::max(RoundCoordinate(size.Y * density), 1),
         layer.UseResampleFilter() ? layer.ResampleFilter() : PXGlobalSettings().DefaultResampleFilter());
-    // An X-ray's resolution, which follows its pixels, would take the stretch back.
+    // The resolution of an X-ray follows its pixels, and would take the stretch back.
     TPXTurns turns = bitmap.Turns();
     turns.Growth = growth;
     bitmap.SetTurns(turns);
@@ -74,13 +76,13 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
         layer.SetBorderWidth(0);
     }
     if (QuarterTurnsOf(angle) < 0 && TPXPixelFormats{px1g, px8p}.Has(bitmap.PixelFormat()))
-        bitmap.SetPixelFormat(px24RGB); // has the colours of smooth edges
-    // The box stays while the bitmap takes another size: it says where the layer's middle goes.
+        bitmap.SetPixelFormat(px24RGB); // smooth edges need its colours
+    // The box stays while the bitmap takes another size, as it tells where the layer's middle goes.
     layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.Width(), layer.Height());
-    // Shearing doesn't keep a picture in the middle of its result.
+    // The rotation shears the picture, which doesn't keep it in the middle of the result.
     bitmap.Rotate(angle, settings.RotationFilter == pxrFast ? pxrBilinear : settings.RotationFilter, clNone);
     const TRect place = TurnedPlace(layer, {bitmap.Width(), bitmap.Height()});
-    // On the screen too, it is turned first and flipped then.
+    // The screen also shows the layer turned first and flipped then.
     if (layer.Flip() != fdNone) {
         bitmap.Flip(layer.Flip());
         layer.SetFlip(fdNone);

@@ -36,7 +36,7 @@ void ScaleText(TPXTextBlocks& blocks, double factor) {
     }
 }
 
-// As they were before.
+// The font and the text of a layer before it is scaled.
 struct TLetters {
     explicit TLetters(TPXLayer& before) : Font(*before.Font()) {
         if (const auto* text = dynamic_cast<TPXTextLayer*>(&before))
@@ -53,7 +53,7 @@ struct TLetters {
     void ScaleTo(TPXLayer& layer, double factor) const {
         if (!RichText.isEmpty())
             static_cast<TPXTextLayer&>(layer).SetRichText(ScaledRTF(factor));
-        // Never more than that: the last word would no longer fit into the line.
+        // The height is rounded down, or the last word might no longer fit into its line.
         const int height = Font.Height();
         layer.Font()->SetHeight(std::max(int(std::abs(height) * factor + 1e-6), 1) * (height < 0 ? -1 : 1));
     }
@@ -62,14 +62,14 @@ struct TLetters {
     QString RichText;
 };
 
-// A word has come to stand on another line, and the last line below the box.
+// Whether a word has moved to another line, which has pushed the last line out of the box.
 bool LacksLine(TPXTextLayer& text) {
     return text.SizeOfText(/*lengthenOnly=*/true).Height >
            text.Height() + std::abs(text.Font()->Height()) / 2;
 }
 
-// Letters are as wide as whole pixels. Where a line has become too short for its last word, they get a little
-// smaller.
+// The widths of letters are whole pixels. When a line has become too short for its last word, the letters get
+// a little smaller.
 void KeepWhole(TPXTextLayer& text, const TLetters& letters, double factor) {
     constexpr double Step = 0.97, Smallest = 0.85;
     for (double part = Step; part > Smallest && LacksLine(text); part *= Step)
@@ -77,7 +77,7 @@ void KeepWhole(TPXTextLayer& text, const TLetters& letters, double factor) {
     text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
 }
 
-// What else a layer measures in pixels of the picture: its lines, fonts and effects.
+// Scales what else a layer measures in pixels of the picture: its lines, fonts and effects.
 void ScaleDetails(TPXLayer& layer, TPXLayer& before, double factor) {
     const auto scaled = [factor](int pixels) {
         return pixels == 0 ? 0
@@ -108,8 +108,8 @@ void ScaleDetails(TPXLayer& layer, TPXLayer& before, double factor) {
     TLetters(before).ScaleTo(layer, factor);
 }
 
-// What is seen of it comes to lie between both points. One that lies on its side becomes wider for that when
-// the picture becomes higher.
+// Puts the visible part of a turned picture between the two points. A picture that lies on its side gets
+// wider when its visible part gets higher.
 void StretchTurned(TPXLayer& picture, TDPoint from, TDPoint to) {
     const TRect before = CoveredRect(picture);
     const double across = (to.X - from.X) / before.Width(), down = (to.Y - from.Y) / before.Height(),
@@ -125,7 +125,7 @@ void StretchTurned(TPXLayer& picture, TDPoint from, TDPoint to) {
 
 struct TScaling {
     double Across, Down;
-    TDPoint From, To; // a point, and where it comes to
+    TDPoint From, To; // a point, and its new place
     bool IsRounded = false;
 
     bool KeepsAngles() const { return IsRounded || std::abs(Across / Down - 1) < 1e-9; }
@@ -141,10 +141,11 @@ struct TScaling {
 // `before` may be the layer itself.
 void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
     const double factor = std::min(scaled.Across, scaled.Down);
-    // The boxes of lines and angles hold their labels and arcs, too, which don't follow their points.
+    // Lines and angles are scaled by their points: their boxes also hold labels and arcs, which don't follow
+    // the points.
     if (auto* line = dynamic_cast<TPXLineLayer*>(&layer)) {
         TPXLinePoints points = static_cast<TPXLineLayer&>(before).GetPoints(pxpbBitmap);
-        for (TDPoint& point : points) // a ruler tells parts of a pixel, too
+        for (TDPoint& point : points) // a ruler also measures parts of a pixel
             point = layer.IsRuler() ? scaled.Exact(point) : scaled(point);
         ScaleDetails(layer, before, factor);
         line->SetPointsD(points, pxpbBitmap);
@@ -174,7 +175,7 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
     const bool isWhole = text && text->WordWrap() && !LacksLine(*text);
     const std::optional<TLetters> letters = isWhole ? std::optional<TLetters>(before) : std::nullopt;
     ScaleDetails(layer, before, factor);
-    // Not by its rounded size: what ends at the picture's edge still ends there.
+    // The size follows from both corners, so that a layer that ends at the picture's edge still ends there.
     layer.SetBounds(from.X, from.Y, std::max(to.X - from.X, 1.0), std::max(to.Y - from.Y, 1.0));
     if (letters)
         KeepWhole(static_cast<TPXTextLayer&>(layer), *letters, factor);
@@ -188,7 +189,7 @@ void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about, bool
 
 std::shared_ptr<TPXLayer> CopyToScaleFrom(TPXLayer& layer) {
     std::shared_ptr<TPXLayer> copy = CreateLayer(layer.Kind(), nullptr);
-    if (layer.Kind() == pxlkImage) { // its pixels don't come along to another kind
+    if (layer.Kind() == pxlkImage) { // a layer of another kind leaves the pixels out
         TPXShapeLayer properties(nullptr);
         properties.Assign(layer);
         copy->Assign(properties);

@@ -9,15 +9,15 @@ namespace pixolan {
 
 class TPXLayer;
 
-// Its size, its distance from the point `about`, and all else that it measures in pixels of the picture:
-// lines, fonts and effects, which keep their proportions. A picture is shown larger or smaller, and keeps its
-// pixels. With `isRounded`, the factors differ only because a picture has whole pixels: measured angles keep
-// their figures.
+// Scales the layer's size, its distance from the point `about`, and its lines, fonts and effects, which keep
+// their proportions. A picture keeps its pixels, and is only shown larger or smaller. With `isRounded`, the
+// factors differ only because a picture has whole pixels, so measured angles keep their values.
 void ScaleLayer(TPXLayer& layer, double across, double down, TDPoint about, bool isRounded = false);
 
-// A layer as it is now, without its pixels.
+// Copies a layer as it is now, without its pixels.
 std::shared_ptr<TPXLayer> CopyToScaleFrom(TPXLayer& layer);
-// To this place and size from those of such a copy. Nothing creeps, however often that is done.
+// Scales the layer to this place and size, starting from such a copy. So rounding errors don't add up,
+// however often this is done.
 void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TDRect& box);
 
 }

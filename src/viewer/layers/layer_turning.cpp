@@ -46,7 +46,7 @@ void TurnTo(TPXLayer& layer, double degrees) {
         layer.SetRotate(degrees);
 }
 
-// It is mirrored after it is turned.
+// A layer is mirrored after it is turned, so its turn looks reversed.
 void TurnAsSeen(TPXLayer& layer, double degrees) {
     if (TurnsItsPoints(layer))
         return layer.RotateByDelta(false, degrees);
@@ -62,7 +62,7 @@ TDPoint MiddleOfBox(const TPXLayer& layer) {
     return {layer.PosXD() + layer.WidthD() / 2, layer.PosYD() + layer.HeightD() / 2};
 }
 
-// From the corner of its box, before that is mirrored.
+// Returns the place of the words from the corner of the box, before it is mirrored.
 static TRect PlaceOfWords(TPXTextLayer& text) {
     if (text.IsFormatted()) {
         std::unique_ptr<TPXBitmap> picture;
@@ -99,7 +99,7 @@ TDPoint MiddleOfCaption(TPXTextLayer& text) {
     return {seen.X + text.PosXD() - text.PosX(), seen.Y + text.PosYD() - text.PosY()};
 }
 
-// Where a point of the picture has come to.
+// Maps a point of the picture to where the turn has moved it.
 struct TLayersOnTurned::TWay {
     TPXTurn Turn;
     TRect Before, Now;
@@ -113,14 +113,14 @@ struct TLayersOnTurned::TWay {
     }
     bool IsMirrored() const { return Turn.FlipHorizontal != Turn.FlipVertical; }
     bool TakesBack(const TWay& last) const {
-        // To mirror vertically is to mirror horizontally, and turn that upside down.
+        // Mirroring vertically is the same as mirroring horizontally with a half turn.
         const auto angle = [](const TPXTurn& turn) { return turn.Angle + (turn.FlipVertical ? 180 : 0); };
         const double sum = angle(Turn) + (IsMirrored() ? -angle(last.Turn) : angle(last.Turn));
         return IsMirrored() == last.IsMirrored() && std::remainder(sum, 360) == 0 && Now == last.Before;
     }
 };
 
-// How far a unit goes to stay on its spot, and from there back onto the picture where it was seen whole.
+// How far a unit moves to stay on its spot, and from there back onto the picture if all of it was visible.
 struct TLayersOnTurned::TShift {
     TDPoint ToSpot;
     std::optional<TDPoint> Back;
@@ -128,7 +128,7 @@ struct TLayersOnTurned::TShift {
 
 namespace {
 
-// To mirror a layer the other way, too, is to turn it upside down.
+// A layer that is mirrored in both directions is the same as one with a half turn.
 void MirrorLayer(TPXLayer& layer, TFlipDir direction) {
     if (layer.Flip() == fdNone) {
         layer.SetFlip(direction);
@@ -147,8 +147,9 @@ void TurnLayer(TPXLayer& layer, const TPXTurn& turn) {
     TurnAsSeen(layer, turn.Angle);
 }
 
-// In a box that is turned, they look turned without being so, and have sharper edges. With locked proportions
-// they would shrink there. One that has been turned by a quarter goes on turning.
+// Whether the layer is a symmetric shape. In a turned box such a shape looks turned without being so, and has
+// sharper edges. With a locked aspect ratio it would shrink there. A shape that is turned by quarters already
+// goes on turning.
 bool IsSymmetric(const TPXLayer& layer) {
     constexpr TPXShape shapes[] = {pxsRectangle, pxsRoundRect, pxsEllipse, pxsDiamond, pxsCross};
     const int degrees = RoundCoordinate(layer.Rotate());
@@ -182,7 +183,7 @@ void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, 
         auto& angle = static_cast<TPXAngleLayer&>(layer);
         TPXDPointArray points = angle.LeadingPoints();
         std::ranges::transform(points, points.begin(), turned);
-        if (isMirrored) // it is measured one way around
+        if (isMirrored) // an angle is always measured in the same direction
             std::swap(points.front(), points.back());
         angle.SetPointsD(points, angle.SweepAngle());
     }
@@ -224,7 +225,8 @@ void TLayersOnTurned::Follow(const TPXTurn& turn, const TRect& before, const TRe
     }
 }
 
-// Texts with their frames, all that is upright of a group, and shapes at a slant.
+// Returns what stays upright: texts with their frames, all upright layers of a group, and shapes unless the
+// turn is by quarters.
 std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(const TPXTurn& turn,
                                                                   const TRect& picture) const {
     const int quarters = QuarterTurnsOf(turn.Angle);
@@ -232,7 +234,7 @@ std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(const TPXTurn&
     const auto isFigure = [](const TPXLayer& layer) {
         return layer.Kind() == pxlkShape || layer.Kind() == pxlkPolyline;
     };
-    // What surrounds most of the photograph is a frame of that: each text in it names a spot of its own.
+    // A figure around most of the photograph is no frame of a text: each text in it marks a spot of its own.
     const auto isFrameOf = [&](const TPXLayer& figure, const TRect& text) {
         if (!isFigure(figure))
             return false;
@@ -289,15 +291,15 @@ TLayersOnTurned::TShift TLayersOnTurned::ShiftOf(const TUnit& unit, const TWay& 
         seen = BoxAround(seen, part);
     }
     wasSeenWhole = wasSeenWhole || Intersection(seen, way.Before) == seen;
-    // A corner between pixels comes to another one, and back to itself after four quarters.
+    // A corner between pixels moves to another such corner, and is back in its place after four quarters.
     const TDPoint exact = MiddleOf(seen), middle(std::floor(exact.X), std::floor(exact.Y)), to = way(middle);
     const TPoint shift(RoundCoordinate(to.X - middle.X), RoundCoordinate(to.Y - middle.Y));
     seen.Offset(shift.X, shift.Y);
     return {TDPoint(shift.X, shift.Y), wasSeenWhole ? std::optional(ShiftInto(seen, way.Now)) : std::nullopt};
 }
 
-// What was seen upon the photograph still is, as far as there is room, and what was cut off stays out of
-// sight. Turned back, or on and on all the way around, it has all where that was.
+// What was visible on the photograph stays visible as far as there is room, and what was cut off stays
+// hidden. When the photograph is turned back, or all the way around, everything is back in its place.
 void TLayersOnTurned::StayUpright(const std::vector<TUnit>& units, const TWay& way) {
     const TRect &before = way.Before, &now = way.Now;
     const bool takesBack = fLast && way.TakesBack(*fLast);

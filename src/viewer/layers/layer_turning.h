@@ -1,4 +1,4 @@
-// How a layer turns, and those together that lie on a photograph when that is turned or mirrored.
+// Turning a layer, and turning all layers on a photograph when it is turned or mirrored.
 #pragma once
 
 #include <functional>
@@ -18,28 +18,29 @@ class TPXTextLayer;
 struct TPXTurn;
 
 bool IsUpon(const TPXLayer& layer, const TRect& picture);
-// What lay upon the picture ends at its edge, wherever that is now.
+// Crops a layer that was within the picture to the picture's edge, if it now reaches beyond it.
 void EndAtPicture(TPXLayer& layer, bool wasUponIt, const TRect& picture);
-// A path turns its points; other layers have their turn in Rotate.
+// The turn of a path is in its points, that of other layers in `Rotate`.
 double TurnOf(const TPXLayer& layer);
 void TurnTo(TPXLayer& layer, double degrees);
-// The way that one sees it turn, also when it is mirrored.
+// Turns the layer in the direction that is seen on the screen, even when it is mirrored.
 void TurnAsSeen(TPXLayer& layer, double degrees);
-// It lies where its points are, so that these can be turned about any other.
+// Whether the layer's place follows from its points, so that these can be turned about any other point.
 bool HasPoints(const TPXLayer& layer);
 void TurnPoints(TPXLayer& layer, const std::function<TDPoint(TDPoint)>& turned, const TPXTurn& turn);
 
-// What the layer covers, or only the words of a text without a frame: they may fill just a part of the box.
+// Returns what the layer covers. For a text without a frame this is only its words, which may fill just a
+// part of the box.
 TRect SeenRect(TPXLayer& layer);
-// Its box follows the words, until somebody gives it one.
+// Whether the text's box follows its words, as no size was ever given to it.
 bool IsTextOfDrawing(const TPXLayer& layer);
 TDPoint MiddleOfBox(const TPXLayer& layer);
-// Of its frame, or else of the words.
+// Returns the middle of the text's frame, or of its words when it has none.
 TDPoint MiddleOfCaption(TPXTextLayer& text);
 
-// What marks a spot of the photograph stays on that. Pictures, lines and figures turn with it. Texts stay
-// upright, and with them the frames that they stand in, and so do shapes at a slant. Only those of a drawing
-// lie down with that.
+// Keeps layers on their spots of the photograph. Pictures, lines and figures turn with it. Texts stay upright
+// together with the frames around them, and so do shapes unless the turn is by quarters. Only the texts of a
+// drawing turn with it.
 class TLayersOnTurned {
 public:
     explicit TLayersOnTurned(TPixolanView& view) : fView(view) {}
@@ -53,7 +54,7 @@ private:
     using TUnit = std::vector<int>; // layers that keep their places to each other
     struct TPlace {
         TDPoint Position;
-        std::optional<TDPoint> BroughtBack; // onto the picture, from its spot
+        std::optional<TDPoint> BroughtBack; // the way from its spot back onto the picture
     };
     struct TPlaces {
         QUuid Layer;
@@ -61,7 +62,7 @@ private:
     };
 
     std::vector<TUnit> UprightUnits(const TPXTurn& turn, const TRect& picture) const;
-    // Null when it has been moved since.
+    // Returns null when the layer has been moved since.
     const TPlaces* LastTurnOf(const TPXLayer& layer) const;
     TShift ShiftOf(const TUnit& unit, const TWay& way, bool goesOn) const;
     void StayUpright(const std::vector<TUnit>& units, const TWay& way);

@@ -25,7 +25,7 @@ namespace {
 
 constexpr QByteArrayView Magic = "PIXOLANLAYERS";
 
-// The first versions that have them.
+// The first versions that have these parts.
 constexpr int RecordsSince = 6400;
 constexpr int DescriptionSince = 7000;
 constexpr int ThumbnailLengthSince = 7003;
@@ -40,7 +40,7 @@ TIOFileType ThumbnailType(int version) {
     return version >= JPEGThumbnailSince ? ioJPEG : ioPNG;
 }
 
-// With its unit, as a picture may tell no resolution, or only the shape of its pixels.
+// The unit is copied too, as a picture may have no resolution, or only the shape of its pixels.
 void CopyResolution(const TIOParams& source, TIOParams& target) {
     target.SetFileDpi(source.ExactDpiX(), source.ExactDpiY());
     target.EXIF_ResolutionUnit = source.EXIF_ResolutionUnit;
@@ -53,7 +53,7 @@ void CopyMetadata(TIOParams& source, TIOParams& target) {
     CopyResolution(source, target);
 }
 
-// False where a marker has no room for something.
+// Returns false when a JPEG marker has no room for the metadata.
 bool WriteWithMetadata(TStream& stream, TPXBitmap& thumbnail, TIOParams& params, TIOParams& metadata) try {
     CopyMetadata(metadata, params);
     params.IPTC_Info().SetUserChanged(true);
@@ -72,7 +72,7 @@ bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitma
         return false;
     TPXBitmap thumbnail;
     picture.AssignTo(thumbnail, side, side, PXGlobalSettings().DefaultResampleFilter());
-    BringToProfile(thumbnail, nullptr); // a profile may be larger than it
+    BringToProfile(thumbnail, nullptr); // to sRGB, as a profile may be larger than the thumbnail
     const TIOFileType type = ThumbnailType(header.Version);
     if (type == ioJPEG)
         thumbnail.RemoveAlphaChannel(true);
@@ -92,7 +92,7 @@ bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitma
     return thumbnail.Write(stream, type, &params);
 }
 
-// What a damaged thumbnail says isn't known, and no harm.
+// A damaged thumbnail does no harm: the metadata stays unknown.
 void ReadFacts(TStream& thumbnail, TLayersHeader& header) {
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
@@ -110,7 +110,7 @@ void ReadThumbnail(TStream& stream, TLayersHeader& header, TPXBitmap* thumbnail)
             Corrupt();
         return;
     }
-    const int64_t length = int64_t(stream.ReadValue<int32_t>()) - 4; // it counts itself
+    const int64_t length = int64_t(stream.ReadValue<int32_t>()) - 4; // the length includes itself
     if (length < 0 || length > BytesLeft(stream))
         Corrupt();
     TMemoryStream file(stream.ReadBytes(length));
@@ -180,7 +180,8 @@ static bool IsPicture(const std::unique_ptr<TPXLayer>& layer) {
     return layer->Kind() == pxlkImage && !layer->IsMask();
 }
 
-// A merged picture has one profile for all: that of the lowest, or sRGB where colours are managed.
+// Gives all pictures one profile, as a merged picture has only one: that of the lowest picture, or sRGB when
+// colours are managed.
 static void MatchColors(const std::vector<std::unique_ptr<TPXLayer>>& layers) {
     auto layer = std::ranges::find_if(layers, IsPicture);
     if (layer == layers.end())

@@ -19,23 +19,23 @@ struct TLayersHeader {
     TSize PictureSize; // around all layers; unknown before version 7000
     QString Description;
     bool Layer0Included = true;
-    // What the thumbnail says of the picture: resolution, EXIF data, XMP packet and IPTC records. Nothing is
-    // known without one.
+    // What the thumbnail tells about the picture: resolution, EXIF data, XMP packet and IPTC records. Null
+    // without a thumbnail.
     std::shared_ptr<TIOParams> Metadata;
 
-    // One that is too old to be written leaves the newest.
+    // Versions that are too old to be written are replaced by the newest.
     void SetWrittenVersion(int version) { Version = version >= 9010 ? version : 13600; }
     void CopyTo(TIOParams& params) const;
 };
 
-// With a thumbnail of `picture`, where there is one and the settings want thumbnails.
+// Adds a thumbnail of `picture`, unless that is null or the settings want none.
 void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture);
 
-// Nothing for a stream that is no layers file; a damaged one raises. The stream is left at the first record,
-// and `thumbnail`, where one is given, is empty when the file has none.
+// Returns nothing for a stream that is no layers file, and raises for a damaged one. Leaves the stream at the
+// first record. `thumbnail` may be null; it becomes empty when the file has none.
 std::optional<TLayersHeader> ReadLayersStreamHeader(TStream& stream, TPXBitmap* thumbnail = nullptr);
 
-// All of them, or an exception. They belong to `owner`, which may be null, but stand in no stack yet.
+// Reads all layers or raises. They belong to `owner`, which may be null, but are in no stack yet.
 std::vector<std::unique_ptr<TPXLayer>>
 ReadLayerRecords(TStream& stream, const TLayersHeader& header, TPXLayerHost* owner,
                  const std::function<void(int percent)>& onProgress = {});

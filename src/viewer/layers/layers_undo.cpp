@@ -21,8 +21,8 @@ QByteArray SaveLayerRecords(TPixolanView& view) {
     return records.Bytes();
 }
 
-// A layer that was moved at most, and is now as recorded, goes on with the look that it has kept: that of a
-// large picture takes seconds to be made.
+// Returns true when the layer was moved at most, after moving it back. It can then keep its rendering, which
+// takes seconds for a large picture.
 static bool IsMovedBack(TPXLayer& layer, TStream& stream, int64_t size) {
     const auto record = [](TPXLayer& of, int version) {
         TMemoryStream memory;
@@ -30,14 +30,14 @@ static bool IsMovedBack(TPXLayer& layer, TStream& stream, int64_t size) {
         return memory.Bytes();
     };
     if (record(layer, MemoryLayerVersion).size() != size)
-        return false; // it has another text
+        return false; // the layer has another text
     const int64_t start = stream.Position();
     const std::unique_ptr<TPXLayer> before = CreateLayer(layer.Kind(), nullptr);
     before->LoadFromStream(stream);
     stream.SetPosition(start);
     layer.MoveTo(before->PosXD(), before->PosYD());
     layer.SetModifiedDate(before->ModifiedDate());
-    if (!layer.AspectRatioLocked()) // or it belongs to the look
+    if (!layer.AspectRatioLocked()) // a locked ratio belongs to the look
         layer.SetOriginalAspectRatio(before->OriginalAspectRatio());
     return record(layer, ComparedLayerVersion) == record(*before, ComparedLayerVersion);
 }

@@ -1,4 +1,4 @@
-// How commands on layers begin, and the undo steps that the view saves for itself.
+// The beginning of commands on layers, and the undo steps that the view saves for itself.
 #pragma once
 
 #include "foundation/pxwords.h"
@@ -9,8 +9,8 @@ namespace pixolan {
 
 using TChanging = TPixolanProc::TChanging;
 
-// What the command must commit: see `TPixolanProc::TUnfinished`. The owner hears of the undo step, and may
-// destroy the view then: see `TEventSource::Fire`.
+// The command must commit the result: see `TPixolanProc::TUnfinished`. Handlers of the undo step may destroy
+// the view: see `TEventSource::Fire`.
 inline TPixolanProc::TUnfinished BeginLayersChange(TPixolanView& view, bool savesUndo,
                                                    const TPixolanProc::TCaption& caption,
                                                    TPXUndoSource source, int operation,
@@ -20,7 +20,7 @@ inline TPixolanProc::TUnfinished BeginLayersChange(TPixolanView& view, bool save
         [&] { return view.Proc().BeginChange(caption, source, operation, savesUndo, changing); }));
 }
 
-// The whole of a command that changes one thing after the other. Nobody hears of it before all is done.
+// Runs a whole command that changes one thing after the other. Its changes are reported when all are done.
 inline void ChangeInSteps(TPixolanView& view, bool savesUndo, const TPixolanProc::TCaption& caption,
                           TPXUndoSource source, int operation, const std::function<void()>& work) {
     TPixolanProc::TUnfinished change =
@@ -34,12 +34,12 @@ inline void ChangeInSteps(TPixolanView& view, bool savesUndo, const TPixolanProc
 }
 
 TPXLayer* FindLayer(TPixolanView& view, const QUuid& guid);
-// What all layers are, but for their pictures. Those that are gone are left out when it is loaded.
+// The properties of all layers, without their pictures. Loading them leaves out layers that are gone.
 QByteArray SaveLayerRecords(TPixolanView& view);
 void LoadLayerRecords(TPixolanView& view, const QByteArray& records);
 
-// A step for what may still be called off: a dialog, or text that is being typed. What can be redone stays
-// until it is kept.
+// An undo step for something that may still be called off, such as a dialog or text that is being typed.
+// Steps that can be redone stay until this one is kept.
 class TTentativeUndo {
 public:
     TTentativeUndo(TPixolanView& view, bool wanted, TMsgLanguageWords caption, TPXUndoSource source,
@@ -60,8 +60,8 @@ public:
         if (std::exchange(fStep, nullptr) && fView)
             fView->Proc().ClearAllRedo();
     }
-    // For one of all layers: what handlers have saved since holds what is called off now. This step leads
-    // back from all that they leave.
+    // For a step that covers all layers. Later steps of handlers contain what is being called off, so they
+    // are removed, and undoing this step also takes back what the handlers did.
     void ReplaceLaterSteps() {
         TPixolanProc& proc = fView->Proc();
         if (!fStep || proc.GetUndoInfo(0).Id <= fStep->Info.Id)

@@ -14,9 +14,11 @@ class TIOParams;
 class TStream;
 
 struct TPageLayers {
-    // From the lowest, which fills the page, to the highest. None when the page can't be read.
+    // The layers from the lowest, which fills the page, to the highest. There are none when the page can't be
+    // read.
     std::vector<std::unique_ptr<TPXLayer>> Layers;
-    // What a reader of pictures would tell of the page: its resolution, its paper, the document's title.
+    // Tells what a reader of pictures would know of the page: its resolution, its paper, the document's
+    // title.
     std::function<void(TIOParams& params)> Describe;
 };
 using TPageLayersReader = std::function<TPageLayers(TStream& stream, int page, TProgressRec progress)>;

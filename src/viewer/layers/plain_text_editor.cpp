@@ -20,7 +20,7 @@ namespace {
 
 TPXEdit::TPopupBuilder gPopupBuilder = nullptr;
 
-// Nothing may be raised through Qt's text control. Handlers are copies: one may destroy the editor.
+// No exception may pass through Qt's text control. Handlers are copied, as one may destroy the editor.
 void Tell(const std::function<void()> handler) {
     try {
         if (handler)
@@ -30,7 +30,7 @@ void Tell(const std::function<void()> handler) {
     }
 }
 
-// True when the handler took the key.
+// Returns true when the handler has taken the key.
 bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKeyEvent& event) {
     uint16_t key = VirtualKeyOf(event);
     if (!handler || key == 0)
@@ -48,9 +48,9 @@ bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKe
 
 TPXEdit::TPXEdit(QWidget* parent) : QTextEdit(parent) {
     setAcceptRichText(false);
-    document()->setDocumentMargin(0); // what fits a layer fits its editor
-    // Qt's text control goes on working after it has told of a change, so the handler has to wait for its
-    // end.
+    document()->setDocumentMargin(0); // so that a text that fits the layer also fits the editor
+    // Qt's text control goes on working after it has reported a change, so the handler has to wait until it
+    // is done.
     connect(this, &QTextEdit::textChanged, this, [this] {
         fIsChanged = true;
         if (fEventDepth == 0)

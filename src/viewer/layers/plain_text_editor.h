@@ -18,31 +18,31 @@ class TPXEdit : public QTextEdit, public TEventSource {
 public:
     explicit TPXEdit(QWidget* parent = nullptr);
 
-    // Lines end in CR LF. Setting the text is no change of the user's.
+    // Lines end in CR LF. Setting the text doesn't call OnChange.
     QString Text() const;
     void SetText(const QString& text);
     void SetAlignment(TPXAlignment alignment);
     void SetColors(TColor text, TColor background);
     void SetWrapWidth(int pixels);
 
-    // The width that leaves room for one more letter in the longest line.
+    // Returns the width of the longest line, with room for one more letter.
     int WidestLine() const;
     // Makes the control high enough for its lines, never lower than it is.
     void EnlargeToFitText();
 
-    // Shown on a right click; borrowed. Without one the editor shows a menu of its own, unless PopupMenuAuto
-    // is off.
+    // The menu for a right click, which stays the caller's. Without it the editor shows a menu of its own,
+    // unless PopupMenuAuto is off.
     QMenu* PopupMenu = nullptr;
     bool PopupMenuAuto = true;
 
-    // Key 0 afterwards means that it is handled. Tab comes here too, but never gets into the text.
+    // The handler sets `key` to 0 when it has handled it. Tab is reported too, but never gets into the text.
     std::function<void(uint16_t& key, TShiftState)> OnKeyDown;
     std::function<void(uint16_t& key, TShiftState)> OnKeyUp;
     std::function<void()> OnChange;
     std::function<void()> OnClick;
 
-    // Fills the editor's own menu with the commands that the settings name for text editors. The actions set
-    // it; until then the menu has the usual commands of a text field.
+    // Fills the editor's own menu with the commands that the settings name for text editors. Until `actions/`
+    // sets a builder, the menu has the usual commands of a text field.
     using TPopupBuilder = void (*)(QMenu& menu, TPXEdit& edit, TPXRichEditButtons buttons);
     static void SetPopupBuilder(TPopupBuilder builder);
 

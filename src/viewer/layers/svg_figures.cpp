@@ -31,7 +31,7 @@ std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag
         layer->SetOperation(tag.BlendMode);
         return layer;
     } catch (const ESVGBeyondLayers&) {
-        throw; // such a figure is most of its drawing, which is nothing without it
+        throw; // such a figure is most of the drawing, which is useless without it
     } catch (const std::exception&) {
         return nullptr;
     }
@@ -39,7 +39,7 @@ std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag
 
 namespace {
 
-// Nothing for texts, pictures and what can't be read.
+// Returns nothing for texts, pictures and tags that can't be read.
 std::optional<TSVGOutline> OutlineOf(const TPXSVGTag& tag, TSVGContext context) {
     context.RaisesThinLines = false;
     if (!IsSVGFigure(tag.TagType) || tag.TagType == pxstImage || tag.TagType == pxstText)
@@ -52,7 +52,7 @@ std::optional<TSVGOutline> OutlineOf(const TPXSVGTag& tag, TSVGContext context) 
     }
 }
 
-// Begins and ends in the middle of pixels.
+// Whether the line begins and ends in the middle of pixels.
 bool IsOnPixels(const TSVGPathData& line) {
     constexpr double nearly = 0.1;
     return std::ranges::all_of(line.Points, [](TDPoint p) {
@@ -69,10 +69,11 @@ bool HasEnds(const TSVGPathData& path) {
     return false;
 }
 
-// A layer's border is some whole pixels wide, without gaps, and has plain ends and corners.
+// Whether the outline can't be a layer's border, which is some whole pixels wide, has no gaps, and has plain
+// ends and corners.
 bool NeedsPaintedOutline(const TSVGOutline& figure, TPXSVGTagType type) {
     constexpr double nearly = 0.1, leastWithEnds = 2,
-                     miterLimit = 4; // of a narrower line nobody sees the ends
+                     miterLimit = 4; // the ends of a line below `leastWithEnds` can't be seen
     const TSVGShapeStyle& style = figure.Style;
     if (!style.IsOutlined())
         return false;
@@ -89,7 +90,7 @@ bool NeedsPaintedOutline(const TSVGOutline& figure, TPXSVGTagType type) {
            (style.StrokeWidth >= leastWithEnds && !isPlain) || (type == pxstLine && !IsOnPixels(figure.Path));
 }
 
-// White where the group shows something, as far as `area`.
+// Returns a mask for `area` that is white where the group shows something.
 std::unique_ptr<TPXImageLayer> MaskOf(const TSVGGroup& group, const QRect& area) {
     QImage image(area.size(), QImage::Format_Grayscale8);
     image.fill(Qt::black);
@@ -132,7 +133,7 @@ bool Overlap(const TFigureCollector::TFigures& figures) {
         const QRectF box = BoxOf(*figure);
         const bool isText = figure->Kind() == pxlkText;
         earlier.emplace_back(box, isText);
-        // The boxes of two lines touch, their letters don't.
+        // The boxes of two lines of text may touch, but their letters don't.
         return std::any_of(earlier.begin(), earlier.end() - 1, [&](const auto& other) {
             return !(isText && other.second) && other.first.intersects(box);
         });
@@ -168,8 +169,8 @@ void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
     if (!outline || !outline->Style.IsOutlined() ||
         (!isPainted && (!outline->Style.IsFilled() || outline->Style.StrokeOpacity == 1)))
         return Add(tag, context);
-    // The filling shines through the outline, which a layer's border hides, or the outline is none that a
-    // border can be: so each becomes a layer.
+    // The filling and the outline become a layer each when the filling shines through the outline, which a
+    // layer's border would hide, or when a border can't show the outline.
     TPXSVGTag figure = tag;
     TSVGContext part = context;
     BeginGroup({outline->Style.Opacity, std::exchange(figure.BlendMode, pxlNormal)});
@@ -230,17 +231,17 @@ void TFigureCollector::CheckView() const {
 
 void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     auto figure = LayerOfSVGTag(fView, tag, context);
-    // So far away nobody finds it, and a merged picture would be next to empty.
+    // Nobody would find a figure this far away, and a merged picture would be nearly empty.
     const double far = 10.0 * PXGlobalSettings().SVGParams().MaxLayerSize;
     if (!figure || !BoxOf(*figure).intersects(fPage.adjusted(-far, -far, far, far)))
         return;
-    // What is shown much smaller than it is takes its time and memory, too.
-    constexpr double ofReducing = 0.25; // against painting a pixel
+    // A picture that is shown much smaller than it is also takes time and memory.
+    constexpr double ofReducing = 0.25; // compared with painting a pixel
     const TPXBitmap* picture = figure->Kind() == pxlkImage ? figure->Bitmap() : nullptr;
     const double pixels = picture ? double(picture->Width()) * picture->Height() : 0;
     CountLayer(std::max(AreaOf(*figure), pixels * ofReducing));
-    const bool isEmbedded = picture && tag.Content.contains(u"data:"); // others have their bytes elsewhere
-    // Of 24 bits, as elsewhere: a fax takes little room.
+    const bool isEmbedded = picture && tag.Content.contains(u"data:"); // the bytes of others are elsewhere
+    // Counts pixels of 24 bits, as elsewhere: a fax takes little room.
     const double hidden = isEmbedded ? std::max(pixels - AreaOf(*figure), 0.0) * picture->BitCount() / 24 : 0;
     if (!fHiddenPixels.Take(int64_t(hidden)))
         throw ESVGBeyondLayers("SVG: the drawing has too large pictures");
@@ -254,7 +255,7 @@ void TFigureCollector::CountLayer(double pixels) {
 }
 
 void TFigureCollector::CountPicture(double pixels) {
-    constexpr double least = 50'000; // a small one takes as long
+    constexpr double least = 50'000; // smaller pictures take as long
     constexpr int weight = 4, bytesOfPixel = 8;
     CountLayer(weight * std::max(pixels, least));
     if (!IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
@@ -295,7 +296,7 @@ std::unique_ptr<TPXLayer> TFigureCollector::SeenThrough(const TSVGGroup& group,
     if (isUpright && seen == box.toRect())
         return figure;
     CountPicture(AreaOf(*figure));
-    // A text has room around its letters.
+    // Only the pixels tell whether anything is cut off, as a text has room around its letters.
     TPlacedBitmap cut = LookOf(*figure, nullptr, {1, 1}, {});
     const int64_t all = SumOfAlpha(cut);
     const auto mask = isUpright ? nullptr : MaskOf(group, seen);

@@ -1,4 +1,4 @@
-// The figures of an SVG document as layers that stand in no stack yet.
+// The figures of an SVG document as layers that are in no stack yet.
 #pragma once
 
 #include <cstddef>
@@ -14,19 +14,19 @@ namespace pixolan {
 
 class TPixolanView;
 
-// Null for what is no figure, can't be read or is too large.
+// Returns null when the tag is no figure, can't be read or is too large.
 std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context);
 
-// What layers can't show by themselves becomes a picture: they fade and blend one by one, and nothing cuts
-// them off.
+// Collects figures as layers. Groups that layers can't show become pictures: layers fade and blend one by
+// one, and can't be clipped.
 class TFigureCollector {
 public:
     using TFigures = std::vector<std::unique_ptr<TPXLayer>>;
 
     explicit TFigureCollector(TPixolanView& view);
 
-    // Comes first. What follows raises ESVGBeyondLayers when all figures together take too long to be
-    // painted.
+    // Must be called first. The other methods raise ESVGBeyondLayers when all figures together take too long
+    // to be painted.
     void Begin(QSizeF page, int64_t documentBytes);
     void Take(const TPXSVGTag& tag, const TSVGContext& context);
     bool BeginGroup(const TSVGGroup& group);
@@ -41,13 +41,13 @@ private:
         std::ptrdiff_t First;
     };
 
-    void CheckView() const; // handlers of the progress may have closed it
+    void CheckView() const; // raises when a handler of the progress has closed the view
     void Add(const TPXSVGTag& tag, const TSVGContext& context);
     // Layers are painted anew at each change of zoom, and small files may ask for any number of large ones.
     void CountLayer(double pixels);
-    void CountPicture(double pixels); // that is made here
+    void CountPicture(double pixels); // for a picture that is made here
     void Join(TFigures& figures);
-    // Null when nothing of the figure can be seen.
+    // Returns null when nothing of the figure can be seen.
     std::unique_ptr<TPXLayer> SeenThrough(const TSVGGroup& group, std::unique_ptr<TPXLayer> figure);
 
     void CountPainting(const TSVGOutline& figure);

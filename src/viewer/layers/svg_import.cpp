@@ -42,9 +42,10 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
     return layer || !IsSVGFigure(tag.TagType);
 }
 
-// The document as it looks when it is opened as a picture. Null when it isn't opened.
+// Returns the document as it looks when it is opened as a picture, or null when it can't be opened.
 static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QString& document) {
-    const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>")); // of the file's encoding
+    // The declaration names the file's encoding, which no longer applies.
+    const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>"));
     const QByteArray text = QString(document).remove(declaration).toUtf8();
     auto bitmap = std::make_unique<TPXBitmap>();
     {
@@ -76,7 +77,7 @@ static bool IsPaper(const TPXLayer& figure, const TRect& page) {
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.LayersClear(false);
     view.Blank(/*keepsFile=*/true);
-    view.IO().Params().ResetInfo({pxrICC}); // that of the picture that was there
+    view.IO().Params().ResetInfo({pxrICC}); // the profile of the former picture
     view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
                                         std::max(RoundCoordinate(page.height()), 1),
                                         background == clNone ? clWhite : ColorToRGB(background));
@@ -89,8 +90,8 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     const TControlScope lock = view->LockedUpdate();
     QSizeF page;
 
-    // Without a record of the caller, the view's component shows the progress and can call the import off.
-    // The view changes only when the last figure has been read.
+    // If the caller has no progress record, the view's component shows the progress and can call the import
+    // off. The view changes only when the last figure has been read.
     const std::weak_ptr<const void> alive = view->Life();
     TPixolanIO& io = view->IO();
     TFigureCollector collector(*view);
@@ -114,7 +115,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
                                .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
             figures = collector.Release();
         } catch (const ESVGBeyondLayers&) {
-            collector.Release(); // the picture needs the room
+            collector.Release(); // makes room for the picture
             figures.push_back(PictureOf(*view, content));
             isWhole = figures.front() != nullptr;
         }

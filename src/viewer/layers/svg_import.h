@@ -7,8 +7,8 @@ class TPixolanView;
 struct TPXSVGTag;
 struct TSVGContext;
 
-// Adds one layer on top, without an undo step; a tag that is no figure adds none. False when the tag can't be
-// read or is too large: nothing is added then.
+// Adds one layer on top, without an undo step. A tag that is no figure adds none. Returns false and adds
+// nothing when the tag can't be read or is too large.
 bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context);
 
 }

@@ -18,7 +18,7 @@ namespace {
 constexpr size_t CenterGrip = pxRotationCenter - pxTopLeft;
 constexpr size_t RotateGrip = pxRotate - pxTopLeft;
 constexpr TRect NoGrip{-1, 0, -1, 0};
-// In grip sizes, from the layer's edge to the grip that turns it.
+// The distance from a layer's edge to its rotation grip, in grip sizes.
 constexpr int RotateGripDistance = 6;
 
 std::array<TPoint, 4> TurnedCorners(TPXLayer& layer) {
@@ -40,7 +40,7 @@ void TPixolanView::SetLayersGripStyle(const TPXGripStyle& style) {
     RenderAgain();
 }
 
-// Where they are
+// Places
 
 TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
     TPXLayer& layer = GetLayer(index);
@@ -61,7 +61,7 @@ TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
         rects[i] = GripRect(points[i], size);
     rects[CenterGrip] = GripRect(center, size);
     rects[RotateGrip] = NoGrip;
-    // A path may be as flat as a line, and turning can make it so.
+    // A path may be as flat as a line, and turning may make it so.
     const bool hasRoom = layer.Kind() == pxlkPolyline || (std::max(layer.Width(), box.Width()) > 9 &&
                                                           std::max(layer.Height(), box.Height()) > 9);
     if (hasRoom && fLayerOptions.Has(loShowRotationGrip)) {
@@ -134,7 +134,7 @@ TPixolanView::TNearestGrip TPixolanView::NearestLayerGrip(int layer, int x, int 
     return nearest;
 }
 
-// Where the layer shows, with its box, its grips and the marker of its group.
+// Returns where the layer shows, with its box, its grips and the marker of its group.
 TRect TPixolanView::MarkedArea(int index) {
     TPXLayer& layer = LayerAt(index);
     QRect area = layer.PaintedArea().ToQt();
@@ -244,7 +244,7 @@ void TPixolanView::DimOutsideLayer(TPXBitmap& dest, int layer) {
                 dest.Row<TRGB>(y)[x] = {97, 97, 97};
 }
 
-// On the layers that go with the current one.
+// Marks the layers that are in a group with the current one.
 void TPixolanView::PaintGroupMarker(TPXBitmap& dest, int index) {
     constexpr auto Marker = TPXShape(118);
     TPXLayer& layer = LayerAt(index);

@@ -1,4 +1,4 @@
-// The stack of layers, the current one, and what the owner is told of them.
+// The stack of layers, the current one, and the notifications about them.
 #include <algorithm>
 #include <cmath>
 
@@ -91,7 +91,7 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
             --index;
         fLayersCurrent = index;
         fNudgeStep = 0;
-        // The selection counts from the corner of the current layer, and stays where it is seen.
+        // The selection counts from the corner of the current layer, but stays where it is on the screen.
         const std::shared_ptr<TPXLayer> old = fSelectionLayer.lock();
         const bool isOther = old && old != fLayers[size_t(index)];
         const TPoint oldPosition = isOther ? TPoint{old->PosX(), old->PosY()} : TPoint();
@@ -110,7 +110,7 @@ bool TPixolanView::SetLayersCurrentEx(int index, bool userAction, bool deselectO
                     PrepareSelecting();
                     SelectInMask(pxspReplace, [&](int) { MapMask(selected, toOldPixels, *fSelectionMask); });
                 }
-            } catch (const std::bad_alloc&) { // what has no room goes
+            } catch (const std::bad_alloc&) { // there is no room for the selection
                 Deselect();
             }
         changed = true;
@@ -165,8 +165,8 @@ int TPixolanView::MaxLayerHeight() {
 }
 
 bool TPixolanView::UpdateLayersRect() {
-    // A centred picture would slide away under a layer that is being dragged, and any under one that is
-    // turned.
+    // The rectangle stays during a drag. Otherwise a centred picture would slide away under a layer that is
+    // dragged, and any picture under one that is turned.
     if (fDrawingToBitmap || (IsLayerTransforming() && (Center() || InteractionState() == pxisRotatingLayer)))
         return false;
     const TPXRectangle old = fLayersRect;
@@ -264,7 +264,8 @@ void TPixolanView::DoLayerNotify(int layer, TPXLayerEvent event) {
         return;
     constexpr TSet<TPXLayerEvent> Changes{pxlMoved,  pxlResized,     pxlRotated, pxlEdited, pxlCreated,
                                           pxlAction, pxlEditedProps, pxlMerged,  pxlGrouped};
-    constexpr TSet<TPXLayerEvent> Noted{pxlArranged, pxlRemoved}; // before the view was updated
+    // The callers have noted these changes before they updated the view.
+    constexpr TSet<TPXLayerEvent> Noted{pxlArranged, pxlRemoved};
     const bool isChange = Noted.Has(event)
                               ? !fDestroying && !fInteractionList.ImageChangedExclusive(pxicLayers)
                               : Changes.Has(event) && NoteChange(pxicLayers, true);
@@ -286,8 +287,7 @@ void TPixolanView::DoNewLayer(int layer, TPXLayerKind kind) {
     Fire(OnNewLayer, *this, layer, kind);
 }
 
-// Of layers that are being put in, or brought back, nobody hears before all is in its place: the next
-// `Update` tells it.
+// While layers are being inserted or restored, the change isn't reported: the next `Update` does that.
 void TPixolanView::DoLayerSelectionChange() {
     fPendingSelectionChange = fLockUpdate > 0;
     if (!fPendingSelectionChange)

@@ -20,7 +20,7 @@ namespace pixolan {
 
 namespace {
 
-// A line or an angle becomes a filled figure as thick as its stroke was.
+// Makes a line or an angle a filled figure as thick as its stroke.
 void MakePolygon(TPXPolylineLayer& layer) {
     const TPXDPointArray p = layer.GetPoints(pxpbBitmap);
     const auto normal = [&](size_t from) {
@@ -40,7 +40,7 @@ void MakePolygon(TPXPolylineLayer& layer) {
     layer.SetPolylineClosed(true);
 }
 
-// Null for a layer that stays.
+// Returns null for a layer that stays as it is.
 std::unique_ptr<TPXLayer> Converted(TPXLayer& layer, const TPixolanView::TLayerConversion& how) {
     if (layer.Kind() == pxlkImage || layer.Kind() == how.DestType)
         return nullptr;
@@ -69,7 +69,8 @@ void TPixolanView::LayersConvertLayersEx(int layer, const TLayerConversion& how)
         return each.Rotate() == 0 && each.Opacity() >= 1;
     };
     const std::vector<int> asked = LayersOf(layer);
-    if (asked == std::vector{0} || std::ranges::all_of(asked, stays)) // a ruler may have been selected
+    // A ruler that was selected is gone by now.
+    if (asked == std::vector{0} || std::ranges::all_of(asked, stays))
         return;
     const TMsgLanguageWords caption =
         how.DestType == pxlkPolyline ? PXMsg_ConvertToPolylineLayer : PXMsg_ConvertToImageLayer;
@@ -101,7 +102,7 @@ void TPixolanView::LayersConvertToImageLayers(int layer, double qualityFactor, b
 
 void TPixolanView::ConvertLayer(int index, TPXLayerKind kind, double qualityFactor, bool cropAlpha,
                                 bool makePolygon) {
-    if (index < 0) // not in the stack; below 0 the numbers stand for several layers
+    if (index < 0) // the layer isn't in the stack; negative numbers stand for several layers
         return;
     LayersConvertLayersEx(index, {.DestType = kind,
                                   .QualityFactor = qualityFactor,
@@ -153,7 +154,7 @@ void TPixolanView::MakeCurrentLayerUpright() {
     TPixolanProc::TUnfinished change =
         BeginLayersChange(*this, WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_RotateLayers, pxuFullLayer,
                           pxopRotateLayers, TChanging::InSteps);
-    if (IsCurrentLayerUpright()) // a handler has seen to it
+    if (IsCurrentLayerUpright()) // a handler has made it upright
         return change.Commit();
     TPXMask selection;
     if (fSelected)

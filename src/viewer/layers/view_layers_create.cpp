@@ -1,4 +1,4 @@
-// Layers that are made of what is there: the selection, an area of one colour, a file, a text, transparency.
+// Creating layers from the selection, an area of one colour, a file, a text, or transparency.
 #include <cmath>
 
 #include "bitmap/mask/mask.h"
@@ -12,7 +12,7 @@
 
 namespace pixolan {
 
-// What is copied lies where it was seen: resized, turned and mirrored like its layer.
+// The copy lies where the original is seen, and is resized, turned and mirrored like its layer.
 int TPixolanView::LayersCreateFromSelection(int index) {
     const TControlScope lock = LockedUpdate();
     auto bitmap = std::make_unique<TPXBitmap>();
@@ -130,7 +130,7 @@ int TPixolanView::LayersCreateFromText(const TTextPicture& text) {
 
 int TPixolanView::LayersCreateFromAlpha() {
     CheckImageLayer();
-    TPXBitmap alpha; // from a copy: a picture that is asked for it gets one, or another format
+    TPXBitmap alpha; // from a copy, as AlphaChannel may add a channel to the picture or change its format
     alpha.AssignImage(std::as_const(*TPXBitmap(*fPXBitmap).AlphaChannel()));
     return InsertLayerAndTell(LayersCount(), loAutoUndoChangesByCode,
                               {.SrcBitmap = &alpha, .PixelHeight = 0});
@@ -152,7 +152,7 @@ void TPixolanView::LayersCopyToAlpha(int destLayer) {
     UpdateChanged(pxicPixels);
 }
 
-// Somebody else's bitmap
+// A bitmap that belongs to the caller
 
 void TPixolanView::SetExternalBitmap(TPXBitmap* bitmap) {
     WaitForImageReady();

@@ -28,7 +28,7 @@ void SwapBackgroundProps(TPXLayer& a, TPXLayer& b) {
     b.SetSelectable(selectable);
 }
 
-// The document's resolution stays, whatever the picture that takes the bottom has been through.
+// Keeps the document's resolution when another picture takes the bottom.
 void TakeBottomFrom(TPXLayer& former, TPXLayer& layer) {
     layer.Bitmap()->SetTurns(former.Bitmap()->Turns());
 }
@@ -48,7 +48,7 @@ std::vector<int> TPixolanView::WithMasks(std::vector<int> indexes) const {
     return indexes;
 }
 
-// Takes them, in ascending order, out of the stack. `StackChanged` must follow.
+// Takes these layers out of the stack and returns them in the order of `indexes`. `StackChanged` must follow.
 TPixolanView::TLayers TPixolanView::TakeLayers(const std::vector<int>& indexes) {
     TLayers taken;
     for (const int index : indexes)
@@ -69,7 +69,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
         LayersClear(true);
         return;
     }
-    // Handlers may add, remove and select layers; the ones that go are those of now.
+    // The layers to remove are chosen here, as handlers may add, remove and select others.
     std::set<QUuid> chosen;
     for (const int index : LayersOf(layer))
         chosen.insert(LayerAt(index).Guid());
@@ -78,7 +78,8 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     if (callLayerNotify)
         DoLayerNotify(layer, pxlBeforeRemove);
     WaitForImageReady();
-    // Who removes a ruler keeps what was selected before it.
+    // If the layer to remove is a ruler, `LayersCancelEditor` removes it and selects what was selected before
+    // it.
     const int count = LayersCount();
     const bool reachesTop = Holds(LayersOf(layer), count - 1);
     LayersCancelEditor(true);
@@ -94,13 +95,13 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
     };
     if (leaving().empty() || (LayersCount() == 1 && IsEmptyBackground(LayerAt(0))))
         return;
-    // Who takes away a figure that is still being drawn only refuses it.
+    // Removing a figure that is still being drawn only cancels the drawing.
     const TDraftLayer* draft = FindDraft(*this);
     saveUndo &= !draft || leaving() != std::vector{draft->Index()};
     TPixolanProc::TUnfinished removal = BeginLayersChange(
         *this, saveUndo && Proc().AutoUndo(), operation == pxopCutLayers ? PXMsg_Cut : PXMsg_RemoveLayer,
         pxuObjectsAndLayers, operation);
-    // Handlers have been called.
+    // Handlers may have changed the stack.
     std::vector<int> going = leaving();
     if (going.empty())
         return;
@@ -136,7 +137,7 @@ void TPixolanView::LayersRemoveEx(int layer, bool saveUndo, bool callLayerNotify
 void TPixolanView::LayersClear(bool clearLayer0) {
     WaitForImageReady();
     if (clearLayer0) {
-        CheckFree(&Proc()); // a filter would go on with what is left
+        CheckFree(&Proc()); // a running filter would go on with what is left
         CheckNotWritten(fPixolanIO.get(), LayerAt(0).Bitmap());
     }
     LayersCancelEditor(false);
@@ -156,8 +157,8 @@ void TPixolanView::LayersArrange(int layer, int newIndex, bool swapBackgroundPro
     LayersArrangeEx(layer, newIndex, fLayerOptions.Has(loAutoUndoChangesByCode), false, swapBackgroundProps);
 }
 
-// For a view that crops all layers to the background: the edge stays where it is, whichever layer is lowest.
-// `StackChanged` must follow.
+// For a view that crops all layers to the background: keeps the edge in its place when another layer becomes
+// the lowest. `StackChanged` must follow.
 void TPixolanView::PutBlankBackgroundBelow() {
     TPXLayer& old = LayerAt(0);
     std::unique_ptr<TPXLayer> blank = CreateBackgroundLayer();
@@ -171,7 +172,7 @@ void TPixolanView::PutBlankBackgroundBelow() {
     ++fLayersCurrent;
 }
 
-// The layers move as one block, with their masks: upwards its last one lands at the index, downwards its
+// Moves the layers and their masks as one block. Upwards its last layer lands at the index, downwards its
 // first.
 void TPixolanView::LayersArrangeEx(int layer, int newIndex, bool saveUndo, bool callLayerNotify,
                                    bool swapBackgroundProps) {
@@ -268,7 +269,7 @@ void TPixolanView::LayersSetProperties(int layer, const QString& name, const QSt
     });
 }
 
-// `change` says whether it did anything. It may run handlers, which may take layers away.
+// `change` returns whether it has changed the layer. It may run handlers, which may remove layers.
 void TPixolanView::ChangeLayers(int layer, const std::function<bool(int index, TPXLayer&)>& change) {
     WaitForImageReady();
     bool changed = false;

@@ -1,4 +1,4 @@
-// The whole stack to a layers file and back, and the layers of other files.
+// Saving and loading layers files, and importing the layers of other files.
 #include <algorithm>
 #include <map>
 
@@ -47,7 +47,7 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
         return (draft && index == draft->Index()) || (index == 0 && excludeLayer0) ||
                (excludeImageLayers && LayerAt(index).Kind() == pxlkImage);
     });
-    // Its edge cuts nothing off where they go.
+    // The edge of a background that isn't saved must not crop the layers.
     const bool leavesBackground = selectedOnly && !saved.empty() && saved.front() != 0;
     TLayersHeader header{.Compression = compressionFormat,
                          .LayerCount = int(saved.size()),
@@ -55,7 +55,7 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
                          .Description = fPixolanIO ? fPixolanIO->Params().QZN_Description : QString(),
                          .Layer0Included = !excludeLayer0};
     header.SetWrittenVersion(version);
-    TLayers layers; // a handler may remove them
+    TLayers layers; // keeps them alive: a handler may remove them
     for (const int index : saved)
         layers.push_back(fLayers.at(size_t(index)));
     std::unique_ptr<TPXBitmap> picture;
@@ -71,7 +71,8 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
                     return true;
                 });
         } catch (const ELayersTooLarge&) {
-            picture->AssignEx(*LayerAt(0).Bitmap(), false); // the file shows its background, and holds all
+            // The thumbnail then shows only the background, but the file holds all layers.
+            picture->AssignEx(*LayerAt(0).Bitmap(), false);
         }
         if (fPixolanIO) {
             header.Metadata = std::make_shared<TIOParams>();
@@ -102,7 +103,7 @@ void TPixolanView::LayersSaveToFile(const QString& fileName, int compressionForm
 bool TPixolanView::LayersLoadFromStream(TStream& stream, bool append, const TPXProgressEvent& progress) {
     if (!ReadLayers(stream, append, progress))
         return false;
-    // They would lie behind its pages.
+    // The layers would lie behind the pages of a document.
     if (TPXAttachedPdfViewer* document = append ? nullptr : AttachedPdfViewer())
         document->Close();
     return true;
@@ -131,7 +132,7 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
             known.Metadata.reset();
         known.CopyTo(fPixolanIO->Params());
         if (isDocument && !isInMemory)
-            TieMetadataToPicture(fPixolanIO->Params(), TPXBitmap()); // which is yet to be merged
+            TieMetadataToPicture(fPixolanIO->Params(), TPXBitmap()); // the merged picture doesn't exist yet
     }
     if (!isDocument && !isInMemory)
         for (const std::unique_ptr<TPXLayer>& layer : layers)
@@ -156,7 +157,7 @@ void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layer
     if (!withBackground || layers.front()->Kind() != pxlkImage || layers.front()->IsMask())
         std::erase(going, 0);
     const TLayers gone = TakeLayers(going);
-    // Groups that come stay together, and apart from those that are there.
+    // New groups stay together, and apart from the existing ones.
     std::map<int, int> groups{{0, 0}};
     for (std::unique_ptr<TPXLayer>& layer : layers) {
         GiveOwnIdentity(*layer);
@@ -186,7 +187,7 @@ int TPixolanView::LayersImport(TStream& stream, TIOFileType format, bool append,
     const TControlScope lock = LockedUpdate();
     const std::weak_ptr<const void> alive = Life();
     const int kept = append ? LayersCount() : 0;
-    // What takes the place of a picture must not be saved over its file unasked.
+    // Layers that replace a picture must not be saved over its file without a question.
     const auto imported = [&](int count) {
         if (!append && count >= 0 && fPixolanIO)
             fPixolanIO->PictureSource.OtherFile = fPixolanIO->Params().Filename;

@@ -20,7 +20,7 @@ namespace pixolan {
 
 namespace {
 
-// What a set-up does to a layer whose kind it knows.
+// Makes a set-up for any layer from one for a certain kind.
 template <typename TKind, typename SetUp>
 auto As(SetUp setUp) {
     return [setUp](TPXLayer& layer) { setUp(static_cast<TKind&>(layer)); };
@@ -44,9 +44,9 @@ std::unique_ptr<TPXBitmap> TakeOut(TPXBitmap& source) {
 
 }
 
-// The one way in
+// The common way to insert a layer
 
-// Null for an empty bitmap.
+// Returns null for an empty bitmap.
 std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) {
     TSize size{wanted.Width, wanted.Height};
     std::unique_ptr<TPXLayer> layer;
@@ -81,7 +81,7 @@ std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) 
     return layer;
 }
 
-// Each new layer lies a little further down and right, as long as it is on the picture there and can be seen.
+// Puts each new layer a little further down and right, as long as it is on the picture there and can be seen.
 void TPixolanView::CascadeLayer(TPXLayer& layer) {
     constexpr int Step = 40, Margin = 50;
     const TSize client = ViewClientSize();
@@ -97,14 +97,14 @@ void TPixolanView::CascadeLayer(TPXLayer& layer) {
     layer.SetPosY(fNextLayerPosition);
 }
 
-// Undo finds layers by their identity, which one that comes a second time must not share.
+// Undo finds layers by their identity, so a layer that is inserted a second time needs a new one.
 void TPixolanView::GiveOwnIdentity(TPXLayer& newcomer) {
     if (std::any_of(fLayers.begin(), fLayers.end(),
                     [&](const auto& layer) { return layer->Guid() == newcomer.Guid(); }))
         newcomer.SetGuid(QUuid::createUuid());
 }
 
-// The layer is complete before it joins the stack: a failure leaves that as it was.
+// The layer is complete before it joins the stack, so that a failure leaves the stack as it was.
 int TPixolanView::InsertLayer(int position, const TNewLayer& wanted, const TLayerSetUp& setUp) {
     WaitForImageReady();
     std::unique_ptr<TPXLayer> layer = CreateLayerFor(wanted);
@@ -172,7 +172,7 @@ int TPixolanView::InsertLayerAndTell(int position, TPXLayerOption who, TNewLayer
                                      const TLayerSetUp& setUp) {
     wanted.DoSaveUndo = WantsLayersUndo(who);
     const int index = InsertLayer(position, wanted, setUp);
-    if (IsLayerIndex(index)) // whoever has heard of it may have removed it
+    if (IsLayerIndex(index)) // a handler may have removed it
         DoNewLayer(index, wanted.Kind);
     return index;
 }
@@ -305,7 +305,7 @@ int TPixolanView::LayersInsert(int position, const QString& text, int fontSize, 
     };
     const int index = InsertLayerAndTell(position, loAutoUndoChangesByCode, {pxlkText, posX, posY},
                                          As<TPXTextLayer>(setUp));
-    // Who has heard of it may have given it another font, and hasn't thought of the box.
+    // A handler may have changed the font and not the box.
     if (IsLayerIndex(index) && &LayerAt(index) == made && made->Width() == fitted.Width &&
         made->Height() == fitted.Height)
         static_cast<TPXTextLayer&>(LayerAt(index)).SizeToText();

@@ -21,7 +21,7 @@ TMergeSettings TPixolanView::MergeSettings() const {
     return {fBackground, LayersMergeFilter, LayersRotationFilter, fLayersCropped};
 }
 
-// Whatever a handler does, they don't change while they are looked at.
+// Keeps handlers from changing the pictures while they are being merged.
 static std::vector<TPXUse> OccupyPictures(std::span<const TMaskedLayer> layers) {
     std::vector<TPXUse> uses;
     for (const TMaskedLayer& each : layers)
@@ -33,7 +33,7 @@ static std::vector<TPXUse> OccupyPictures(std::span<const TMaskedLayer> layers) 
 
 // Merging. The new layer is complete before any old one goes.
 
-// The result takes the place of the first. A mask that is named is merged into its layer.
+// The merged layer takes the place of the first one. A mask in `indexes` is merged into its layer.
 void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper, bool isAll) {
     WaitForImageReady();
     LayersCancelEditor(true);
@@ -46,7 +46,7 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     TPixolanProc::TUnfinished merge =
         BeginLayersChange(*this, WantsLayersUndo(loAutoUndoChangesByCode), PXMsg_MergeLayers,
                           pxuObjectsAndLayers, pxopMergeLayers);
-    // Handlers have been called.
+    // Handlers may have changed the stack.
     std::vector<int> merged;
     for (const std::shared_ptr<TPXLayer>& layer : chosen) {
         const auto found = std::ranges::find(fLayers, layer);
@@ -57,7 +57,7 @@ void TPixolanView::MergeLayers(const std::vector<int>& indexes, bool removeUpper
     std::vector<TMaskedLayer> sources;
     for (const int index : merged)
         sources.push_back({&LayerAt(index), LayerAt(index).GetLayerMask()});
-    // Where both have a mask, the result keeps one that is open wherever either was.
+    // When both layers have a mask, the result keeps a mask that is open wherever either was.
     std::unique_ptr<TPXLayer> jointMask;
     if (!isAll && sources.size() == 2 && sources[0].Mask && sources[1].Mask) {
         jointMask = std::make_unique<TPXImageLayer>(this, *std::exchange(sources[0].Mask, nullptr), 1, false);
@@ -95,7 +95,7 @@ void TPixolanView::LayersMerge(int layer1, int layer2, bool removeUpperLayer) {
 
 void TPixolanView::LayersMerge(const TPXArrayOfInteger& layers) {
     if (layers.empty())
-        FinishEditing(); // a measurement is no layer
+        FinishEditing(); // removes a ruler, which must not be merged
     const std::vector<int> indexes = layers.empty() ? LayersOf(pxliAll) : layers;
     if (indexes.size() > 1)
         MergeLayers(indexes, true, layers.empty());
@@ -117,7 +117,7 @@ void TPixolanView::LayersMergeTo(int layer1, int layer2, TPXBitmap& destination)
     const std::vector<TMaskedLayer> sources =
         upper.IsMask() ? std::vector<TMaskedLayer>{{&lower, &upper}}
                        : std::vector<TMaskedLayer>{{&lower}, {&upper, upper.GetLayerMask()}};
-    const TLayers stack = fLayers; // a handler may remove them
+    const TLayers stack = fLayers; // keeps them alive: a handler may remove them
     const std::vector<TPXUse> uses = OccupyPictures(sources);
     TMergeSettings settings = MergeSettings();
     settings.Cropped = false;
@@ -209,12 +209,12 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
     PaintToEx(destination, nullptr, false, false);
 }
 
-// Saving what all layers show. None of them is changed.
+// Saving what all layers show, without changing them
 
-// Copied from the view: a handler may remove them there.
+// A copy of the view's stack, as a handler may remove layers there.
 using TStack = std::vector<std::shared_ptr<TPXLayer>>;
 
-// Null, or False, when it was called off.
+// Returns false to call the merge off, whose result is then null or false.
 using TGoesOn = std::function<bool(int percent)>;
 
 static std::unique_ptr<TPXImageLayer> Merged(const TStack& stack, const TMergeSettings& settings,
@@ -278,7 +278,7 @@ bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TP
             Fire(io.OnProgress, &io, percent);
             return !io.Aborting();
         });
-        // From here on the view may go, and the save still gets to its file.
+        // From here on the view may be destroyed, and the file is still written.
         if (isMerged)
             save(io);
         own.SetAborting(io.Aborting());

@@ -14,9 +14,9 @@ namespace pixolan {
 
 namespace {
 
-constexpr int Reach = 2; // how far beside a layer's pixels it is still meant
+constexpr int Reach = 2; // how far beside a layer's pixels a click still hits it
 
-// A text is meant, too, between its letters and inside them.
+// A click also hits a text between its letters and inside them.
 int ReachWithin(const TPXLayer& layer, double zoom) {
     const int letterHeight = layer.Kind() == pxlkText ? std::abs(layer.Font()->Height()) : 0;
     return std::max(Reach, RoundCoordinate(letterHeight * zoom / 100 / 3));
@@ -53,7 +53,7 @@ TPixolanView::TFoundPoint FindPointOf(TPXLayer& layer, TPoint mouse, int reach, 
 
 // Selecting
 
-// True when the layer's state has changed.
+// Returns true when the layer's state has changed.
 bool TPixolanView::MarkLayer(int index, bool select, bool notify) {
     if (!fLayerOptions.Has(loAllowMultiSelect) || !IsLayerIndex(index) || LayerAt(index).Selected() == select)
         return false;
@@ -122,7 +122,7 @@ void TPixolanView::LayersSelectRange(const TRect& screenRect) {
             touched.insert(i);
             groups.insert(LayerAt(i).GroupIndex());
         }
-    groups.erase(0); // of those that have none
+    groups.erase(0); // 0 stands for no group
     for (int i = 0; i < LayersCount(); ++i)
         MarkLayer(i, touched.contains(i) || groups.contains(LayerAt(i).GroupIndex()), true);
     if (const std::vector<int> selected = LayersOf(pxliSelected);
@@ -150,7 +150,7 @@ int TPixolanView::SelectLayerByUser(int layer, TShiftState shift) {
     const bool adds = fLayerOptions.Has(loAllowMultiSelect) &&
                       (ShiftKeyLock.Has(pxssShift_AddLyrSel) ||
                        shift.Has(fLayerOptions.Has(loCtrlKeyToMultiSelect) ? ssCtrl : ssShift));
-    // A protected background stands alone, or it would be merged, grouped and copied with what lies upon it.
+    // A protected background isn't selected with others, or it would be merged, grouped and copied with them.
     if (adds && fLayerOptions.Has(loProtectBackground)) {
         if (layer <= 0)
             return -1;
@@ -221,7 +221,7 @@ void TPixolanView::LayersUngroup(bool selectedOnly) {
     });
 }
 
-// Finding by what they are called
+// Finding layers by their properties
 
 int TPixolanView::LayersNameToIndex(const QString& name, bool matchCase) {
     for (int i = 0; i < LayersCount(); ++i)
@@ -252,15 +252,15 @@ int TPixolanView::FindLayer(const QString& propertyName, const QString& value, b
     return -1;
 }
 
-// Finding by where they are
+// Finding layers by their places
 
 int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTransparent) {
     const bool takesPixels =
         !(fMouseInteractGeneral * TPXMouseInteract{miColorFill, miAlphaFill, miColorPicker}).IsEmpty();
-    // Whoever hears that one is drawn may remove others.
+    // Testing a layer may draw it, and a handler of that may remove others.
     for (int i = LayersCount() - 1; i >= 0; i = std::min(i, LayersCount()) - 1) {
         TPXLayer& layer = LayerAt(i);
-        // A hidden one that is selected can be had, but a mask that is selected with its picture isn't meant.
+        // A hidden layer can be hit while it is selected, but not a mask that is selected with its picture.
         const bool isChosen = layer.Selected() && !(layer.IsMask() && i > 0 && LayerAt(i - 1).Selected());
         if ((selectablesOnly && LayersSelectConstrains && !layer.Selectable()) ||
             (!ShowsLayer(layer) && !isChosen))
@@ -274,7 +274,7 @@ int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTra
     return -1;
 }
 
-// Hints and links are for a view in which the mouse changes nothing.
+// Hints and links only work while the mouse changes nothing.
 bool TPixolanView::OnlyViewingByMouse() const {
     return (fMouseInteractGeneral - TPXMouseInteract{miZoom, miScroll, miDblClickZoom, miSpaceBarToScroll})
                .IsEmpty() &&

@@ -1,7 +1,7 @@
-// Editing the text of a layer, or the label of a line, where it stands.
+// Editing the text of a layer, or the label of a line, in place.
 //
-// What is typed goes into the layer at once, so that whoever saves, merges or prints it has the words. The
-// layer keeps what it had until the editing ends, in case that is to come back.
+// Typed text goes into the layer at once, so that it is saved, merged and printed with it. The old text is
+// kept until the editing ends, in case it has to come back.
 #include <algorithm>
 
 #include <QTextBlock>
@@ -28,10 +28,10 @@ namespace pixolan {
 
 namespace {
 
-// At 100 %.
+// At a zoom of 100 %.
 constexpr TSize SmallestEditor{100, 30};
 
-// What the editor needs to know of either kind.
+// What the editor needs to know of a text layer or a line.
 struct TEditedText {
     QString Text;
     TColor Background;
@@ -63,7 +63,7 @@ QString RichTextOf(const TPXLayer& layer) {
     return text ? text->RichText() : QString();
 }
 
-// Files and programs end lines in either way.
+// Files and programs end lines with or without a carriage return.
 bool IsSameText(QString a, QString b) {
     return a.remove(u'\r') == b.remove(u'\r');
 }
@@ -86,7 +86,7 @@ bool FillsItsBox(TPXLayer& layer) {
            text->SizeOfText().Width == text->Width();
 }
 
-// Where the layer has no colour of its own, one on which its text can be read.
+// Returns the layer's fill colour or, without one, a colour on which its text can be read.
 TColor EditorBackground(TColor fill, TColor text) {
     if (fill != clNone)
         return fill;
@@ -94,8 +94,9 @@ TColor EditorBackground(TColor fill, TColor text) {
     return std::min({color.r, color.g, color.b}) >= 245 ? CreateColorRGB(78, 78, 78) : clWhite;
 }
 
-// Where turned lines begin, or have their middle or end, as they are aligned. Their box follows them and
-// grows to the right and down, wherever they lead. In a frame they grow to all sides.
+// Returns the point of a turned text that must stay in its place: the beginning, middle or end of its lines,
+// as they are aligned. Their box would otherwise grow to the right and down, wherever the lines lead. In a
+// frame the text grows to all sides.
 std::optional<TDPoint> BeginningOfTurned(TPXLayer& layer, TPXAlignment alignment) {
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     if (!text || !text->AutoSize() || !text->KeepsLines())
@@ -112,13 +113,13 @@ std::optional<TDPoint> BeginningOfTurned(TPXLayer& layer, TPXAlignment alignment
                    middle.Y + (text->Flip() == fdVertical ? -way.Y : way.Y)};
 }
 
-// Paragraphs have one of their own.
+// Formatted text has an alignment for each paragraph.
 TPXAlignment AlignmentIn(QWidget* editor, TPXLayer& layer) {
     auto* formatted = dynamic_cast<TPXRichEdit*>(editor);
     return formatted ? TPXAlignment(formatted->Paragraph().Alignment()) : EditedTextOf(layer).Alignment;
 }
 
-// On the screen.
+// Returns the place of the text in client pixels.
 TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
     const TRect box = layer.ClientAreaBox();
     if (layer.Kind() != pxlkLine)
@@ -129,7 +130,7 @@ TRect TextBoxOf(TPXLayer& layer, double factorX, double factorY) {
                   RoundCoordinate(label.Height() * factorY));
 }
 
-// The first word of a label makes it, where a blank one would be.
+// An empty label has no place yet, so the editor goes where a blank one would be.
 TRect TextBoxToFill(TPXLayer& layer, double factorX, double factorY) {
     if (layer.Kind() != pxlkLine || !PlainTextOf(layer).isEmpty())
         return TextBoxOf(layer, factorX, factorY);
@@ -141,7 +142,7 @@ TRect TextBoxToFill(TPXLayer& layer, double factorX, double factorY) {
 
 }
 
-// What the layer had before.
+// What the layer had before the typing.
 struct TTypedText {
     TTypedText(TPixolanView& view, TPXLayer& layer)
         : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
@@ -160,9 +161,9 @@ struct TTypedText {
         if (layer.Kind() == pxlkText)
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
     }
-    // The box grows with what is typed into it, and with nothing else. A line that has filled it, as in a
-    // drawing, becomes longer, and others are wrapped. It begins where it did, unless its owner
-    // moves it again.
+    // Lets the box grow with the typed text, and with nothing else. A line that has filled its box, as in a
+    // drawing, becomes longer, and others are wrapped. The box begins where it did, unless the owner moves it
+    // again.
     void FitBox(TPXTextLayer& layer) const {
         layer.MoveTo(Place.X, Place.Y);
         layer.SetMaxWidth(MaxWidth);
@@ -172,7 +173,7 @@ struct TTypedText {
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
         FillsBox ? layer.SizeToText(/*enlargeOnly=*/true) : MakeRoomForWords(layer);
     }
-    // At the end: the editor stands still while it is written in.
+    // To be called when the editing ends, as the editor must not move while the user types.
     void ReturnToBeginning(TPXLayer& layer) const {
         if (const auto now = BeginningOfTurned(layer, Alignment); now && Beginning)
             layer.MoveTo(layer.PosXD() + Beginning->X - now->X, layer.PosYD() + Beginning->Y - now->Y);
@@ -204,7 +205,7 @@ bool TPixolanView::IsOverLayerText(int index, TPoint point) {
 
 // Beginning
 
-// A new label of a line begins with a blank.
+// Whether the text is what a new layer begins with. For the label of a line that is a blank.
 bool TPixolanView::IsPlaceholder(const QString& text) const {
     return text == u" " || text == PXGlobalSettings().DefaultLayerText() || text == fTextPlaceholder;
 }
@@ -286,7 +287,7 @@ void TPixolanView::ActivateRichEditor(int index) {
     Fire(OnActivateTextEditor, *this, index, fRichEditor);
 }
 
-// Its lines begin and break where the layer's do, however large it has to be itself.
+// The editor's lines begin and break where the layer's do, however large the editor has to be.
 void TPixolanView::PositionRichEditor(bool setZoom) {
     auto& layer = static_cast<TPXTextLayer&>(GetLayer(fTextEditingLayer));
     const double factor = layer.ScaleLocking().Has(pxslSize) ? 1 : fZoomD100X, ratio = devicePixelRatioF();
@@ -296,7 +297,7 @@ void TPixolanView::PositionRichEditor(bool setZoom) {
     TSize typed;
     const TPXTextRoom room =
         layer.FormattedTextRoom([&](int wrapWidth) { return typed = fRichEditor->UnzoomedSize(wrapWidth); });
-    // What the layer would cut off at its left or top is shown all the same.
+    // The editor also shows what the layer would cut off at its left or top.
     const TPoint origin{std::max(room.Text.Left, room.Space.X), std::max(room.Text.Top, room.Space.Y)};
     const int lineWidth = std::max(room.Text.Width(), room.WrapWidth > 0 ? 1 : typed.Width);
     fRichEditor->SetWordWrap(room.WrapWidth > 0);
@@ -318,7 +319,7 @@ void TPixolanView::SetPlainTextEditorFont(const TFont&) {
     PositionTextEditor(true);
 }
 
-// As large as the layer's text, and never too small for what has been typed.
+// Makes the editor as large as the layer's text, and never too small for what has been typed.
 void TPixolanView::PositionTextEditor(bool setFont) {
     if (fTextEditingLayer >= FirstPdfObject)
         return PositionDocumentEditor(setFont);
@@ -342,13 +343,13 @@ void TPixolanView::PositionTextEditor(bool setFont) {
         box.Left, box.Top, std::max({box.Width(), RoundCoordinate(SmallestEditor.Width * fZoomD100X), typed}),
         std::max(box.Height(), RoundCoordinate(SmallestEditor.Height * fZoomD100Y)));
     fTextEditor->setGeometry(ToWidget(place.ToQt()));
-    // Its lines break where the layer's do, however wide it has to be itself.
+    // The editor's lines break where the layer's do, however wide the editor has to be.
     if (edited.WordWrap)
         fTextEditor->SetWrapWidth(RoundCoordinate(box.Width() / ratio));
     fTextEditor->EnlargeToFitText();
 }
 
-// While it lasts
+// During the editing
 
 void TPixolanView::TextEditorKeyDown(uint16_t& key, TShiftState shift) {
     Fire(OnTextEditorKeyDown, *this, key, shift);
@@ -377,7 +378,7 @@ void TPixolanView::TextEditorChange() {
     DoLayerNotify(fTextEditingLayer, pxlTextEditorChange);
 }
 
-// Step by step in the editor, or by rubbing it out: the layer is as it was before.
+// Whether the user has undone all typing, step by step in the editor or by deleting it.
 bool TPixolanView::IsTypingUndone() const {
     if (!fTypedText || !fRichEditor)
         return fTypedText && IsSameText(fTextEditor->Text(), fTypedText->Text);
@@ -396,7 +397,7 @@ void TPixolanView::TakeTypedText() {
     if (isFirst) {
         RememberSaved();
         const auto before = std::make_shared<TTypedText>(*this, LayerAt(fTextEditingLayer));
-        // The owner has heard of the undo step, and may have ended the editing.
+        // A handler of the undo step may have ended the editing.
         if (!isTyped())
             return;
         fTypedText = before;
@@ -444,8 +445,8 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
         before->ReturnToBeginning(GetLayer(index));
         if (fRichEditor)
             fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
-        // The first words of a text belong to the step that drew it: an undo that took only them would leave
-        // a layer that nobody sees.
+        // The first words of a text belong to the step that drew it: an undo of the words alone would leave a
+        // layer that can't be seen.
         const bool wasDrawnForThem = before->Text.isEmpty() && index == LayersCount() - 1 &&
                                      LayerAt(index).Kind() == pxlkText &&
                                      Proc().GetUndoInfo(1).Operation == NewLayerOperation(pxlkText);
@@ -454,7 +455,7 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
     } else if (before) {
         before->Restore(GetLayer(index));
     }
-    before.reset(); // with a step that wasn't kept
+    before.reset(); // also takes back an undo step that wasn't kept
     QWidget* editor = fRichEditor ? static_cast<QWidget*>(fRichEditor) : fTextEditor;
     LeaveKeyboardToParent(*editor);
     editor->hide();

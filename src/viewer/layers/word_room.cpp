@@ -31,7 +31,7 @@ void MakeRoomForWords(TPXTextLayer& text) {
     if (!text.AutoSize()) {
         const int width = text.Width(), longest = std::max(text.MaxWidth(), word + width - line);
         text.SetWidth(std::max(width, std::min(longest, picture)));
-        // Letters have whole pixels, and are a little wider at another size.
+        // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + 4;
         text.SetWidth(std::clamp(needed, width, text.Width()));
         text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);

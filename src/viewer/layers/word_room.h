@@ -4,9 +4,8 @@ namespace pixolan {
 
 class TPXTextLayer;
 
-// How long the lines of a text are when it gets more words or larger letters: up to the end of its box, or up
-// to MaxWidth when that is more. Only a longer word gets more, as far as the picture is wide. The box becomes
-// as large as it has to for that.
+// Makes the box of a text large enough for more words or larger letters. Lines reach to the end of the box,
+// or to MaxWidth when that is more. Only a longer word gets more room, up to the width of the picture.
 void MakeRoomForWords(TPXTextLayer& text);
 
 }

@@ -7,8 +7,8 @@ namespace pixolan {
 
 namespace {
 
-// The smallest number whose multiple of `step`, cut to an integer, reaches `value`. `step` is at most 1, so
-// that no value is left out.
+// Returns the smallest number whose product with `step`, rounded down, reaches `value`. `step` is at most 1,
+// so the products skip no integer.
 int64_t FirstReaching(int64_t value, double step) {
     const auto reached = [step](int64_t i) { return std::floor(double(i) * step); };
     int64_t i = int64_t(std::floor(double(value) / step));

@@ -6,24 +6,25 @@
 
 namespace pixolan {
 
-// A picture's columns or rows, and where they lie on the zoomed picture. "Positions" are pixels of the zoomed
-// picture from its first one on. Both go on evenly beyond its ends.
+// Maps the columns or rows of a picture to the zoomed picture. "Positions" are pixels of the zoomed picture,
+// counted from its first one. Pixels and positions go on evenly beyond the ends of the picture.
 struct TZoomedAxis {
-    double Scale = 1;   // screen pixels to a picture pixel
-    double Inverse = 1; // picture pixels to a screen pixel
+    double Scale = 1;   // screen pixels per picture pixel
+    double Inverse = 1; // picture pixels per screen pixel
     int Pixels = 0;
     int Zoomed = 0; // length of the zoomed picture
 
-    // The pixel that is shown at a position.
+    // Returns the picture pixel that is shown at a position.
     int64_t PixelAt(int64_t position) const;
-    // The first position that shows a pixel.
+    // Returns the first position that shows a pixel.
     int64_t PositionOf(int64_t pixel) const;
-    // The origin moved back to where its pixel begins. Below 0 it is 0, beyond the picture it stays.
+    // Returns the origin `view`, moved back to where its pixel begins. An origin below 0 becomes 0, one
+    // beyond the picture stays.
     int Snap(int view) const;
 };
 
-// The picture pixels of `count` screen pixels from `view` on. The renderer reads this table, and the
-// conversions go by the same axis, so that a screen pixel and the picture pixel that it shows always agree.
+// Returns the picture pixels that `count` screen pixels show from `view` on. The renderer reads this table,
+// and the conversions use the same axis, so both always agree.
 std::vector<int> ShownPixels(const TZoomedAxis& axis, int view, int count);
 
 }

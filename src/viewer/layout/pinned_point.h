@@ -7,7 +7,7 @@ namespace pixolan {
 
 class TPixolanView;
 
-// A place of the mouse that stays on its pixel of the picture when the view scrolls or zooms.
+// A mouse position that stays on its pixel of the picture when the view scrolls or zooms.
 class TPinnedPoint {
 public:
     TPinnedPoint() = default;
@@ -15,7 +15,7 @@ public:
 
     TPoint Client() const;
     TPoint Pixel() const { return fPixel; }
-    // In the window, whatever has happened to the picture since.
+    // Returns the original place in the window, wherever the pixel is now.
     TPoint Given() const { return fClient; }
 
 private:

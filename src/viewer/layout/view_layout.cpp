@@ -1,4 +1,4 @@
-// Where the picture lies in the window, and `Update`, which finds it out after any change.
+// The picture's place in the window, and `Update`, which computes it after any change.
 #include <algorithm>
 #include <cmath>
 
@@ -127,7 +127,7 @@ TPoint TPixolanView::GetMaxViewXY() {
     bool higherThanView = height > viewHeight + 10;
     if (sameZoom)
         widerThanView = higherThanView = widerThanView && higherThanView && fScrollBars != ssNone;
-    // One more pixel of the picture, so that its last one is never cut.
+    // One pixel of the picture is added, so that its last one is never cut.
     if (widerThanView)
         width = TruncTimes(layersWidth + 1, fZoomD100X);
     if (higherThanView)
@@ -202,13 +202,13 @@ void TPixolanView::Update() {
         chain->Update();
     if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
         RebuildLiveBackground();
-    // What lies across is as wide as it was high only where pixels are square.
+    // Only square pixels keep the picture's shape when it is turned.
     if (std::fmod(LayerAt(0).Rotate(), 180) != 0)
         MakePixelsSquare();
     UpdateLayers();
     UpdateLayersRect();
     FollowPixelShape();
-    // The picture may have grown under the zoom.
+    // The picture may have grown, and the largest zoom depends on its size.
     const TDPoint largest = ZoomsFor(TAxis::Both, LargestZoom());
     StoreZoom(TAxis::X, std::min(fZoomX, largest.X));
     StoreZoom(TAxis::Y, std::min(fZoomY, largest.Y));
@@ -244,7 +244,7 @@ void TPixolanView::Update() {
     UpdateNavigator();
 }
 
-// The picture is as it was, but something that is drawn into the back buffer with it isn't.
+// To be called when the picture is unchanged, but something that is drawn into the back buffer with it isn't.
 void TPixolanView::RenderAgain() {
     fUpdateBackBuffer = true;
     Invalidate();
@@ -290,7 +290,8 @@ void TPixolanView::ApplyAutoFit() {
     fSelStable = 0;
 }
 
-// False when nothing of it is left. The picture has its size already, so that what has no room goes.
+// Resizes the mask to the picture's new size. Returns false when nothing of the selection is left, which is
+// also so when memory runs out.
 static bool FitMask(TPXMask& mask, TSize space) try {
     mask.Resize(space.Width, space.Height);
     mask.SyncRect();
@@ -349,7 +350,7 @@ void TPixolanView::ArrangeScrollBars() {
         ratio = (double(visible) + limit) / ScrollRange;
         ConfigureScrollBars(bar, true, view / ratio, visible / ratio);
     };
-    // The first bar takes room that the picture then lacks beside the second one.
+    // The horizontal bar takes some of the view's height, so the vertical one is computed after it.
     arrange(ssHorizontal, GetMaxViewXY().X, fViewX, ViewAreaWidth(), fRXScroll);
     arrange(ssVertical, GetMaxViewXY().Y, fViewY, ViewAreaHeight(), fRYScroll);
 }

@@ -8,13 +8,13 @@ namespace pixolan {
 
 namespace {
 
-// Half of what a coordinate can hold leaves room for the sums that callers make.
+// Limits coordinates to half the range of an int, which leaves room for the sums that callers make.
 int Coordinate(int64_t value) {
     constexpr int64_t Far = INT32_MAX / 2;
     return int(std::clamp(value, -Far, Far));
 }
 
-// `place` counts from where the picture, or the part of it that is scrolled there, begins in the window.
+// `place` counts client pixels from the first one that shows the picture.
 int PixelUnder(const TZoomedAxis& axis, int view, int64_t place) {
     return Coordinate(axis.PixelAt(axis.Snap(view) + place));
 }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int StepInterval = 30; // milliseconds
 
-// True when it wasn't running.
+// Returns false when the timer was running already.
 bool Start(TTimer& timer, std::function<void()> step) {
     if (timer.Enabled())
         return false;
@@ -71,7 +71,7 @@ void TPixolanView::SmoothZoomStep() {
     const double old = Zoom();
     const bool arrives = std::abs(old - fSmoothZoomDest) <= 1;
     ZoomSmoothlyTo(arrives ? fSmoothZoomDest : old - (old - fSmoothZoomDest) / std::max(SmoothZoomValue, 1));
-    // A zoom that a limit or a handler holds back would never arrive.
+    // A zoom that a limit or a handler holds back would never reach its destination.
     if (arrives || Zoom() == old || CurrentShiftState().Has(ssLeft))
         EndSmoothTask(pxstZoom);
 }

@@ -13,10 +13,10 @@ namespace pixolan {
 
 namespace {
 
-// The longest side of a zoomed picture, in screen pixels. Coordinates beyond it would leave the integers.
+// The longest side of a zoomed picture, in screen pixels. Coordinates of a longer one would overflow.
 constexpr double LongestZoomedSide = 1 << 24;
 
-// Null while they aren't known.
+// Returns null while the parameters aren't known.
 const TIOParams* ParamsOf(TPixolanIO* io, TPXBitmap& picture) {
     return io ? io->ParamsOf(picture) : picture.ParamsEnabled() ? &picture.Params() : nullptr;
 }
@@ -66,8 +66,8 @@ void TPixolanView::StoreZoom(TAxis axis, double zoom) {
     }
 }
 
-// The pixels of a fax are shown as high as they are on paper. A program that has stretched the picture itself
-// keeps it so.
+// Shows the pixels of a fax as high as they are on paper, unless the program has zoomed the two axes
+// differently.
 void TPixolanView::FollowPixelShape() {
     double told = fNavigatorSource ? fNavigatorSource->fPixelHeight : 1;
     TPXBitmap& picture = *LayerAt(0).Bitmap();
@@ -105,7 +105,7 @@ void TPixolanView::ChangeZoom(TAxis axis, bool resetViewY, bool withEvents, doub
         LockPaint();
         const TControlScope lock = AtEnd([this] { NPUnlockPaint(); });
         ZoomAtCenter(axis, zoom);
-        // Bars that come or go change the room that the second one finds.
+        // Scroll bars that come or go in the first update change the room for the second one.
         for (int i = 0; i < 2; ++i) {
             SetUpdateReason(pxurZoomed);
             Update();

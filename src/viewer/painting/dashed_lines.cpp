@@ -15,7 +15,7 @@ void TDashedLines::Add(TPoint from, TPoint to) {
     const double dx = double(to.X) - from.X, dy = double(to.Y) - from.Y;
     const bool wide = std::abs(dx) >= std::abs(dy);
     const int64_t steps = int64_t(std::abs(wide ? dx : dy));
-    // Each step goes one pixel along the longer axis, which so tells the steps that can be seen.
+    // Each step moves one pixel along the longer axis, so the visible range there gives the visible steps.
     const int64_t start = wide ? from.X : from.Y;
     const int64_t low = wide ? fVisible.Left : fVisible.Top, high = wide ? fVisible.Right : fVisible.Bottom;
     const bool forward = (wide ? dx : dy) > 0;

@@ -14,18 +14,19 @@ namespace pixolan {
 
 class TCanvas;
 
-// Of a frame that is drawn on the window, in the screen's own pixels: as wide to the eye on every screen.
+// Returns the thickness of a frame on the window in the screen's own pixels. It looks the same on every
+// screen.
 int FrameThickness(const QWidget& control);
 
-// Collects the pixels of lines, four in one colour and four in the other, on from line to line. They cover
-// what is below, so the next phase is simply drawn over the last.
+// Collects the pixels of dashed lines: four in one colour, four in the other, continued from line to line.
+// The lines are opaque, so the next phase can be drawn straight over the last one.
 class TDashedLines {
 public:
-    // Only what lies in `visible` is kept, and only that costs time.
+    // Only pixels in `visible` are computed and kept.
     TDashedLines(const TRect& visible, int phase, int thickness)
         : fVisible(visible), fThickness(thickness), fCounter(int64_t(phase) * thickness) {}
 
-    // Without the last pixel.
+    // Adds a line without its last pixel.
     void Add(TPoint from, TPoint to);
     void Draw(TCanvas& canvas, TColor color1, TColor color2) const;
 

@@ -7,7 +7,7 @@ namespace pixolan {
 
 namespace {
 
-// Kept from one painting to the next with its transform, which takes time to make.
+// The profile is kept between paintings with its colour transform, which takes time to make.
 struct TShownColors {
     explicit TShownColors(const TPXICC& profile) {
         Profile.Assign(profile);

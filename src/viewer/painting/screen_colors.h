@@ -1,4 +1,4 @@
-// The colours that a picture's profile gives it, on an sRGB screen.
+// Colour matching of what is painted, from a document's profile to an sRGB screen.
 #pragma once
 
 #include "foundation/pxxDefs.h"
@@ -8,8 +8,8 @@ namespace pixolan {
 class TPXBitmap;
 class TPXICC;
 
-// What has just been rendered in `part`, from the colours of a document: null stands for sRGB. The pictures
-// themselves keep theirs: a screen has fewer, and the others would be lost to the next save.
+// Converts `part` of a fresh rendering from the document's profile to sRGB; null stands for sRGB. The
+// pictures themselves keep their colours: a screen has fewer, and the others would be lost to the next save.
 void BringToScreenColors(TPXBitmap& rendering, const TRect& part, const TPXICC* profile);
 
 }

@@ -20,7 +20,7 @@ void Darken(TBitmap& bitmap, int x, int y, double factor) {
         pixel[channel] = uint8_t(pixel[channel] * factor);
 }
 
-// From 0.2 beside the picture to nearly 0.9 at the outer edge of a band.
+// Returns the brightness: 0.2 beside the picture, nearly 0.9 at the outer edge of a band.
 double BandFactor(int fromOuterEdge, int width) {
     const double l = fromOuterEdge / (width / 3.0);
     return std::exp(-0.1 - l * l / 6);

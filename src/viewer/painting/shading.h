@@ -11,14 +11,14 @@ namespace pixolan {
 class TBitmap;
 class TCanvas;
 
-// A soft shadow to the right of and below `image`, written into the pixels of the 24-bit bitmap.
+// Draws a soft shadow right of and below `image` into the pixels of the 24-bit bitmap.
 void DrawCropShadow(TBitmap& bitmap, const TRect& image);
-// A soft shadow on all sides of `image`.
+// Draws a soft shadow on all sides of `image`.
 void DrawSoftShadowAround(TBitmap& bitmap, const TRect& image);
-// Darkens what of `outer` lies outside `inner`; nothing when `inner` is empty.
+// Darkens `outer` outside `inner`, or nothing when `inner` is empty.
 void ShadeOutsideRect(TCanvas& canvas, const TRect& outer, const TRect& inner);
-// A box for `text`, at least as wide as `sampleText`, below and right of the point, centred on it or left of
-// it.
+// Returns a box for `text`, at least as wide as `sampleText`. The box lies below the point, and right of it,
+// centred on it or left of it.
 TRect ViewHintBox(const TCanvas& canvas, TPoint point, TPXHAlign alignment, const QString& text,
                   const QString& sampleText);
 void DrawViewHintBox(TCanvas& canvas, const TRect& box, const QString& text);

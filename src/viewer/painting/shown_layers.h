@@ -1,4 +1,4 @@
-// What the window shows of the layers, as far as it takes to tell which part of it a change leaves as it is.
+// A record of the layers in the window, to find out which parts of it a change leaves as they are.
 #pragma once
 
 #include <array>
@@ -15,13 +15,13 @@ struct TShownLayers {
     struct TLayer {
         QUuid Guid;
         unsigned Changes = 0;
-        TPXVSoftShadow Shadow, Glow; // they change without a word
-        QRect Area;                  // of the screen, with the marks and grips
+        TPXVSoftShadow Shadow, Glow; // public fields: `Changes` misses their changes
+        QRect Area;                  // client pixels, with the marks and grips
 
         friend bool operator==(const TLayer&, const TLayer&) = default;
     };
     std::vector<TLayer> Layers;
-    std::array<double, 14> Place{}; // of the picture in the window, and which layer is current
+    std::array<double, 14> Place{}; // the picture's place in the window, the current layer and the filter
 };
 
 }

@@ -1,4 +1,4 @@
-// What lies behind the layers.
+// Painting the background behind the layers.
 #include <algorithm>
 
 #include "foundation/geometry/fitting.h"
@@ -76,7 +76,7 @@ void TPixolanView::PaintBackground(TPXBitmap& dest, TColor color, bool onlyUnder
     canvas.RestoreState(state);
 }
 
-// The picture itself, blurred and large enough to fill the view.
+// Renders the picture blurred and large enough to fill the view.
 void TPixolanView::RebuildLiveBackground() {
     fNeedUpdateLiveBackground = false;
     if (!fLiveBackground)
@@ -98,7 +98,7 @@ void TPixolanView::RebuildLiveBackground() {
                                    {0, 0, picture->Width(), picture->Height()}, faded);
         GaussianBlurBitmap(*fLiveBackground, 8);
     } catch (...) {
-        // Without it the background is a plain colour.
+        // Without the blurred picture the background is a plain colour.
         fLiveBackground->Clear();
     }
 }

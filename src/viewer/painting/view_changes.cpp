@@ -1,4 +1,4 @@
-// While layers are dragged, only those parts of the window are painted again where they were and are.
+// While layers are dragged, only the parts of the window that they leave and reach are painted again.
 #include <algorithm>
 
 #include "layers/pxxLayers.h"
@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Layers that stay as they are need no haste during a drag: they keep their look.
+// During a drag only the dragged layers are drawn fast: the others keep their rendering.
 bool TPixolanView::DrawsInHaste() {
     return LayersFastDrawingActive() && (LayersFastDrawing == pxfFast || !IsLayerTransforming());
 }
@@ -42,7 +42,7 @@ TShownLayers TPixolanView::ShownLayers() {
     return shown;
 }
 
-// A handler may draw anywhere, and a magnifier shows what lies elsewhere.
+// A handler may draw anywhere, and a magnifier shows pixels from elsewhere: then all must be painted.
 bool TPixolanView::PaintsInParts() {
     return !ShownDocument() && !OnBeforeDrawLayer && !OnDrawLayer && !OnDrawLayerGrip && !OnDrawBackBuffer &&
            std::ranges::none_of(fLayers, [](const std::shared_ptr<TPXLayer>& layer) {

@@ -1,4 +1,4 @@
-// From the back buffer to the window, and what is drawn over it.
+// Painting the window: the back buffer, and what is drawn over it.
 #include <algorithm>
 
 #include <QTimer>
@@ -25,9 +25,9 @@ void TPixolanView::Paint() {
     const TSize client = ClientSize();
     if (client.Width <= 0 || client.Height <= 0 || PaintTransitionFrame())
         return;
-    // A handler that fails costs its part of the picture, never the texts below.
+    // When a handler throws, a part of the picture is missing, but the texts below are still drawn.
     try {
-        // Each move of the mouse repaints the rulers, and only them.
+        // Each move of the mouse repaints the rulers. The picture needn't be painted for that.
         const std::optional<QRegion>& clip = Canvas().Clip();
         if (!clip || clip->intersects(AreaInsideRulers().ToQt())) {
             if (fLockPaint == 0)
@@ -49,10 +49,10 @@ void TPixolanView::Paint() {
         Canvas().Font() = GetScaledDialogFont(this);
         DrawViewHintBox(Canvas(), InteractionHintBox(), fInteractionHint);
     }
-    // Qt needs the view until it has been painted, and the handler may destroy it.
+    // The handler of the cursor may destroy the view, which Qt needs until it has been painted.
     if (AutoCursors && std::exchange(fFirstTimeSetCursor, false))
         QTimer::singleShot(0, this, [this] { SetCursor(fCursor); });
-    // The first drag writes sizes beside the mouse. All views share the fonts.
+    // The first drag writes sizes beside the mouse: their fonts are loaded now, once for all views.
     static bool areFontsReady = false;
     if (!std::exchange(areFontsReady, true))
         QTimer::singleShot(0, this, [this] { WarmUpCanvasText(Canvas()); });
@@ -61,7 +61,8 @@ void TPixolanView::Paint() {
 void TPixolanView::PaintImage() {
     const TRect client = ClientRect();
     {
-        // The rulers follow every move of the mouse, and would stretch the box of what is invalid.
+        // Each move of the mouse invalidates the rulers too. The clip keeps them from enlarging the box to
+        // paint.
         const TControlScope restore =
             AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
         Canvas().IntersectClip(AreaInsideRulers());
@@ -105,7 +106,7 @@ void TPixolanView::PaintRect(const TRect& rect) {
         if (rect == AreaInsideRulers())
             fIsPaintedInHaste = DrawsInHaste();
         if (PXGlobalSettings().ApplyColorProfileOnRendering() && !ShownDocument())
-            // By the picture itself: the parameters may be at work for the next one.
+            // The profile is the picture's own: the IO parameters may already belong to the next picture.
             BringToScreenColors(
                 *fBackBuffer, Intersection(fBackBuffer->Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)),
                 ProfileForDocument(LayerAt(0).Bitmap()->ColorProfileOpt()));

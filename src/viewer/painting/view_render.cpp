@@ -1,4 +1,4 @@
-// The back buffer: background, layers from the bottom up, and marks.
+// Rendering the back buffer: background, layers from the bottom up, and marks.
 #include <algorithm>
 #include <optional>
 
@@ -14,8 +14,8 @@
 
 namespace pixolan {
 
-// A layer blends with those below, never with the window behind them. Where the picture covers all that it
-// may reach, the two are the same.
+// Whether a layer that blends reaches beyond the opaque part of the picture. There it must blend only with
+// the layers below, never with the window behind them.
 static bool BlendsBesidePicture(TPixolanView& view) {
     TPXLayer& picture = view.GetLayer(0);
     const TPXBitmap* bitmap = picture.Kind() == pxlkImage ? picture.Bitmap() : nullptr;
@@ -35,8 +35,8 @@ static bool BlendsBesidePicture(TPixolanView& view) {
     return false;
 }
 
-// What lies outside the part is there already, and would be drawn over itself. Its last column and row belong
-// to it.
+// Clips the canvas to `part`, whose last column and row belong to it. The pixels outside are painted already
+// and would be drawn over themselves.
 TControlScope TPixolanView::LimitedTo(TCanvas& canvas, const TRect* part) {
     const TCanvas::TState whole = canvas.SaveState();
     if (part)
@@ -59,7 +59,7 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
             PaintBackground(dest, fBackgroundOuter);
         document->PaintPages(dest, AreaInsideRulers());
     }
-    const TLayers painted = fLayers; // a handler may remove any of them
+    const TLayers painted = fLayers; // keeps them alive: a handler may remove any of them
     std::optional<TPXPane> pane;
     if (!document && !dest.IsEmpty() && BlendsBesidePicture(*this))
         pane.emplace(dest);
@@ -116,7 +116,7 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
                               bool first) {
     TPXBitmap& dest = TPXPane::WindowOf(target);
     TPXLayer& layer = *fLayers[size_t(index)];
-    // A figure is drawn whole at the zoom of the view, which is costly where nothing of it shows.
+    // A drawn layer is always rendered whole at the view's zoom, which is costly when nothing of it shows.
     if (!first && layer.Kind() != pxlkImage && !layer.SoftShadow.Enabled && !layer.Selected() &&
         !RectIntersectsRect(layer.UpdateClientAreaBox(true), {-1, -1, dest.Width(), dest.Height()})) {
         AfterLayerPaint(index, dest, updateRect);
@@ -196,7 +196,7 @@ void TPixolanView::ApplySoftCrop(TPXBitmap& dest) {
     }
 }
 
-// The lines between the pixels of a picture that is shown very large
+// The pixel grid of highly magnified pictures
 
 void TPixolanView::PaintPixelGrid(TPXBitmap& dest) {
     const int index = fDisplayGridLyr >= 0 ? std::min(fDisplayGridLyr, LayersCount() - 1) : fLayersCurrent;

@@ -13,7 +13,7 @@ namespace pixolan {
 namespace {
 
 constexpr int ScrollInterval = 30;  // milliseconds
-constexpr double FarAway = 1000000; // pixels; what lies beyond is as unseen, and sums stay small
+constexpr double FarAway = 1000000; // pixels; longer distances are cut to this, so that sums stay small
 
 bool IsPositive(double value) {
     return std::isfinite(value) && value > 0;
@@ -81,7 +81,7 @@ void TPXRuler::SetOffsetY(int offset) {
     UpdateSize(fSize.Width, fOwner.Height() - offset);
 }
 
-// The offset along the ruler lies before its origin.
+// The offset along the ruler is free space before its origin, which is at the other end of an inverted ruler.
 TPoint TPXRuler::Corner() const {
     return {Inverted && IsHorizontal() ? 0 : fOffsetX, Inverted && !IsHorizontal() ? 0 : fOffsetY};
 }
@@ -269,7 +269,7 @@ void TPXRuler::Report(const TRulerGripClickEvent& event, int grip) {
 
 // Mouse
 
-// The cursor grip stands where the mouse has just entered the ruler: it would catch most presses.
+// Ignores the cursor grip: it stands where the mouse has just entered the ruler and would catch most presses.
 int TPXRuler::GripAt(TPoint point) const {
     for (int i = GripsCount() - 1; i >= FirstUserGrip(); --i) {
         QRect box;
@@ -305,7 +305,7 @@ void TPXRuler::HandleMouseMoveEx(TShiftState, int x, int y, const TRulerSetGripP
         fScrollTimer.SetEnabled(false);
         DragTo(ValueAt(fPointer + fGrabDistance), setGripCallBack);
     } else if (!fScrollTimer.Enabled()) {
-        // A view takes one step for each move.
+        // A view scrolls one step for each move of the mouse, other rulers at the pace of the timer.
         fScrollTimer.SetEnabled(!fView);
         StepBeyondEnd(setGripCallBack);
     }
@@ -327,14 +327,15 @@ void TPXRuler::StepBeyondEnd(const TRulerSetGripPosEvent& adjust) {
     if (!IsPositive(fDPU))
         return;
     const int direction = fPointer < 0 ? -1 : 1;
-    // Where nothing is left to scroll, the grip goes to the very end, wherever it was taken hold of.
+    // When nothing is left to scroll, the grip goes to the very end, wherever the mouse has taken hold of it.
     const int pixel = ScrollView(direction, ScrollRate / DotPerUnit())
                           ? std::clamp(fPointer, 0, std::max(Length() - 1, 0)) + fGrabDistance
                           : std::clamp(fPointer + fGrabDistance, 0, Length());
     DragTo(ValueAt(pixel), adjust);
 }
 
-// Towards the left or top end for -1. A view goes by pixels, a ruler of its own by units.
+// Scrolls towards the left or top end when `direction` is -1. A view scrolls by pixels, other rulers by
+// units.
 bool TPXRuler::ScrollView(int direction, double distance) {
     if (fView) {
         const int step = direction * RoundCoordinate(std::min(std::ceil(distance), FarAway));

@@ -3,7 +3,7 @@
 //   values, grips, mouse   ruler.cpp
 //   painting               ruler_painting.cpp
 //
-// It is no control. Its owner copies it to the screen and hands it the mouse.
+// A TPXRuler is not a control: its owner paints it with `DrawToCanvas` and passes the mouse events on to it.
 #pragma once
 
 #include <functional>
@@ -23,15 +23,15 @@ enum TGripsDir : uint8_t { gdUp, gdDown };
 enum TGripKind : uint8_t {
     gkTriangle, gkLeftTriangle, gkRightTriangle, gkArrow, gkArrow2, gkLine, gkRod, gkDiamond, gkCircle, gkNone
 };
-// What is drawn of values below 0 and beyond the picture.
+// How values below 0 and beyond the picture are drawn.
 enum TPXNegativeValueDisplay : uint8_t { pxnvNever, pxnvTicksOnly, pxnvDisabled, pxnvAlways };
-// What follows a dark desktop theme.
+// The parts of a ruler that follow a dark desktop theme.
 enum TStyleElement : uint8_t { seFont, seClient, seBorder };
 using TStyleElements = TSet<TStyleElement, uint8_t>;
 
 // clang-format on
 
-// May change the value that a dragged grip is about to get.
+// The handler may change the value that a dragged grip is about to get.
 using TRulerSetGripPosEvent = std::function<void(TCustomControl&, double& gripPos)>;
 
 inline constexpr double HiddenGripPos = -10000;
@@ -57,22 +57,22 @@ public:
     TRulerDir RulerDir = rdHorizontal;
     TGripsDir GripsDir = gdUp;
     bool Inverted = false;  // values grow from the right or bottom edge
-    bool ShowRuler = true;  // the band
+    bool ShowRuler = true;  // false hides the band
     bool FitInView = false; // ViewMin to ViewMax span the ruler's length
     double Frequency = 10;  // units from tick to tick
     double LabelFrequency = 40;
-    int MinLabelSpacing = 30; // both steps are doubled until labels are as many pixels apart
+    int MinLabelSpacing = 30; // both steps are doubled until labels are at least this many pixels apart
     int LabelPrecision = 3;
     bool HexLabels = false;
     TPXNegativeValueDisplay DisplayNegativeValues = pxnvDisabled;
     double LastValidValue = 2147483647;
-    int GripBaseDim = 12;        // along the ruler
+    int GripBaseDim = 12;        // a grip's width along the ruler
     int MaxGripHeight = 15;      // 0: no grips
     bool CursorGripInner = true; // grip 0 stands inside the band
     bool ShowBorder = false;
     bool LegacyStyle = false;
     bool ParentFont = true;
-    TColor Background = clNone; // of the grip row; clNone: the view's
+    TColor Background = clNone; // behind the grips; clNone: the view's background
     TColor RulerColor = clBtnFace;
     TColor GripPenColor = clWindowFrame;
     TColor TextColor = clGrayText;
@@ -82,10 +82,10 @@ public:
 
     // ---- The scale ----------------------------------------------------------------------------------------
 
-    // The value at the origin, which is the left or top edge, or the opposite one when inverted.
+    // The value at the origin: the left or top edge, or the opposite one of an inverted ruler.
     double ViewPos() const { return fViewPos; }
     void SetViewPos(double value);
-    // What `ViewPos` scrolls over, and the limits of all grips. In force while ViewMax > ViewMin.
+    // The range of `ViewPos` and the limits of all grips. They apply while ViewMax > ViewMin.
     double ViewMin() const { return fViewMin; }
     void SetViewMin(double value);
     double ViewMax() const { return fViewMax; }
@@ -106,10 +106,10 @@ public:
         int Pixel;
         bool Valid; // from 0 to LastValidValue
     };
-    // The long ticks that are drawn.
+    // Returns the long ticks of the visible range.
     std::vector<TMark> LabelMarks() const { return Marks(LabelFrequency * StepFactor()); }
 
-    // ---- Grips; those that don't exist read as 0 and ignore changes ---------------------------------------
+    // ---- Grips; a missing grip reads as 0 and ignores changes ---------------------------------------------
 
     int GripsCount() const { return int(fGrips.size()); }
     void SetGripsCount(int count);
@@ -123,14 +123,14 @@ public:
     void SetGripsMin(int grip, double value);
     double GripsMax(int grip) const { return Grip(grip).Max; }
     void SetGripsMax(int grip, double value);
-    // Of grips that were given neither a kind nor a colour of their own.
+    // The look of grips that were given neither a kind nor a colour of their own.
     TGripKind GripKindDefault() const { return fGripKindDefault; }
     void SetGripKindDefault(TGripKind kind);
     TColor GripColorDefault() const { return fGripColorDefault; }
     void SetGripColorDefault(TColor color);
     // Multiplies positions and limits, for a change of the unit.
     void RescaleGrips(double factor);
-    int SelectedGrip = -1; // the one that was pressed last
+    int SelectedGrip = -1; // the grip that was pressed last
 
     // ---- Mouse, in pixels from the point that `DrawToCanvas` is given -------------------------------------
 
@@ -140,7 +140,7 @@ public:
     void HandleMouseUp(TMouseButton button, TShiftState shift, int x, int y);
     double ScrollRate = 1; // size of a step while a grip is dragged beyond an end
 
-    // In a view, grip 0 follows the cursor: it is never reported, and the others count from 0.
+    // In a view, grip 0 follows the cursor: events never report it, and number the others from 0.
     TRulerGripPosChangeEvent OnRulerGripPosChange;
     TRulerGripClickEvent OnRulerGripClick;
     TRulerGripClickEvent OnRulerGripDblClick;
@@ -150,7 +150,7 @@ public:
     // ---- Painting -----------------------------------------------------------------------------------------
 
     void Update() { UpdateEx(true, true); }
-    // With `repaintAll` the band covers an inner cursor grip: what that pointed at has moved.
+    // `repaintAll` paints the band over an inner cursor grip, which no longer points at the right value.
     void UpdateEx(bool repaintAll, bool doInvalidate);
     void UpdateSize(int width, int height);
     void LockUpdate() { ++fLockUpdateCount; }
@@ -206,7 +206,7 @@ private:
     double fViewPos = 0;
     double fViewMin = 0;
     double fViewMax = 0;
-    double fDPU = 1; // before the screen's scale
+    double fDPU = 1; // dots per unit, without the screen's scale
     int fOffsetX = 0;
     int fOffsetY = 0;
     std::vector<TPXRulerGrip> fGrips;
@@ -216,7 +216,7 @@ private:
     int fClickedGrip = -1;
     TPoint fPressedAt;
     int fGrabDistance = 0; // from the pointer to the middle of the clicked grip
-    int fPointer = 0;      // along the ruler
+    int fPointer = 0;      // the mouse's position along the ruler
     TTimer fScrollTimer;
 
     // The bitmap is painted when it is needed, once for any number of changes.
@@ -227,7 +227,7 @@ private:
     int fLockUpdateCount = 0;
 };
 
-// A widget's font, in pixels of a screen with 96 dots per inch.
+// Returns a widget's font with its size in pixels of a 96 dpi screen.
 TFont FontOfWidget(const QWidget& widget);
 
 }

@@ -1,4 +1,4 @@
-// What a ruler looks like. Everything is laid out along and across it, and turned for a vertical one.
+// Painting a ruler. Everything is laid out along and across the ruler, and swapped for a vertical one.
 #include <algorithm>
 #include <cmath>
 #include <tuple>
@@ -38,7 +38,7 @@ TColor TPXRuler::ElementColor(TElement element) const {
     switch (element) {
     case TElement::Band: {
         const TColor band = Themed(seClient, LegacyStyle ? tcrToolBarEnd : tcrToolBarBase, RulerColor);
-        // Grey numbers can't be read on this grey, which is there for a theme to replace.
+        // Grey numbers can't be read on clBtnShadow, which only stands for the theme's colour.
         const bool isThemed = StyleElements.Has(seClient) && PXGlobalSettings().EnableTheming();
         return band == clBtnShadow && isThemed ? TColor(clWindow) : band;
     }
@@ -92,7 +92,7 @@ TPoint TPXRuler::PointAt(int along, int across) const {
     return IsHorizontal() ? TPoint{along, across} : TPoint{across, along};
 }
 
-// The whole length, between two depths from the band's edge.
+// Returns the ruler's whole length between two depths, measured from the band's outer edge.
 TRect TPXRuler::RectAcross(int from, int to) const {
     const TPoint first = PointAt(0, GripsDir == gdUp ? from : Thickness() - to);
     const TPoint last = PointAt(Length(), GripsDir == gdUp ? to : Thickness() - from);
@@ -147,7 +147,7 @@ void TPXRuler::PaintScale() {
     PaintTicks(Marks(Frequency * StepFactor()), 4);
 }
 
-// They stand on the band's inner edge, and take a part of its depth.
+// Draws ticks from the band's inner edge, as long as the band's depth divided by `divisor`.
 void TPXRuler::PaintTicks(const std::vector<TMark>& marks, int divisor) {
     const int band = GetBandSize();
     const int size = band / divisor - (!IsHorizontal() ? 0 : GripsDir == gdUp ? 2 : 1);
@@ -189,7 +189,7 @@ void TPXRuler::PaintLabels(const std::vector<TMark>& marks) {
         labels.emplace_back(mark, text, size);
         widest = std::max(widest, size.Width);
     }
-    // Numbers that would run into each other stand at every second tick, or every fourth.
+    // When numbers would run into each other, only every second or fourth tick gets one.
     double step = LabelFrequency * StepFactor();
     while (step * DotPerUnit() < widest + 2)
         step *= 2;
@@ -198,7 +198,7 @@ void TPXRuler::PaintLabels(const std::vector<TMark>& marks) {
         const int start = mark.Pixel - size.Width / 2;
         if (start <= 0 || std::abs(std::remainder(mark.Value / step, 1)) > 1e-6)
             continue;
-        // Beside a vertical ruler the top of the text looks outwards.
+        // On a vertical ruler the top of the text faces outwards.
         QTransform place;
         if (IsHorizontal())
             place.translate(start, GripsDir == gdUp ? 0 : Thickness() - size.Height);
@@ -215,7 +215,7 @@ void TPXRuler::PaintLabels(const std::vector<TMark>& marks) {
 
 // Grips
 
-// Empty for a grip that isn't shown. A circle has the corners of its box.
+// Returns no points for a hidden grip, and the corners of the box for a circle.
 std::vector<TPoint> TPXRuler::GetGripPoints(int index) const {
     const TPXRulerGrip grip = Grip(index);
     if (MaxGripHeight == 0 || grip.Pos == HiddenGripPos || !HasScale())
@@ -233,7 +233,7 @@ std::vector<TPoint> TPXRuler::GetGripPoints(int index) const {
     const int width = Scaled(GripBaseDim), half = width / 2, stem = width / 4, rod = width / 5;
     const int rodTip = Inverted ? tip - 1 : tip + 1, circleTip = Inverted ? tip : tip + 2;
 
-    // Beside the grip's pixel, and across.
+    // X is the distance from the grip's pixel along the ruler, Y the depth across it.
     std::vector<TPoint> points;
     switch (grip.Kind) {
     case gkTriangle:

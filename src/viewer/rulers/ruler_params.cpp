@@ -17,7 +17,7 @@ TPixolanView& AsView(TCustomControl& owner) {
     throw EPXException(QStringLiteral("Only TPixolanView supported"));
 }
 
-// A handler that calls whatever `event` holds at that time.
+// Returns a handler that calls whatever `event` holds at that time.
 template <typename Event>
 Event Forwarding(TPixolanView& view, const Event& event) {
     return [&view, &event](auto&&... arguments) { view.Fire(event, arguments...); };
@@ -72,7 +72,7 @@ TPXViewRulerParams::TPXViewRulerParams(TCustomControl& owner)
     };
 }
 
-// Where they are
+// Position and size
 
 void TPXViewRulerParams::UpdateView() {
     fOwner.Update();
@@ -99,7 +99,7 @@ TRect TPXViewRulerParams::RectOf(const TPXRuler& ruler) const {
     return {first ? 0 : inside.Right, inside.Top, first ? inside.Left : client.Width, inside.Bottom};
 }
 
-// The client coordinate of the ruler's first pixel.
+// Returns the client coordinate of the ruler's first pixel.
 int TPXViewRulerParams::StartOf(const TPXRuler& ruler) const {
     return ruler.RulerDir == rdHorizontal ? RulerAreaLeft() : RulerAreaTop();
 }
@@ -108,7 +108,7 @@ bool TPXViewRulerParams::PtOverRuler(int x, int y) const {
     return HorzRulerRect().Contains({x, y}) || VertRulerRect().Contains({x, y});
 }
 
-// What they measure
+// Units and scale
 
 void TPXViewRulerParams::SetUnits(TPXUnits units) {
     if (std::exchange(fUnits, units) == units)
@@ -117,7 +117,7 @@ void TPXViewRulerParams::SetUnits(TPXUnits units) {
     SetFrequency(FrequenciesOf(units).Tick);
 }
 
-// Pixels of the picture in an inch of what it shows.
+// Returns how many pixels of the picture stand for one inch of the object that it shows.
 TDPoint TPXViewRulerParams::Resolution() const {
     const TPXViewDocument* document = fOwner.ShownDocument();
     const TDPoint scale(fOwner.ScaleX(), fOwner.ScaleY());
@@ -131,7 +131,8 @@ double TPXViewRulerParams::PixelsPerUnit(const TPXRuler& ruler) const {
     return ruler.RulerDir == rdHorizontal ? fPixelsPerUnit.X : fPixelsPerUnit.Y;
 }
 
-// In pixels of the picture. An inverted ruler has its 0 there.
+// Returns the length of all layers or of the document's page, in pixels. An inverted ruler has its 0 at that
+// end.
 int TPXViewRulerParams::LayersLength(const TPXRuler& ruler) const {
     const TPXViewDocument* document = fOwner.ShownDocument();
     const TRect rect = document ? document->PageRect() : RectangleToRect(fOwner.fLayersRect);
@@ -165,7 +166,7 @@ void TPXViewRulerParams::Measure(TPXRuler& ruler) {
     const int thickness = AreaAt(ruler, ruler.GripsDir);
     const double zoom = along(fOwner.ZoomX(), fOwner.ZoomY()) / 100;
     const double dotPerUnit = zoom * PixelsPerUnit(ruler);
-    // Not from ViewX: a magnified picture scrolls by whole pixels of its own.
+    // ViewX won't do here: a magnified picture scrolls by whole pixels of its own.
     const TPoint corner = fOwner.TopLeftCorner(), page = fOwner.PageOrigin();
     const double first = along(corner.X, corner.Y) + along(page.X, page.Y) * zoom - StartOf(ruler);
     const double last = first + LayersLength(ruler) * zoom;
@@ -194,7 +195,7 @@ void TPXViewRulerParams::Paint(TCanvas& canvas) {
             ruler->DrawToCanvas(canvas, rect.Left, rect.Top);
 }
 
-// The two bands run on until they meet.
+// Extends the two bands until they meet.
 void TPXViewRulerParams::PaintCorner(TCanvas& canvas) {
     using TElement = TPXRuler::TElement;
     const TRect corner{VertRulerRect().Left, HorzRulerRect().Top, VertRulerRect().Right,

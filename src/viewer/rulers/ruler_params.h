@@ -17,7 +17,7 @@ namespace pixolan {
 
 enum TGripsXDir : uint8_t { gdLeft, gdRight };
 enum TPXRulerSnapping : uint8_t { pxsnNone, pxsnSnapToTick, pxsnSnapToLabel, pxsnSnapToWholeNumber };
-// The ruler's units, pixels of the picture, or client pixels.
+// What grip positions are given in: the ruler's units, pixels of the picture, or client pixels.
 enum TPXRulerPosBase : uint8_t { pxrbRuler, pxrbBitmap, pxrbScreen };
 
 class TPXViewRulerParams {
@@ -28,13 +28,14 @@ public:
     TPXRuler& HorzRuler() { return fHorzRuler; }
     TPXRuler& VertRuler() { return fVertRuler; }
 
-    // Also sets the two frequencies. A picture without a resolution sets it back to pixels.
+    // Setting the units also sets both frequencies. For a picture without a resolution they go back to
+    // pixels.
     TPXUnits Units() const { return fUnits; }
     void SetUnits(TPXUnits units);
     bool EnablePopupMenu = true;
     void AddItemsToPopupMenu(QMenu& popup);
 
-    // ---- Where they are -----------------------------------------------------------------------------------
+    // ---- Position and size --------------------------------------------------------------------------------
 
     TGripsDir HorzPos() const { return fHorzRuler.GripsDir; }
     void SetHorzPos(TGripsDir pos) { SetLayout(fHorzRuler.GripsDir, pos); }
@@ -49,17 +50,17 @@ public:
     bool VertInverted() const { return fVertRuler.Inverted; }
     void SetVertInverted(bool inverted) { SetLayout(fVertRuler.Inverted, inverted); }
 
-    // Client pixels that the rulers take at each edge.
+    // The room that the rulers take at each edge, in client pixels.
     int RulerAreaLeft() const { return AreaAt(fVertRuler, gdUp); }
     int RulerAreaRight() const { return AreaAt(fVertRuler, gdDown); }
     int RulerAreaTop() const { return AreaAt(fHorzRuler, gdUp); }
     int RulerAreaBottom() const { return AreaAt(fHorzRuler, gdDown); }
-    // (0, 0, -1, -1) for one that isn't shown.
+    // The rectangle of a hidden ruler is (0, 0, -1, -1).
     TRect HorzRulerRect() const { return RectOf(fHorzRuler); }
     TRect VertRulerRect() const { return RectOf(fVertRuler); }
     bool PtOverRuler(int x, int y) const;
 
-    // ---- Looks of both, as TPXRuler describes them --------------------------------------------------------
+    // ---- Looks of both rulers; TPXRuler describes them ----------------------------------------------------
 
     TColor Color() const { return fHorzRuler.Background; }
     void SetColor(TColor value) { SetBoth(&TPXRuler::Background, value); }
@@ -111,11 +112,11 @@ public:
     void SetCursorGripKind(TGripKind kind);
     TPXRulerSnapping SnapGrips() const { return fSnapGrips; }
     void SetSnapGrips(TPXRulerSnapping snapping);
-    bool ConstrainGrips() const { return fConstrainGrips; } // to the layers
+    bool ConstrainGrips() const { return fConstrainGrips; } // keeps grips within the layers
     void SetConstrainGrips(bool constrain);
 
-    // The grips of the user, without the one that follows the cursor.
-    TPXRulerPosBase GripsPosBase = pxrbBitmap; // of positions and limits
+    // The user's grips. The grip that follows the cursor doesn't count.
+    TPXRulerPosBase GripsPosBase = pxrbBitmap; // for positions and limits
     int HorzGripsCount() const { return fHorzRuler.GripsCount() - 1; }
     void SetHorzGripsCount(int count) { fHorzRuler.SetGripsCount(std::max(count, 0) + 1); }
     double HorzGripsPos(int grip) const { return Read(fHorzRuler, &TPXRuler::GripsPos, grip); }
@@ -152,7 +153,7 @@ public:
     void SetVertGripsKind(int grip, TGripKind kind) { fVertRuler.SetGripsKind(Own(grip), kind); }
     void ScrollToVertGrip(int grip) { ScrollToGrip(fVertRuler, Own(grip)); }
 
-    // They are the view's events of the same names.
+    // These refer to the view's events of the same names.
     TRulerGripPosChangeEvent& OnRulerGripPosChange;
     TRulerGripClickEvent& OnRulerGripClick;
     TRulerGripClickEvent& OnRulerGripDblClick;
@@ -161,16 +162,17 @@ public:
 
     // ---- For the view -------------------------------------------------------------------------------------
 
-    // Follows the view's size, zoom, origin and resolution.
+    // Adapts the rulers to the view's size, zoom, origin and resolution.
     void Update(bool doInvalidate);
     void Paint(TCanvas& canvas);
-    // Lines across the picture, one for each long tick.
+    // Draws a line across the picture at each long tick.
     void PaintRulerGuides(TCanvas& canvas);
-    // True when the rulers have taken the event. A drag belongs to where it began, whatever it crosses.
+    // Returns true when the rulers have taken the event. All moves of a drag go to where it began, on a ruler
+    // or beside it.
     bool HandleMouseDown(TMouseButton button, TShiftState shift, int x, int y);
     bool HandleMouseMove(TShiftState shift, int x, int y);
     bool HandleMouseUp(TMouseButton button, TShiftState shift, int x, int y);
-    bool HasMouse() const { return fHasMouse; } // they took the last press or move
+    bool HasMouse() const { return fHasMouse; } // the rulers took the last press or move
     bool IsPressed() const { return fPressed; }
     void MoveCursorGrips(int x, int y);
     void HandleArrowKey(uint16_t key, TShiftState shift);
@@ -211,7 +213,7 @@ private:
     int fHorzHeight = 40;
     int fVertWidth = 40;
     TPXUnits fUnits = pxuPixels;
-    // What the rulers' values are in until the next update.
+    // The unit of the grips' positions until the next update converts them.
     TPXUnits fWasUnits = pxuPixels;
     TDPoint fPixelsPerUnit{1, 1};
     TPXRulerSnapping fSnapGrips = pxsnNone;

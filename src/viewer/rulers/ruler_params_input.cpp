@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// Positions as callers see them
+// Positions in the units of GripsPosBase
 
 double TPXViewRulerParams::Read(const TPXRuler& ruler, double (TPXRuler::*property)(int) const,
                                 int userGrip) const {
@@ -47,7 +47,7 @@ void TPXViewRulerParams::ScrollToGrip(const TPXRuler& ruler, int grip) {
     const double pixel = std::nearbyint(ruler.Inverted ? length - distance : distance);
     if (pixel >= 0 && pixel < length)
         return;
-    // The view stops at whole pixels of the picture: one more, so that it doesn't stop short.
+    // The view stops at whole pixels of the picture. One pixel more keeps it from stopping short.
     const double spare = std::ceil((horizontal ? fOwner.ZoomX() : fOwner.ZoomY()) / 100);
     const double way = pixel < 0 ? pixel - spare : pixel - length + spare;
     if (horizontal)
@@ -159,14 +159,14 @@ bool TPXViewRulerParams::HandleMouseUp(TMouseButton button, TShiftState shift, i
     if (!ruler)
         return false;
     if (fOwner.MouseCapture())
-        return true; // another button, in the middle of a drag
+        return true; // another button was released during a drag
     fPressed = nullptr;
     const TRect rect = RectOf(*ruler);
     ruler->HandleMouseUp(button, shift, x - rect.Left, y - rect.Top);
     return true;
 }
 
-// Left and up lower the value, also on an inverted ruler.
+// The keys Left and Up lower the value, also on an inverted ruler.
 void TPXViewRulerParams::HandleArrowKey(uint16_t key, TShiftState shift) {
     TPXRuler& ruler = key == VK_LEFT || key == VK_RIGHT ? fHorzRuler : fVertRuler;
     const int grip = ruler.SelectedGrip;

@@ -11,7 +11,7 @@ TRulerBox::TRulerBox(QWidget* parent) : TCustomControl(parent), fPXRuler(*this) 
 }
 
 void TRulerBox::Paint() {
-    // What the offsets leave free.
+    // Fills the space that the ruler's offsets leave free.
     const TColor background = fPXRuler.Background;
     Canvas().Brush().SetColor(background != clNone ? background
                                                    : fPXRuler.ElementColor(TPXRuler::TElement::GripRow));

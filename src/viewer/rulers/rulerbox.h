@@ -5,9 +5,9 @@
 
 namespace pixolan {
 
-// The properties are those of TPXRuler, which describes them.
+// TPXRuler describes these properties.
 class TRulerBox : public TCustomControl {
-    TPXRuler fPXRuler; // before the events, which are its own
+    TPXRuler fPXRuler; // declared first, as the events below refer to it
 
 public:
     explicit TRulerBox(QWidget* parent = nullptr);

@@ -1,4 +1,4 @@
-// What the view itself knows of its rulers.
+// How the view itself handles its rulers.
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 

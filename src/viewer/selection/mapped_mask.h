@@ -1,4 +1,4 @@
-// What is selected on some pixels, selected on others that show the same place.
+// Transfers a selection between pictures whose pixels differ but show the same place.
 #pragma once
 
 #include <QTransform>
@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// Adds to `dest`, whose pixels `toSource` leads to those of `source`.
+// Adds the selection in `source` to `dest`. `toSource` maps pixels of `dest` to those of `source`.
 void MapMask(const TPXMask& source, const QTransform& toSource, TPXMask& dest);
 
 }

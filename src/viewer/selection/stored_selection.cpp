@@ -8,14 +8,14 @@ namespace pixolan {
 
 namespace {
 
-constexpr int32_t Version = 13100; // that is written
-// Both are laid out in the same way.
+constexpr int32_t Version = 13100; // the version that is written
+// These two versions have the same layout.
 constexpr int32_t NewestVersion = 14100;
 constexpr int32_t OtherVersion = 100001;
 
 bool ReadMask(TStream& stream, TSize size, TPXMask& mask) {
     const int depth = stream.ReadValue<int32_t>();
-    // The box and "full" are found anew: whoever uses the mask relies on them.
+    // The mask's users rely on its box and "full" flag, so both are computed anew and not read.
     stream.ReadValue<TRect>();
     stream.ReadValue<uint8_t>();
     if ((depth != 1 && depth != 8) || size.Width < 0 || size.Height < 0)

@@ -1,4 +1,4 @@
-// A selection as streams hold it.
+// A selection as it is stored in streams.
 #pragma once
 
 #include <memory>
@@ -11,12 +11,12 @@ namespace pixolan {
 struct TStoredSelection {
     TPXVectorizedSelection Polygons;
     TPXMask Mask;
-    TPoint LayerPosition; // of the layer that it was made on
+    TPoint LayerPosition; // of the layer that the selection was made on
 };
 
 void WriteSelection(TStream& stream, const TPXVectorizedSelection& polygons, TPXMask& mask, bool selected,
                     TPoint layerPosition);
-// Null when the stream is damaged or ends early.
+// Returns null when the stream is damaged or ends early.
 std::unique_ptr<TStoredSelection> ReadSelection(TStream& stream);
 
 }

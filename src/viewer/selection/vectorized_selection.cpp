@@ -19,7 +19,7 @@ namespace pixolan {
 namespace {
 
 constexpr TDPoint Marker(kPathBreak, kPathBreak);
-// No point may be taken for a marker.
+// Larger coordinates could be taken for markers.
 constexpr int FarthestPoint = 1'000'000;
 
 bool IsMarker(const TDPoint& point) {
@@ -147,7 +147,7 @@ void TPXVectorizedSelection::SetRoundRectPoints(const TRect& rect, TSize roundin
         return;
     const bool alone = IsEmpty();
     const int steps = int(std::min<int64_t>(int64_t(width) * height, 2000));
-    // From the vertical side to the horizontal one; every other corner is met the other way round.
+    // Adds a curve from the vertical side to the horizontal one, or in reverse order at every second corner.
     const auto addCorner = [&](TPoint corner, int inwardX, int inwardY) {
         const TPoint end{corner.X + inwardX * width, corner.Y};
         std::vector<TDPoint> curve;
@@ -185,7 +185,7 @@ void TPXVectorizedSelection::SetShapePoints(const TRect& rect, TPXShape shape, i
     Layout = alone ? FirstShapeLayout + shape : FreeLayout;
 }
 
-// All at once
+// The whole selection
 
 void TPXVectorizedSelection::Move(int dx, int dy, TSize limit, bool cutSel) {
     const TRect box = Box();
@@ -205,7 +205,7 @@ void TPXVectorizedSelection::FitInto(const TRect& box) {
     FitDPointsToRect(fPoints, box, false);
 }
 
-// By the even-odd rule, over what the mask holds.
+// Draws over what the mask holds, by the even-odd rule.
 static void DrawSmoothPolygon(TPXMask& mask, std::span<const TDPoint> polygon, int value) {
     QPainterPath outline;
     QPolygonF corners;
@@ -234,7 +234,7 @@ static void DrawSmoothPolygon(TPXMask& mask, std::span<const TDPoint> polygon, i
         }
 }
 
-// A mask with levels has smooth edges. Upright rectangles stay sharp, as their sides lie between the pixels.
+// An 8-bit mask gets smooth edges. Upright rectangles stay sharp, as their sides lie between the pixels.
 void TPXVectorizedSelection::RasterizeTo(TPXMask& mask) const {
     const std::vector<std::span<const TDPoint>> polygons = Polygons();
     std::vector<int> values = Values;
@@ -249,7 +249,7 @@ void TPXVectorizedSelection::RasterizeTo(TPXMask& mask) const {
     std::vector<TPoint> points = Points();
     if (EndsWithMarker())
         points.pop_back();
-    // A 1-bit mask takes nothing but 1 for "selected".
+    // In a 1-bit mask only 1 stands for "selected".
     for (int& value : values)
         value = value != 0;
     if (!points.empty())
@@ -272,7 +272,8 @@ bool TPXVectorizedSelection::LoadPointsFromStream(TStream& stream, int loadingVe
     static_assert(sizeof(TDPoint) == 16 && sizeof(TPoint) == 8 && sizeof(TRect) == 16);
     Clear();
     Values.clear();
-    // Nothing is reserved: the lists grow with what the stream really holds.
+    // The count may be wrong, so no memory is reserved for it. The lists grow with what the stream really
+    // holds.
     const int32_t pointCount = stream.ReadValue<int32_t>();
     for (int32_t i = 0; i < pointCount; ++i) {
         const TDPoint point =

@@ -15,15 +15,15 @@ class TStream;
 // from (0, 0) to (1, 1). Path markers stand between the polygons, never first and never two in a row.
 class TPXVectorizedSelection {
 public:
-    // What the points stand for, as selection streams hold it. Single points make the layout free.
+    // The kind of figure, as selection streams store it. Adding a single point makes the selection free.
     static constexpr int FreeLayout = 0, RectangleLayout = 1, EllipseLayout = 2, RoundRectLayout = 3;
     static constexpr int FirstShapeLayout = 10; // plus the TPXShape
     int Layout = FreeLayout;
-    // Of each polygon; later ones are drawn over earlier ones, and 0 takes away.
+    // The intensity of each polygon. Later polygons are drawn over earlier ones, and 0 deselects.
     std::vector<int> Values;
 
     bool IsEmpty() const { return fPoints.empty(); }
-    int PointsCount() const { return int(fPoints.size()); } // markers too
+    int PointsCount() const { return int(fPoints.size()); } // with markers
     std::span<const TDPoint> DPoints() const { return fPoints; }
     std::vector<TPoint> Points() const;
     std::vector<std::span<const TDPoint>> Polygons() const;
@@ -38,24 +38,24 @@ public:
     void RemoveLastPoint();
     void RemoveLastPolygon();
 
-    // These add to the polygon that was begun last, and keep it within 0 and `limit`. Below 1, `pointCount`
-    // follows the size.
+    // These methods add points to the newest polygon and keep them between 0 and `limit`. When `pointCount`
+    // is below 1, the number of points depends on the size.
     void SetRectanglePoints(const TRect& rect);
     void SetEllipsePoints(TPoint center, TSize size, TSize limit, int pointCount = 0);
     void SetRoundRectPoints(const TRect& rect, TSize rounding, TSize limit);
     void SetShapePoints(const TRect& rect, TPXShape shape, int angle, int shapeModifier);
 
-    // Stops at the borders. With `cutSel` the points that pass a border are laid onto it instead, as long as
-    // something is left.
+    // The selection stops at the borders. With `cutSel`, points that pass a border are moved onto it instead,
+    // as long as something is left.
     void Move(int dx, int dy, TSize limit, bool cutSel);
     void FitInto(const TRect& box);
 
-    // Over what the mask holds.
+    // Draws the polygons over what the mask holds.
     void RasterizeTo(TPXMask& mask) const;
 
     void SavePointsToStream(TStream& stream) const;
-    // Version 0 has whole numbers and no intensities. False for what no selection can be; raises EStreamError
-    // when the stream ends early.
+    // Version 0 of the format has whole numbers and no intensities. Returns false when the data can't be a
+    // selection. Raises EStreamError when the stream ends early.
     bool LoadPointsFromStream(TStream& stream, int loadingVersion);
 
 private:

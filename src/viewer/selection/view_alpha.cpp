@@ -73,7 +73,7 @@ void TPixolanView::SetAlphaRangePixelsColor(int alphaMin, int alphaMax, TRGB col
     Update();
 }
 
-// Into the selection
+// Changing the selected pixels
 
 void TPixolanView::SetSelectedPixelsColor(TRGB color) {
     CheckImageLayer();
@@ -87,7 +87,7 @@ void TPixolanView::ApplyBitmapToSelection(TPXBitmap& source, bool mergeAlpha, bo
                                           bool canStretch) {
     if (!PrepareSelecting() || source.IsEmpty() || fPXBitmap->IsEmpty())
         return;
-    // A copy, which is cut to the source's proportions and its transparency.
+    // A copy of the selection, to be cut to the source's proportions and transparency.
     TPXMask mask;
     if (fSelected && !fSelectionMask->IsEmpty()) {
         mask.Assign(fSelectionMask.get());
@@ -128,7 +128,7 @@ void TPixolanView::CopyFromPolygon(TBitmap& source, std::span<const TPoint> poly
     Update();
 }
 
-// Out of it
+// Copying the selected pixels
 
 void TPixolanView::CopyToPolygon(TBitmap& dest, std::span<const TPoint> polygon, TPoint position) {
     CheckImageLayer();
@@ -139,7 +139,7 @@ void TPixolanView::CopyToPolygon(TBitmap& dest, std::span<const TPoint> polygon,
 
 void TPixolanView::CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground) {
     CheckImageLayer();
-    // While the mouse changes the polygons, and in a navigator, the mask is behind them.
+    // The mask is out of date in a navigator, and while the mouse changes the polygons.
     TPXMask present;
     const bool behind = (IsEditingSelection() || fIsNavigator) && !fVectorizedSelection->IsEmpty();
     if (behind) {
@@ -150,7 +150,7 @@ void TPixolanView::CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground) {
     }
     const TColor unselected = fillBackground || !fEnableAlphaChannel ? fBackground : clNone;
     const TPXBitmap* picture = fPXBitmap;
-    std::optional<TPXBitmap> colors; // greys and palettes may lack the background's
+    std::optional<TPXBitmap> colors; // greys and palettes may lack the background colour
     if (unselected != clNone && (GreyFormats.Has(picture->PixelFormat()) || picture->PixelFormat() == px8p)) {
         colors.emplace(*picture).SetPixelFormat(px24RGB);
         picture = &*colors;

@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-// The span moved, keeping its length, so that it lies within 0 and `size`.
+// Moves the span to between 0 and `size` without changing its length.
 void ShiftInside(int& first, int& last, int size) {
     const int shift = std::max(std::min(0, size - last), -first);
     first += shift;
@@ -33,7 +33,7 @@ TSize TPixolanView::SelectionSpace() {
     return {PXBitmap_Width(), PXBitmap_Height()};
 }
 
-// False when there is no picture whose pixels could be looked at.
+// Waits for the picture and adapts the mask to it. Returns whether the current layer has pixels to select by.
 bool TPixolanView::PrepareSelecting() {
     WaitForImageReady();
     const bool byContent =
@@ -60,7 +60,7 @@ TPoint TPixolanView::SelectionPointToScreen(TPoint point) {
     return CurrentLayer()->BitmapToScreen(point);
 }
 
-// The box of the ellipse that has these radii on the screen.
+// Converts the radii of an ellipse on the screen to those of its box in the layer's pixels.
 TSize TPixolanView::Unzoomed(int width, int height) {
     constexpr double Rounding = 1e-6;
     const auto place = [this](double x, double y) { return CurrentLayer()->ExactScreenToBitmap({x, y}); };
@@ -69,7 +69,7 @@ TSize TPixolanView::Unzoomed(int width, int height) {
             TruncCoordinate(std::hypot(across.Y - from.Y, down.Y - from.Y) + Rounding)};
 }
 
-// Right and bottom included.
+// The right column and the bottom row belong to the box.
 TRect TPixolanView::SelectionBox() {
     const bool polygonsLead = IsEditingSelection() || (fIsNavigator && fSelectionMask->IsEmpty());
     if (!polygonsLead || fVectorizedSelection->IsEmpty())
@@ -203,7 +203,7 @@ void TPixolanView::EndSelect() {
     Invalidate();
 }
 
-// After the polygons were changed.
+// Must be called when the polygons have changed.
 void TPixolanView::RebuildSelectionMask() {
     if (!fPolygonsArePartial && !fVectorizedSelection->IsEmpty())
         fSelectionMask->Empty();
@@ -223,7 +223,7 @@ bool TPixolanView::BuildSelectionShape(const TRect& given, const TSelectionShape
     };
     const TPoint from = near(ToSelectionPoint(given.Left, given.Top));
     TPoint to = near(ToSelectionPoint(given.Right, given.Bottom));
-    // The height follows the width; to which side, the points say themselves.
+    // The height follows from the width, but keeps its direction.
     const int wayX = to.X < from.X ? -1 : 1, wayY = to.Y < from.Y ? -1 : 1;
     if (const double ratio = fSelectionLockAspectRatio * fPixelHeight; ratio > 0) {
         to.Y = RoundCoordinate(from.Y + wayY * std::nearbyint(std::abs(double(to.X) - from.X) / ratio));
@@ -285,7 +285,7 @@ void TPixolanView::SelectEllipse(int centerX, int centerY, int width, int height
     if (size.Width <= 0 || size.Height <= 0)
         return;
     StartSelectionPolygon(op);
-    // A point for every four pixels of the way around.
+    // One point for every four pixels of the circumference.
     const int radius = std::min({size.Width, size.Height, 1 << 20}) / 2;
     const int pointCount = std::max(3, int(radius * 2 * std::numbers::pi) / 4);
     fVectorizedSelection->SetEllipsePoints(ToSelectionPoint(centerX, centerY), size, SelectionSpace(),
@@ -320,7 +320,7 @@ void TPixolanView::InvertSelection() {
     SelectCustom();
 }
 
-// The selection keeps its place on the picture when another layer has become the current one.
+// Keeps the selection's place on the picture when another layer has become the current one.
 void TPixolanView::SelectionFollowsLayer(TPoint oldLayerPosition) {
     const TSize space = SelectionSpace();
     TPXMask& mask = *fSelectionMask;

@@ -1,5 +1,5 @@
-// Selecting by what the pixels show, and soft edges. Both leave a mask and no polygons, but for the outline
-// that the inclusive wand follows.
+// Selecting by the content of the picture, and soft edges. The result is a mask without polygons, except for
+// the outline that the inclusive wand finds.
 #include <algorithm>
 
 #include "bitmap/mask/mask.h"
@@ -18,7 +18,7 @@ bool IsPixelOf(const TPXBitmap& bitmap, TPoint point) {
     return TRect{0, 0, bitmap.Width(), bitmap.Height()}.Contains(point);
 }
 
-// What was selected before keeps its edges, sharp or smooth, except where the new part touches it.
+// Smooths the edges of what is new. Older edges stay as they are, except where the new part touches them.
 void SmoothNewEdges(TPXMask& mask, TPXMask& before) {
     constexpr TResampleFilter filter = rfBilinear;
     if (before.IsEmpty())
@@ -52,7 +52,7 @@ void TPixolanView::SelectInMask(TPXSelOp op, const std::function<void(int value)
         else if (fSelectionMask->IsEmpty())
             fVectorizedSelection->RasterizeTo(*fSelectionMask);
         mark(op == pxspSubtract ? 0 : fSelectionIntensity);
-    } catch (const std::bad_alloc&) { // in the middle
+    } catch (const std::bad_alloc&) { // the mask is only half done
         Deselect();
         throw;
     }

@@ -20,8 +20,8 @@ struct TDraggedCorner {
     TPoint Point;
 };
 
-// The corner that gives `box` (right and bottom included) the proportions `ratio` when `grip` is dragged to
-// `point`. It is pulled back until the side that follows lies in the picture.
+// Returns the corner that gives `box` (right and bottom included) the proportions `ratio` when `grip` is
+// dragged to `point`. The corner is pulled back until the coordinate that `ratio` gives lies in the picture.
 TDraggedCorner CornerOfAspect(TPXGrip grip, TPoint point, const TRect& box, double ratio, TSize space) {
     const auto follow = [](int& leading, int step, auto following, auto isOutside) {
         while (isOutside(following(leading)))
@@ -63,7 +63,7 @@ TDraggedCorner CornerOfAspect(TPXGrip grip, TPoint point, const TRect& box, doub
     }
 }
 
-// Where one side leaves the picture, the other one is shortened with it.
+// When one side leaves the picture, both are shortened.
 void KeepAspectInside(TRect& box, double ratio, TSize space) {
     if (box.Bottom >= space.Height)
         box.Right = RoundCoordinate(box.Left + ratio * (space.Height - 1 - box.Top));
@@ -75,8 +75,8 @@ void KeepAspectInside(TRect& box, double ratio, TSize space) {
         box.Top = RoundCoordinate(box.Bottom - box.Right / ratio);
 }
 
-// The edge that `side` names goes to `position`, or behind the pixel there unless that is `exact`. It may
-// pass the other edge, but they never meet.
+// Moves the edge that `side` names to `position`. Unless `exact`, the pixel there comes to lie inside. The
+// edge may pass the opposite one, but the two never meet.
 void MoveEdge(int& first, int& last, int side, int position, bool exact, int minimum) {
     if (side == 0)
         return;
@@ -124,8 +124,8 @@ TPXGrip TPixolanView::GetGripAt(int x, int y) {
     if (const size_t hit = FindGripUnder({x, y}, rects, PointDistance({x, y}, CenterOf(box)));
         hit < rects.size())
         return gripOf(hit);
-    // The sides can be taken anywhere, but those of a small selection, such as a line of text, leave room for
-    // the hand that moves it.
+    // Each side works as a grip along its whole length. Small selections, such as a line of text, have
+    // thinner ones, so that the mouse can still move the selection.
     const int reach = std::min({3, box.Width() / 4, box.Height() / 4});
     constexpr std::pair<size_t, size_t> SideEnds[] = {{0, 3}, {1, 2}, {0, 1}, {3, 2}};
     for (size_t i = 0; i < 4; ++i)
@@ -167,7 +167,7 @@ void TPixolanView::ResizeSelection(const TPXVectorizedSelection& figure, TPXGrip
     Invalidate();
 }
 
-// Figures are made anew, so that they stay smooth. Not all of them fill the box that they are made for.
+// Makes figures anew, so that they stay smooth, and then fits them, as not all figures fill their box.
 void TPixolanView::FitSelectionIntoBox(const TPXVectorizedSelection& figure, const TRect& box) {
     TPXVectorizedSelection& polygons = *fVectorizedSelection;
     const TSize rounding = Unzoomed(SelectionRounding, SelectionRounding);
@@ -191,7 +191,7 @@ void TPixolanView::FitSelectionIntoBox(const TPXVectorizedSelection& figure, con
     polygons.FitInto(box);
 }
 
-// Where there are polygons only they move: the mask is made of them when the move has ended.
+// Moves only the polygons, if there are any. The mask is made from them when the move has ended.
 void TPixolanView::MoveSelectionBy(int dx, int dy, bool cut) {
     if ((dx == 0 && dy == 0) || (SelectsDocumentItem() && ShownDocument()->IsSelectedItemLocked()))
         return;
@@ -214,7 +214,7 @@ void TPixolanView::MoveSelection(int moveX, int moveY, bool sizing) {
         const TRect box = figure.Box();
         const TPoint corner = SelectionPointToScreen({box.Right, box.Bottom});
         const TPoint there = CurrentLayer()->ScreenToBitmap(TPoint{corner.X + moveX, corner.Y + moveY});
-        // By at least one pixel of the picture, however large that is on the screen.
+        // The edge moves by at least one pixel of the picture, however large that is on the screen.
         const auto moved = [](int old, int now, int move) {
             return move > 0 ? std::max(now, old + 1) : move < 0 ? std::min(now, old - 1) : old;
         };

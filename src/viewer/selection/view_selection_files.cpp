@@ -24,7 +24,8 @@ void TPixolanView::TakeSelection(TStoredSelection& stored, TPXRSOptions options)
     PrepareSelecting();
     const TControlScope lock = LockedUpdate();
     Deselect();
-    const TSize space = std::exchange(fBitmapSize, {}); // where there is no room, the mask is made anew
+    // If memory runs out, the next update makes the mask anew.
+    const TSize space = std::exchange(fBitmapSize, {});
     SetSelectionMaskDepth(stored.Mask.BitsPerPixel());
     TPXMask& mask = *fSelectionMask;
     mask.Assign(&stored.Mask);
@@ -40,7 +41,7 @@ void TPixolanView::TakeSelection(TStoredSelection& stored, TPXRSOptions options)
         mask.Resize(space.Width, space.Height);
         mask.SyncFull();
         mask.SyncRect();
-        // Polygons that reach beyond the picture don't describe what is left.
+        // Polygons that reach beyond the picture no longer describe the mask.
         if (const TRect box = fVectorizedSelection->Box();
             box.Right > space.Width || box.Bottom > space.Height)
             fVectorizedSelection->Clear();

@@ -1,4 +1,4 @@
-// The points of the selection, and what it measures.
+// The points of the selection, and its measurements.
 #include <algorithm>
 #include <cmath>
 
@@ -67,7 +67,7 @@ int TPixolanView::SelectionType() {
 double TPixolanView::CalcSelectionArea(TPXUnits units) {
     const std::vector<std::span<const TDPoint>> polygons = fVectorizedSelection->Polygons();
     double area = 0;
-    // Several polygons may overlap or take away from each other, which only their pixels tell.
+    // Several polygons may overlap or subtract from each other, so their pixels are counted instead.
     if (PolySelCount() > 2 && (polygons.size() == 1 || fSelectionMask->IsEmpty()))
         for (const std::span<const TDPoint> polygon : polygons)
             area += MomentsOf(polygon).Area;

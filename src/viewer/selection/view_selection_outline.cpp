@@ -20,8 +20,9 @@ namespace {
 
 constexpr int ShortestTick = 210; // milliseconds
 
-// A mask can only be drawn upright. Of a layer that isn't, this is the mask as the window shows it, with a
-// pixel more on each side, so that what goes on outside has no outline there.
+// Masks can only be drawn upright. For other layers, this function returns the mask as the window shows it.
+// One more pixel on each side keeps a selection that goes on outside from getting an outline at the window's
+// edge.
 std::unique_ptr<TPXMask> SeenInWindow(const TPXMask& mask, const TPXLayer& layer, const TPXRectangle& place) {
     auto seen = std::make_unique<TPXMask>();
     seen->AllocateBits(place.width, place.height, mask.BitsPerPixel());
@@ -36,7 +37,7 @@ std::unique_ptr<TPXMask> SeenInWindow(const TPXMask& mask, const TPXLayer& layer
     return seen;
 }
 
-// The mask to draw, and where.
+// The mask to draw, and its place in the window.
 struct TShownMask {
     TShownMask(TPXMask& mask, TPixolanView& view, const TPXDrawingInfo& upright)
         : Place(upright.Dst()), Part(upright.Src()), fMask(&mask) {
@@ -146,7 +147,8 @@ void TPixolanView::DrawSelectionOutline() {
         DrawSelectionGrips();
 }
 
-// Over what is there. The grips are smooth, and would get harder each time.
+// Draws the outline over its last phase. The grips are left out: their smooth edges would get harder each
+// time.
 void TPixolanView::MarchOutline() {
     const TControlScope unclip =
         AtEnd([this, state = Canvas().SaveState()] { Canvas().RestoreState(state); });
@@ -193,7 +195,7 @@ void TPixolanView::DrawSelectionPolygons() {
     for (const std::vector<TPoint>& outline : outlines) {
         for (const TPoint point : outline)
             Fire(OnDrawPolygon, *this, 0, vertex++, Canvas(), point.X, point.Y);
-        ++vertex; // the marker
+        ++vertex; // the marker counts as a point
     }
 }
 
@@ -236,7 +238,7 @@ void TPixolanView::DrawSelectionGrid(int x1, int y1, int x2, int y2) {
     }
 }
 
-// From the last corner of a polygon to the mouse.
+// Draws the line from a polygon's last corner to the mouse.
 void TPixolanView::DrawRubberBand() {
     if (!fSelectionMouse->IsAddingCorners() || fVectorizedSelection->IsEmpty() ||
         fVectorizedSelection->EndsWithMarker())

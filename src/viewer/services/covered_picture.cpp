@@ -24,7 +24,8 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
     return fileName == AboutLayers(view).FlatFile ? TKeptLayers::None : LayersKeptIn(fileName);
 }
 
-// The sheet below a drawing has nothing to hide. `part` lies in the layer, and excludes right and bottom.
+// A background of one colour, such as the sheet below a drawing, has nothing to hide. `part` lies in the
+// layer, and excludes its right column and bottom row.
 static bool HasOneColor(TPXLayer& background, const TRect& part) {
     const TPXBitmap& bitmap = *background.Bitmap();
     if (bitmap.IsBlank() || !bitmap.IsSize(background.Width(), background.Height()))
@@ -37,8 +38,8 @@ bool HidesPartOfPicture(TPixolanView& view) {
     const std::optional<TRect> picture = CroppingRect(background);
     if (!picture)
         return false;
-    constexpr double Opaque = 0.9; // the eye finds nothing behind it
-    // Letters are about that high on a page. The line of an arrow hides none.
+    constexpr double Opaque = 0.9; // nothing can be seen behind it
+    // Letters are about that high on a page. A thinner line, such as that of an arrow, hides none.
     const int thickLine = std::max(picture->Width(), picture->Height()) / 100;
     for (int i = 1; i < view.LayersCount(); ++i) {
         const TPXLayer& layer = view.GetLayer(i);

@@ -1,4 +1,4 @@
-// Layers that hide a part of the picture. In a file that keeps them, others can uncover it.
+// Layers that hide a part of the picture. If a file keeps such layers, others can uncover that part.
 #pragma once
 
 #include <QString>
@@ -8,18 +8,19 @@ namespace pixolan {
 class TPixolanView;
 enum class TKeptLayers : uint8_t;
 
-// What the user has said about files that can hold the view's layers, until another document is opened.
+// The user's answers about files that can hold the view's layers. They apply until another document is
+// opened.
 struct TAboutLayers {
-    QString FlatFile;       // is to have one picture all the same
-    QString CoveredFile;    // may give back what is covered, or has been opened with it
-    bool AreWanted = false; // whatever file is chosen next
+    QString FlatFile;       // is to get one merged picture all the same
+    QString CoveredFile;    // may show covered parts to others, or was opened with them
+    bool AreWanted = false; // the next save keeps the layers if its file can
 };
 TAboutLayers& AboutLayers(TPixolanView& view);
 
-// What a save of the view keeps of its layers in that file.
+// Returns what a save of the view keeps of its layers in that file.
 TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view);
 
-// A figure, a thick line or a pasted picture lets nothing of the picture below it through.
+// Whether a figure, a thick line or a pasted picture hides something of the picture below it.
 bool HidesPartOfPicture(TPixolanView& view);
 
 }

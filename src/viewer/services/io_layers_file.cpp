@@ -1,5 +1,5 @@
-// The layers file as one of the IO component's formats. A view gets its layers; anybody else their merged
-// picture.
+// The layers file as one of the IO component's formats. A view gets the layers, and other targets get their
+// merged picture.
 #include "viewer/services/io_layers_file.h"
 
 #include "codecs/color_conversion.h"
@@ -25,7 +25,7 @@ namespace pixolan {
 
 namespace {
 
-// Whoever calls the work off ends it by an exception, while the view and its file are still as they were.
+// Returns a handler that raises when the work is called off, while the view and its file are still unchanged.
 TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
     return [progress = record](void*, int percent) mutable {
         if (!NotifyProgress(progress, percent))
@@ -33,7 +33,7 @@ TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
     };
 }
 
-// Each may be as large as a poster, and takes a few bytes.
+// A layer may be as large as a poster and take only a few bytes, so the number of pixels is limited.
 void CheckWorkOfMerging(const std::vector<std::unique_ptr<TPXLayer>>& layers, bool firstIsBackground,
                         int64_t bytes) {
     const std::optional<TRect> background = firstIsBackground ? CroppingRect(*layers.front()) : std::nullopt;
@@ -51,7 +51,7 @@ void ReadLayersFileImage(TCodecLoad& load) {
     if (!header)
         throw EPXException(FormatPXError(pxerRead));
     header->CopyTo(load.Params);
-    TieMetadataToPicture(load.Params, TPXBitmap()); // which is yet to be merged
+    TieMetadataToPicture(load.Params, TPXBitmap()); // the merged picture doesn't exist yet
     if (!load.Bitmap || load.Bitmap->Width() > 1)
         return;
     const std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(load.Stream, *header, nullptr);
@@ -69,7 +69,7 @@ void ReadLayersFileImage(TCodecLoad& load) {
     TakeProfile(*load.Bitmap, load.Params);
 }
 
-// A damaged file is a load that has failed.
+// Reports a damaged file as a load that has failed, and doesn't raise.
 void ReadOrFail(TCodecLoad& load) {
     try {
         ReadLayersFileImage(load);
@@ -125,7 +125,8 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
             SetAborting(!loaded);
         };
         {
-            // Whoever hears of the new layers may do anything with them: by then they have their name.
+            // Handlers may do anything with the new layers, so these get their file name before any handler
+            // is called.
             TPixolanView& view = *ViewOf(*this);
             const TControlScope lock = view.LockedUpdate();
             fOperation->ComponentUse = Occupy(this);
@@ -134,7 +135,8 @@ bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>
                 if (!loaded)
                     before.GiveTo(*this);
             });
-            // What layers are added to keeps its name, or has none: saving it must not replace their file.
+            // A view to which layers are added keeps its own name or has none: saving it must not replace
+            // their file.
             if (append)
                 read();
             else
@@ -171,7 +173,7 @@ bool TPixolanIO::LoadFromFileQZN(const QString& fileName, bool append) {
         append);
 }
 
-// What goes wrong is told, and doesn't raise.
+// Reports errors, and doesn't raise.
 static void SaveLayers(TPixolanIO& io, const std::function<void()>& save) {
     io.SaveView([&] {
         try {
@@ -195,7 +197,7 @@ void TPixolanIO::SaveToStreamQZN(TStream& stream, bool selectedOnly) {
             percent = now;
             tell(sender, now);
         };
-        // The picture of one layer may take long, and its writer tells nothing in between.
+        // The picture of one layer may take long, and its writer reports no progress.
         TWatchedStream watched(stream, [&](int64_t) {
             report(this, percent);
             return true;
@@ -217,7 +219,7 @@ void TPixolanIO::SaveToFileQZN(const QString& fileName, bool selectedOnly) {
         if (Aborting())
             return;
         file.Commit();
-        // The next save of the document must not replace notes that were saved alone.
+        // If only the selected layers were saved, the next save of the document must not replace their file.
         if (!selectedOnly)
             TakeNameOfSaved(fileName, ioPXN);
     });

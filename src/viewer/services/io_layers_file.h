@@ -8,8 +8,8 @@ class TStream;
 
 void RegisterLayersFileFormat();
 
-// For layers that come from no file, as those of an undo step or of the clipboard: the view's parameters go
-// on describing the file that is open.
+// Loads layers that come from no file, such as those of an undo step or of the clipboard. The view's
+// parameters go on describing the file that is open.
 bool LoadLayersKeepingParams(TPixolanView& view, TStream& stream, bool append);
 
 }

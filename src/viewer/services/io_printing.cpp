@@ -1,4 +1,5 @@
-// The IO component prints its own picture. Layers and annotations are drawn by a view, so this stands here.
+// Printing the picture of the IO component. The code is in this folder as a view draws layers and
+// annotations.
 #include "bitmap/metadata/imaging_annot.h"
 #include "bitmap/metadata/pixolan_annot.h"
 #include "foundation/tasks/progress.h"
@@ -21,9 +22,9 @@ void DrawAnnotations(const TIOParams& params, TPXBitmap& picture) {
         params.PixolanAnnot().DrawToBitmap(picture);
 }
 
-// Null when it was called off.
+// Returns null when the merge was called off.
 std::unique_ptr<TPXImageLayer> MergedForPrint(TPixolanIO& io, TPixolanView& view) {
-    // A save that has failed before has still to be made up for.
+    // An earlier save that has failed must still be repeated, whatever happens here.
     const TControlScope kept = io.AtEnd([&io, awaits = io.AwaitsSave.load()] { io.AwaitsSave = awaits; });
     std::unique_ptr<TPXImageLayer> merged;
     const bool isDone = io.RunOperation([&] {

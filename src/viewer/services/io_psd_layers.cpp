@@ -36,13 +36,13 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     for (const auto& layer : layers)
         if (!layer->IsMask() && !layer->Cropped())
             all |= layer->LayerRect().ToQt();
-    // Layers that reach over the canvas end there.
+    // Layers that reach beyond the canvas are cropped to it.
     const bool isWhole = all.size() == document.ToQt().size();
     for (const auto& layer : layers)
         if (replace && !isWhole && !layer->IsMask() &&
             Intersection(layer->LayerRect(), document) != layer->LayerRect())
             layer->SetCropped(true);
-    // Without a layer that fills it, the document's area stays as a background.
+    // If no layer fills the document, an empty background keeps its area.
     std::unique_ptr<TPXImageLayer> area;
     if (lowest != document && !(isWhole && lowest.Left == 0 && lowest.Top == 0)) {
         area = std::make_unique<TPXImageLayer>(nullptr);
@@ -75,10 +75,10 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     for (const auto& layer : layers)
         take(*layer);
     if (replace)
-        fView.GetLayer(0).SetLocked(true); // as any background that is opened: the next picture gets it, too
+        fView.GetLayer(0).SetLocked(true); // as every background; the next picture is opened into it
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
     taken();
-    // Only now the component speaks of the document again.
+    // Only now do the component's parameters describe the document again.
     for (int i = replace ? fView.LayersCount() : countBefore; i < fView.LayersCount(); ++i) {
         fView.BringFromElsewhere(fView.GetLayer(i));
         fView.GetLayer(i).InvalidateCache();
@@ -90,8 +90,9 @@ static bool IsGreyPicture(TPXLayer& layer) {
            !HasEffects(layer) && layer.ScaledBorderWidth(1) == 0;
 }
 
-// That of the background, but one bit a pixel would be a document without layers, a fourth byte would be its
-// transparency, and greys and palettes have no room for the colours of other layers.
+// Returns the format of the background with a few exceptions. A document with one bit per pixel can't have
+// layers, a fourth byte would be its transparency, and greys and palettes have no room for the colours of
+// other layers.
 static TPXPixelFormat DocumentFormat(TPixolanView& view) {
     const TPXPixelFormat format = view.GetLayer(0).Bitmap()->PixelFormat();
     if (format == px1g || format == px8p || format == px32RGB)
@@ -104,8 +105,8 @@ static TPXPixelFormat DocumentFormat(TPixolanView& view) {
     return format == px8g ? px8g : px16g;
 }
 
-// Colours of the screen don't become the inks again that they come from. Where nothing covers the background,
-// the document gets its own.
+// Colours of the screen can't be converted back into the same inks. Where nothing covers the background, the
+// document gets the background's own.
 static void RestoreInks(TPXBitmap& document, TPXLayer& merged, TPXLayer& background) {
     const TPXBitmap& inks = *background.Bitmap();
     if (inks.PixelFormat() != document.PixelFormat() ||
@@ -126,7 +127,7 @@ static void RestoreInks(TPXBitmap& document, TPXLayer& merged, TPXLayer& backgro
 }
 
 TLayeredView::TDrawnDocument TLayeredView::DrawDocument(const std::function<bool(int)>& goesOn) {
-    // Without the colour of the view.
+    // Merged on white, not on the view's background colour.
     const auto merged = fView.MergedStack(clWhite, goesOn);
     if (!merged)
         return {};

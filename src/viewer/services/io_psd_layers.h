@@ -1,4 +1,4 @@
-// The stack of layers on its way from and to a Photoshop document.
+// Transfers the stack of layers from and to Photoshop documents.
 #pragma once
 
 namespace pixolan {

@@ -31,12 +31,13 @@ namespace {
 constexpr QLatin1String LayerFormat("application/x-pixolan-layers");
 constexpr int LayerCompression = -2;
 
-// The layers for us; the current one as a picture, and its text, for other programs.
+// Returns the selected layers for this library, and the current layer as a picture and as text for other
+// programs.
 std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     TMemoryStream layers;
     view.LayersSaveToStream(layers, LayerCompression, true, false, false, false, {});
 
-    // A handler of the painting may remove the layer.
+    // The text is copied first, as a handler of the painting may remove the layer.
     const auto* textLayer = dynamic_cast<const TPXTextLayer*>(view.CurrentLayer());
     const std::optional<QString> text = textLayer ? std::optional(textLayer->Text()) : std::nullopt;
     TClipboardCopy copy{PXGlobalSettings().ClipboardCopyFormats(), dpi};
@@ -44,7 +45,7 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     std::unique_ptr<QMimeData> data;
     try {
         data = CreateClipboardData(*view.MergedAlone(view.LayersCurrent())->Bitmap(), copy);
-    } catch (const ELayersTooLarge&) { // for a picture, and none is needed here
+    } catch (const ELayersTooLarge&) { // then there is no picture for other programs
     }
     if (!data)
         data = std::make_unique<QMimeData>();
@@ -54,8 +55,8 @@ std::unique_ptr<QMimeData> SelectedLayersAsData(TPixolanView& view, TDpi dpi) {
     return data;
 }
 
-// How large the picture is that they come from; nothing without layers. Any program may have written them,
-// and the undo entry has to be stored before the view reads them.
+// Returns the size of the picture that the layers come from, or nothing without valid layers. Any program may
+// have written them, and the undo step is saved before the view reads them.
 std::optional<TSize> SourceOfLayers(const QByteArray& bytes) {
     try {
         TMemoryStream stream(bytes);
@@ -68,8 +69,9 @@ std::optional<TSize> SourceOfLayers(const QByteArray& bytes) {
     }
 }
 
-// What lay far out on a large picture would come beside a small one, and make its file larger, or lose what
-// hangs over the edge. On a picture like its own it hangs there as it did.
+// Moves pasted layers onto the picture. Layers from the far end of a large picture would otherwise lie beside
+// a small one, and would enlarge its file or be cut off. On a picture of their old size they stay where they
+// were, even over its edge.
 void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
     const TRect picture = view.GetLayer(0).LayerRect();
     TRect pasted;
@@ -83,7 +85,8 @@ void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
     if (IsEmptyBackground(view.GetLayer(0)) ||
         (source == TSize{picture.Width(), picture.Height()} && !Intersection(pasted, picture).IsEmpty()))
         return;
-    // Together, or each group and each layer with its mask for itself where there is no room for all.
+    // All layers move together. If there is no room for that, each group moves by itself, and each layer with
+    // its mask.
     const bool fits = pasted.Width() <= picture.Width() && pasted.Height() <= picture.Height();
     TDPoint way = ShiftInto(pasted, picture);
     for (int i = firstPasted; i < view.LayersCount(); ++i) {
@@ -94,8 +97,8 @@ void BringOntoPicture(TPixolanView& view, int firstPasted, TSize source) {
     }
 }
 
-// A copy that covers its original wouldn't be noticed, so it lies a little beside that. Only one that covers
-// the whole picture is meant to fit there, and none may leave an icon.
+// A copy that covers its original wouldn't be noticed, so it is moved a little. A copy that covers the whole
+// picture stays, as it is meant to fit there. Even on an icon, a copy must not leave the picture.
 void UncoverOriginal(TPixolanView& view, int firstPasted) {
     if (firstPasted >= view.LayersCount())
         return;
@@ -111,7 +114,8 @@ void UncoverOriginal(TPixolanView& view, int firstPasted) {
     const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
     if (picture && Intersection(place, *picture) == *picture)
         return;
-    int step = RoundCoordinate(std::max(1000 / view.Zoom(), 10.0)); // so many pixels of the screen
+    // At least ten pixels, both of the screen and of the picture.
+    int step = RoundCoordinate(std::max(1000 / view.Zoom(), 10.0));
     if (picture)
         step = std::clamp(std::min(picture->Width(), picture->Height()) / 10, 1, step);
     const int right = picture && place.Right + step > picture->Right ? -step : step,
@@ -124,7 +128,7 @@ void UncoverOriginal(TPixolanView& view, int firstPasted) {
 }
 
 bool HasLayersToCopy(TPixolanView* view) {
-    // What measures is gone with the next press of the mouse.
+    // A ruler can't be copied, as it is removed by the next press of the mouse.
     return view && view->InteractionState() != pxisMeasuring && view->LayersSelCount(false) > 0;
 }
 
@@ -132,7 +136,7 @@ bool ClipboardHasLayers() {
     return HasClipboardFormat(LayerFormat);
 }
 
-// Nothing is removed before the clipboard has it.
+// Layers are removed only when the clipboard has them.
 bool TPixolanProc::CopyOrCutLayers(TClipboardAction action) {
     auto* view = dynamic_cast<TPixolanView*>(AttachedPixolan());
     if (!HasLayersToCopy(view))
@@ -168,7 +172,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
             LoadLayersKeepingParams(*view, stream, true);
             BringOntoPicture(*view, first, *source);
             UncoverOriginal(*view, first);
-            // They were copied together, and are moved together.
+            // All pasted layers are selected, so that they can be moved together.
             TPXArrayOfInteger pasted(size_t(view->LayersCount() - first));
             std::iota(pasted.begin(), pasted.end(), first);
             if (view->LayerOptions().Has(loAllowMultiSelect))
@@ -184,7 +188,7 @@ int TPixolanProc::PasteLayersFromClipboard() {
         return -1;
     view->BringFromElsewhere(*picture);
     view->LayersCancelEditor(true);
-    // Of the whole stack: undoing takes the layer away again.
+    // The step covers the whole stack, so that undoing it removes the new layer.
     TUnfinished paste =
         BeginChange(PXMsg_Paste, pxuObjectsAndLayers, pxopPasteImage, fAutoUndo, TChanging::InSteps);
     const int index = view->LayersAddEx({.SrcBitmap = picture.get(),

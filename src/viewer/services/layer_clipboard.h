@@ -1,11 +1,11 @@
-// What the clipboard commands ask about layers.
+// Whether layers can be copied or pasted.
 #pragma once
 
 namespace pixolan {
 
 class TPixolanView;
 
-// Whether a layer other than the background is selected. nullptr has none.
+// Whether a layer other than the background is selected. `view` may be null.
 bool HasLayersToCopy(TPixolanView* view);
 bool ClipboardHasLayers();
 

@@ -1,12 +1,12 @@
-// The images of a list, each on a page of its own. Their annotations are drawn by a view, so this stands
-// here.
+// Printing the images of a list, each on its own page. The code is in this folder as a view draws the
+// annotations.
 #include "io/printing/print_sheet.h"
 #include "io/pxmio.h"
 #include "platform/desktop/printer.h"
 
 namespace pixolan {
 
-// Hands `print` a component for that one image, at its full resolution.
+// Calls `print` with a component for one image, at its full resolution.
 static void WithImage(TPixolanMIO& list, int idx, const std::function<void(TPixolanIO&)>& print) {
     TPXBitmap* bitmap = list.HasImageList() ? list.AccessImageBitmap(idx, true) : nullptr;
     if (!bitmap)

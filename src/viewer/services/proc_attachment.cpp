@@ -72,7 +72,7 @@ public:
         return Document() != nullptr;
     }
     bool LiesAmongLayers() override { return fView.CurrentLayer()->LiesAmongLayers() || PixelHeight() != 1; }
-    // Asked anew: the view learns of a change when all is done.
+    // Asks the parameters, as the view's own value follows only when all is done.
     double PixelHeight() override {
         const TIOParams* params = PictureParams();
         return params ? params->PixelHeightOnScreen() : 1;
@@ -96,7 +96,7 @@ public:
         if (!layer || isEmpty)
             return;
         KeepTurnAsSeen(*layer, turn);
-        // A quarter exchanges the scales of the two axes.
+        // A quarter turn exchanges the scales of the two axes.
         const double along = std::cos(DegreesToRadians(turn.Angle)),
                      across = std::sin(DegreesToRadians(turn.Angle));
         const auto scaled = [&](int pixels, double own, double other) {
@@ -104,7 +104,7 @@ public:
         };
         const double width = scaled(layer->OriginalWidth(), scale.X, scale.Y),
                      height = scaled(layer->OriginalHeight(), scale.Y, scale.X);
-        // The background stays the picture's first corner.
+        // The background keeps its top left corner, and other layers keep their middle.
         const bool isBackground = turned.Index() == 0;
         layer->SetBounds(isBackground ? layer->PosXD() : middle.X - width / 2,
                          isBackground ? layer->PosYD() : middle.Y - height / 2, isScaled ? width : 0,
@@ -131,8 +131,8 @@ public:
             layer->MoveTo(layer->PosXD() + kept.X - shown.X, layer->PosYD() + kept.Y - shown.Y);
             return;
         }
-        // The background begins the picture. All others go with it, locked or not, and what lay upon it ends
-        // where it is cut.
+        // The background moves to the picture's origin. All others move with it, also locked ones. Layers
+        // that were within the background are cropped to its new edge.
         layer->MoveTo(0, 0);
         const TDPoint shown = layer->BitmapToPicture({});
         if (rotation != 0)
@@ -145,7 +145,7 @@ public:
             TPXLayer& each = fView.GetLayer(i);
             const bool wasUponIt = IsUpon(each, whole);
             each.MoveTo(each.PosXD() + right, each.PosYD() + down);
-            // So does what lay beside it, when the frame reaches into that.
+            // Layers beside the picture are cropped too, if the frame reaches into them.
             const TRect framed = Intersection(CoveredRect(each), now);
             EndAtPicture(each, wasUponIt || Intersection(framed, former) != framed, now);
         }
@@ -161,7 +161,7 @@ public:
         if (!layer || resized.Index() != 0 || isEmpty)
             return;
         const double across = layer->Width() / before.X, down = layer->Height() / before.Y;
-        // The shorter side is within a pixel of what the longer one's factor gives.
+        // Whether the shorter side is within a pixel of what the longer one's factor gives.
         const bool isRounded =
             std::abs(layer->Width() * before.Y - layer->Height() * before.X) < std::max(before.X, before.Y);
         bool isMeasured = false;
@@ -170,12 +170,12 @@ public:
             isMeasured |= each.IsRuler() && each.MeasuredUnits() != pxuPixels;
             const bool wasUponIt = IsUpon(each, whole);
             ScaleLayer(each, across, down, TDPoint(layer->PosX(), layer->PosY()), isRounded);
-            if (wasUponIt) // a text may need some pixels more
+            if (wasUponIt) // a text may have grown by some pixels
                 MoveOnto(CoveredRect(*layer), each, CoveredRect(each));
             EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
-        // Rulers and resolutions of microscopes go on telling how long things are. Who stretches a picture
-        // wants to see it stretched.
+        // If there are rulers, the resolution follows the size, so that rulers and a microscope's resolution
+        // still tell true lengths. A picture that was clearly stretched is meant to look stretched.
         if (!isMeasured || std::max(across / down, down / across) >= TIOParams::NoticedPixelHeight)
             return;
         TPXTurns turns = layer->Bitmap()->Turns();
@@ -225,8 +225,8 @@ public:
         const TSize before = PictureSize();
         if (!LoadLayersKeepingParams(fView, stream, false))
             TPXLayerRecord::RaiseCorrupt();
-        // A resolution goes with the pixels that it counts; that of an X-ray does so by itself. Where the
-        // picture is gone, they are those of all layers, which become more or fewer only with another
+        // A resolution is restored with the pixels that it counts; that of an X-ray restores itself. Without
+        // a background picture it counts the pixels of all layers, whose number changes only with the
         // resolution.
         const bool countsOthers =
             PictureSize() != before || (operation == pxopResample && IsEmptyBackground(fView.GetLayer(0)));
@@ -240,8 +240,9 @@ public:
 private:
     static constexpr int Uncompressed = -2;
 
-    // As if the picture and all upon it were turned about the frame's middle first, and then cut. `cut` is
-    // what the frame has left, `corner` where the frame begins in the picture, and `whole` where that lies.
+    // Turns all layers as if the picture were first turned about the frame's middle, and then cut. `cut` is
+    // the layer after the cut, `corner` is where the frame begins in the picture, and `whole` is the
+    // picture's place.
     void TurnAllWithFrame(const TPXLayer& cut, double rotation, TDPoint& corner, TRect& whole) {
         const TDPoint begin = cut.BitmapToPicture({}),
                       center = cut.BitmapToPicture({cut.OriginalWidth() / 2.0, cut.OriginalHeight() / 2.0});
@@ -262,14 +263,14 @@ private:
     }
     TIOParams* PictureParams() { return fView.IO().ParamsOf(*fView.GetLayer(0).Bitmap()); }
 
-    // As far as there is room for that part of the layer.
+    // Moves the layer so that `part` of it lies on the picture, as far as there is room.
     static void MoveOnto(const TRect& picture, TPXLayer& layer, const TRect& part) {
         const TDPoint way = ShiftInto(part, picture);
         layer.MoveTo(layer.PosXD() + way.X, layer.PosYD() + way.Y);
     }
 
-    // Its pixels have been turned, before the layer itself turns and mirrors them. What one sees is to turn
-    // the way that was asked for.
+    // The layer's pixels have been turned, but the layer itself still turns and mirrors them. This adapts its
+    // rotation, so that the picture on the screen turns as requested.
     static void KeepTurnAsSeen(TPXLayer& layer, const TPXTurn& turn) {
         const bool isMirrored = turn.FlipHorizontal != turn.FlipVertical;
         layer.SetRotate((isMirrored ? -layer.Rotate() : layer.Rotate()) -

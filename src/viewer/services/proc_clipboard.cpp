@@ -29,12 +29,12 @@ TPixolanView* ViewerOf(const TPixolanProc& proc) {
     return dynamic_cast<TPixolanView*>(proc.AttachedPixolan());
 }
 
-// A document that the view shows takes over the automatic commands.
+// Returns the document that the view shows, as it takes over the automatic commands.
 TPXDocumentClipboard* DocumentFor(TPXProcessedView* view, TPXCopyPasteType type) {
     return view && type == pxcpAuto ? view->DocumentClipboard() : nullptr;
 }
 
-// In the colours of the picture that it goes into.
+// Returns the picture in the colours of the one that it goes into.
 std::unique_ptr<TPXBitmap> PastedFor(TPixolanProc& proc) {
     std::unique_ptr<TPXBitmap> pasted = PasteBitmapFromClipboard();
     if (TPixolanView* const viewer = pasted ? ViewerOf(proc) : nullptr)
@@ -112,7 +112,7 @@ bool TPixolanProc::SelCutToClip(bool cutAlpha) {
     return CutToClipboard(pxcpSelection, cutAlpha);
 }
 
-// Nothing is erased, and no undo entry stored, before the clipboard has it.
+// The image is erased, and an undo step saved, only when the clipboard has it.
 bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
     if (!PrepareProcBitmap({}) ||
         (action != TClipboardAction::Delete &&
@@ -126,7 +126,7 @@ bool TPixolanProc::CopyOrCutImage(TClipboardAction action) {
         viewer->Blank(/*keepsFile=*/true);
     } else {
         if (fBitmap)
-            fBitmap->SetSize(0, 0); // the wrapper would only let go of it
+            fBitmap->SetSize(0, 0); // clearing fPXBitmap would only detach it
         else
             fPXBitmap->Clear();
         Update();
@@ -216,7 +216,7 @@ bool TPixolanProc::DoPasteFromClipboard() {
     CheckLegacyBitmap(pasted->PixelFormat());
     if (CurrentBitmap()->EncapsulatedFromTBitmap())
         pasted->CheckFormat({px1g, px8p, px8g, px24RGB, px32RGB}, true);
-    TPXTurns turns = fPXBitmap->Turns(); // what is said of the old one as it lies, is said of the new one
+    TPXTurns turns = fPXBitmap->Turns(); // the parameters describe the new picture as it lies
     static std::atomic<int> lastPicture = 0;
     turns.Picture = ++lastPicture;
     pasted->SetTurns(turns);
@@ -226,8 +226,8 @@ bool TPixolanProc::DoPasteFromClipboard() {
     return true;
 }
 
-// Adapts a piece to the picture that it goes into at `corner`. That shines through the soft edge, and doesn't
-// become translucent there.
+// Adapts a piece to the picture that it goes into at `corner`. The picture shines through the piece's soft
+// edge, and doesn't become translucent there.
 static void MixWithImage(TPXBitmap& piece, TPXBitmap& image, TPoint corner, bool mayWidenImage) {
     if (!IsTranslucent(piece))
         return AdaptToImage(piece, image, mayWidenImage);
@@ -240,7 +240,7 @@ static void MixWithImage(TPXBitmap& piece, TPXBitmap& image, TPoint corner, bool
     both.MergeWithAlpha(colors, 0, 0);
     both.AlphaChannel()->SyncFull();
     AdaptToImage(both, image, mayWidenImage);
-    // Only the soft edge has the 8 bits of what was mixed.
+    // Mixed pixels have only 8 bits per channel, so they are used for the soft edge alone.
     if (const TPXPixelFormat format = below.PixelFormat(); format != px1g && format != px8p) {
         AdaptToImage(piece, image, mayWidenImage);
         const int pixelSize = PixelFormatBitCount(format) / 8;

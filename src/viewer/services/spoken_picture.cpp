@@ -36,7 +36,7 @@ public:
         const QString name = QAccessibleWidget::text(kind);
         if (kind != QAccessible::Name || !name.isEmpty())
             return name;
-        // Nobody waits here for the next picture, whose name it would be.
+        // While work is queued, the parameters would have to be waited for, and would name the next picture.
         return fView.IO().HasWorkInLine() ? fName : ExtractFileName(fView.IO().Params().Filename);
     }
 

@@ -1,4 +1,4 @@
-// Has screen readers know each view as a picture, with its file's name and what is written on it.
+// Makes screen readers announce each view as a picture, with its file's name and the text on it.
 #pragma once
 
 namespace pixolan {

@@ -84,7 +84,7 @@ void TPixolanView::SetOnUndoRedo(TUndoRedoEvent handler) {
         fPixolanProc->OnUndoRedo = fOnUndoRedo;
 }
 
-// What the IO component asks and tells
+// Questions and notifications of the IO component
 
 TControlNumber TPixolanView::MessageNumber() {
     return HandleAllocated() ? Number() : 0;
@@ -106,21 +106,21 @@ void TPixolanView::MoveFileLayer(int x, int y) {
     const bool modified = Modified();
     layer.SetPosX(x);
     layer.SetPosY(y);
-    SetModified(modified); // the file has it there
+    SetModified(modified); // the file has the layer there
 }
 
 // The component outlives a view that a handler destroys, and ends its work by itself.
 void TPixolanView::DoIONotify(TPXIOWorkType workType) {
     try {
         if (workType == pxftBeforeLoad) {
-            LayerCreateTool().MakeWay(); // or the picture is read into a layer that goes again
+            LayerCreateTool().MakeWay(); // or the picture would be read into a draft that is removed later
             Fire(OnBeforeLoadImage, *this);
         }
         if (workType == pxftAfterLoad)
             Fire(OnImageLoaded, *this);
         if (fPixolanIO)
             Fire(OnIONotify, *fPixolanIO, workType);
-        if (workType == pxftAfterSave) // for who shows the file, too
+        if (workType == pxftAfterSave) // also for others that show the file
             CallBitmapChangeEvents(pxctGeneral);
         FollowLoadWithTransition(workType);
     } catch (const EControlDestroyed&) {
@@ -128,7 +128,7 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
 }
 
 void TPixolanView::UpdateAfterIO() {
-    // A zoom of the user's was for the picture before.
+    // The user's zoom was for the former picture.
     if (!fPlaying)
         fTempDisableAutoFit = false;
     SetUpdateReason(pxurIO);
@@ -154,8 +154,8 @@ void TPixolanView::SetAsyncLoading(bool async) {
 }
 
 void TPixolanView::WaitForImageReady() {
-    // A painting shows the picture that is there: the one on its way is read aside, and painted when it has
-    // come.
+    // Painting shows the present picture and doesn't wait for the next one, which is read separately and
+    // painted when it is ready.
     if (fPixolanIO && AsyncLoading() && !IsPainting())
         fPixolanIO->WaitThreads(false);
     fInteractionList.WaitForImageReady();
@@ -173,7 +173,7 @@ void TPixolanView::SetAllowDrop(bool allow) {
         fDragDrop->OnFileDrop = [this](int, int, const QStringList& files, TPXDropEffect& effect) {
             bool load = effect != pxdeNone;
             Fire(OnDropFile, *this, files.front(), load);
-            // What comes from the network takes as long as its server likes.
+            // Files from the network may take long, so they are loaded in the background.
             const bool isFetched = GetURLProtocol(files.front()) != pxurlNone;
             const TTemporarily async(IO().AsyncMode, IO().AsyncMode || isFetched);
             if (load)

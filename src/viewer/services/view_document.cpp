@@ -29,7 +29,8 @@ TPoint TPixolanView::PageOrigin() const {
     return {page.Left, page.Top};
 }
 
-// In pixels as wide as high. Of all pages the largest counts, so that the zoom stays while they go by.
+// Returns a size in square pixels. For a document it is that of the largest page, so that the zoom doesn't
+// change from page to page.
 TSize TPixolanView::SizeToFit() const {
     const TDPoint shape = PixelShape();
     return ShownDocument() ? fDocument->LargestPageSize()
@@ -37,7 +38,7 @@ TSize TPixolanView::SizeToFit() const {
                                    RoundCoordinate(fLayersRect.height * shape.Y)};
 }
 
-// On the screen. The current page stands for layer 0.
+// Returns the box in client pixels. In a document, the current page stands for layer 0.
 TRect TPixolanView::CurrentLayerBox() {
     if (!ShownDocument() || fLayersCurrent > 0)
         return CurrentLayer()->ClientAreaBox();
@@ -94,7 +95,7 @@ void TPixolanView::EditDocumentText(int item) {
         };
     }
     fDocumentEditor->SetText(edited->Text);
-    // As on the page, but pale words can't be read on white.
+    // The colour is that of the page, unless the text is too pale for the white editor.
     const TColor color = edited->Font.Color();
     fDocumentEditor->SetColors(qGray(ToQColor(color).rgb()) < 160 ? color : clBlack, clWhite);
     fDocumentText = fDocumentEditor->Text();
@@ -106,7 +107,7 @@ void TPixolanView::EditDocumentText(int item) {
     Fire(OnActivateTextEditor, *this, item, fDocumentEditor);
 }
 
-// The document hears of it when the editing ends, but it is work that must not get lost before.
+// The document gets the text only when the editing ends, but the text must not be lost before.
 bool TPixolanView::IsDocumentTextTyped() const {
     return fTextEditingLayer >= FirstPdfObject && fDocumentEditor && fDocumentEditor->Text() != fDocumentText;
 }

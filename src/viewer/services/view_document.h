@@ -1,4 +1,4 @@
-// A document that the view shows in place of its picture, as the view knows it. TPXPdfViewer is the one.
+// The view's interface to a document that it shows in place of its picture. TPXPdfViewer implements it.
 #pragma once
 
 #include <optional>
@@ -10,12 +10,13 @@
 
 namespace pixolan {
 
-// Where the index of a layer with text is asked for, these plus an index name an item of the current page.
+// Where a function takes the index of a layer with text, these numbers plus an index stand for an item of the
+// current page.
 inline constexpr int FirstPdfObject = 1000000000;
 inline constexpr int FirstPdfAnnotation = 2000000000;
 
-// The pages that are shown lie below each other in the document's pixels, which the view zooms and scrolls.
-// What the view calls pixels of the picture, and selects, are those of the current page.
+// The shown pages lie below each other in the document's pixels, which the view zooms and scrolls. The view's
+// selection and what it calls pixels of the picture belong to the current page.
 class TPXViewDocument : public TPXUserInteraction, public TPXAttachedPdfViewer, public TPXDocumentClipboard {
 public:
     using TPXUserInteraction::TPXUserInteraction;
@@ -29,27 +30,29 @@ public:
     virtual TSize LargestPageSize() const = 0;
     virtual void PaintPages(TPXBitmap& dest, const TRect& area) = 0;
 
-    // The page under a press becomes the current one.
+    // Makes the page under a press the current one.
     virtual void PickPageAt(TPoint client) = 0;
     virtual void RotateCurrentPage(int clockwiseQuarters) = 0;
-    // Whether its pages are others than in the file, or lie otherwise. One that was moved or turned back
-    // doesn't.
+    // Whether the pages, their order or their rotation differ from the file. A page that was moved or turned
+    // back is unchanged.
     virtual bool DocModified() const = 0;
     virtual void NotePagesSaved() = 0;
 
-    // An object or annotation is selected by the view's own selection, and follows it.
+    // Whether an object or annotation is selected. The view's own selection marks it, and it follows the
+    // selection.
     virtual bool HasSelectedItem() const = 0;
     virtual bool IsSelectedItemLocked() = 0;
-    // Not for the press that selects it: who drags a line of text at once means to move it.
+    // There are no grips during the press that selects the item: a line of text that is dragged at once must
+    // be moved.
     virtual bool HasSelectedItemGrips() const = 0;
     virtual void SelectionEdited() = 0;
 
     struct TItemText {
         QString Text;
-        TFont Font; // for client pixels
+        TFont Font; // its height is in client pixels
         TRect ClientBox;
     };
-    // Nothing when there is no such item, or its text can't be changed.
+    // Returns nothing when there is no such item, or its text can't be changed.
     virtual std::optional<TItemText> ItemText(int item) = 0;
     virtual void SetItemText(int item, const QString& text) = 0;
 };

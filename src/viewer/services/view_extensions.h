@@ -1,4 +1,4 @@
-// What a view leaves to the menus, toolbars and dialogs above it. Those set these at their start;
+// Functions that the menus, toolbars and dialogs above a view provide to it. They set them when they start;
 // without them a view has no menu and no toolbar.
 #pragma once
 
@@ -12,13 +12,14 @@ class QMenu;
 namespace pixolan {
 
 struct TPXViewExtensions {
-    // With the commands that the settings name for the mode.
+    // Adds the commands that the settings name for the mode.
     std::function<void(TPixolanView&, TPXViewMode, QMenu&)> FillPopupMenu;
     // Shows the hovering toolbar for a mode, or hides it.
     std::function<void(TPixolanView&, std::optional<TPXViewMode>)> ShowHoverToolbar;
-    // True when the user has confirmed. An empty caption is the dialog's own.
+    // Returns true when the user has confirmed. An empty caption stands for the dialog's own.
     std::function<bool(TPixolanView&, int layer, const QString& caption)> ShowLayerProperties;
-    // Empty when the user has cancelled. At first the desktop's dialog, which has no preview.
+    // Returns an empty name when the user has cancelled. The default is the desktop's dialog, which has no
+    // preview.
     std::function<QString(TPixolanView&)> ChooseImageFile;
 };
 

@@ -1,5 +1,4 @@
-// Pictures in time: playing the frames of a file, and showing this view's picture in another one a while
-// later.
+// Playing the frames of a file, and showing this view's picture in another view with a delay.
 #include <algorithm>
 #include <deque>
 
@@ -43,10 +42,10 @@ void TPixolanView::StartFrameTimer(int spent) {
 void TPixolanView::PlayNextFrame() {
     fPlayTimer.SetEnabled(false);
     TPixolanIO& io = IO();
-    // Not into an operation that lets events run.
+    // An operation that processes events may have the picture.
     if (IsRefused(&io) || IsRefused(io.PXBitmap()))
         return StartFrameTimer();
-    // Nor over what was edited. Layers stay when the frame below them changes.
+    // An edited frame must not be replaced. Layers stay when the frame below them changes.
     if (LayersCount() > 1 ? io.PXBitmap()->Modified() : Modified()) {
         fPlaying = false;
         return;
@@ -65,11 +64,11 @@ void TPixolanView::PlayNextFrame() {
         if (PlayLoop || !atEnd)
             Fire(OnPlayFrame, *this, next, show);
         if (!fPlaying)
-            return; // the handler wants the frame that is shown
+            return; // the handler wants to stop at the present frame
         if (show) {
             try {
                 Outlive(*this, [&] { io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext); });
-            } catch (const EFileError&) { // it has been moved or deleted
+            } catch (const EFileError&) { // the file has been moved or deleted
                 fPlaying = false;
                 return;
             }
@@ -79,7 +78,7 @@ void TPixolanView::PlayNextFrame() {
         if (atEnd && !PlayLoop)
             fPlaying = false;
     }
-    // What is left of a damaged frame is shown, too.
+    // A damaged frame is shown as far as it can be read.
     if (show && io.Aborting() && io.PictureSource.ImageIndex != next)
         fPlaying = false;
     StartFrameTimer(int(time.elapsed()));

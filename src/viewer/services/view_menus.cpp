@@ -1,4 +1,4 @@
-// When a view shows its menus, its hovering toolbar and its dialogs, and which ones.
+// The menus, the hovering toolbar and the dialogs of a view.
 #include <QApplication>
 #include <QMenu>
 
@@ -35,7 +35,8 @@ std::optional<TPXViewMode> DocumentMode(const TPixolanView& view, TPXViewModes m
     return {};
 }
 
-// Also while a list drops down from its toolbar, but not in a dialog or in the editor over a layer.
+// Whether the view has the focus. This is also so while a list drops down from its toolbar, but not in a
+// dialog or in the editor over a layer.
 bool HoldsFocus(const QWidget& view) {
     const QWidget* widget = QApplication::focusWidget();
     const bool inPopup = widget && widget->window()->windowFlags().testFlag(Qt::Popup);
@@ -44,7 +45,7 @@ bool HoldsFocus(const QWidget& view) {
     return widget == &view;
 }
 
-// The modes that hold whatever is selected.
+// Returns the first of the modes that don't depend on what is selected.
 std::optional<TPXViewMode> GeneralMode(TPXViewModes modes) {
     for (const TPXViewMode mode : {pxvLayerEditing, pxvEditing, pxvViewing})
         if (modes.Has(mode))
@@ -65,7 +66,7 @@ TPXViewExtensions& ViewExtensions() {
 
 // Menus
 
-// (-1, -1) stands for what is selected.
+// The point (-1, -1) stands for what is selected.
 std::optional<TPXViewMode> TPixolanView::PopupMenuMode(TPoint point) {
     const bool byKey = point == TPoint{-1, -1};
     if (const std::optional<TPXViewMode> mode = DocumentMode(*this, PopupMenus))
@@ -98,7 +99,7 @@ bool TPixolanView::ContextPopup(TPoint mousePos) {
     }
     QMenu* menu = PopupMenu;
     const auto newMenu = [&]() -> QMenu& {
-        // Not at once: it may be running one of its commands.
+        // The old menu is deleted later, as it may be running one of its commands.
         if (fPopup)
             fPopup->deleteLater();
         return *(menu = fPopup = new QMenu(this));
@@ -120,7 +121,7 @@ void TPixolanView::SetAutoToolbars(TPXViewModes modes) {
     UpdateAutoToolbar();
 }
 
-// Later, when whatever is changing has changed.
+// Updates the toolbar later, when the present change is complete.
 void TPixolanView::AskForToolbarUpdate() {
     if (HandleAllocated() && !fDestroying && !std::exchange(fToolbarUpdatePosted, true))
         PostControlMessage(Number(), {MsgToolbar});
@@ -174,7 +175,7 @@ void TPixolanView::UpdateAutoToolbar() {
             ViewExtensions().ShowHoverToolbar(*this, mode);
         PXGlobalSettings().UpdateToolbars(false);
     } catch (const std::exception&) {
-        // It runs after every change, and would say the same thing each time.
+        // This function runs after every change, and would report the same error each time.
     }
 }
 
@@ -187,8 +188,8 @@ QString TPixolanView::ChooseImageFile() {
 }
 
 void TPixolanView::LayerImageWillChange(TPXLayer& layer) {
-    // A step for a picture is always one of the current layer. One with a size of its own takes the new
-    // proportions.
+    // An undo step of a picture always belongs to the current layer. A layer with a size of its own takes the
+    // new picture's proportions, so its size is saved too.
     const TPXUndoSource source = &layer != CurrentLayer() ? pxuObjectsAndLayers
                                  : layer.IsOriginalSize() ? pxuImage
                                                           : pxuFullLayer;
@@ -196,7 +197,7 @@ void TPixolanView::LayerImageWillChange(TPXLayer& layer) {
 }
 
 bool TPixolanView::LayersShowPropertiesDialog(int layer) {
-    LayersCancelEditor(true); // or what it holds would replace the text that is written in the dialog
+    LayersCancelEditor(true); // or the editor's text would replace the one from the dialog
     TTentativeUndo undo(*this, WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_SetLayerProperties, pxuLayer,
                         pxopLayerProperties);
     if (!IsLayerIndex(layer))
@@ -231,10 +232,10 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
     RememberSaved();
     const QByteArray selected = SaveSelected();
     const bool savesUndo = WantsLayersUndo(loAutoUndoChangesByUser);
-    // Also where only handlers save steps: theirs hold the layer.
+    // This step is also needed when only handlers save steps, as theirs contain the layer.
     TTentativeUndo undo(*this, savesUndo || WantsLayersUndo(loAutoUndoChangesByCode), NewLayerCaption(kind),
                         pxuObjectsAndLayers, NewLayerOperation(kind));
-    TLayerRef added; // handlers may put others below it, take it away, or raise
+    TLayerRef added; // handlers may insert others below it, remove it, or raise
     bool confirmed = false;
     const TControlScope end = AtEnd([&] {
         if (confirmed) {
@@ -243,7 +244,7 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
             return UpdateChanged(pxicLayers);
         }
         if (added.Layer()) {
-            Proc().ClearUndoOfLayer(added.Index()); // what handlers have painted on it
+            Proc().ClearUndoOfLayer(added.Index()); // steps of handlers that have painted on it
             LayersRemoveEx(added.Index(), false, false, false, true);
         }
         TakeBackSquarePixels(fax);

@@ -1,11 +1,11 @@
-// A second view that shows the whole picture. Its selection is the part that this one shows.
+// The navigator: a second view that shows the whole picture. Its selection is the part that this view shows.
 #include "viewer/painting/shading.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
 
 void TPixolanView::SetNavigator(TPixolanView* navigator, TPXNavigatorOptions options) {
-    // Each would follow the other for ever.
+    // Two views that are navigators of each other would follow each other for ever.
     for (const TPixolanView* view = navigator; view; view = view->fNavigator)
         if (view == this)
             return;
@@ -47,7 +47,7 @@ void TPixolanView::SetNavigator(TPixolanView* navigator, TPXNavigatorOptions opt
     UpdateNavigator();
 }
 
-// The navigator only borrows its bitmap: when that leaves the stack, it gets the background.
+// The navigator only borrows its bitmap. When that leaves the stack, the navigator gets the background's.
 void TPixolanView::ShareBitmapWithNavigator() {
     if (!fNavigator || !fNavigatorBitmap)
         return;
@@ -57,7 +57,7 @@ void TPixolanView::ShareBitmapWithNavigator() {
     fNavigator->SetExternalBitmap(fNavigatorBitmap = LayerAt(0).Bitmap());
 }
 
-// Pixels of the navigator's picture to one of this view's; 0 while either has none.
+// Returns the navigator's pixels per pixel of this view's picture, or 0 while either has none.
 double TPixolanView::NavigatorScale() {
     const int width = fNavigatorBitmap ? fNavigatorBitmap->Width() : LayerAt(0).OriginalWidth();
     return width > 0 ? double(fNavigator->fPXBitmap->Width()) / width : 0;
@@ -99,7 +99,7 @@ void TPixolanView::NavigatorMouseWheel(int delta, TPoint mousePos) {
         SetZoom(zoom);
 }
 
-// In the navigator.
+// Runs in the navigator.
 void TPixolanView::PaintNavigatorFrame() {
     if (!fIsNavigator || !fSelected)
         return;

@@ -34,7 +34,7 @@ void TPixolanView::SetDpiY(int dpi) {
 void TPixolanView::SetDPI(int dpiX, int dpiY) {
     SetDpiX(dpiX);
     SetDpiY(dpiY);
-    Update(); // which shows the picture in its new shape
+    Update(); // the resolution may give the picture another shape
 }
 
 void TPixolanView::SetScaleX(double scale) {
@@ -63,7 +63,7 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
     const double x = pixelsX * perInch / (dpi.X * valueX), y = pixelsY * perInch / (dpi.Y * valueY);
     if (!std::isnormal(x) || !std::isnormal(y))
         return;
-    if (x == 1 && y == 1) // the default resolution was right, which nobody has told so far
+    if (x == 1 && y == 1) // the default resolution is right, so the picture now has one
         IO().Params().SetExactDpi(dpi.X, dpi.Y);
     fScaleX = x;
     fScaleY = y;
@@ -72,7 +72,7 @@ void TPixolanView::SetScale(double pixelsX, double valueX, double pixelsY, doubl
 }
 
 void TPixolanView::SetInteractionHint(const QString& text, const THintPlace& place) {
-    // Tools may have drawn anywhere; of layers that are dragged, and of rulers, the view knows the place.
+    // Tools may have drawn anywhere. For dragged layers and rulers the view knows the place.
     const bool knowsPlaces = IsLayerTransforming() || InteractionState() == pxisMeasuring;
     const auto invalidate = [=, this] {
         if (!fInteractionHint.isEmpty())

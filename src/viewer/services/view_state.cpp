@@ -1,4 +1,4 @@
-// All that a view holds: to a stream and back, into another view, or away.
+// Saving, loading, moving and resetting everything that a view holds.
 #include <cmath>
 
 #include "io/picture/picture_facts.h"
@@ -17,7 +17,8 @@ namespace {
 constexpr QByteArrayView Magic = "PIXOLANVIEWSTATE";
 constexpr int32_t Version = 86;
 
-// What stands between the selection and the layers. An ordinal that its type doesn't have leaves the default.
+// What the stream has between the selection and the layers. A number that an enumeration doesn't have leaves
+// the default.
 struct TStoredSettings {
     TDPoint Zoom;
     TPoint View;
@@ -72,8 +73,7 @@ TStoredSettings ReadSettings(TStream& stream, int version) {
     ordinal(settings.ScrollBars, ssBoth);
     if (version > 3)
         set(settings.DisplayOptions.emplace(), pxdoPaintWhenOffScreen);
-    stream.ReadValue<std::array<TSize, 2>>(); // the sizes of the client area and the control, which keeps its
-                                              // own
+    stream.ReadValue<std::array<TSize, 2>>(); // sizes of client area and control, which keeps its own
     return settings;
 }
 
@@ -99,7 +99,7 @@ void TPixolanView::SaveState(const QString& fileName) {
     file.Commit();
 }
 
-// Nothing changes before the layers, which come last, have been read.
+// The view changes only when the layers, which come last, have been read.
 bool TPixolanView::LoadState(TStream& stream) {
     const QByteArray magic = stream.ReadBytes(Magic.size());
     int32_t version = 0;
@@ -112,7 +112,7 @@ bool TPixolanView::LoadState(TStream& stream) {
     const TControlScope lock = LockedPaint();
     if (!LayersLoadFromStream(stream, false))
         return false;
-    IO().Params().SetEXIF_Orientation(1); // the picture lies as it was seen
+    IO().Params().SetEXIF_Orientation(1); // the pixels were saved as they were shown
 
     SetLegacyBitmap(settings.LegacyBitmap);
     SetImageHorizAlignment(settings.HorizAlignment);
@@ -166,7 +166,7 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
     for (TPixolanView* view : {this, &destination}) {
         view->WaitForImageReady();
         view->LayersCancelEditor(view == this);
-        // Their steps lead back to what is no longer there.
+        // The undo steps lead back to what is no longer there.
         view->Proc().ForgetSteps();
     }
     // A navigator has only borrowed its picture.
@@ -187,7 +187,8 @@ void TPixolanView::MoveContentTo(TPixolanView& destination) {
             layer->Bitmap()->SetOwner(nullptr);
     }
     destination.fImageHasContent = std::exchange(fImageHasContent, false);
-    // Neither may be seen with the other's index, nor be left behind where a handler ends the first.
+    // Neither view may be seen with the other's index. The destination must also follow when a handler
+    // destroys this view.
     destination.fLayersCurrent = 0;
     const TControlScope follow = destination.AtEnd([&] { destination.StackChanged(0, true); });
     StackChanged(0, true);

@@ -1,4 +1,4 @@
-// From one picture to the next by a transition, and travelling over one.
+// Transitions from one picture to the next, and panning and zooming over a picture.
 #include <QElapsedTimer>
 #include <QEventLoop>
 #include <QScopeGuard>
@@ -11,15 +11,16 @@
 
 namespace pixolan {
 
-// Whoever runs a transition holds it, since the view may go meanwhile.
+// A running transition holds this, as the view may be destroyed meanwhile.
 struct TViewTransition {
     TPXTransitionParams Params;
     TPXPanZoomRects Rects;
-    std::unique_ptr<TPXBitmap> Source; // what was shown when it was prepared
-    // Of the newest run only: those that it has ended wait further down the stack, and may be many.
+    std::unique_ptr<TPXBitmap> Source; // what the view showed when the transition was prepared
+    // The engine belongs to the newest run only. Runs that were ended by it still wait further down the call
+    // stack, and may be many.
     std::unique_ptr<TPXTransitionEffects> Engine;
     TPXBitmap Frame;
-    int Running = 0; // the number of the run that goes on
+    int Running = 0; // the number of the active run; 0: none
     int Runs = 0;
 };
 
@@ -28,7 +29,7 @@ namespace {
 constexpr int FrameMilliseconds = 20;
 constexpr int LastStep = 1024;
 
-// False when the program is ending.
+// Returns false when the program is ending.
 bool ProcessEventsFor(int64_t milliseconds) {
     QEventLoop loop;
     QTimer::singleShot(int(std::max<int64_t>(milliseconds, 0)), Qt::PreciseTimer, &loop, &QEventLoop::quit);
@@ -41,7 +42,7 @@ std::unique_ptr<TPXBitmap> Capture(TPixolanView& view) {
     return picture;
 }
 
-// What fills a window, in pixels of a picture that may be higher than wide.
+// Returns a window's size in pixels of the picture, which may be higher than wide.
 TSize InPixels(TSize window, double pixelHeight) {
     return {window.Width, RoundCoordinate(window.Height / pixelHeight)};
 }
@@ -133,7 +134,7 @@ void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration)
     engine.EndRect = rects.EndRect;
     try {
         const std::unique_ptr<TPXBitmap> source = std::move(state->Source), target = Capture(*this);
-        // One that was captured at another size is of no use.
+        // A source that was captured at another size can't be used.
         const bool prepared = source && source->IsSize(target->Width(), target->Height());
         engine.PrepareBitmap(prepared ? *source : *target, *target);
         if (effect == pxttPanZoom)
@@ -156,7 +157,7 @@ void TPixolanView::RunPreparedTransition(TPXTransitionType effect, int duration)
     const bool wasVisible = isVisible();
     QElapsedTimer clock;
     clock.start();
-    // By the clock: a slow machine drops frames.
+    // The steps follow the clock, so a slow machine drops frames.
     for (double part = 0; state->Running == run;) {
         const int64_t begun = clock.elapsed();
         const int step = RoundCoordinate(part * LastStep);

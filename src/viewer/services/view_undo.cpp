@@ -1,5 +1,5 @@
 // What an undo step keeps besides the content: whether there was a picture, the selected layers and the
-// selected part of it. And whether undoing has led back to what the file holds.
+// selected part of the picture. Also finds out whether undoing has led back to what the file holds.
 #include <algorithm>
 
 #include <QHashFunctions>
@@ -29,7 +29,7 @@ QByteArray TPixolanView::SaveSelected() {
     return stream.Bytes();
 }
 
-// Layers that have come since are left unselected.
+// Layers that were added since stay unselected.
 void TPixolanView::LoadSelected(const QByteArray& selected) {
     if (selected.isEmpty() || selected == SaveSelected())
         return;
@@ -64,7 +64,7 @@ void TPixolanView::RememberSaved() {
         fSavedContent = ContentHash();
 }
 
-// Of all that a file would hold. What is selected is none of that.
+// Returns a hash of all that a file would hold, which leaves out what is selected.
 size_t TPixolanView::ContentHash(const QUuid& exceptLayer) {
     size_t hash = 0;
     const TDraftLayer* draft = FindDraft(*this);

@@ -53,8 +53,8 @@ bool TPixolanView::HandleVideoMessage(const TMessage& message) {
     }
 }
 
-// In the place of the current layer's picture. It goes into the back buffer, so that nothing flickers and
-// what the owner draws there lies over it.
+// Paints the video in place of the current layer's picture. It goes into the back buffer, so that nothing
+// flickers and the owner can draw over it.
 void TPixolanView::PaintVideo() {
     if (!fPixolanIO)
         return;

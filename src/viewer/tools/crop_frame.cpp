@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// From a corner to the others.
+// These functions lead from a corner to the others.
 size_t Beside(size_t corner) {
     return corner ^ 1;
 }
@@ -28,14 +28,14 @@ bool IsCorner(TPXGrip grip) {
     return grip <= pxBottomLeft;
 }
 
-// The corners that a grip moves; a corner grip has its own twice.
+// Returns the corners that a grip moves. For a corner grip both are the same.
 std::pair<size_t, size_t> CornersOf(TPXGrip grip) {
     static constexpr std::pair<size_t, size_t> Corners[] = {{0, 0}, {1, 1}, {2, 2}, {3, 3},
                                                             {0, 3}, {1, 2}, {0, 1}, {3, 2}};
     return Corners[grip - pxTopLeft];
 }
 
-// The rectangle between `point` and the opposite corner.
+// Makes the frame the rectangle between `point` and the opposite corner.
 void MoveCorner(TCropFrame& frame, size_t corner, TDPoint point) {
     const TDPoint fixed = frame[Opposite(corner)];
     frame[corner] = point;
@@ -43,7 +43,7 @@ void MoveCorner(TCropFrame& frame, size_t corner, TDPoint point) {
     frame[AboveOrBelow(corner)] = {point.X, fixed.Y};
 }
 
-// The right and bottom sides go out by one pixel, or in. Those of a single pixel can only go out.
+// Moves the right and bottom sides out or in by one pixel. The sides of a single pixel can only move out.
 TCropFrame WithFarSidesMoved(TCropFrame frame, int distance) {
     const TCropFrame before = frame;
     const auto way = [&](double own, double opposite, bool isLast) {
@@ -56,8 +56,8 @@ TCropFrame WithFarSidesMoved(TCropFrame frame, int distance) {
     return frame;
 }
 
-// Outside the picture, a side is caught over the whole reach. Inside, only over as many pixels as the mouse
-// skips on that way: none from 100 % on, where each of them can be chosen.
+// Outside the picture, a side snaps to the edge from the whole reach. Inside, it snaps only across the pixels
+// that the mouse can't hit: none from 100 % on, where each pixel can be chosen.
 double OntoEdge(double side, double opposite, double length, double scale) {
     constexpr double Reach = 6; // client pixels
     if (std::max(side, opposite) <= 0 || std::min(side, opposite) >= length)
@@ -68,7 +68,7 @@ double OntoEdge(double side, double opposite, double length, double scale) {
     return std::abs(beyond) <= reach ? edge : side;
 }
 
-// The end of the line, or where that leaves the bounds.
+// Returns the end of the line, or the point where the line leaves the bounds.
 TDPoint EndWithin(TDPoint from, TDPoint to, const TDRect& bounds) {
     const TDPoint inside = ClampInto(to, bounds);
     const auto share = [](double start, double end, double limit) {
@@ -115,8 +115,8 @@ std::array<TDPoint, 8> GripPointsOf(const TCropFrame& frame) {
     return points;
 }
 
-// Both sides of a frame that is moved go the same way from a middle, also when it comes back from the screen
-// a little too small.
+// A position halfway between two edges goes to the higher one, also when its conversion from the screen has
+// made it a little too small. So both sides of a moved frame go the same way.
 double NearestEdge(double position) {
     return std::floor(position + 0.5 + 1e-6);
 }
@@ -150,7 +150,7 @@ void SnapToPicture(TCropFrame& frame, const std::optional<TCropFrame>& before, T
 
 void LockSize(TCropFrame& frame, TPXGrip grip, TSize size, bool asMinimum) {
     const TPoint sides = GripSides(grip);
-    // `far`: the corner at the other end of the side that begins at corner 0.
+    // `far` is the corner at the other end of the side that begins at corner 0.
     const auto lock = [&](double TDPoint::*along, size_t far, int side, int length) {
         const double present = frame[2].*along - frame[0].*along;
         if (length < 1 || side == 0 || (asMinimum && std::abs(present) >= length))

@@ -18,9 +18,9 @@ namespace pixolan {
 namespace {
 
 constexpr int RotationStep = 15;
-constexpr int ShortestDrag = 3; // client pixels, of a frame that begins
+constexpr int ShortestDrag = 3; // client pixels; a shorter drag begins no frame
 
-// pxNone unless the state is that of sizing.
+// Returns pxNone unless the frame is being sized.
 TPXGrip GripOf(TPXCropToolInteractionState state) {
     static constexpr TPXGrip Grips[] = {pxTopLeft,     pxTopSide,    pxTopRight,   pxRightSide,
                                         pxBottomRight, pxBottomSide, pxBottomLeft, pxLeftSide};
@@ -36,7 +36,7 @@ TDPoint Between(TDPoint from, TDPoint to, double share) {
     return {from.X + share * (to.X - from.X), from.Y + share * (to.Y - from.Y)};
 }
 
-// A whole number may come back from the screen a little too small.
+// The conversion from the screen may have made a whole number a little too small.
 TDPoint PixelAt(TDPoint position) {
     return {std::floor(position.X + 1e-6), std::floor(position.Y + 1e-6)};
 }
@@ -102,7 +102,6 @@ TCropFrame TPXCropToolInteraction::ToBitmap(TCropFrame frame) const {
     return frame;
 }
 
-// Across and down.
 TDPoint TPXCropToolInteraction::ScreenPixelsPerPixel() const {
     const TDPoint first = ToScreen(TDPoint(0, 0)), next = ToScreen(TDPoint(1, 1));
     return {next.X - first.X, next.Y - first.Y};
@@ -150,7 +149,8 @@ static int RotationGripDistance(const TPixolanView& view) {
     return 12 * view.SelectionGripStyle().Size;
 }
 
-// Straight out from the middle of the bottom side, or in where the grip would lie beside the view.
+// Returns a point straight out from the middle of the bottom side, or straight in when the grip would
+// otherwise lie outside the view.
 TDPoint TPXCropToolInteraction::BelowFrame(double distance) const {
     const TCropFrame shown = RotatedPolygon();
     TDPoint middle = GripPoint(shown, pxBottomSide);
@@ -246,7 +246,8 @@ void TPXCropToolInteraction::Hover(TPoint point) {
 }
 
 void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
-    // A hand that clicks isn't quite still, and a drag along a line or beside the picture encloses nothing.
+    // The mouse may move a little during a click, and a drag along a line or beside the picture encloses
+    // nothing.
     const TPoint press = fPress.Client();
     const TDPoint end = ToBitmap(point);
     const auto misses = [&](double TDPoint::*along, int size) {
@@ -258,7 +259,7 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
          misses(&TDPoint::X, fParent.PXBitmap_Width()) || misses(&TDPoint::Y, fParent.PXBitmap_Height())))
         return;
     if (!std::exchange(fSelectionValid, true)) {
-        // A click changes no layer: only here does a frame begin.
+        // The layer is made upright here and not at the press, as a click must not change it.
         const TControlScope own = OwnChanges();
         fUpright.Make(fParent);
         fMouseDownCoords = ToBitmap(fPress.Client());
@@ -266,7 +267,7 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
         fAspectRatio = LockAspectRatio > 0 ? LockAspectRatio * fParent.PixelHeight()
                                            : double(layer.OriginalWidth()) / layer.OriginalHeight();
     }
-    // The pixels under the press and the mouse belong to it.
+    // The pixels under the press and under the mouse belong to the frame.
     TDPoint from = PixelAt(fMouseDownCoords), to = PixelAt(ToBitmap(point));
     if (Options.Has(pxcoLimitToBounds)) {
         const TDRect pixels(0, 0, fParent.PXBitmap_Width() - 1, fParent.PXBitmap_Height() - 1);
@@ -280,7 +281,7 @@ void TPXCropToolInteraction::Create(TShiftState shift, TPoint point) {
 void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     const TPXGrip grip = GripOf(fState);
     const TCropFrame shown = Turned(ToScreen(fMouseDownFrame), Rotation);
-    // The grip is rarely hit in its middle.
+    // The mouse rarely holds the grip at its middle, so their distance is kept.
     const TDPoint held = GripPoint(shown, grip), press = ToScreen(fMouseDownCoords);
     const TDPoint to(held.X + point.X - press.X, held.Y + point.Y - press.Y);
     TakeShare([&](double share) {
@@ -290,8 +291,8 @@ void TPXCropToolInteraction::Resize(TShiftState shift, TPoint point) {
     DoUserInteraction(pxiCropSizing, grip);
 }
 
-// The picture's edges first, then sizes, the ratio and the limits; all in pixels of the picture, which are
-// what will be cut.
+// Applies the picture's edges first, then the locked sizes, the ratio and the limits. All of this happens in
+// pixels of the picture, as these will be cut.
 void TPXCropToolInteraction::TakeFrame(TCropFrame frame, TPXGrip grip, TShiftState shift) {
     const TDPoint size(fParent.PXBitmap_Width(), fParent.PXBitmap_Height());
     if (Rotation == 0)
@@ -317,7 +318,7 @@ void TPXCropToolInteraction::TakeFrame(TCropFrame frame, TPXGrip grip, TShiftSta
         TakePixels();
 }
 
-// What is shown and reported is what will be cut.
+// Rounds the frame to the pixels that will be cut, so that these are shown and reported.
 void TPXCropToolInteraction::TakePixels() {
     fFrame = AroundPixels(FrameOfRect(CutRect()));
 }
@@ -338,8 +339,8 @@ void TPXCropToolInteraction::Rotate(TShiftState shift, TPoint point) {
     DoUserInteraction(pxiCropRotating, RoundCoordinate(Rotation));
 }
 
-// By how many pixels a turned frame reaches beside the picture where it shouldn't. Who straightens a
-// photograph wants no empty corners.
+// Returns by how many pixels a turned frame reaches out of the picture where it shouldn't. A photograph that
+// is straightened must get no empty corners.
 double TPXCropToolInteraction::Overhang() const {
     if (!Options.Has(pxcoLimitToBounds) || fMode != pxctmRectangle || Rotation == 0 || LockWidth > 0 ||
         LockHeight > 0)
@@ -353,7 +354,7 @@ double TPXCropToolInteraction::Overhang() const {
     return overhang;
 }
 
-// The largest part of a change that leads the frame no further out of the picture.
+// Applies the largest part of a change that moves the frame no further out of the picture.
 void TPXCropToolInteraction::TakeShare(const std::function<void(double share)>& take) {
     take(0);
     const double before = Overhang();
@@ -406,7 +407,7 @@ void TPXCropToolInteraction::PaintBackBuffer(TPXBitmap& backBuffer) {
                                  DPointDistance(shown[0], shown[1]) >= 1;
     if (hasRotationGrip)
         DrawTwoToneLine(fParent, canvas, BelowFrame(0), BelowFrame(10 * style.Size));
-    const TCropFrame lines = PixelsWithin(shown); // or those at the window's end would lie outside
+    const TCropFrame lines = PixelsWithin(shown); // keeps lines at the window's end inside it
     for (size_t i = 0; i < lines.size(); ++i)
         DrawTwoToneLine(fParent, canvas, lines[i], lines[(i + 1) % 4]);
     for (int line = 1; DrawGuides && line < 3; ++line) {

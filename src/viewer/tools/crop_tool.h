@@ -41,7 +41,7 @@ enum TPXCropToolOption : uint8_t {
 };
 using TPXCropToolOptions = TSet<TPXCropToolOption, uint8_t>;
 
-// In perspective each corner moves alone, and what they enclose is straightened.
+// In perspective each corner moves alone, and the area between the corners is straightened.
 enum TPXCropToolInteractionMode : uint8_t { pxctmRectangle, pxctmPerspective };
 
 class TPXCropToolInteraction : public TPXUserInteraction {
@@ -60,9 +60,9 @@ public:
 
     TPXCropToolInteractionState State() const { return fState; }
     bool Selected() const { return fState == pxctisSELECTED; }
-    void SetSelected(bool selected); // can only cancel
+    void SetSelected(bool selected); // false cancels, true does nothing
 
-    // In pixels of the layer's own bitmap, before the frame is turned. The corners of a rectangle are its
+    // The frame in pixels of the layer's own bitmap, before it is turned. The corners of a rectangle are its
     // outermost pixels, those of a frame in perspective are positions.
     TCropFrame BitmapPolygon() const;
     TRect GetBitmapPolygon() const { return CutRect(); }
@@ -70,7 +70,8 @@ public:
     // Both raise unless there are four points.
     void GetBitmapPolygon(std::span<TDPoint> points) const;
     void SetBitmapPolygon(std::span<const TDPoint> points);
-    // Around all that will be cut. In client pixels: before it is turned, and as it is shown.
+    // The outline of what will be cut: before it is turned, as it is shown, and as it is shown but in pixels
+    // of the bitmap. The first two are in client pixels.
     TCropFrame ScreenPolygon() const { return ToScreen(fFrame); }
     TCropFrame RotatedPolygon() const { return Turned(ScreenPolygon(), Rotation); }
     TCropFrame RotatedBitmapPolygon() const { return ToBitmap(RotatedPolygon()); }
@@ -84,7 +85,7 @@ public:
     void BeforePaintBackBuffer(TPXBitmap& backBuffer) override { fRendering.PutBack(backBuffer); }
     void PaintBackBuffer(TPXBitmap& backBuffer) override;
     void ImageChanged(int changeSource) override;
-    // False also for corners that enclose nothing; the frame then stays.
+    // Also returns false when the corners enclose nothing; the frame then stays.
     bool Enact() override;
     void Cancel() override;
     void Reset() override;
@@ -120,16 +121,16 @@ private:
 
     TPXCropToolInteractionMode fMode = pxctmRectangle;
     TPXCropToolInteractionState fState = pxctisUNSELECTED;
-    // Its outer edge, in pixels of the bitmap: it stays on the picture when that is zoomed or scrolled.
+    // The frame's outer edge in pixels of the bitmap. It stays on the picture when the view zooms or scrolls.
     TCropFrame fFrame;
-    bool fSelectionValid = false; // it has been dragged out
+    bool fSelectionValid = false; // a frame has been dragged out
     double fAspectRatio = 1;
     bool fPictureWasCut = false;
     TKeptRendering fRendering;
     TUprightLayer fUpright;
 
-    // As they were at the press; in the bitmap, for the view may scroll or zoom during a drag.
-    TPinnedPoint fPress; // that begins a frame
+    // The state at the press. Places are kept in the bitmap, as the view may scroll or zoom during a drag.
+    TPinnedPoint fPress; // the press that begins a frame
     TDPoint fMouseDownCoords;
     TCropFrame fMouseDownFrame;
     double fMouseDownRotation = 0;

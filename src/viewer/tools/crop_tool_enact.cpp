@@ -14,13 +14,14 @@ TRect TPXCropToolInteraction::CutRect() const {
     const auto edge = [](double position) { return TruncCoordinate(NearestEdge(position)); };
     const TRect edges =
         OrderRect({edge(fFrame[0].X), edge(fFrame[0].Y), edge(fFrame[2].X), edge(fFrame[2].Y)});
-    // One that is squeezed flat keeps a pixel, also at the picture's end.
+    // A frame without width or height keeps one pixel, also at the picture's end.
     const int left = std::min(edges.Left, std::max(edges.Right - 1, 0));
     const int top = std::min(edges.Top, std::max(edges.Bottom - 1, 0));
     return {left, top, std::max(left, edges.Right - 1), std::max(top, edges.Bottom - 1)};
 }
 
-// A rectangle that is turned in a view with two zooms is none in the picture.
+// Whether the frame is no rectangle in the picture. A turned rectangle isn't one either when the view has
+// different zooms across and down.
 bool TPXCropToolInteraction::CutsQuadrilateral() const {
     const double stretch = fParent.ZoomY() / fParent.ZoomX() / fParent.PixelHeight();
     return fMode == pxctmPerspective || (Rotation != 0 && std::abs(stretch - 1) > 0.005);
@@ -31,7 +32,8 @@ void TPXCropToolInteraction::ImageChanged(int changeSource) {
     TPXUserInteraction::ImageChanged(changeSource);
 }
 
-// The processing component doesn't say when it has declined; the view hears when it hasn't.
+// Returns whether the picture was cut. The processing component doesn't return that, but reports the change
+// to the view.
 bool TPXCropToolInteraction::CutBitmap() {
     const TControlScope listening = fParent.Temporarily(fEnabled, true);
     fPictureWasCut = false;

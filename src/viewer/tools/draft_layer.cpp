@@ -65,7 +65,7 @@ TDraftLayer::TChanges TDraftLayer::ChangesOfOthers() const {
 
 bool TDraftLayer::HaveOthersChanged() {
     TChanges now = ChangesOfOthers();
-    if (!fLayer.Layer() && now.size() > fOthers.size()) // it comes or goes at this moment
+    if (!fLayer.Layer() && now.size() > fOthers.size()) // the draft itself comes or goes at this moment
         now.pop_back();
     const bool haveChanged = now != fOthers;
     fOthers = std::move(now);
@@ -73,13 +73,13 @@ bool TDraftLayer::HaveOthersChanged() {
 }
 
 void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler) {
-    fView.UpdateLayers(); // what a program has changed before is no part of the drawing
+    fView.UpdateLayers(); // earlier changes by a program don't belong to the drawing
     fOthers = ChangesOfOthers();
     fSelectedBefore = fView.SaveSelected();
     TLayerRef inserted;
     bool isRefused = true;
     {
-        // Handlers of the insertion may raise, and may have given it up already.
+        // Handlers of the insertion may raise, and may already have removed the layer.
         const TControlScope end = fView.AtEnd([&] {
             fLayer = inserted;
             fExists = true;
@@ -88,10 +88,10 @@ void TDraftLayer::Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRule
         });
         fExists = true;
         if (!isRuler)
-            fView.RememberSaved(); // also where no step does that
+            fView.RememberSaved(); // an undo step would do that, but there may be none
         if (!isRuler && fView.WantsLayersUndo(loAutoUndoChangesByUser))
             SaveUndo(kind);
-        // The box may begin at -1, which would ask the view for a place, and a fax for square pixels.
+        // The box may begin at -1, which would make the view choose a place and give a fax square pixels.
         fView.InsertLayer(fView.LayersCount(), {kind, 0, 0, box.width, box.height, nullptr},
                           [&](TPXLayer& layer) {
                               fLayer = inserted = {fView, layer};
@@ -121,7 +121,7 @@ void TDraftLayer::SaveUndo(TPXLayerKind kind) {
 }
 
 void TDraftLayer::Keep(TFax* before) {
-    if (!Layer()) // a handler has taken it away
+    if (!Layer()) // a handler has removed it
         return Remove();
     const TControlScope end = fView.AtEnd([this] {
         fLayer = {};
@@ -129,15 +129,16 @@ void TDraftLayer::Keep(TFax* before) {
         fExists = false;
     });
     if (const TPXUndoStep begun = fUndoStep.value_or(nullptr)) {
-        fView.Proc().ClearUndoOfLayer(Index()); // what handlers have painted on it is part of it
-        // Their other steps were saved without it, so they come first.
+        fView.Proc().ClearUndoOfLayer(Index()); // what handlers have painted on the layer belongs to it
+        // Other steps of handlers were saved without the layer, so they must come before its own.
         if (fView.Proc().GetUndoInfo(0).Id != begun->Info.Id) {
             SaveUndo(Layer()->Kind());
             fView.Proc().TakeBack(begun);
         }
     }
     fUndoStep.reset();
-    const int index = std::exchange(fLayer, {}).Index(); // the step of a merge holds it
+    // From now on undo steps hold the layer, such as that of a merge.
+    const int index = std::exchange(fLayer, {}).Index();
     fView.MakePixelsSquare(before);
     if (fView.LayerOptions().Has(loAutoMergeNewLayers) && index > 0)
         fView.LayersMerge(0, index, true);
@@ -150,7 +151,7 @@ void TDraftLayer::Remove() {
         fUndoStep.reset();
         fExists = false;
     });
-    const TControlScope anyway = fView.AtEnd([this] { TakeAway(); }); // whoever hears of it may raise
+    const TControlScope anyway = fView.AtEnd([this] { TakeAway(); }); // also when a handler raises
     if (std::exchange(fIsLeaving, true))
         return;
     const int index = Index();
@@ -173,7 +174,7 @@ void TDraftLayer::TakeAway() {
         return;
     const TControlScope anyway = fView.AtEnd([this] {
         fView.LoadSelected(std::exchange(fSelectedBefore, {}));
-        fView.UpdateLayers(); // while it is known that nothing else has changed
+        fView.UpdateLayers(); // before `fExists` ends, so that this doesn't count as a change
         if (fUndoStep)
             fView.UpdateChanged(pxicUndone);
     });
@@ -187,16 +188,17 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
                            : nullptr;
     if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler())
         return;
-    // The step that drew it is no longer the newest when something else has been done since.
+    // If something else has been done since the text was drawn, its undo step is no longer the newest.
     const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser),
                isDrawn = text->Guid() == before.Fax.Newcomer;
     const bool isNew = hasUndo ? layer == view.LayersCount() - 1 &&
                                      view.Proc().GetUndoInfo(0).Operation == NewLayerOperation(pxlkText)
                                : isDrawn;
-    // What is seen without words may be meant as a frame, but not by whoever has just begun a text.
+    // An older text with a border or a fill can be seen without words, and may be meant as a frame.
     if (!isNew && (text->BorderColor() != clNone || text->FillColor() != clNone))
         return;
-    // Who brings back a text of which all words were deleted wants the words, not an empty frame before them.
+    // When the user has deleted all words of a text, the next undo must bring them back, and not first an
+    // empty frame.
     if (const TPXUndoInfo last = view.Proc().GetUndoInfo(0);
         !isNew && last.Caption == LookupMsgWord(PXMsg_EditLayerText) && last.Layer == text->Guid()) {
         view.Proc().CallOff(last.Id);
@@ -212,7 +214,8 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     view.TakeBackSquarePixels(before.Fax);
     if (isDrawn)
         view.LoadSelected(before.Selected);
-    // All is as it was. A neighbour that is selected now would go with the next press of Delete.
+    // The layer from before is selected again: the next press of Delete would remove a neighbour that is
+    // selected now.
     ReturnToLayer(view, LayerToReturnTo(view));
     view.UpdateChanged(pxicUndone);
 }
@@ -250,7 +253,7 @@ void ReportMeasure(TPixolanView& view, const TLayerRef& ruler, TPXMeasureType ty
     const auto* angle = dynamic_cast<TPXAngleLayer*>(layer);
     const TPXUnits measured = angle ? pxuPixels : layer->MeasuredUnits();
     TPXUnits units = measured;
-    // Unasked, a polyline tells its area.
+    // By default a polyline measures its area.
     const double value =
         angle ? angle->TrueSweep() : layer->RulerValue(type == pxmPath ? pxrLength : pxrDefault);
     view.Fire(view.OnMeasure, view, type, *layer, value, units);

@@ -1,5 +1,5 @@
-// A layer that is being drawn by hand. It stands in the view from the first move on, and leaves again when it
-// is given up or has only served to measure.
+// A layer that the user is drawing. It is in the view from the first move on, and is removed when the user
+// gives up or has only measured something.
 #pragma once
 
 #include <optional>
@@ -16,30 +16,32 @@ namespace pixolan {
 
 struct TFax;
 
-// In pixels of the picture, across or down. Less is a click.
+// The smallest width or height of a drawn layer, in pixels of the picture. A smaller drag counts as a click.
 inline constexpr int SmallestSize = 5;
 
 class TDraftLayer {
 public:
     explicit TDraftLayer(TPixolanView& view) : fView(view) {}
 
-    // From the moment before it is inserted until it has been removed, so that neither counts as a change.
+    // True from just before the layer is inserted until it has been removed, so that neither counts as a
+    // change.
     bool Exists() const { return fExists; }
-    // -1 and null also when a handler has removed it.
+    // These return -1 and null without a layer, also when a handler has removed it.
     int Index() const { return fLayer.Index(); }
     TPXLayer* Layer() const { return fLayer.Layer(); }
     const TLayerRef& Ref() const { return fLayer; }
-    // What was selected before it began.
+    // What was selected before the drawing began.
     const QByteArray& SelectedBefore() const { return fSelectedBefore; }
-    // Whether another layer has come, gone or changed since it began, or since this was asked.
+    // Whether another layer has come, gone or changed since the drawing began, or since the last call.
     bool HaveOthersChanged();
 
-    // On top. A ruler is red and thin at every zoom; nobody is told of it, and it saves no undo step.
+    // Inserts the layer on top. A ruler is red and thin at every zoom, isn't reported, and saves no undo
+    // step.
     void Insert(TPXLayerKind kind, const TPXRectangle& box, bool isRuler);
-    // Hands it over to the view, or merges it into the picture where the view's options say so.
+    // Leaves the layer to the view, or merges it into the picture if the view's options say so.
     void Keep(TFax* before = nullptr);
-    // With its undo steps, and the same layers are selected as before. A handler that hears of it may call
-    // this, too: then the layer is gone at once.
+    // Removes the layer with its undo steps, and selects the same layers as before. A handler of the removal
+    // may call this method too: then the layer is gone at once.
     void Remove();
 
 private:
@@ -52,34 +54,35 @@ private:
     TChanges fOthers;
     TLayerRef fLayer;
     bool fExists = false;
-    bool fIsLeaving = false;              // those who hear of it are being told
-    std::optional<TPXUndoStep> fUndoStep; // null where there was no room for it
+    bool fIsLeaving = false;              // handlers of the removal are running
+    std::optional<TPXUndoStep> fUndoStep; // null when there was no room for the step
     QByteArray fSelectedBefore;
 };
 
-// The one that stands in the view; nullptr when there is none. It is no part of the document yet: undo steps
-// and comparisons with the file leave it out, and a handler that takes it away saves no step.
+// Returns the draft that is in the view, or null. A draft is no part of the document yet: undo steps and
+// comparisons with the file leave it out, and a handler that removes it saves no step.
 const TDraftLayer* FindDraft(TPixolanView& view);
 
-// When the user has ended the editing: a text that was drawn and left empty would stay without being seen.
+// Removes a drawn text that is still empty when the user ends the editing. It would stay there unseen.
 void RemoveEmptyText(TPixolanView& view, int layer);
 
-// Whether a press there is meant for a layer that exists: one that is selected, or of the kind that is being
-// drawn. All others are what new ones are drawn on, like the background.
+// Whether a press at `point` is meant for an existing layer: one that is selected, or of the kind that is
+// being drawn. New layers can be drawn on all others, as on the background.
 bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn);
 
-// The layer to come back to when nothing is created.
+// Returns the layer that becomes current again when nothing is created.
 int LayerToReturnTo(TPixolanView& view);
 void ReturnToLayer(TPixolanView& view, int index);
 
-// Layer 0 with its right and bottom edge, when the view's options keep new layers within it.
+// Returns the area of layer 0 with its right and bottom edge when the view's options keep new layers within
+// it.
 std::optional<TRect> CreationLimits(TPixolanView& view);
 
-// Tells the view's owner, and takes over the units that the answer names.
+// Reports a measurement to the view's owner, and uses the units that the handler chooses.
 void ReportMeasure(TPixolanView& view, const TLayerRef& ruler, TPXMeasureType type);
 
-// Beside the mouse: what the layer measures, if it does, else the text. `widest` keeps the box from
-// trembling.
+// Shows a hint beside the mouse: the measurements of a ruler, and `text` for other layers. `widest` is the
+// widest text to expect, which keeps the size of the box steady.
 void ShowDrawingHint(TPixolanView& view, TPXLayer& layer, TPoint mouse, TPXOperation operation,
                      const QString& text, const QString& widest);
 

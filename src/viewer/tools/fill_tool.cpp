@@ -57,7 +57,7 @@ void TPXFillToolInteraction::SetEnabled(bool enabled) {
 std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
     fParent.WaitForImageReady();
     int index = fParent.FindLayerAt(x, y, true, false);
-    // Transparent pixels are passed over for what shows through them, if there is anything.
+    // Where a layer is transparent, the fill goes to the layer that shows through, if there is one.
     if (index < 0 && fMode != pxftmColorPicker)
         index = fParent.FindLayerAt(x, y, true, true);
     if (index < 0)

@@ -9,30 +9,30 @@ namespace pixolan {
 
 enum TPXFillToolMode : uint8_t { pxftmColorFill, pxftmAlphaFill, pxftmColorPicker };
 
-// Hands the colour to each of these parts of the view.
+// Sets the colour of each part of the view that `actions` names.
 void ApplySelectedColor(TPixolanView& view, TColor color, TPXColorSelectActions actions);
 
-// Shift widens a fill; Alt takes the other of the two kinds.
+// The Shift key widens a fill. The Alt key makes a colour fill an alpha fill, and the other way round.
 class TPXFillToolInteraction : public TPXUserInteraction {
 public:
     using TPXUserInteraction::TPXUserInteraction;
 
     TPXFillToolMode Mode() const { return fMode; }
     void SetMode(TPXFillToolMode mode);
-    TColor ColorFillValue = clBlack; // as the brush: toolbars show one colour for both
+    TColor ColorFillValue = clBlack; // the same as the brush's: toolbars show one colour for both
     int ColorFillAlpha = 255;
     int AlphaFillValue = 0;
-    // As `TPixolanProc::CastColor` takes them.
+    // These have the same meaning as for `TPixolanProc::CastColor`.
     int Tolerance = 0;
     int SampleSize = 1;
     bool MaxFilter = false;
     TPXColorSelectActions ColorSelectActions{pxccBrushColor, pxccFillColor};
-    bool ResetAfterColorSelect = false; // the mouse goes back to what it did before
+    bool ResetAfterColorSelect = false; // after a pick, the mouse goes back to its previous mode
 
     void SetEnabled(bool enabled) override;
     bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
     bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
-    void Cancel() override; // the button that is held does nothing when it is let go
+    void Cancel() override; // makes the release of a held button do nothing
 
 private:
     struct TTarget {

@@ -31,7 +31,7 @@ TPXInteractionState TPXLayerCreateInteraction::InteractionState() const {
 
 // What has been dragged out
 
-// 0: free.
+// Returns 0 when the ratio is free.
 double TPXLayerCreateInteraction::CreationAspectRatio() const {
     const TPXLayer* layer = fDraft.Layer();
     if (layer && IsLineLike(layer->Kind()))
@@ -221,7 +221,7 @@ void TPXLayerCreateInteraction::MouseUp(TMouseButton, TShiftState, int, int) {
 }
 
 void TPXLayerCreateInteraction::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool& handled) {
-    // While a point is being dragged, these keys are meant for that.
+    // While a point is being dragged, these keys are meant for the point.
     if (!keyDown || !fParent.KeyInteract().Has(vkiLayerEditing) || (key != VK_ESCAPE && key != VK_DELETE) ||
         fParent.InteractionState() == pxisEditingLineLayer)
         return;
@@ -257,7 +257,7 @@ bool TPXLayerCreateInteraction::Enact() {
     return true;
 }
 
-// At once, also where the view loads on another thread: the layer's size depends on the picture.
+// Loads the picture at once, even if the view loads others on another thread: the layer's size depends on it.
 bool TPXLayerCreateInteraction::LoadChosenImage() {
     TPXBitmap picture;
     TIOParams params;
@@ -292,7 +292,7 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     return true;
 }
 
-// A click that creates nothing counts as one beside all layers.
+// A click that creates nothing counts as a click beside all layers.
 void TPXLayerCreateInteraction::GiveUp() {
     Cancel();
     if (IsRuler)
@@ -331,7 +331,7 @@ void TPXLayerCreateInteraction::MakeWay() {
     if (IsOwnChange())
         return;
     Reset();
-    fDraft.Remove(); // whose leaving may just be told
+    fDraft.Remove(); // handlers of its removal may still be running
 }
 
 void TPXLayerCreateInteraction::SetEnabled(bool enabled) {

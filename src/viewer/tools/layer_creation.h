@@ -1,4 +1,4 @@
-// Drags out a new layer, or a rectangle or an ellipse that shows its area for as long as the button is held.
+// Draws a new layer by dragging, or a rectangle or an ellipse that shows its area while the button is held.
 #pragma once
 
 #include "viewer/layers/fax.h"
@@ -14,24 +14,24 @@ public:
     // The view sets these two by its mouse mode.
     TPXLayerKind LayerKind = pxlkShape;
     bool IsRuler = false;
-    // Pixels of the picture. They lock when they are above 0 and LockAspectRatio isn't; that does nothing
-    // else.
+    // Pixels of the picture. Sizes above 0 are locked, unless LockAspectRatio is above 0, which has no other
+    // effect.
     int LockWidth = 0;
     int LockHeight = 0;
     double LockAspectRatio = -1;
-    // As it was before the last text was drawn. It comes back when nothing is written.
+    // The state before the last text was drawn. It comes back when nothing is written.
     struct TBeforeText {
-        TFax Fax; // whose newcomer is the text
+        TFax Fax; // its `Newcomer` is the text
         QByteArray Selected;
     };
     TBeforeText BeforeText;
 
     bool Active() const { return fDraft.Exists(); }
-    // A press there begins a new layer, and doesn't handle one that exists.
+    // Whether a press at `point` begins a new layer, and isn't meant for an existing one.
     bool BeginsAt(TPoint point) const { return fEnabled && !IsForLayerHandling(point); }
     const TDraftLayer& Draft() const { return fDraft; }
     int CreatingLayerIndex() const { return fDraft.Index(); } // -1: none
-    // What has been dragged out, in pixels of the picture.
+    // The area that has been dragged out, in pixels of the picture.
     int SelX() const { return Sel().x; }
     int SelY() const { return Sel().y; }
     int SelWidth() const { return Sel().width; }
@@ -74,7 +74,7 @@ private:
     bool fCreatingLayer = false; // from the press on
     TPoint fScreenPt1;           // where the drag began
     TPoint fScreenPt2;
-    TPinnedPoint fAnchor; // the first of these, between two steps
+    TPinnedPoint fAnchor; // keeps fScreenPt1 on its pixel of the picture between two steps
     TPoint fLastMousePos;
     TShiftState fLastShift;
     int fPreviousLayer = 0;

@@ -1,4 +1,4 @@
-// What mouse and keys mean to the tool for points, and what creating and editing share.
+// The mouse and the keys of the points tool, and the code that creating and editing share.
 #include "viewer/tools/layer_points.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ namespace pixolan {
 
 namespace {
 
-// The label comes from files: it is no pattern for a formatter.
+// The label may come from a file, so it must not be used as a format string.
 QString AngleText(const TPXAngleLayer& angle, double degrees) {
     QString text = angle.LabelText();
     const qsizetype place = text.indexOf(QLatin1String("%s"));
@@ -83,7 +83,7 @@ bool TPXLayerPointsInteraction::MouseMoveExclusive(TShiftState shift, int x, int
     return true;
 }
 
-// The cursor tells what a press would do.
+// Sets the cursor to show what a press would do.
 void TPXLayerPointsInteraction::MouseMove(TShiftState shift, int x, int y, bool captured) {
     if (!CanEdit || fDraft.Exists())
         return;
@@ -119,7 +119,7 @@ bool TPXLayerPointsInteraction::MouseUpExclusive(TMouseButton, TShiftState, int 
 }
 
 bool TPXLayerPointsInteraction::DoubleClickExclusive(int, int) {
-    // Where no layer has been begun, the double click is one on what lies there.
+    // When no layer has been begun, the double click is meant for what lies there.
     const bool drawing = fDraft.Exists();
     if (fTask == TTask::Creating) {
         fCreatingPtConfirmed = true;
@@ -145,7 +145,7 @@ void TPXLayerPointsInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool 
     handled = true;
 }
 
-// The one that is dragged, or the last one of a polyline that is being drawn.
+// Deletes the dragged point, or the last point of a polyline that is being drawn.
 void TPXLayerPointsInteraction::DeletePoint() {
     const bool editing = fTask == TTask::Editing;
     auto* polyline = dynamic_cast<TPXPolylineLayer*>(editing ? fEdited.Layer() : fDraft.Layer());
@@ -294,7 +294,7 @@ void TPXLayerPointsInteraction::MakeWay() {
         return;
     if (fTask == TTask::Creating)
         HasFigure() ? void(Enact()) : Cancel();
-    fDraft.Remove(); // whose leaving may just be told
+    fDraft.Remove(); // handlers of its removal may still be running
 }
 
 void TPXLayerPointsInteraction::Leave() {
@@ -306,7 +306,8 @@ void TPXLayerPointsInteraction::Leave() {
 }
 
 void TPXLayerPointsInteraction::Reset() {
-    // Somebody else has changed the layers, perhaps by undoing: what was kept of them is out of date.
+    // Something else has changed the layers, perhaps an undo, so the copy from before the editing is out of
+    // date.
     fBeforeEditing.reset();
     MakeWay();
     Cancel();

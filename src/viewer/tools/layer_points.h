@@ -1,4 +1,4 @@
-// Lines, polylines and angles point by point: draws new ones, measures with them, and edits those that exist.
+// Lines, polylines and angles point by point: draws new ones, measures with them, and edits existing ones.
 //
 //   mouse, keys, stopping   layer_points.cpp
 //   drawing and measuring   layer_points_creating.cpp
@@ -24,7 +24,7 @@ public:
 
     // The view sets these by its mouse mode.
     TPXLayerKind LayerKind = pxlkLine;
-    bool Continuous = false; // a polyline follows the drag, in place of going from click to click
+    bool Continuous = false; // a polyline follows the drag instead of going from click to click
     bool CanCreate = false;
     bool CanEdit = false;
     bool IsRuler = false;
@@ -32,7 +32,7 @@ public:
     bool Active() const { return fTask == TTask::Creating || fTask == TTask::Editing; }
     const TDraftLayer& Draft() const { return fDraft; }
     int EditingLayerPoint() const { return fEditingLayerPt; } // -1: none
-    // What has been clicked so far is a figure, also without the point that follows the mouse.
+    // Whether the clicked points make a figure without the point that follows the mouse.
     bool HasFigure() const;
 
     void SetEnabled(bool enabled) override;
@@ -48,7 +48,7 @@ public:
     bool NeedLayerBox(int layer) override;
     bool ImageChangedExclusive(int changeSource) override;
     bool Enact() override;
-    void Cancel() override; // an edited layer becomes what it was
+    void Cancel() override; // also restores an edited layer
     void Leave() override;
     void MakeWay() override;
     void Reset() override;
@@ -89,21 +89,21 @@ private:
     void UndoEditing();
 
     TTask fTask = TTask::None;
-    TPinnedPoint fScreenPt1;    // where it began
+    TPinnedPoint fScreenPt1;    // where the drawing or the drag began
     TPoint fScreenPt2;          // where the mouse is
     TPinnedPoint fScreenPtPrev; // the last point that was fixed
     std::optional<TPoint> fLastMousePos;
     bool fTakesMenu = false;
 
     TDraftLayer fDraft;
-    int fCreatingPtCount = 0;          // those that are fixed; one more follows the mouse
-    bool fCreatingPtConfirmed = false; // none does
+    int fCreatingPtCount = 0;          // fixed points; one more follows the mouse
+    bool fCreatingPtConfirmed = false; // no point follows the mouse
 
     TLayerRef fEdited;
     int fEditingLayerPt = -1;
-    int fCurvePointCount = 0; // that stand in the place of the edited point
+    int fCurvePointCount = 0; // points of the curve that replaces the edited point
     bool fHasMoved = false;   // since the press
-    bool fHasChanged = false; // any point
+    bool fHasChanged = false; // any point has been changed
     std::unique_ptr<TMemoryStream> fBeforeEditing;
     bool fSavedUndo = false;
 };

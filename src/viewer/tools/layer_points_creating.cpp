@@ -86,7 +86,7 @@ bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
         ShowHint(*fDraft.Layer(), false);
     if (IsRuler)
         DoUserInteraction(pxiMeasuringLength, 0);
-    // Around a ruler all stays as it is, and a large plan takes long to be painted.
+    // Only the parts that a ruler changes are painted, as a large plan takes long.
     const TControlScope onlyLayers = fParent.Temporarily(fParent.fOnlyLayersChange, IsRuler);
     if (fParent.AutoStretch() || fParent.AutoShrink())
         fParent.Update();
@@ -95,7 +95,7 @@ bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
     return true;
 }
 
-// What the owner answers is not applied: the box follows the points.
+// The box follows from the points, so changes of it by the owner's handler are ignored.
 void TPXLayerPointsInteraction::TellOfCreating() {
     if (fDraft.Layer())
         fParent.DoLayerNotify(fDraft.Index(), pxlCreating);
@@ -106,7 +106,7 @@ void TPXLayerPointsInteraction::TellOfCreating() {
         fParent.Fire(fParent.OnLayerMoveSize, fParent, fDraft.Index(), pxlCreating, x, y, width, height);
 }
 
-// True when the layer has got one more point.
+// Returns true when the layer has got one more point.
 bool TPXLayerPointsInteraction::FollowWithPolyline(TPXPolylineLayer& polyline, bool snap) {
     if (fCreatingPtCount == 0) {
         polyline.ClearAllPoints();
@@ -114,7 +114,8 @@ bool TPXLayerPointsInteraction::FollowWithPolyline(TPXPolylineLayer& polyline, b
         fScreenPtPrev = fScreenPt1;
         fCreatingPtCount = 1;
     }
-    // Several client pixels may be one of the picture, and a point that repeats the last isn't added.
+    // Several client pixels may lie on one pixel of the picture, and a point that repeats the last one isn't
+    // added.
     const int before = polyline.PointCount();
     fCreatingPtCount = std::min(fCreatingPtCount, before);
     if (before > fCreatingPtCount)
@@ -142,7 +143,8 @@ bool TPXLayerPointsInteraction::FollowWithAngle(TPXAngleLayer& angle, bool snap)
     return adds;
 }
 
-// An angle ends at the press of its third point, and a path that measures only when it is told to.
+// Whether releasing the button ends the drawing. An angle ends with the press of its third point, and a path
+// that measures only when the user ends it.
 bool TPXLayerPointsInteraction::EndsAtRelease(TPoint point) const {
     if (LayerKind == pxlkLine)
         return IsRuler || fCreatingPtCount == 2;
@@ -162,12 +164,12 @@ bool TPXLayerPointsInteraction::IsWholeFigure() const {
     return !angle || angle->PointCount() >= 3;
 }
 
-// The last point of a line or an angle is the one that ends it.
+// Lines and angles are never figures before their end: their last point also ends the drawing.
 bool TPXLayerPointsInteraction::HasFigure() const {
     return fTask == TTask::Creating && !IsRuler && LayerKind == pxlkPolyline && IsWholeFigure();
 }
 
-// False when what has been drawn is no figure.
+// Returns false when the drawn points make no figure.
 bool TPXLayerPointsInteraction::FinishCreating() {
     if (!IsWholeFigure())
         return false;

@@ -21,8 +21,8 @@ namespace {
 
 constexpr int SmallestMove = 2; // client pixels
 
-// The curve from `start` to `end` that bulges as far as the mouse: 1 is a half circle, more is flatter, and
-// the sign tells the side. A circular one is that half circle, or straight.
+// Returns the curve of a line that bulges as far as the mouse: 1 is a half circle, a larger value is flatter,
+// and the sign tells the side. With `circular` the result is a half circle or a straight line.
 double CurveFromPoint(TPoint start, TPoint end, TPoint mouse, bool circular) {
     const double along = RadiansToDegrees(CalcLineAngle(start, end)),
                  towards = RadiansToDegrees(CalcLineAngle(start, mouse));
@@ -42,7 +42,7 @@ double CurveFromPoint(TPoint start, TPoint end, TPoint mouse, bool circular) {
 
 // Pressing
 
-// False when the press is left to creating, or to the view.
+// Returns false when the press is left to creating, or to the view.
 bool TPXLayerPointsInteraction::PressToEdit(TShiftState shift, TPoint point) {
     if (shift.Has(ssAlt) && StartBending(shift, point))
         return true;
@@ -70,7 +70,7 @@ bool TPXLayerPointsInteraction::PressToEdit(TShiftState shift, TPoint point) {
     return true;
 }
 
-// Before anything changes, so that both Escape and undo bring all of it back.
+// Must be called before anything changes, so that both Escape and undo restore everything.
 void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
     fEdited = {fParent, layer};
     fHasMoved = fHasChanged = false;
@@ -79,7 +79,8 @@ void TPXLayerPointsInteraction::BeginChanging(TTask task, int layer) {
     fSavedUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_EditPointsOfLayerLines, pxuObjectsAndLayers,
                            pxopEditLinePoints);
-    // What is changed by those who heard of the step isn't the tool's. They may have ended it.
+    // The task begins after the undo step, as changes by handlers of the step aren't the tool's. They may
+    // also have disabled the tool or removed the layer.
     fTask = fEnabled && fEdited.Layer() ? task : TTask::None;
     // Points of a turned figure can't be moved one by one.
     if (auto* polyline = dynamic_cast<TPXPolylineLayer*>(fEdited.Layer()))
@@ -160,7 +161,7 @@ bool TPXLayerPointsInteraction::EditStep(TShiftState shift, TPoint point) {
     return true;
 }
 
-// With the key for curves an arc between its neighbours takes the point's place.
+// While the key for curves is held, an arc between its neighbours replaces the point.
 void TPXLayerPointsInteraction::MovePolylinePoint(TPXPolylineLayer& polyline, TShiftState shift) {
     const int index = fEditingLayerPt;
     const auto [x, y] = fScreenPt2;

@@ -19,7 +19,7 @@ constexpr int FirstHintOperation = 900;
 
 }
 
-// Where they are
+// Places
 
 TPXButtonInteraction::TLayout TPXButtonInteraction::Layout() const {
     const double scale = PXGlobalSettings().AutoScale() == pxdsEnabled ? GetControlDPIScale(&fParent) : 1;
@@ -64,8 +64,8 @@ std::optional<TPXVButton> TPXButtonInteraction::FindButtonAt(int x, int y) {
     return button && ButtonState(*button) == TButtonState::Enabled ? button : std::nullopt;
 }
 
-// At the first and the last page of a document one of them would do nothing. It isn't shown there: on white
-// paper the grey of a disabled button stands out more than the white of the other.
+// On the first and the last page of a document one of the buttons would do nothing. It is hidden there, as
+// the grey of a disabled button would stand out on white paper.
 static bool LeadsToPage(TPixolanView& view, TPXVButton button) {
     const TIOParams& pages = view.IO().Params();
     return (button != pxbtPrevious || pages.ImageIndex() > 0) &&
@@ -160,7 +160,7 @@ bool TPXButtonInteraction::MouseMoveExclusive(TShiftState, int x, int y, bool ca
             ShowHint(*button);
         fHoverButton = button;
     } else if (fHoverButton) {
-        // Cursors and hints of others are left alone.
+        // Cursors and hints that aren't the buttons' own are left alone.
         RestoreCursor();
         MouseLeave();
     }

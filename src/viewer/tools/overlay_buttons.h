@@ -17,21 +17,21 @@ public:
 
     TPXVButtons Buttons; // see `TPixolanView::SetShowButtons`
     int Size = 25;       // pixels at 96 dots per inch
-    int Offset = 40;     // from the edges of the window; down to half of it in small ones
+    int Offset = 40;     // from the edges of the window; as little as half of it in small windows
     bool OnlyOnHover = false;
-    bool MaxHeightButtons = true; // previous and next answer over the whole height of their side
+    bool MaxHeightButtons = true; // previous and next react over the whole height of their side
     TColor FillColor = clWhite;
     int FillTransparency = 255; // 0 invisible, 255 opaque
     int BorderWidth = 1;
     TColor BorderColor = 0x4E4E4E;
     int BorderTransparency = 255;
-    // For whoever steers the view from within the library; asked after the view's own handlers.
+    // For parts of the library that control the view. They are called after the view's own handlers.
     TPXVButtonClickEvent OnButtonClickEx;
     TPXVButtonStateEvent OnButtonStateEx;
 
-    // The last press has hit a button.
+    // Whether the last press has hit a button.
     bool ButtonClicked() const { return fButtonClicked; }
-    // Only enabled ones are found.
+    // Finds only enabled buttons.
     std::optional<TPXVButton> FindButtonAt(int x, int y);
     TButtonState ButtonState(TPXVButton button);
     void DoButtonClick(TPXVButton button, TMouseButton mouseButton, TShiftState shift);

@@ -20,7 +20,7 @@ namespace pixolan {
 
 namespace {
 
-// Milliseconds of rest after which the preview follows.
+// Milliseconds that the mouse must rest before the preview follows.
 constexpr int PreviewDelay = 10;
 constexpr double LargestZoomOfSmallPreview = 50;
 
@@ -88,7 +88,7 @@ bool TPXRotateToolInteraction::MouseMoveExclusive(TShiftState shift, int x, int 
     return true;
 }
 
-// The picture turns the way that the mouse goes around the middle of the view.
+// Turns the picture in the direction in which the mouse goes around the middle of the view.
 void TPXRotateToolInteraction::Drag(TShiftState shift, TPoint point) {
     const TPoint last = std::exchange(fMouseDownPos, point);
     const int across = point.Y < fParent.Height() / 2 ? last.X - point.X : point.X - last.X;
@@ -144,12 +144,12 @@ void TPXRotateToolInteraction::VirtualKey(uint32_t key, uint32_t keyData, bool k
 
 // The picture
 
-// For the end of the turn before, or of another operation.
+// Whether an earlier turn, or another operation, must end first.
 bool TPXRotateToolInteraction::MustWait() const {
     return fOwnDepth >= 0 || IsRefused(fParent.PXBitmap());
 }
 
-// Where the turn is called off, the tool has never begun.
+// Restores the picture when the turn fails or is called off.
 void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     CheckFree(fParent.PXBitmap());
     const std::weak_ptr<const void> life = fParent.Life();
@@ -162,8 +162,8 @@ void TPXRotateToolInteraction::UpdateImage(TQuality quality) {
     }
 }
 
-// One operation, from the picture and the layers as they were: handlers of its progress find them so, and
-// can't change the picture. Everybody hears of the turn once, when all is in its place.
+// Turns the original picture and layers in one operation. Handlers of its progress find the originals, and
+// can't change the picture. The turn is reported once, when everything is in its place.
 void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     fUpdateTimer.SetEnabled(false);
     if (!fEnabled || (fOriginalBitmap && !fLayer.IsCurrent()))
@@ -174,13 +174,13 @@ void TPXRotateToolInteraction::TurnImage(TQuality quality) {
     const TControlScope own = OwnChanges();
     const auto isTurned = [this] { return fCurrentRotation != 0 || fFlipped; };
     if (!fOriginalBitmap && !isTurned())
-        return;                        // the mouse is back before anything was shown
-    fShownRotation = fCurrentRotation; // before a step is saved, which ends a drag
+        return;                        // the mouse came back before anything was shown
+    fShownRotation = fCurrentRotation; // before an undo step is saved, which ends a drag
     const bool isFirst = !fOriginalBitmap;
     if (isFirst)
         KeepOriginal();
     if (!fEnabled || (isFirst && !isTurned()))
-        return Cancel(); // a handler has given it up
+        return Cancel(); // a handler has called it off
     PutSourceIntoView(quality);
     const bool isRough = quality == TQuality::Preview && !UseAntialiasOnPreview && AntialiasMode != pxrNone;
     fIsDraft = isRough || fActualZoom || !isTurned();
@@ -221,16 +221,17 @@ void TPXRotateToolInteraction::Turn(TPXBitmap& picture, const TPXTurn& turn, TPX
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
-    fParent.RememberSaved(); // also where no step does that
+    fParent.RememberSaved(); // an undo step would do that, but there may be none
     const TPXOperation operation = AutoCrop ? pxopRotateAndCrop : pxopRotate;
     const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
     fParent.SaveLayersUndo(loAutoUndoChangesByUser, AutoCrop ? PXMsg_RotateAndCrop : PXMsg_Rotate,
                            fParent.CurrentLayer()->LiesAmongLayers() ? pxuFullLayer : pxuImage, operation);
     fUndoStep = savesUndo ? std::optional(operation) : std::nullopt;
-    RequireImageLayer(fParent, "Rotate"); // a handler may have chosen another one
+    RequireImageLayer(fParent, "Rotate"); // a handler may have chosen another layer
     fSelected = fParent.SaveSelected();
     if (fParent.LayersCurrent() > 0)
-        fParent.MakePixelsSquare(&fFax); // a fax below it gets them with the first turn, and keeps them
+        // A fax below the layer gets square pixels with the first turn, and keeps them.
+        fParent.MakePixelsSquare(&fFax);
     fLayer = {fParent, fParent.LayersCurrent()};
     fOriginalBitmap = std::make_unique<TPXBitmap>(*fParent.PXBitmap());
     fLayers = SaveLayerRecords(fParent);
@@ -242,7 +243,7 @@ void TPXRotateToolInteraction::PutOriginalBack() {
     LoadLayerRecords(fParent, fLayers);
 }
 
-// The small copy is shown at 100 %, which other layers beside it could not be.
+// The small copy is shown at 100 %, which isn't possible with other layers beside it.
 void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
     const TControlScope silence = fParent.HeldNotices();
     const double zoom = fActualZoom.value_or(fParent.Zoom());
@@ -256,13 +257,13 @@ void TPXRotateToolInteraction::PutSourceIntoView(TQuality quality) {
     if (!fPreviewBitmap || !fPreviewBitmap->IsSize(width, height)) {
         fPreviewBitmap = NewBitmap(width, height, fOriginalBitmap->PixelFormat());
         ResampleBitmap(*fOriginalBitmap, *fPreviewBitmap, rfFastLinear);
-        TPXTurns turns = fOriginalBitmap->Turns(); // which the resolution follows, and the metadata
+        TPXTurns turns = fOriginalBitmap->Turns(); // the resolution and the metadata follow these
         turns.Place *= QTransform::fromScale(double(width) / fOriginalBitmap->Width(),
                                              double(height) / fOriginalBitmap->Height());
         fPreviewBitmap->SetTurns(turns);
     }
     fParent.PXBitmap()->AssignEx(*fPreviewBitmap, false);
-    // A view that fits its picture goes on doing so by itself.
+    // The zoom is set only once: a view that fits its picture adapts it by itself.
     if (!std::exchange(fActualZoom, zoom))
         fParent.StoreZoom(TPixolanView::TAxis::Both, 100);
 }
@@ -284,7 +285,8 @@ void TPXRotateToolInteraction::MakeWay() {
         Reset();
 }
 
-// When another layer has become current, the next turn is that one's first. No draft stays behind.
+// When another layer has become current, the next turn begins anew with it. A draft of the old layer is taken
+// back.
 void TPXRotateToolInteraction::LeaveLayer() {
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;
@@ -292,7 +294,7 @@ void TPXRotateToolInteraction::LeaveLayer() {
     fParent.Update();
 }
 
-// As if the first turn had never begun.
+// Restores everything as it was before the first turn.
 void TPXRotateToolInteraction::TakeBack() {
     const TControlScope silence = fParent.HeldNotices();
     if (fOriginalBitmap && fLayer.Bitmap())
@@ -334,7 +336,8 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
         return;
     LeaveLayer();
     if (changeSource == pxicLayers && fOriginalBitmap && fIsDraft) {
-        // Somebody has moved a layer upon the draft: it lies where it is meant to be.
+        // A layer was moved on top of the draft. It is where it should be, so it must not turn with the
+        // picture.
         const QByteArray layers = SaveLayerRecords(fParent);
         fCurrentRotation = fShownRotation;
         FinishDraft();
@@ -345,7 +348,7 @@ void TPXRotateToolInteraction::ImageChanged(int changeSource) {
 
 void TPXRotateToolInteraction::Cancel() {
     LeaveLayer();
-    // A drag is told at once, and shown a little later.
+    // A drag is reported at once but shown a little later, so it may have to be cancelled before any change.
     const bool changed = fOriginalBitmap != nullptr, wasTurning = changed || fHaveRotated;
     changed ? TakeBackAndTell() : TakeBack();
     if (wasTurning)

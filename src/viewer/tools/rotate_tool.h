@@ -1,5 +1,5 @@
-// Turns the picture with the mouse or the arrow keys. Every turn starts from the picture, and the layers upon
-// it, as they were before the first, so that many of them cost no more quality than one.
+// Turns the picture with the mouse or the arrow keys. Every turn starts from the picture and its layers as
+// they were before the first turn, so that many turns cost no more quality than one.
 #pragma once
 
 #include <memory>
@@ -19,22 +19,23 @@ public:
     explicit TPXRotateToolInteraction(TPixolanView& parent);
     ~TPXRotateToolInteraction() override;
 
-    // Degrees. A step below 1 switches its way of turning off.
+    // Degrees. A step below 1 disables turning by the keyboard or by the mouse.
     int KeyboardRotateStep = 90;
     int MouseRotateStep = 1;
     int MouseRotateShiftStep = 15;
-    double MouseSensitivity = 1; // for a pixel of the mouse
-    bool AutoCrop = false;       // the empty corners are cut away
+    double MouseSensitivity = 1; // degrees for each pixel that the mouse moves
+    bool AutoCrop = false;       // cuts the empty corners away
     TPXCropAlgorithm CropAlgorithm = pxcaAngledPhoto;
     TPXAntialiasMode AntialiasMode = pxrNone;
-    TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's
-    // During a drag: whether a picture that is shown small is turned small, and whether it is smoothed. The
-    // view holds that draft until the mouse button goes up. A program that changes another layer ends the
-    // drag. What a handler of the turn changes there goes with the next one, whose handlers may do it again.
+    TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's background
+    // During a drag the view holds a draft. With `FastPreview` a picture that is shown small is also turned
+    // small, and `UseAntialiasOnPreview` smooths the draft. A program that changes another layer ends the
+    // drag. What a handler of the turn changes in other layers is lost with the next turn, whose handlers may
+    // do it again.
     bool FastPreview = false;
     bool UseAntialiasOnPreview = false;
 
-    bool Active() const { return fActive; }           // the mouse is turning it
+    bool Active() const { return fActive; }           // the mouse is turning the picture
     int Rotation() const { return fCurrentRotation; } // -180 to 180
     void SetRotation(int angle);
     bool Flipped() const { return fFlipped; } // upside down, before it is turned
@@ -46,10 +47,11 @@ public:
     bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
     void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) override;
     void ImageChanged(int changeSource) override;
-    void Cancel() override; // back to the picture before the first turn
-    // As if the mouse button went up. A program that changes the pixels itself should call it first.
+    void Cancel() override; // restores the picture from before the first turn
+    // Ends a drag as if the mouse button was released. A program should call this before it changes the
+    // pixels.
     void MakeWay() override;
-    void Reset() override; // the picture as it is now becomes that one
+    void Reset() override; // makes later turns start from the present picture
     TPXInteractionState InteractionState() const override { return fActive ? pxisRotatingImage : pxisNone; }
 
 private:
@@ -73,7 +75,7 @@ private:
 
     bool fActive = false;
     bool fHaveRotated = false; // during this drag
-    TPoint fMouseDownPos;      // of the last move
+    TPoint fMouseDownPos;      // of the mouse at its last move
     double fCurrentRotationRaw = 0;
     int fCurrentRotation = 0;
     bool fFlipped = false;
@@ -81,14 +83,14 @@ private:
 
     TLayerRef fLayer;
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
-    TFax fFax;                                 // below it
-    std::optional<TPXOperation> fUndoStep;     // that was saved with it
-    QByteArray fLayers;                        // all of them: the others go with a background
-    QByteArray fSelected;                      // layers, and the part of the picture
-    std::unique_ptr<TPXBitmap> fPreviewBitmap; // the same at the size at which it was shown
-    int fShownRotation = 0;                    // what the view holds, while the mouse goes on
-    bool fIsDraft = false;                     // and how
-    std::optional<double> fActualZoom;         // while the view shows the small one
+    TFax fFax;                                 // a fax below the layer
+    std::optional<TPXOperation> fUndoStep;     // the undo step from before the first turn
+    QByteArray fLayers;                        // all layers, as the others turn with a background
+    QByteArray fSelected;                      // the selected layers and part of the picture
+    std::unique_ptr<TPXBitmap> fPreviewBitmap; // the original at the size at which it was shown
+    int fShownRotation = 0;                    // of the picture in the view; the mouse may be further
+    bool fIsDraft = false;                     // the view holds a draft
+    std::optional<double> fActualZoom;         // the zoom to return to from the small picture
 };
 
 }

@@ -39,7 +39,7 @@ TLayerRef::TLayerRef(TPixolanView& view, int index) : TLayerRef(view, view.GetLa
 TLayerRef::TLayerRef(TPixolanView& view, const TPXLayer& layer) : fView(&view), fGuid(layer.Guid()) {}
 
 int TLayerRef::Index() const {
-    // A file may have given several layers one identity.
+    // The current layer comes first, as several layers of a file may share one identity.
     if (IsCurrent())
         return fView->LayersCurrent();
     for (int i = fView ? fView->LayersCount() - 1 : -1; i >= 0; --i)
@@ -65,14 +65,14 @@ TPXBitmap* TLayerRef::Bitmap() const {
 static unsigned CountChanges(TPXLayer* layer) {
     if (!layer)
         return 0;
-    layer->Update(false); // or it hasn't noticed yet
+    layer->Update(false); // otherwise it may not have counted its last changes yet
     return layer->Changes();
 }
 
 void TUprightLayer::Make(TPixolanView& view) {
     if (view.IsCurrentLayerUpright())
         return;
-    if (IsUnchanged(view)) // another layer, which nobody needs upright any more
+    if (IsUnchanged(view)) // this is another layer, which needn't be upright any more
         TakeBack(view);
     constexpr int Uncompressed = -2;
     view.RememberSaved();
@@ -97,13 +97,14 @@ void TUprightLayer::TakeBack(TPixolanView& view) {
     TPXLayer* layer = before ? before->Layer.Layer() : nullptr;
     if (!layer)
         return;
-    // What was saved meanwhile looks the same. Only files that keep turns have another layer now.
+    // A picture that was saved meanwhile stays saved, as it looks the same. Only files that keep turned
+    // layers now hold another layer than the view.
     const bool isSaved = !view.Modified() && LayersKeptIn(view.IO().Params().Filename) < TKeptLayers::All;
     TMemoryStream record(before->Record);
     {
         const TControlScope lock = view.LockedUpdate();
         layer->LoadFromStream(record);
-        if (view.Selected() && before->Layer.IsCurrent()) // on other pixels than before
+        if (view.Selected() && before->Layer.IsCurrent()) // this selection lies on the upright pixels
             view.LoadSelected(before->Selected);
     }
     if (before->UndoStep != 0 && view.Proc().GetUndoInfo(0).Id == before->UndoStep)

@@ -1,7 +1,7 @@
-// What the tools share: keys that count as held, the layer that is being worked on, frames and grips, and
-// things that hold for the length of a scope.
+// Shared code of the tools: keys that count as held, the layer that is being worked on, frames and grips, and
+// settings for the length of a scope.
 //
-// A new tool also has
+// A new tool also needs
 //
 //   an item of TPXMouseInteractItem ............... view_types.h
 //   its place in `Tools`: one mode ends another ... input/interaction_rules.cpp
@@ -27,19 +27,19 @@ namespace pixolan {
 class TCanvas;
 class TPXLayer;
 
-// Null while nobody has asked for it.
+// Returns null while the tool hasn't been made.
 template <typename Tool>
 Tool* FindTool(const TPXUserInteractionList& tools) {
     return static_cast<Tool*>(tools.FindInteraction(typeid(Tool)));
 }
 
-// The key that `purpose` belongs to is held, or the view has locked it for that purpose.
+// Whether the key for `purpose` is held, or the view has locked it for that purpose.
 bool IsHeldFor(const TPixolanView& view, TShiftState shift, TPXShiftLockItem purpose);
 
 // Raises "<work> only supported for image layers" unless the current layer is one.
 void RequireImageLayer(TPixolanView& view, const char* work);
 
-// Unless the newest step is another one by now.
+// Takes back the newest undo step if it belongs to this operation.
 void TakeBackUndoStep(TPixolanView& view, TPXOperation operation);
 
 // Finds a layer again, whatever a handler or a key has done to the stack in the middle of a drag.
@@ -47,27 +47,27 @@ class TLayerRef {
 public:
     TLayerRef() = default;
     TLayerRef(TPixolanView& view, int index);
-    TLayerRef(TPixolanView& view, const TPXLayer& layer); // that may be on its way into the stack
+    TLayerRef(TPixolanView& view, const TPXLayer& layer); // the layer may not be in the stack yet
 
-    int Index() const; // -1: it is gone, or there never was one
+    int Index() const; // -1: the layer is gone, or there never was one
     bool IsCurrent() const;
     TPXLayer* Layer() const;
-    TPXBitmap* Bitmap() const; // of image layers only
+    TPXBitmap* Bitmap() const; // null unless it is an image layer
 
 private:
     QPointer<TPixolanView> fView;
     QUuid fGuid;
 };
 
-// A frame can only be laid over an upright layer. When the user gives the frame up, the layer is turned
-// again.
+// Makes a layer upright, as a frame can't be laid over a turned one. When the user gives up the frame, the
+// layer is turned back.
 class TUprightLayer {
 public:
-    // The current layer, unless it is upright already.
+    // Makes the current layer upright unless it already is.
     void Make(TPixolanView& view);
-    // No step has been saved since, and the layer is as it was made.
+    // Whether since `Make` no undo step was saved and the layer hasn't changed.
     bool IsUnchanged(TPixolanView& view) const;
-    // For a picture that nobody has changed since.
+    // Turns the layer back. The picture must not have changed since `Make`.
     void TakeBack(TPixolanView& view);
     void Keep() { fBefore.reset(); }
 
@@ -75,41 +75,41 @@ private:
     struct TBefore {
         TLayerRef Layer;
         QByteArray Record, Selected;
-        int UndoStep = 0;     // none
-        unsigned Changes = 0; // of the layer, when it was upright
+        int UndoStep = 0;     // 0: none
+        unsigned Changes = 0; // the layer's counter after it was made upright
     };
     std::optional<TBefore> fBefore;
 };
 
 // Frames and grips
 
-// Right and bottom belong to it.
+// The right column and the bottom row belong to the grip.
 TRect GripRectAround(TDPoint center, int halfSize);
-// In both of the view's selection colours, so that it shows on every picture.
+// Draws a line in both selection colours of the view, so that it shows on every picture.
 void DrawTwoToneLine(const TPixolanView& view, TCanvas& canvas, TDPoint from, TDPoint to);
 
-// The back buffer as it was before a tool drew on it. A frame that is dragged is drawn over this, and the
-// picture needn't be rendered again.
+// Keeps the back buffer as it was before a tool drew on it. While a frame is dragged, the picture needn't be
+// rendered again.
 class TKeptRendering {
 public:
     TKeptRendering();
     ~TKeptRendering();
 
-    // Before the view paints, which it does only where the picture has changed.
+    // Must be called before the view paints, as it renders only what has changed.
     void PutBack(TPXBitmap& backBuffer) const;
-    // Before the tool draws.
+    // Must be called before the tool draws.
     void Keep(const TPXBitmap& backBuffer);
-    // The tool has nothing more to draw.
+    // Must be called when the tool has nothing more to draw.
     void Drop(TPixolanView& view);
 
 private:
     std::unique_ptr<TPXBitmap> fPixels;
 };
 
-// Does work in which a handler may destroy the view, and raises EControlDestroyed then.
+// Does the work, and raises EControlDestroyed if a handler has destroyed the view.
 void Outlive(const TPixolanView& view, const std::function<void()>& work);
 
-// Until the end of the scope
+// Both last until the end of the scope.
 
 [[nodiscard]] TControlScope WithoutAutoUndo(TPixolanView& view);
 [[nodiscard]] TControlScope WithHourglass();

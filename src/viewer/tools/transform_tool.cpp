@@ -142,7 +142,7 @@ bool TPXTransformToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, 
         RestoreCursor();
     } else if (fState == pxctisCREATING) {
         if (!std::exchange(fSelectionValid, true)) {
-            // A click changes no layer: only here does a frame begin.
+            // The layer is made upright here and not at the press, as a click must not change it.
             const TControlScope own = OwnChanges();
             fUpright.Make(fParent);
             fMouseDownCoords = ToBitmap(fPress.Client());
@@ -198,7 +198,7 @@ void TPXTransformToolInteraction::ApplyWarp() {
     RequireImageLayer(fParent, "Warp Transformation");
     const TControlScope own = OwnChanges();
     if (!fOriginalBitmap || !fLayer.IsCurrent()) {
-        const TControlScope before = JointChanges(); // who hears of the step may prepare the picture
+        const TControlScope before = JointChanges(); // a handler of the undo step may prepare the picture
         fParent.RememberSaved();
         const bool savesUndo = fParent.WantsLayersUndo(loAutoUndoChangesByUser);
         fParent.SaveLayersUndo(loAutoUndoChangesByUser, PXMsg_Warp, pxuImage, pxopWarp);
@@ -248,7 +248,7 @@ void TPXTransformToolInteraction::Leave() {
     if (fOriginalBitmap)
         Enact();
     else
-        Cancel(); // a frame alone
+        Cancel(); // there is only a frame
 }
 
 void TPXTransformToolInteraction::GiveUp() {

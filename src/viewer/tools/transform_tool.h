@@ -1,5 +1,5 @@
-// A rectangle with grips on its outline; the picture is bent so that it follows each of them. Needs the
-// vision library.
+// Bends the picture so that it follows each of the grips on the outline of a rectangle. Needs the vision
+// library.
 #pragma once
 
 #include <memory>
@@ -9,7 +9,7 @@
 
 namespace pixolan {
 
-// What stands where the picture has moved away.
+// What fills the places that the picture has left.
 enum TPXTransformToolFillMode : uint8_t { pxtfFixedColor, pxtfReplicate };
 
 class TPXTransformToolInteraction : public TPXUserInteraction {
@@ -26,13 +26,14 @@ public:
     TColor FillColor() const { return fFillColor; }
     void SetFillColor(TColor color);
 
-    // Unselected, creating or selected.
+    // Returns unselected, creating or selected.
     TPXCropToolInteractionState State() const { return fState; }
     bool Selected() const { return fState == pxctisSELECTED; }
-    void SetSelected(bool selected); // can only cancel
+    void SetSelected(bool selected); // false cancels, true does nothing
     // Pixels of the layer's own bitmap. Less than 10 across or down selects nothing.
     void SetSelection(int x1, int y1, int x2, int y2);
-    // The middle of a grip in client pixels, clockwise from the top left. Both raise for an index outside.
+    // The middle of a grip in client pixels. Grips are numbered clockwise from the top left; both methods
+    // raise for other indexes.
     TPoint GetGripRect(int index) const;
     void SetGripRect(int index, TPoint point);
 
@@ -43,8 +44,8 @@ public:
     void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
     void BeforePaintBackBuffer(TPXBitmap& backBuffer) override { fRendering.PutBack(backBuffer); }
     void PaintBackBuffer(TPXBitmap& backBuffer) override;
-    bool Enact() override;  // the bent picture stays
-    void Cancel() override; // the old one comes back
+    bool Enact() override;  // keeps the bent picture
+    void Cancel() override; // restores the old picture
     void Leave() override;
     void Reset() override;
     TPXInteractionState InteractionState() const override {
@@ -62,14 +63,14 @@ private:
     TPXCropToolInteractionState fState = pxctisUNSELECTED;
     bool fSelectionValid = false; // there are grips to draw
     int fGripCount = 12;
-    std::vector<TDPoint> fGripsSrc; // where they were placed
+    std::vector<TDPoint> fGripsSrc; // the places before any was dragged
     std::vector<TDPoint> fGrips;
     int fActiveGrip = -1;
-    TPinnedPoint fPress;      // that begins a frame
+    TPinnedPoint fPress;      // the press that begins a frame
     TDPoint fMouseDownCoords; // in the bitmap, like the grips
     TPXTransformToolFillMode fFillMode = pxtfReplicate;
     TColor fFillColor = clBlack;
-    // Every warp starts from the picture as it was before the first.
+    // The picture from before the first warp, from which every warp starts.
     std::unique_ptr<TPXBitmap> fOriginalBitmap;
     bool fSavedUndo = false;
     TLayerRef fLayer;

@@ -29,14 +29,14 @@ bool IsEnabled(const TPXUserInteractionList& tools) {
     return tool && tool->Enabled();
 }
 
-// No tool is made just to be switched off.
+// A tool isn't made just to be switched off.
 template <typename Tool>
 void Enable(TPixolanView& view, bool enabled) {
     if (enabled || IsEnabled<Tool>(view.InteractionList()))
         ToolOf<Tool>(view).SetEnabled(enabled);
 }
 
-// The kind of layer that goes with the item that the set has.
+// Returns the kind of layer that belongs to the first of the items that the set has.
 template <typename Item, typename Bits>
 std::optional<TPXLayerKind>
 KindOf(TSet<Item, Bits> set,

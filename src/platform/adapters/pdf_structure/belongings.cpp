@@ -24,8 +24,8 @@ void Append(TObject owner, const std::string& key, const std::vector<TObject>& a
 
 // ---- Layers ----
 
-// They are seen as before: each is named as shown or hidden, whatever the other document does with those that
-// it doesn't name.
+// The copied layers look as before. Each is named as shown or hidden, as the other document may have another
+// rule for layers that aren't named.
 void BringLayers(TImport& import) {
     if (!Key(import.From.getRoot(), "/OCProperties").isDictionary())
         return;
@@ -52,7 +52,7 @@ void BringLayers(TImport& import) {
 
 // ---- Names ----
 
-// Of an attached file or a script.
+// Returns the content of an attached file or a script.
 QByteArray ContentOf(const TObject& value) {
     TObject content = Key(Key(value, "/EF"), "/F");
     if (content.isNull())
@@ -60,7 +60,7 @@ QByteArray ContentOf(const TObject& value) {
     return content.isStream() ? BytesOf(content) : QByteArray::fromStdString(content.unparseResolved());
 }
 
-// Two files may have the same name, but the same file isn't there twice.
+// Two different files may have the same name, but the same file is only copied once.
 void BringNamed(TImport& import, const char* kind) {
     TObject theirs = Key(Key(import.From.getRoot(), "/Names"), kind);
     if (!theirs.isDictionary())
@@ -85,7 +85,7 @@ void BringNamed(TImport& import, const char* kind) {
 
 void BringFiles(TImport& import) {
     BringNamed(import, "/EmbeddedFiles");
-    // Says what those of an invoice are to it.
+    // This list tells the role of attached files, such as those of an invoice.
     TObject root = import.To.getRoot();
     std::vector<TObject> added;
     for (const TObject& file : Items(import.From.getRoot().getKey("/AF")))
@@ -95,14 +95,14 @@ void BringFiles(TImport& import) {
     Append(root, "/AF", added);
 }
 
-// Fields may call them.
+// Fields may call these scripts.
 void BringScripts(TImport& import) {
     BringNamed(import, "/JavaScript");
 }
 
 // ---- Form ----
 
-// The fields have come with their pages.
+// The fields themselves were copied with their pages.
 void BringOrderOfCalculation(TImport& import) {
     std::vector<TObject> order;
     for (const TObject& field : Items(Key(Key(import.From.getRoot(), "/AcroForm"), "/CO")))
@@ -114,7 +114,7 @@ void BringOrderOfCalculation(TImport& import) {
 
 // ---- Bookmarks ----
 
-// Those that lead to a page that has come, or out of the document, and the ones above them.
+// Returns the bookmarks that lead to a copied page or out of the document, and those above them.
 std::vector<TObject> BookmarksBelow(TImport& import, const TObject& parent, std::set<QPDFObjGen>& seen,
                                     int depth = 0) {
     constexpr int Deepest = 50;
@@ -156,7 +156,7 @@ void BringBookmarks(TImport& import) {
     for (TObject item = outlines.getKey("/First");
          item.isDictionary() && seen.insert(item.getObjGen()).second; item = item.getKey("/Next"))
         all.push_back(item);
-    // Before the first one of the pages behind them.
+    // Inserts the new bookmarks before the first one that leads to a page after the copied pages.
     std::set<QPDFObjGen> behind;
     const std::vector<TObject>& pages = import.To.getAllPages();
     for (auto page = pages.rbegin(); page != pages.rend() && !page->isSameObjectAs(import.Pages.back().Copy);
@@ -197,7 +197,7 @@ TObject TImport::Bring(TObject original) const {
         return original.shallowCopy();
     if (&From == &To)
         return original;
-    if (original.isPageObject() || original.isPagesObject()) // the library would copy all that is in it
+    if (original.isPageObject() || original.isPagesObject()) // the library would copy everything in it
         return CopyOf(original);
     return To.copyForeignObject(original.isIndirect() ? original : From.makeIndirectObject(original));
 }
@@ -206,14 +206,13 @@ void BringBelongings(TImport& import) {
     UntagPages(import);
     if (&import.From == &import.To)
         return;
-    // The rest, such as the metadata and how the window opens, is that of the document which they have come
-    // to.
+    // All else, such as the metadata and how the window opens, stays as in the document that gets the pages.
     for (const auto bring :
          {BringLayers, BringFiles, BringScripts, BringOrderOfCalculation, BringBookmarks, BringTags})
         try {
             bring(import);
         } catch (const std::exception&) {
-            // What is damaged stays behind, and keeps nothing else from coming.
+            // Damaged parts are left out, and don't prevent others from being copied.
         }
 }
 

@@ -1,5 +1,4 @@
-// What hangs on a document and not on its pages, such as layers that are hidden, bookmarks and attached
-// files.
+// What belongs to a document and not to its pages, such as hidden layers, bookmarks and attached files.
 #pragma once
 
 #include <map>
@@ -9,18 +8,19 @@
 
 namespace pixolan {
 
-// Pages that have been copied from one document into another, with all that was copied along.
+// Pages that have been copied from one document into another, with everything that was copied with them.
 struct TImport {
     struct TPage {
         TObject Original, Copy;
     };
 
-    // In the order of the pages in `To`, where they stand together. Their annotations have come too.
+    // `pages` are in the order in which they follow each other in `to`. Their annotations must have been
+    // copied already.
     TImport(QPDF& from, TPageTraces& fromTraces, QPDF& to, TPageTraces& toTraces, std::vector<TPage> pages);
 
-    // Of a page, an annotation or a field. Null for one that hasn't come.
+    // Returns the copy of a page, an annotation or a field; null when it wasn't copied.
     TObject CopyOf(const TObject& original) const;
-    // Any object of `From` with all that it refers to, except for pages that haven't come.
+    // Copies any object of `From` with all that it refers to, except for pages that weren't copied.
     TObject Bring(TObject original) const;
 
     QPDF &From, &To;
@@ -29,7 +29,7 @@ struct TImport {
     std::map<QPDFObjGen, TObject> Copies;
 };
 
-// Asks for each thing that belongs to the document of the pages what becomes of it.
+// Copies what belongs to the document of the pages, as far as it concerns them.
 void BringBelongings(TImport& import);
 
 }

@@ -8,7 +8,8 @@ namespace pixolan {
 
 namespace {
 
-// It writes a single line, in the letters of English, in place of what stands between two marks.
+// Whether the library can mend the appearance. It only writes a single line in ASCII letters, in place of the
+// content between two marks.
 bool IsMended(QPDFFormFieldObjectHelper field, const QString& value, const TObject& look) {
     constexpr int Others = ff_tx_multiline | ff_tx_password | ff_tx_comb;
     const auto isEnglish = [](QChar letter) { return letter >= ' ' && letter <= '~'; };
@@ -21,7 +22,8 @@ bool IsList(QPDFFormFieldObjectHelper field) {
     return field.isChoice() && !(field.getFlags() & ff_ch_combo);
 }
 
-// What a list shows, from the choice to which it was scrolled. `chosen` gets the numbers of those lines.
+// Returns the lines of a list from the one to which it was scrolled. `chosen` gets the indexes of the chosen
+// lines.
 QStringList ListLines(QPDFFormFieldObjectHelper field, std::vector<int>* chosen = nullptr) {
     constexpr int Most = 1000;
     TObject value = field.getValue();
@@ -42,7 +44,7 @@ QStringList ListLines(QPDFFormFieldObjectHelper field, std::vector<int>* chosen 
     return lines;
 }
 
-// Empty for fields of other kinds, and buttons that are off.
+// Returns an empty text for fields of other kinds, and for buttons that are off.
 QString ShownText(QPDFAnnotationObjectHelper widget, QPDFFormFieldObjectHelper field) {
     const QString value = TextOf(field.getValue());
     if (field.isText())
@@ -50,7 +52,7 @@ QString ShownText(QPDFAnnotationObjectHelper widget, QPDFFormFieldObjectHelper f
     if (IsList(field))
         return ListLines(field).join('\n');
     if (field.isChoice()) {
-        // The file may keep another name than the one that is shown.
+        // The file may store another name than the one that is shown.
         for (const TObject& option : Items(field.getInheritableFieldValue("/Opt")))
             if (const std::vector<TObject> names = Items(option);
                 names.size() == 2 && TextOf(names[0]) == value)
@@ -60,7 +62,7 @@ QString ShownText(QPDFAnnotationObjectHelper widget, QPDFFormFieldObjectHelper f
     const std::string state = widget.getAppearanceState();
     if (!(field.isCheckbox() || field.isRadioButton()) || state.empty() || state == "/Off")
         return {};
-    // By its letter in the font of signs.
+    // The sign is named by its letter in the font ZapfDingbats.
     const QString sign = TextOf(Key(Key(widget.getObjectHandle(), "/MK"), "/CA"));
     const qsizetype known = QStringLiteral("8lnuH").indexOf(sign);
     return sign.size() == 1 && known >= 0 ? QStringLiteral("✗●■◆★").sliced(known, 1) : QStringLiteral("✓");
@@ -127,7 +129,7 @@ std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, cons
 
 std::vector<TObject> SignedFields(QPDF& pdf) {
     std::vector<TObject> signedOnes, family = Items(Key(Key(pdf.getRoot(), "/AcroForm"), "/Fields"));
-    for (const TObject& page : pdf.getAllPages()) // some programs forget to put it into the form
+    for (const TObject& page : pdf.getAllPages()) // some programs don't list the field in the form
         std::ranges::copy(Items(Key(page, "/Annots")), std::back_inserter(family));
     std::set<QPDFObjGen> seen;
     while (!family.empty()) {
@@ -160,7 +162,7 @@ void MendForm(QPDF& pdf) {
             return;
         std::vector<TObject> members = Items(owner.getKey(key));
         std::erase_if(members, std::not_fn(mayBeField));
-        // Of those that stand in the list itself, the library would take the first one for all.
+        // If several members were direct objects, the library would take the first one for all of them.
         for (TObject& member : members)
             member = member.isIndirect() ? member : pdf.makeIndirectObject(member);
         owner.replaceKey(key, TObject::newArray(members));

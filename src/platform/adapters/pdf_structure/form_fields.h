@@ -1,4 +1,4 @@
-// What the fields of a form show where the file has no picture of it.
+// What the fields of a form show when the file has no appearance for them.
 #pragma once
 
 #include <vector>
@@ -9,16 +9,16 @@
 
 namespace pixolan {
 
-// Of the page's fields that have no look, or an old one that the library can't mend. They are hidden: who
-// calls draws the texts. `letters` says how many there may still be, and counts down.
+// Returns the texts of fields that have no appearance, or an outdated one that the library can't mend. The
+// fields are hidden, so the caller must draw the texts. `letters` is the number of letters that are still
+// allowed, and is reduced.
 std::vector<TPdfFormText> TakeUnseenTexts(QPDFAcroFormDocumentHelper& form, const TObject& page,
                                           qsizetype& letters);
-// Takes out what can't be a field or an annotation: a page, or nothing at all. The library copies the family
-// of a field without looking, and a page in it leaves a document that ends the program.
+// Removes whatever can't be a field or an annotation, such as a page or null. The library copies a field with
+// all its relatives unchecked, and a page among them would leave a document that ends the program.
 void MendForm(QPDF& pdf);
-// The fields that have been signed.
 std::vector<TObject> SignedFields(QPDF& pdf);
-// What the operators of a default appearance (/DA) set.
+// Returns what the operators of a default appearance (/DA) set.
 TPdfTextStyle DefaultStyle(QPDF& pdf, const std::string& appearance);
 
 }

@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-// The page, and the forms that its annotations look like.
+// Returns the page and the appearances of its annotations.
 std::vector<TObject> PageWithLooks(const TObject& page) {
     std::vector<TObject> parts{page};
     for (const TObject& annotation : Items(Key(page, "/Annots")))
@@ -25,7 +25,8 @@ std::vector<TObject> PageWithLooks(const TObject& page) {
     return parts;
 }
 
-// What other pages may have as well: dictionaries, pictures and forms, also within forms.
+// Returns the resources that other pages may use as well: dictionaries, pictures and forms, also within
+// forms.
 std::set<QPDFObjGen> SharedResources(std::vector<TObject> owners) {
     std::set<QPDFObjGen> found;
     while (!owners.empty()) {
@@ -43,7 +44,7 @@ std::set<QPDFObjGen> SharedResources(std::vector<TObject> owners) {
     return found;
 }
 
-// False when none of those under `key` is left.
+// Removes the fields under `key` that aren't on any page. Returns false when none is left.
 bool KeepSeenFields(QPDF& pdf, TObject parent, const char* key, const std::set<QPDFObjGen>& widgets,
                     std::set<QPDFObjGen>& seen, int depth = 0) {
     constexpr int Deepest = 50;
@@ -57,7 +58,7 @@ bool KeepSeenFields(QPDF& pdf, TObject parent, const char* key, const std::set<Q
             : NameOf(Key(field, "/Subtype")) == "/Widget" ? widgets.contains(field.getObjGen())
                                                           : field.isDictionary();
         if (!isSeen)
-            Forget(pdf, field); // the order of calculation names it too
+            Forget(pdf, field); // the order of calculation refers to it too
         return !isSeen;
     };
     if (std::erase_if(fields, isUnseen) == 0)
@@ -84,7 +85,7 @@ TObject TPageTraces::TargetOf(const TObject& link) {
     return place.empty() ? TObject::newNull() : place.front();
 }
 
-// Only numbers and names stand behind the page.
+// After the page, `place` only holds numbers and names.
 static void LeadTo(const TObject& page, TObject link, std::vector<TObject> place) {
     place.front() = page;
     if (NameOf(Key(Key(link, "/A"), "/S")) == "/GoTo")
@@ -135,8 +136,8 @@ void TPageTraces::TextWillChange(TObject page) {
     DropCopies();
 }
 
-// What drawing programs keep for themselves, and the other description of a form: these have the texts of all
-// pages, and what was filled in.
+// Drops the private data of drawing programs and the second description of the form. They contain the texts
+// of all pages, and what was filled in.
 void TPageTraces::DropCopies() {
     TObject root = fPdf.getRoot();
     root.removeKey("/PieceInfo");
@@ -195,7 +196,7 @@ void SetBookmarks(TObject parent, std::vector<TObject> bookmarks) {
                                                   : TObject::newInteger(isClosed ? -visible : visible));
 }
 
-// Takes out those of lost pages, unless others stand below them.
+// Removes the bookmarks of lost pages, unless they have others below them.
 void TPageTraces::PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth) {
     constexpr int Deepest = 50;
     if (depth == Deepest || !Key(parent, "/First").isDictionary())
@@ -210,8 +211,8 @@ void TPageTraces::PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int
     SetBookmarks(parent, kept);
 }
 
-// Pages and the form may have resources in common, which would keep a deleted page's pictures. To find
-// out what a page uses takes long.
+// Resources that are shared with other pages or the form would keep a deleted page's pictures. Only pages
+// that may be concerned are searched, as it takes long to find out what a page uses.
 void TPageTraces::DropUnusedResources() {
     const auto isLost = [this](const QPDFObjGen& resource) { return fLostResources.contains(resource); };
     for (const TObject& page : fPdf.getAllPages())
@@ -225,10 +226,11 @@ void TPageTraces::DropUnusedResources() {
         OwnDictionary(form, "/DR").removeKey("/XObject");
 }
 
-// What was filled in on pages that aren't here. A page that stands twice shares its annotations with
-// itself, a field may have widgets on several pages, and one with a page here brings its whole family.
+// Drops what was filled in on pages that aren't in this document. A page that occurs twice shares its
+// annotations with itself, a field may have widgets on several pages, and a field with one widget here brings
+// all its relatives.
 void TPageTraces::DropUnseenAnnotations() {
-    // The list of a page may be the form's as well.
+    // Several pages may share one list of annotations, even with the form.
     std::set<QPDFObjGen> onPages, seenLists, seenFields;
     for (TObject page : fPdf.getAllPages())
         if (const TObject annotations = page.getKey("/Annots"); IsNew(annotations, seenLists))

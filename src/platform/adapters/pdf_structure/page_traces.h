@@ -1,5 +1,5 @@
-// What a document says of its pages outside them: bookmarks, links, fields, texts that are read aloud,
-// pictures that several pages share. Of a page that has gone nothing of it stays.
+// Traces of a page in the rest of its document: bookmarks, links, fields, texts that are read aloud, pictures
+// that several pages share. When a page is removed, its traces go too.
 #pragma once
 
 #include <map>
@@ -14,31 +14,32 @@
 
 namespace pixolan {
 
-// Puts these, and no others, below `parent`. Its count only says whether it is open.
+// Replaces the bookmarks below `parent`. The old count of `parent` only says whether it is open.
 void SetBookmarks(TObject parent, std::vector<TObject> bookmarks);
 
 class TPageTraces {
 public:
     explicit TPageTraces(QPDF& pdf) : fPdf(pdf) {}
 
-    // Where a link or a bookmark leads. Null when that is no page.
+    // Returns the page that a link or a bookmark leads to; null when there is none.
     TObject TargetOf(const TObject& link);
 
-    // `original` is the page, or what leads to one, in the document of `source`. Links between pages that
-    // come from there lead to the copies, whichever comes first.
+    // `original` is the page or the link in the document of `source`. Links between copied pages lead to the
+    // copies, whichever of the two pages comes first.
     void PageHasCome(const TObject& page, TPageTraces& source, const TObject& original);
     void LinkHasCome(TObject link, TPageTraces& source, const TObject& original);
-    // Both are called while the page is still there, and as it was.
+    // Both methods must be called before the page is removed or changed.
     void PageWillGo(const TObject& page);
     void PageWillChange(const TObject& page);
-    // Only something of it. What is read aloud in its place is the business of `WithoutSpokenTexts`.
+    // Must be called before a part of the page changes. `WithoutSpokenTexts` removes the texts that are read
+    // aloud for it.
     void TextWillChange(TObject page);
 
-    // Before the document is written.
+    // Must be called before the document is written.
     void CleanUp();
 
 private:
-    // The page, and which part of it.
+    // Returns the page and the numbers that name a part of it.
     std::vector<TObject> PlaceOf(const TObject& link);
     void LoseContent(TObject page);
     void PruneBookmarks(TObject parent, std::set<QPDFObjGen>& seen, int depth = 0);
@@ -48,16 +49,16 @@ private:
     void DropUnseenAnnotations();
 
     QPDF& fPdf;
-    std::unique_ptr<QPDFOutlineDocumentHelper> fOutline; // knows the names of places
+    std::unique_ptr<QPDFOutlineDocumentHelper> fOutline; // knows the names of link targets
     std::set<QPDFObjGen> fLostPages, fImportedPages;
-    TPieces fRedrawnPages;                                       // as a whole
+    TPieces fRedrawnPages;                                       // always whole pages
     using TOriginal = std::pair<unsigned long long, QPDFObjGen>; // the document's number, and the page there
     std::map<TOriginal, TObject> fCopies;
     struct TOpenLink {
         TObject Link;
-        std::vector<TObject> Place; // in the document that it comes from
+        std::vector<TObject> Place; // in the document from which the link comes
     };
-    std::multimap<TOriginal, TOpenLink> fOpenLinks; // to pages that haven't come yet
+    std::multimap<TOriginal, TOpenLink> fOpenLinks; // to pages that haven't been copied yet
     std::set<QPDFObjGen> fLostAnnotations, fLostResources;
 };
 

@@ -31,7 +31,7 @@ TObject FindPage(QPDF& pdf, int index) {
     for (int depth = 0; depth < Deepest && Key(node, "/Kids").isArray(); ++depth) {
         const std::vector<TObject> kids = Items(Key(node, "/Kids"));
         size_t kid = 0;
-        if (pagesBelow(node) == double(kids.size())) // a page each, which needn't be looked at
+        if (pagesBelow(node) == double(kids.size())) // each kid is a page and needn't be read
             kid = size_t(std::exchange(before, 0));
         for (; kid < kids.size() && before >= pagesBelow(kids[kid]); ++kid)
             before -= pagesBelow(kids[kid]);

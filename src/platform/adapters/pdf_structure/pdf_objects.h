@@ -1,5 +1,5 @@
-// The objects of a PDF document, read and made in the library's own terms. What a damaged file lacks reads as
-// null, nothing or 0.
+// Reads and makes the objects of a PDF document, in the library's own terms. Whatever is missing in a damaged
+// file reads as null, nothing or 0.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// The library asks whoever includes it to say that its old pointer class is not needed.
+// The library warns unless this says that its old pointer class is not needed.
 #define POINTERHOLDER_TRANSITION 4
 #include <qpdf/Pipeline.hh>
 #include <qpdf/QPDF.hh>
@@ -19,13 +19,14 @@ namespace pixolan {
 
 using TObject = QPDFObjectHandle;
 
-// Null for what is no dictionary, so that a path of keys can be followed through a damaged file.
+// Returns null when `object` is no dictionary, so that a path of keys can be followed through a damaged file.
 TObject Key(TObject object, const std::string& key);
 std::vector<TObject> Items(TObject array);
-// So that what many share is looked at once.
+// Whether `object` wasn't in `seen`, to which it is added. So shared objects are only looked at once.
 bool IsNew(const TObject& object, std::set<QPDFObjGen>& seen);
 
-// Null for one that isn't there. The library itself reads all pages first, which takes seconds for thousands.
+// Returns null for a page that doesn't exist. The library's own function first reads all pages, which takes
+// seconds for thousands.
 TObject FindPage(QPDF& pdf, int index);
 
 double NumberOf(TObject object);
@@ -33,29 +34,29 @@ int QuartersOf(const TObject& angle); // 0 to 3
 QString TextOf(TObject object);
 QByteArray NameOf(TObject object);
 QRectF BoxOf(TObject object);
-// Of grey, RGB or CMYK; none for others.
+// Converts grey, RGB and CMYK; returns nothing for other colours.
 std::optional<QRgb> ColorOf(const std::vector<double>& values);
 std::optional<QRgb> ColorOf(const TObject& array);
 
 TObject NewText(const QString& text);
 TObject NewBox(const QRectF& box);
 QPDFMatrix MatrixOf(const QTransform& m);
-// Numbers that are x and y by turns, in an array or in arrays within one.
+// `points` holds x and y by turns, in one array or in several within it.
 TObject TransformedPoints(TObject points, const QTransform& change, int depth = 0);
 
-// The dictionary under `key`, no longer shared with anybody.
+// Replaces the dictionary under `key` by a copy that no other object shares, and returns it.
 TObject OwnDictionary(TObject parent, const std::string& key);
-// Links may name an object that has gone.
+// Removes an object from the document, even if links still refer to it.
 void Forget(QPDF& pdf, const TObject& object);
 
 QByteArray BytesOf(TObject stream);
 void SetData(TObject stream, const QByteArray& data, TObject filter, TObject parameters);
 void SetDeflated(TObject stream, const QByteArray& data);
-// The library changes the looks of form fields by filters, which a writer that keeps every coding doesn't
-// run.
+// Applies the changes that the library makes to form fields. It makes them by filters, which don't run when
+// the writer keeps the coding of streams.
 void RunFilters(QPDF& pdf);
 
-// Gathers what a stream gives.
+// Collects the bytes of a stream.
 class TBytesPipeline final : public Pipeline {
 public:
     TBytesPipeline() : Pipeline("bytes", nullptr) {}
@@ -67,7 +68,7 @@ public:
     QByteArray Bytes;
 };
 
-// The operators of a page's content, or of a style.
+// Reads the operators of a page's content, or of a default appearance.
 class TOperationReader final : public TObject::ParserCallbacks {
 public:
     void handleObject(TObject object, size_t offset, size_t length) override {

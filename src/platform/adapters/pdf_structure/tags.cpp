@@ -23,7 +23,7 @@ int NumberOr(TObject object, int otherwise) {
     return object.isInteger() ? object.getIntValueAsInt() : otherwise;
 }
 
-// ---- Coming from another document ----
+// ---- Copying from another document ----
 
 void Untag(TObject object) {
     if (object.isStream())
@@ -43,7 +43,7 @@ public:
     TTagImport(TImport& import, TObject tree)
         : fImport(import), fTree(tree), fTheirs(import.From.getRoot().getKey("/StructTreeRoot")) {}
 
-    // The chapters that have a part on the pages.
+    // Returns copies of the chapters that have a part on the copied pages.
     std::vector<TObject> Bring() {
         std::vector<TObject> elements;
         for (const TObject& element : PartsOf(fTheirs))
@@ -59,14 +59,14 @@ public:
         return elements;
     }
 
-    // Which element each piece and each annotation belongs to.
+    // Writes to which element each piece and each annotation belongs.
     void WriteOwners() {
         if (!Key(fTree, "/ParentTree").isDictionary())
             fTree.replaceKey("/ParentTree",
                              QPDFNumberTreeObjectHelper::newEmpty(fImport.To).getObjectHandle());
         QPDFNumberTreeObjectHelper owners(fTree.getKey("/ParentTree"), fImport.To);
         long long next = owners.begin() == owners.end() ? 0 : owners.getMax() + 1;
-        for (const TObject& page : fImport.To.getAllPages()) // also one whose number has no meaning
+        for (const TObject& page : fImport.To.getAllPages()) // counts numbers without a meaning too
             next = std::max(next, NumberOr(Key(page, "/StructParents"), -1) + 1LL);
         for (const auto& [annotation, element] : fAnnotations) {
             TObject(annotation).replaceKey("/StructParent", TObject::newInteger(next));
@@ -99,7 +99,7 @@ private:
         return content.Pieces.try_emplace(piece, element).second;
     }
 
-    // Null when nothing of it has come. `page` is theirs, that of the element above.
+    // Returns null when nothing of the part was copied. `page` is the original page of the element above.
     TObject BringPart(TObject part, TObject above, TObject page, int depth) {
         TObject ours = NewPart(part, above, page, depth);
         fLeftThere += ours.isNull();
@@ -153,7 +153,7 @@ private:
         if (TObject language = fImport.From.getRoot().getKey("/Lang");
             depth == 0 && !part.hasKey("/Lang") && language.isString())
             ours.replaceKey("/Lang", language.shallowCopy());
-        // They may tell of what has stayed there.
+        // These texts may describe parts that weren't copied.
         if (fLeftThere == leftBefore)
             for (const char* key : SpokenTexts)
                 if (part.hasKey(key))
@@ -161,7 +161,8 @@ private:
         return ours;
     }
 
-    // By the name that is known to all where that of the document means something else here.
+    // Returns the element's role. If this document gives another meaning to the role's name, the standard
+    // name is used.
     TObject RoleOf(TObject element) {
         TObject role = element.getKey("/S");
         const std::string name = NameOf(role).toStdString();
@@ -172,19 +173,19 @@ private:
 
     TImport& fImport;
     TObject fTree, fTheirs;
-    int fLeftThere = 0; // parts
+    int fLeftThere = 0; // the number of parts that weren't copied
     std::set<QPDFObjGen> fSeen;
     std::map<QPDFObjGen, TContent> fContents;
-    std::vector<std::pair<TObject, TObject>> fAnnotations; // and their elements
+    std::vector<std::pair<TObject, TObject>> fAnnotations; // each with its element
 };
 
 // ---- Content that changes ----
 
-// A part of a page's content between two marks, the first of which lies between `Start` and `End`.
+// A part of a page's content between two marks. The first mark lies between `Start` and `End`.
 struct TMarkedContent {
     size_t Start = 0, End = 0;
-    TObject Kind, Properties; // these are a dictionary, or its name
-    std::string Text;         // of the properties, and of all that is shown
+    TObject Kind, Properties; // the properties are a dictionary, or its name
+    std::string Text;         // the properties and all that is shown
 };
 
 class TMarkReader final : public TObject::ParserCallbacks {
@@ -241,7 +242,8 @@ void UntagPages(TImport& import) {
 
 void BringTags(TImport& import) {
     TObject root = import.To.getRoot(), tree = root.getKey("/StructTreeRoot");
-    // Where some pages have none, those that go by the tags would pass them over in silence.
+    // When some pages have no tags, the document must not count as tagged: programs that read by the tags
+    // would skip these pages without a word.
     if (!IsTagged(import.From) && root.getKey("/MarkInfo").isDictionary())
         OwnDictionary(root, "/MarkInfo").removeKey("/Marked");
     if (!tree.isDictionary())
@@ -251,7 +253,7 @@ void BringTags(TImport& import) {
     if (added.empty())
         return;
     tags.WriteOwners();
-    // They are read in this order.
+    // Chapters are read aloud in this order.
     std::vector<TObject> all = PartsOf(tree);
     const bool isFirst = import.To.getAllPages().front().isSameObjectAs(import.Pages.front().Copy);
     all.insert(isFirst ? all.begin() : all.end(), added.begin(), added.end());
@@ -260,7 +262,7 @@ void BringTags(TImport& import) {
 }
 
 void DropSpokenTexts(QPDF& pdf, const TPieces& pieces) {
-    // `page` is that of the element that has the part.
+    // `page` is the page of the element that contains the part.
     const auto isThere = [&](TObject part, TObject page) {
         if (TObject own = Key(part, "/Pg"); !own.isNull())
             page = own;

@@ -1,5 +1,5 @@
-// What a document tells those who can't see its pages: a tree of chapters, texts and figures, whose leaves
-// are numbered pieces of the pages' content.
+// The tags of a document, which tell its content to people who can't see the pages. They are a tree of
+// chapters, texts and figures, whose leaves are numbered pieces of the pages' content.
 #pragma once
 
 #include <map>
@@ -11,16 +11,18 @@ namespace pixolan {
 
 struct TImport;
 
-// The pages that have come are tagged by numbers that mean something else here, or those of another copy.
+// Removes the numbers by which copied pages are tagged, as they mean something else in this document, or
+// belong to another copy.
 void UntagPages(TImport& import);
 void BringTags(TImport& import);
 
-// Numbers of pieces, by page; none: all of the page.
+// Numbers of pieces for each page. An empty set stands for the whole page.
 using TPieces = std::map<QPDFObjGen, std::set<int>>;
-// Drops what is read aloud in their place, also of a figure or a chapter that has only a part there.
+// Drops the texts that are read aloud in place of these pieces, also those of figures and chapters that only
+// have a part there.
 void DropSpokenTexts(QPDF& pdf, const TPieces& pieces);
-// The page is about to get that content. What is read aloud in place of what isn't shown any more is dropped,
-// and the result is the content without it.
+// Must be called before the page gets `content`. Drops the texts that are read aloud in place of what isn't
+// shown any more, and returns the content without them.
 QByteArray WithoutSpokenTexts(QPDF& pdf, TObject page, const QByteArray& content);
 
 }

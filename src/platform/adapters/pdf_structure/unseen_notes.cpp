@@ -17,7 +17,7 @@ QPolygonF PointsOf(const TObject& array) {
 }
 
 TPdfFormText FreeText(const TObject& annotation, const TPdfAnnotationData& data) {
-    // A callout's line lies between the two boxes.
+    // The line of a callout lies between the outer and the inner box.
     std::vector<TObject> inset = Items(Key(annotation, "/RD"));
     inset.resize(4, TObject::newNull());
     const double alignment = NumberOf(Key(annotation, "/Q"));

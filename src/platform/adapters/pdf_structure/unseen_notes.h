@@ -1,14 +1,14 @@
-// Notes that other programs wrote without a picture of them.
+// Notes that other programs wrote without an appearance.
 #pragma once
 
 #include "platform/adapters/pdf_structure/pdf_objects.h"
 
 namespace pixolan {
 
-// Whether it is to be seen, and the engine for showing pages leaves it out.
+// Whether the annotation should be visible, but is left out by the engine that shows pages.
 bool IsUnseenNote(const TObject& annotation);
 TPdfUnseenNote UnseenNote(const TObject& annotation, const TPdfAnnotationData& data);
-// Of an annotation's frame.
+// Returns the width of the annotation's frame.
 double LineWidthOf(const TObject& annotation);
 
 }

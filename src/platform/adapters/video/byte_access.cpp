@@ -1,5 +1,5 @@
-// The library reads and writes through our streams, and opens no file itself. No exception may pass through
-// its C code.
+// The library reads and writes through a TStream, and opens no file itself. No exception may pass through its
+// C code.
 #include "platform/adapters/video/ffmpeg.h"
 #include "platform/files/streams.h"
 
@@ -12,7 +12,7 @@ static int Read(void* stream, uint8_t* buffer, int size) try {
     return AVERROR(EIO);
 }
 
-// Only some versions promise not to change the bytes.
+// Only some versions of the library declare the bytes as constant.
 template <typename TByte>
 static int Write(void* stream, TByte* buffer, int size) try {
     return static_cast<TStream*>(stream)->Write(buffer, size) == size ? size : AVERROR(ENOSPC);

@@ -1,4 +1,4 @@
-// What the files of the video adapter share.
+// Declarations that the files of the video adapter share.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ extern "C" {
 
 namespace pixolan {
 
-// Twice 8K. A header that claims more gets no memory.
+// Twice as many as 8K has. A picture whose header claims more gets no memory.
 inline constexpr int64_t cMostPixels = 8192 * 8192;
 inline constexpr AVRational cMediaUnit{1, int(cMediaSecond)};
 
@@ -44,15 +44,16 @@ private:
 };
 
 using TByteAccess = std::unique_ptr<AVIOContext, void (*)(AVIOContext*)>;
-// The stream stays the caller's.
+// The caller keeps the stream.
 TByteAccess AccessStream(TStream& stream, bool forWriting);
 
-// Left alone, the scaler takes its colours from pairs of RGB pixels, and one of the last pair may be missing.
+// By default the scaler takes colours from pairs of RGB pixels, and reads behind the end of a row with an odd
+// width.
 inline int ScalerFlags(int sourceWidth) {
     return SWS_BICUBIC | (sourceWidth % 2 ? SWS_FULL_CHR_H_INP : 0);
 }
 
-// Keeps its tables from one picture to the next. For any thread.
+// Converts pictures in any thread. Its tables are kept from one picture to the next.
 class TScaler {
 public:
     bool Convert(const AVFrame& source, const TPictureRows& rows);
@@ -66,19 +67,21 @@ private:
     TOwned<AVFrame> fAside;
 };
 
-// Where the loudspeakers of our sound stand.
+// Sets the positions of the loudspeakers for the channels of TSoundFormat.
 void SetSoundLayout(AVChannelLayout& layout, int channels);
 
 AVPixelFormat FormatOfLayout(TPixelLayout layout);
-// Null when the memory is missing.
+// Returns null when memory is lacking.
 TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size);
-// By 1 to 3 quarters to the right. Null when the memory is missing.
+// Turns a frame by 1 to 3 quarters to the right. Returns null when memory is lacking.
 TOwned<AVFrame> TurnFrame(const AVFrame& frame, int quarterTurns);
-// Most films don't name their colours: players take those of high-definition television from this size on.
+// Most films don't name their colour space. Players assume that of high-definition television from this size
+// on.
 inline AVColorSpace UsualColorSpace(int width, int height) {
     return width >= 1280 || height > 576 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
 }
-// `quarterTurns` to the right bring the frame upright. A frame that names no colour space has the given one.
+// `quarterTurns` to the right bring the frame upright. `usualColorSpace` is for a frame that doesn't name
+// one.
 TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns = 0,
                           AVColorSpace usualColorSpace = AVCOL_SPC_SMPTE170M);
 TVideoPicture CopyPicture(const TPictureRows& rows);

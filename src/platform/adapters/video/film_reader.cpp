@@ -17,9 +17,9 @@ namespace {
 // A picture this near ahead is reached sooner by decoding than by a jump.
 constexpr TMediaTime NearAhead = cMediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
-// A film that must be there before it can be played.
+// The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
-// Of a server.
+// How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * cMediaSecond;
 
 const char* Whitelist(TContainers containers) {
@@ -37,7 +37,7 @@ bool IsUsable(const AVStream& stream) {
            codec.width > 0 && codec.height > 0 && int64_t(codec.width) * codec.height <= cMostPixels;
 }
 
-// Whether an MP4 film, of which this is the beginning, tells only after its pictures where they are.
+// Whether the index of an MP4 film comes after its pictures. `head` is the beginning of the film.
 bool HasIndexBehindPictures(std::span<const uint8_t> head) {
     constexpr uint32_t SmallestBox = 8;
     for (size_t box = 0; box + SmallestBox <= head.size();) {
@@ -95,8 +95,8 @@ private:
 
     TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
-    bool fIsCutOff = false;                        // by the network
-    const std::atomic<bool>* fIsGivenUp = nullptr; // while an address is opened
+    bool fIsCutOff = false;                        // the connection was lost
+    const std::atomic<bool>* fIsGivenUp = nullptr; // only while an address is opened
     int64_t fBytesHeard = 0;
     TMediaTime fLastAsked = 0, fSilentSince = 0;
     std::unique_ptr<TStream> fStream;
@@ -105,35 +105,36 @@ private:
 
     std::vector<TMediaStream> fStreams;
     std::vector<TTrack> fTracks;
-    int fMain = -1; // the picture stream that times count from
+    int fMain = -1; // the stream from whose first picture times are counted
     TMediaTime fOrigin = 0;
-    TMediaTime fDecodingDelay = 0; // from the decoding of a picture to its showing
+    TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
 
     std::deque<TOwned<AVPacket>> fReadAhead;
     std::deque<TMediaSample> fSamples;
-    std::optional<TMediaSample> fLastPicture; // that was handed out
+    std::optional<TMediaSample> fLastPicture; // the last one that was returned
     TMediaTime fSoundFrom = 0;
     bool fAtBeginning = true;
     TLanding fLanding = TLanding::Sure; // of the last jump
-    std::optional<TMediaTime> fReached; // the farthest since then, on the container's clock
+    std::optional<TMediaTime> fReached; // the latest time since the last jump, on the container's clock
     std::optional<TReadResult> fEnd;
 };
 
 TFilmReader::~TFilmReader() {
     avformat_close_input(&fContainer);
-    // A connection that is being closed still asks whether to go on, and is no longer there to be looked at.
+    // While a connection is closed, it still calls the interrupt callback, which must not use it any more.
     const TByteAccess closing = std::move(fBytes);
 }
 
-// To be asked all the time that somebody waits for it: a gap between two questions is no silence.
+// Must be called regularly while a caller waits for the server, as a gap between two calls doesn't count as
+// silence.
 bool TFilmReader::IsServerSilent() {
     const TMediaTime now = SystemMediaTime();
     const int64_t bytes = fBytes ? fBytes->bytes_read : 0;
     if (std::exchange(fBytesHeard, bytes) != bytes || now - fLastAsked > cMediaSecond)
         fSilentSince = now;
     const bool isSilent = now - fSilentSince > LongestSilence;
-    fLastAsked = isSilent ? 0 : now; // who asks on gives it another chance
+    fLastAsked = isSilent ? 0 : now; // the next call gives the server another chance
     return isSilent;
 }
 
@@ -141,8 +142,8 @@ AVIOInterruptCB TFilmReader::InterruptCallback() {
     const auto shouldStop = [](void* opaque) -> int {
         auto* self = static_cast<TFilmReader*>(opaque);
         const int error = self->fBytes ? self->fBytes->error : 0;
-        // Some containers look for a way on at other places, and would wait as long at each. A lost
-        // connection says so only once, and then seems to have come to its end.
+        // The result is kept, as some containers try to go on at other places, and would wait as long at
+        // each. A lost connection also reports its error only once, and then seems to have reached the end.
         self->fIsCutOff |=
             self->IsServerSilent() || error == AVERROR(ETIMEDOUT) || error == AVERROR(ECONNRESET);
         return self->fIsCutOff || self->fInterrupted || (self->fIsGivenUp && *self->fIsGivenUp);
@@ -150,8 +151,9 @@ AVIOInterruptCB TFilmReader::InterruptCallback() {
     return {shouldStop, this};
 }
 
-// A server that doesn't tell a film's length ends it by hanging up, which the library may take for a fault. A
-// connection that is cut looks the same, but most films say how long they are.
+// Whether the film ended too early. A server that doesn't tell a film's length ends it by closing the
+// connection, which the library may take for an error. A lost connection looks the same, but most films say
+// how long they are.
 bool TFilmReader::HasBrokenOff() {
     const int error = fBytes->error;
     const bool isEnd = error >= 0 || error == AVERROR_EOF;
@@ -177,8 +179,8 @@ bool TFilmReader::Open(const QUrl& url, const std::atomic<bool>& isGivenUp) {
     options.Set("tls_verify", "1");
     options.Set("ca_file",
                 authorities.isEmpty() ? "/etc/ssl/certs/ca-certificates.crt" : authorities.constData());
-    // Servers hang up on who pauses a film for a minute, and some send it in pieces. A lost connection is
-    // made anew at once, and again only when it has brought something.
+    // Servers close the connection when a film is paused for a minute, and some send it in pieces. A lost
+    // connection is replaced at once, but again only if the new one has delivered something.
     options.Set("reconnect", "1");
     options.Set("reconnect_delay_max", "0");
     const AVIOInterruptCB interrupt = InterruptCallback();
@@ -189,13 +191,14 @@ bool TFilmReader::Open(const QUrl& url, const std::atomic<bool>& isGivenUp) {
     return (!MustBeFetched() || FetchWhole()) && Survey();
 }
 
-// Where the server can't go back to the pictures.
+// Whether the film must be downloaded as a whole: its index comes last, and the server can't go back to the
+// pictures.
 bool TFilmReader::MustBeFetched() {
     if (fBytes->seekable & AVIO_SEEKABLE_NORMAL)
         return false;
     std::array<uint8_t, 4096> head;
     const int count = avio_read(fBytes.get(), head.data(), int(head.size()));
-    // This much is still in the connection's buffer.
+    // These bytes are still in the connection's buffer.
     avio_seek(fBytes.get(), 0, SEEK_SET);
     return HasIndexBehindPictures(std::span(head).first(size_t(std::max(count, 0))));
 }
@@ -221,7 +224,7 @@ bool TFilmReader::FetchWhole() try {
     return false;
 }
 
-// `looksAtEnd`: for the duration, where the container doesn't tell it.
+// `looksAtEnd` lets the library read the film's end for the duration, if the container doesn't tell it.
 bool TFilmReader::OpenContainer(bool looksAtEnd) {
     avformat_close_input(&fContainer);
     fContainer = avformat_alloc_context();
@@ -251,7 +254,7 @@ bool TFilmReader::Survey() {
     if (!OpenContainer())
         return false;
     if (fIsCutOff) {
-        // The server may only have kept the end back.
+        // The server may only have refused the film's end, so the second attempt doesn't read it.
         ForgetFailure();
         if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && !OpenContainer(false))
             return false;
@@ -269,8 +272,8 @@ bool TFilmReader::Survey() {
     return !fStreams.empty();
 }
 
-// Only the decoder knows the time of the first picture. What is read for it is kept: not every source can go
-// back.
+// Decodes the first picture, as only the decoder knows its time. The packets are kept, as not every source
+// can go back.
 void TFilmReader::FindOrigin() {
     fOrigin = ToMediaTime(fContainer->start_time, {1, AV_TIME_BASE}).value_or(0);
     if (fMain < 0)
@@ -327,8 +330,8 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
 }
 
 // A program stream is cut into packs without regard to pictures, and a pack's time is that of the first
-// picture that begins in it. After a jump the library gives this time to the rest of the picture before, and
-// counts on wrongly until it comes to a picture that is the first of its pack again.
+// picture that begins in it. After a jump, the library gives this time to the rest of the picture before. All
+// times are then wrong until a picture is the first of its pack again.
 bool TFilmReader::HasDoubtfulTime(const AVPacket& packet) {
     if (fLanding == TLanding::Sure || packet.stream_index != fTracks[size_t(fMain)].ContainerIndex())
         return false;
@@ -341,7 +344,7 @@ bool TFilmReader::HasDoubtfulTime(const AVPacket& packet) {
     return !sure;
 }
 
-// Takes one packet. False when there was nothing more to take.
+// Reads and decodes one packet. Returns false when the film had already ended.
 bool TFilmReader::Fill() {
     if (fEnd)
         return false;
@@ -349,8 +352,8 @@ bool TFilmReader::Fill() {
     const size_t old = fSamples.size();
     const TOwned<AVPacket> packet = NextPacket();
     if (!packet && fInterrupted) {
-        // The decoders are not told of an end: there may be more to come. But the packet is lost, and so is
-        // the way to what lies just ahead.
+        // The decoders don't get an end, as more packets may come. But one packet is lost, so the next
+        // pictures can't be reached by decoding on.
         fLastPicture.reset();
         fEnd = TReadResult::Error;
         return true;
@@ -384,7 +387,7 @@ TReadResult TFilmReader::Read(TMediaSample& sample) {
     }
 }
 
-// The connection keeps the error of a jump that it couldn't make, though it reads on. One that is really
+// The connection keeps the error of a failed jump, although it can still be read. A connection that is really
 // broken fails again.
 void TFilmReader::ForgetFailure() {
     fIsCutOff = false;
@@ -410,7 +413,7 @@ void TFilmReader::Forget(bool atBeginning) {
         track.Restart(atBeginning);
 }
 
-// A jump does not reach the very first packet in every container.
+// Opens the film again, as a jump doesn't reach the very first packet in every container.
 bool TFilmReader::Rewind() {
     if (fAtBeginning)
         return true;
@@ -422,7 +425,7 @@ bool TFilmReader::Rewind() {
     return fContainer != nullptr;
 }
 
-// To somewhere before the time, or so the container believes.
+// Jumps to a place before `time`, as far as the container knows.
 bool TFilmReader::Jump(TMediaTime time) {
     if (!fContainer)
         return false;
@@ -435,11 +438,10 @@ bool TFilmReader::Jump(TMediaTime time) {
     return jumped;
 }
 
-// Containers are one or two pictures off in what they say themselves, and know nothing of a file that was
-// cut.
+// The duration that a container names is wrong by one or two pictures, and by more when the file was cut off.
 TMediaTime TFilmReader::MeasureDuration() {
     const TMediaTime claimed = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
-    // Over a network the measuring takes longer than anybody waits for a film to open.
+    // Over a network, measuring would take longer than anybody waits for a film to open.
     if (fMain < 0 || !fStream || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL)) {
         const bool guessed =
             fMain >= 0 && fContainer->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
@@ -470,7 +472,7 @@ TMediaTime TFilmReader::MeasureDuration() {
 std::optional<TMediaTime> TFilmReader::LastPacketTime() {
     const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
     std::optional<TMediaTime> last;
-    // Where a picture doesn't tell when it is shown, that may be after all those that follow it.
+    // A picture without a time may be shown after all those that follow it in the file.
     bool oneIsHeldBack = false;
     while (const TOwned<AVPacket> packet = NextPacket()) {
         if (packet->stream_index != stream.index || packet->size == 0 ||
@@ -510,7 +512,7 @@ std::optional<TMediaTime> TFilmReader::NextPictureTime() {
     }
 }
 
-// Leaves the picture of the time at the front. `shown` is the last one before those that are still to come.
+// Makes the picture of `time` the first sample. `shown` is the picture before the ones that are decoded next.
 bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown) {
     const TMediaTime half = FrameTime() / 2;
     while (!shown || shown->Time < time - half) {
@@ -530,7 +532,7 @@ bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown)
 }
 
 bool TFilmReader::Seek(TMediaTime time) {
-    fIsCutOff = false; // another place has another chance
+    fIsCutOff = false; // the server may deliver another place
     time = std::clamp<TMediaTime>(time, 0, TMediaTime(1) << 58);
     fSoundFrom = time;
     if (time == 0 && fAtBeginning)
@@ -538,8 +540,8 @@ bool TFilmReader::Seek(TMediaTime time) {
     if (fMain < 0 || fTracks[size_t(fMain)].Use() != TStreamUse::Decoded)
         return (time > 0 && Jump(time)) || Rewind();
     const TMediaTime half = FrameTime() / 2;
-    // Palettes stand between the pictures and in no index: a jump would pass them. An AVI film whose server
-    // can't begin in the middle takes the place that it lands at for the one that was meant.
+    // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
+    // film can't start in the middle, the library takes the place where it lands for the wanted one.
     const bool landsBlindly = fContainer && fContainer->iformat == av_find_input_format("avi") &&
                               !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;

@@ -24,7 +24,7 @@ constexpr TCodecName Names[] = {{Pictures, FourCC("MJPG"), "Motion JPEG"},
                                 {Sound, 80, "MP2"},
                                 {Sound, 353, "WMA 2"}};
 
-// Pictures and sound count their codings apart: 1 is PCM, and also run-length pictures.
+// Codings of pictures and of sound have separate numbers: 1 stands for PCM, and also for run-length pictures.
 const AVCodec* FindEncoder(TStreamKind kind, uint32_t coding) {
     const auto name = std::ranges::find(Names, coding, &TCodecName::Coding);
     if (name == std::end(Names) || name->Kind != kind)
@@ -65,7 +65,7 @@ private:
     bool Encode(TOutput& output, const AVFrame* frame);
     bool Store(TOutput& output, AVPacket& packet, AVRational unit);
     bool EncodeWaitingSound(bool all);
-    // Of the pictures on their way to the encoder.
+    // The layout in which pictures are passed to the encoder.
     TPixelLayout PlainLayout() const {
         return fSetup.Layout == TPixelLayout::BGR32 ? TPixelLayout::BGR32 : TPixelLayout::BGR24;
     }
@@ -77,8 +77,8 @@ private:
     TOutput fPictures;
     TOutput fSound;
     TOwned<SwsContext> fScaler;
-    TOwned<AVFrame> fLast;      // picture, for the encoder
-    TOwned<AVPacket> fLastRows; // or as plain rows
+    TOwned<AVFrame> fLast;      // the last picture for the encoder
+    TOwned<AVPacket> fLastRows; // the last picture as plain rows
     TOwned<SwrContext> fResampler;
     AVAudioFifo* fWaitingSound = nullptr;
     int64_t fSoundBlocks = 0;
@@ -132,7 +132,7 @@ bool TFilmWriter::AddCodedPictures() {
     const bool evenSides = codec->id == AV_CODEC_ID_WMV1 || codec->id == AV_CODEC_ID_WMV2;
     encoder.width = fSetup.Size.Width + (evenSides ? fSetup.Size.Width % 2 : 0);
     encoder.height = fSetup.Size.Height + (evenSides ? fSetup.Size.Height % 2 : 0);
-    // MPEG-4 has 16 bits for each half of the rate.
+    // MPEG-4 has 16 bits for each part of the rate's fraction.
     av_reduce(&encoder.time_base.num, &encoder.time_base.den, FrameUnit().num, FrameUnit().den, 65535);
     encoder.framerate = av_inv_q(encoder.time_base);
     if (codec->id == AV_CODEC_ID_HUFFYUV || codec->id == AV_CODEC_ID_FFV1) {
@@ -150,7 +150,7 @@ bool TFilmWriter::AddCodedPictures() {
                                  ScalerFlags(encoder.width) | SWS_ACCURATE_RND, nullptr, nullptr, nullptr));
     if (!fScaler)
         return false;
-    // Players guess the colours of these films by their size. Those of Motion JPEG never change.
+    // Players guess the colour space of these films by their size. That of Motion JPEG is always the same.
     if (encoder.pix_fmt == AV_PIX_FMT_YUV420P) {
         encoder.colorspace = UsualColorSpace(encoder.width, encoder.height);
         constexpr int unchanged = 1 << 16; // contrast and saturation
@@ -209,7 +209,7 @@ bool TFilmWriter::Encode(TOutput& output, const AVFrame* frame) {
     return fError == 0;
 }
 
-// As in a bitmap file: the last row first, each filled up to a multiple of 4 bytes.
+// Rows are stored as in a bitmap file: the last row first, each padded to a multiple of 4 bytes.
 bool TFilmWriter::MakePlainRows(const IVideoPicture& picture) {
     const int tightStep = TightStep(fSetup.Layout, fSetup.Size.Width), step = (tightStep + 3) & ~3;
     const int64_t size = int64_t(step) * fSetup.Size.Height;

@@ -1,4 +1,4 @@
-// Decoded pictures, and their way into other layouts.
+// Decoded pictures, and their conversion to other layouts.
 #include <algorithm>
 #include <cstring>
 
@@ -43,7 +43,7 @@ void CopyFrameTo(const AVFrame& frame, const TPictureRows& rows) {
         CopyPlanes(planes.Data, planes.Steps, frame.data, frame.linesize, frame.format, rows.Size);
 }
 
-// The scaler works on 16 pixels at once, whether or not the row has as many left.
+// The scaler always writes 16 pixels at once, even behind the end of a row.
 bool SuitsScaler(const TPictureRows& rows) {
     const bool packed = rows.Layout == TPixelLayout::BGR24 || rows.Layout == TPixelLayout::BGR32;
     return packed && rows.Size.Width % 16 == 0 && rows.Step % 16 == 0 && uintptr_t(rows.Top) % 16 == 0;
@@ -80,7 +80,7 @@ public:
     TRawDecoder(AVPixelFormat format, TSize size, int step, bool swapColors)
         : fFormat(format), fSize(size), fSwapColors(swapColors) {
         av_image_fill_linesizes(fSteps, format, size.Width);
-        // The gaps of the colour planes shrink with their rows.
+        // The gaps of the colour planes are smaller, in proportion to their rows.
         if (const int tight = fSteps[0]; tight > 0 && step > tight)
             for (int& planeStep : fSteps)
                 planeStep = int(int64_t(planeStep) * step / tight);
@@ -192,7 +192,8 @@ TOwned<AVFrame> NewFrame(AVPixelFormat format, TSize size) {
 
 TVideoPicture MakePicture(TOwned<AVFrame> frame, std::shared_ptr<TScaler> scaler, int quarterTurns,
                           AVColorSpace usualColorSpace) {
-    // The library takes the number of the colour space from the file, also when it is no value of its type.
+    // The library copies the number of the colour space from the file, even if the enumeration has no such
+    // value.
     std::underlying_type_t<AVColorSpace> number;
     std::memcpy(&number, &frame->colorspace, sizeof number);
     if (number >= AVCOL_SPC_NB || number == AVCOL_SPC_UNSPECIFIED)

@@ -1,4 +1,4 @@
-// What a container says about its streams, in our words.
+// Describes the streams of a container.
 #include <cmath>
 
 #include "platform/adapters/video/ffmpeg.h"
@@ -57,10 +57,11 @@ static TFieldOrder FieldsOf(AVFieldOrder order) {
 }
 
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
-    // AVI counts frames, also those that repeat the picture before them.
+    // AVI counts all frames, also those that only repeat the picture before them.
     if (container.iformat == av_find_input_format("avi"))
         return av_inv_q(stream.time_base);
-    // The guess is the finest step that occurs: far too many frames for a film with an uneven rate.
+    // The library's guess follows the shortest step between two pictures, which is far too fast for a film
+    // with an uneven rate.
     const AVRational guess = av_guess_frame_rate(&container, &stream, nullptr), mean = stream.avg_frame_rate;
     return mean.num > 0 && mean.den > 0 && (guess.num <= 0 || av_q2d(guess) > 1.9 * av_q2d(mean)) ? mean
                                                                                                   : guess;

@@ -24,7 +24,7 @@ bool TTrack::SetUse(TStreamUse use, bool quickly) {
         decoder.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
         if (!decoder || avcodec_parameters_to_context(decoder.get(), fParameters.get()) < 0)
             return false;
-        // Each thread keeps pictures of its own, and holds one back: in a slide show for seconds.
+        // Each thread needs memory for its own pictures, and delays one of them, in a slide show for seconds.
         const bool huge = int64_t(fFormat.Size.Width) * fFormat.Size.Height > cMostPixels / 4;
         const bool slow = fFormat.FrameRate.Period() > cMediaSecond / 5;
         decoder->thread_count = quickly || huge || slow ? 1 : 0;
@@ -64,7 +64,7 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
                            .Bytes = QByteArray(reinterpret_cast<const char*>(packet->data), packet->size)});
         return;
     }
-    // A damaged packet costs its own picture.
+    // Errors are ignored, as a damaged packet only costs its own picture.
     avcodec_send_packet(fDecoder.get(), packet);
     for (TOwned<AVFrame> frame(av_frame_alloc()); avcodec_receive_frame(fDecoder.get(), frame.get()) == 0;
          frame.reset(av_frame_alloc()))
@@ -91,7 +91,7 @@ void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) 
     samples.push_back(std::move(sample));
 }
 
-// Left alone, the library takes four channels for left, right, centre and one at the back.
+// By default the library takes four channels for left, right, centre and one at the back.
 void SetSoundLayout(AVChannelLayout& layout, int channels) {
     if (channels == 4)
         av_channel_layout_from_mask(&layout, AV_CH_LAYOUT_QUAD);
@@ -99,7 +99,7 @@ void SetSoundLayout(AVChannelLayout& layout, int channels) {
         av_channel_layout_default(&layout, channels);
 }
 
-// In the format that the stream began with, also when it changes on the way.
+// Returns the sound in the format of the stream's beginning, as the format may change on the way.
 QByteArray TTrack::SoundOf(const AVFrame& frame) {
     const TOwned<AVFrame> source(av_frame_clone(&frame));
     if (source->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)

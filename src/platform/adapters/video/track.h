@@ -1,4 +1,4 @@
-// One stream of a film on its way from packets to samples.
+// Converts the packets of one stream of a film to samples.
 #pragma once
 
 #include <deque>
@@ -8,23 +8,25 @@
 
 namespace pixolan {
 
-// On the container's clock. Nothing for a missing time, and for one so far out that sums would overflow.
+// Converts a time on the container's clock. Returns nothing when it is missing, or so large that sums would
+// overflow.
 std::optional<TMediaTime> ToMediaTime(int64_t stamp, AVRational unit);
 
 class TTrack {
 public:
-    // `index` is the stream's number among ours.
+    // `index` is the stream's index in `Streams` of the film.
     TTrack(int index, const AVStream& stream, const TStreamFormat& format);
 
     int ContainerIndex() const { return fContainerIndex; }
     bool HasPalette() const { return fParameters->format == AV_PIX_FMT_PAL8; }
     TStreamUse Use() const { return fUse; }
-    // `quickly`: for a single picture, which threads would only hold back.
+    // `quickly` is for decoding a single picture, which more threads would only delay.
     bool SetUse(TStreamUse use, bool quickly = false);
 
-    // Adds what the packet gives, with times on the container's clock. nullptr: the film has ended.
+    // Adds the samples of a packet, with times on the container's clock. nullptr stands for the end of the
+    // film.
     void Take(const AVPacket* packet, std::deque<TMediaSample>& samples);
-    // After a jump. Within the film nothing is of use before a key picture with a time.
+    // Must be called after a jump. Within the film, everything before a key picture with a time is dropped.
     void Restart(bool atBeginning);
 
 private:
@@ -43,7 +45,7 @@ private:
     std::shared_ptr<TScaler> fScaler = std::make_shared<TScaler>();
     TOwned<SwrContext> fResampler;
     bool fAwaitsKey = false;
-    std::optional<TMediaTime> fNextTime = 0; // for a frame that has none
+    std::optional<TMediaTime> fNextTime = 0; // for frames without a time
 };
 
 }

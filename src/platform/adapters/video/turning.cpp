@@ -1,4 +1,5 @@
-// Sets the pictures of a phone upright. Their planes are turned before they become RGB: half as many bytes.
+// Turns the pictures of phones upright. The planes are turned before the conversion to RGB, as they have half
+// as many bytes.
 #include <algorithm>
 
 #include "platform/adapters/video/ffmpeg.h"
@@ -9,13 +10,13 @@ extern "C" {
 
 namespace pixolan {
 
-// In strips, so that the rows that are read across stay in the cache.
+// Works in strips, so that the rows that are read crosswise stay in the cache.
 template <typename TSample>
 static void TurnPlane(const AVFrame& from, AVFrame& to, int plane, TSize stored, int quarterTurns) {
     constexpr int Strip = 64;
     const int64_t row = from.linesize[plane] / int(sizeof(TSample));
     const int64_t right = stored.Width - 1, bottom = (stored.Height - 1) * row;
-    // Where the top left sample lies, and how far it is to its neighbours.
+    // For each turn: where the top left sample lies, and the steps to its neighbours on the right and below.
     const int64_t walks[][3] = {{bottom, -row, 1}, {bottom + right, -1, -row}, {right, row, -1}};
     const auto [corner, across, down] = walks[quarterTurns - 1];
     const TSize size = quarterTurns % 2 ? TSize{stored.Height, stored.Width} : stored;
