@@ -89,7 +89,8 @@ PX_ACTION(TPixolanMViewDoAdjustPreviews, TPixolanMViewPreviewsAction);
 PX_ACTION(TPixolanMViewDoEffectPreviews, TPixolanMViewPreviewsAction);
 PX_ACTION(TPixolanMViewDoEditPreviews, TPixolanMViewPreviewsAction);
 
-// JPEG files are flipped and turned without loss.
+// JPEG files are flipped and turned without loss. With `autoSaveChanges` the file itself is turned, and the
+// grid reads its metadata again. A title that the program has set only in the grid's parameters is lost then.
 class TPixolanMViewTurnAction : public TPixolanMViewProcAction {
 protected:
     TPixolanMViewTurnAction(const TRow& row, QObject* owner, bool autoSaveChanges = false)

@@ -55,14 +55,14 @@ TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points, std::span<c
 TPXDPointArray GetCurvedLinePoints(TPoint from, TPoint to, double curve);
 
 // The rectangle of a text box that has neither frame nor text.
-inline constexpr TRect kNoTextRect{-99999, -99999, -99999, -99999};
+inline constexpr TRect NoTextRect{-99999, -99999, -99999, -99999};
 
 struct TPXTextResult {
     QString Lines;     // as shown, with line feeds between the lines
     TSize UprightSize; // of the lines, unzoomed
     TDPoint Middle;    // the centre about which they are turned, unzoomed
     TRect TextRectUnzoomed;
-    TRect OuterRect; // kNoTextRect when there is neither frame nor text
+    TRect OuterRect; // NoTextRect when there is neither frame nor text
     TSize Size;      // the right and bottom edge, counted from 0
 };
 // Draws a text in its frame. A box without width grows to the text when the style says AutoSize.
@@ -71,7 +71,7 @@ TPXTextResult DrawTextOnCanvas(TPXCanvas& canvas, const TRect& box, const QStrin
                                const TPXDrawing& drawing);
 
 // A coordinate of figures that aren't placed yet: nothing is drawn, and the results are empty.
-inline constexpr int kUndefinedPoint = -1000000;
+inline constexpr int UndefinedPoint = -1000000;
 
 struct TPXLineResult {
     TRect Rect; // everything that the figure covers

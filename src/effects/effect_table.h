@@ -21,10 +21,10 @@ struct TEffectChoice {
 enum class TParameterKind : uint8_t {
     Number,
     Percent,
-    Level, // a grey level, 0 to 255
+    Level,  // a grey level, 0 to 255
     Length, // in pixels, and scaled with a reduced copy
     Across, // a length up to the picture's width
-    Down, // a length up to its height
+    Down,   // a length up to its height
     Switch,
     Choice,
     Color,

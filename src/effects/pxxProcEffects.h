@@ -120,7 +120,7 @@ public:
     TPXTransparencyMethod Transparency_Method;
     TColor Transparency_Color;
     double Transparency_Left, Transparency_Top; // where the fill starts, in percent of the picture
-    int Transparency_Tolerance; // in levels; for a chroma key, in hundredths of its own unit
+    int Transparency_Tolerance;                 // in levels; for a chroma key, in hundredths of its own unit
     int Transparency_Saturation, Transparency_Feathering;
 };
 
@@ -160,8 +160,8 @@ private:
     TPXBitmap* fOwner;
     bool fEnabled = false;
     std::vector<TPXImageEffect> fEffects;
-    std::vector<TPXImageEffect> fShown; // already applied to the owner's pixels
-    size_t fShownDigest = 0; // hash of these pixels
+    std::vector<TPXImageEffect> fShown;   // already applied to the owner's pixels
+    size_t fShownDigest = 0;              // hash of these pixels
     std::unique_ptr<TPXBitmap> fOriginal; // null while the owner has its original pixels
 };
 

@@ -13,25 +13,26 @@ namespace pixolan {
 
 namespace {
 
-constexpr int cPlugInCount = pxpiWebP + 1;
+constexpr int PlugInCount = pxpiWebP + 1;
 
 // Recursive: loading one plug-in may ask for another.
 std::recursive_mutex gPlugInLock;
 
-std::array<TPXPlugInLoader, cPlugInCount>& Loaders() {
-    static std::array<TPXPlugInLoader, cPlugInCount> loaders;
+std::array<TPXPlugInLoader, PlugInCount>& Loaders() {
+    static std::array<TPXPlugInLoader, PlugInCount> loaders;
     return loaders;
 }
 
 QString MissingText(TPXPlugIn plugIn) {
-    static constexpr const char* cNames[cPlugInCount] = {
+    static constexpr const char* PlugInNames[PlugInCount] = {
         "PXLib", "PXVision", "PXLang", "PDF engine", "ImageMagick", "archive engine", "WebP"};
     if (plugIn == pxpiPXVision)
         return QStringLiteral(
                    "A required library file (pxvision.dll) has not been initialized or is outdated "
                    "(Version expected: %1)")
             .arg(TPXVersion().PXLibVersionStr());
-    return QStringLiteral("A required library file (%1) was not found").arg(QLatin1String(cNames[plugIn]));
+    return QStringLiteral("A required library file (%1) was not found")
+        .arg(QLatin1String(PlugInNames[plugIn]));
 }
 
 // The codec library is part of the program: it cannot be missing or outdated.

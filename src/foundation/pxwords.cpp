@@ -26,14 +26,14 @@ namespace pixolan {
 
 namespace {
 
-constexpr const char16_t* cEnglishWords[] = {
+constexpr const char16_t* EnglishWords[] = {
 #define PX_WORD(name, text) text,
 #include "foundation/text/words.inc"
 #undef PX_WORD
 };
-static_assert(std::size(cEnglishWords) == PXMsg_Count);
+static_assert(std::size(EnglishWords) == PXMsg_Count);
 
-constexpr const char* cWordNames[] = {
+constexpr const char* WordNames[] = {
 #define PX_WORD(name, text) #name,
 #include "foundation/text/words.inc"
 #undef PX_WORD
@@ -44,7 +44,7 @@ struct TLanguageInfo {
     QLocale::Language Locale;
     const char* CodePage;
 };
-constexpr TLanguageInfo cLanguages[] = {
+constexpr TLanguageInfo Languages[] = {
     {"", QLocale::AnyLanguage, "CP1252"},       {"en", QLocale::English, "CP1252"},
     {"it", QLocale::Italian, "CP1252"},         {"de", QLocale::German, "CP1252"},
     {"es", QLocale::Spanish, "CP1252"},         {"fr", QLocale::French, "CP1252"},
@@ -60,7 +60,7 @@ constexpr TLanguageInfo cLanguages[] = {
     {"nb", QLocale::NorwegianBokmal, "CP1252"}, {"sl", QLocale::Slovenian, "CP1250"},
     {"user", QLocale::AnyLanguage, "CP1252"},
 };
-static_assert(std::size(cLanguages) == msUser + 1);
+static_assert(std::size(Languages) == msUser + 1);
 
 using TWords = std::map<TMsgLanguageWords, QString>;
 
@@ -89,7 +89,7 @@ TWords ReadWordFile(const QString& fileName) {
     static const QHash<QByteArray, int> numbers = [] {
         QHash<QByteArray, int> result;
         for (int i = 0; i < PXMsg_Count; ++i)
-            result.insert(cWordNames[i], i);
+            result.insert(WordNames[i], i);
         return result;
     }();
     TWords words;
@@ -114,7 +114,7 @@ TMsgLanguage LanguageOfFile(const QFileInfo& file) {
     if (parts.size() == 3 && parts[0] == QStringLiteral("pxlang") &&
         parts[2].compare("txt", Qt::CaseInsensitive) == 0)
         for (int i = msEnglish; i <= msUser; ++i)
-            if (parts[1] == QLatin1String(cLanguages[i].Code))
+            if (parts[1] == QLatin1String(Languages[i].Code))
                 return TMsgLanguage(i);
     return msSystem;
 }
@@ -154,7 +154,7 @@ void FollowLanguageInQt() {
         if (!store.FromFiles.contains(language))
             return;
     }
-    const QLocale locale = language == msUser ? QLocale::system() : QLocale(cLanguages[language].Code);
+    const QLocale locale = language == msUser ? QLocale::system() : QLocale(Languages[language].Code);
     auto words = std::make_unique<QTranslator>(QCoreApplication::instance());
     if (words->load(locale, "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(current = words.release());
@@ -179,7 +179,7 @@ QString LookupMsgWord(TMsgLanguageWords word) {
         else if (const QString* english = FindWord(store.Customized, msEnglish, word))
             text = *english;
         else
-            text = QString::fromUtf16(cEnglishWords[word]);
+            text = QString::fromUtf16(EnglishWords[word]);
     }
     for (const TPXGetLanguageWordEvent& change :
          TPXGlobalSettings::HandlersOf(&TPXGlobalSettings::OnGetLanguageWord))
@@ -206,7 +206,7 @@ void SetCustomizedWord(TMsgLanguage language, TMsgLanguageWords word, const QStr
 }
 
 void SetCustomizedWordA(TMsgLanguage language, TMsgLanguageWords word, const QByteArray& ansiText) {
-    const char* codePage = cLanguages[language <= msUser ? language : 0].CodePage;
+    const char* codePage = Languages[language <= msUser ? language : 0].CodePage;
     SetCustomizedWord(language, word,
                       DecodeAnyText(ansiText, codePage).value_or(QString::fromLatin1(ansiText)));
 }
@@ -279,7 +279,7 @@ TMsgLanguage TPXGlobalSettings::CurrentMsgLanguage() const {
     if (locale.language() == QLocale::NorwegianNynorsk)
         return msNorwegian;
     for (int i = msEnglish; i < msUser; ++i)
-        if (cLanguages[i].Locale == locale.language())
+        if (Languages[i].Locale == locale.language())
             return TMsgLanguage(i);
     return msEnglish;
 }

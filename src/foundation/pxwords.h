@@ -16,7 +16,7 @@ enum TMsgLanguageWords : uint16_t {
 #undef PX_WORD
     PXMsg_Count
 };
-static_assert(PXMsg_EffectOrigin == 950, "language files know the words by number: new ones go to the end");
+static_assert(PXMsg_EffectOrigin == 950, "the numbers of words are fixed: new ones go to the end");
 
 // Returns the word in the current language. Callable from any thread.
 QString LookupMsgWord(TMsgLanguageWords word);

@@ -9,9 +9,9 @@ namespace pixolan {
 namespace {
 
 // The first three are default colours of the library's own controls.
-constexpr TColor cThemedColors[] = {0xCEA27D,      0xFCEADA,     0xFFF3E5,     clNone,          clWindow,
-                                    clWindowFrame, clWindowText, clHighlight,  clHighlightText, clBtnFace,
-                                    clBtnShadow,   clGrayText,   cl3DDkShadow, cl3DLight};
+constexpr TColor ThemedColors[] = {0xCEA27D,      0xFCEADA,     0xFFF3E5,     clNone,          clWindow,
+                                   clWindowFrame, clWindowText, clHighlight,  clHighlightText, clBtnFace,
+                                   clBtnShadow,   clGrayText,   cl3DDkShadow, cl3DLight};
 
 struct TPaletteColor {
     QPalette::ColorRole Role;
@@ -56,7 +56,7 @@ bool IsCustomStyleActive(const QPalette& palette) {
 
 TColor GetThemedColor(const QPalette& palette, int role, TColor color, bool allowCustomStyle) {
     if (!IsCustomStyleActive(palette) || !(PXGlobalSettings().EnableTheming() || allowCustomStyle) ||
-        std::find(std::begin(cThemedColors), std::end(cThemedColors), color) == std::end(cThemedColors))
+        std::find(std::begin(ThemedColors), std::end(ThemedColors), color) == std::end(ThemedColors))
         return color;
     switch (role) {
     case tcrSystemColor:

@@ -111,6 +111,8 @@ public:
     // Makes the component work on the view's current bitmap and follow its changes. Without a view the
     // component gets an empty bitmap of its own. Raises when the view has no bitmap.
     TPXAttachedView* AttachedPixolan() const { return fPixolanView; }
+    // Detaching a view waits for the end of the component's work in the background. No notice follows, but
+    // `Aborting` tells the result.
     void SetAttachedPixolan(TPXAttachedView* view);
     // While a view is attached, nullptr doesn't detach the view, but the component no longer follows the
     // changes of its bitmap.
@@ -159,6 +161,7 @@ public:
     // anyway
     bool WicFastLoading = false;
     TPXGIFFrameCaching GIFFrameCaching = pxfcAuto;
+    // After a failed save in the background `Modified` stays True, even if all changes are undone.
     bool AsyncMode = false;
     static QString PixolanVersion();
     // The unit is the same for the whole program.
@@ -576,7 +579,7 @@ public:
         QString InitialDir;
         QString InitialFileName;
         QString Title;
-        QString Filter; // replaces the filter that is built from the formats
+        QString Filter;          // replaces the filter that is built from the formats
         QString ExtendedFilters; // added to that filter
         int FilterIndex = 0;
         TIOFileType DefaultFileType = 0;
@@ -605,10 +608,10 @@ public:
         QString OtherFile = {};
         // The file that holds the picture, as it was when last read or written
         TFileStamp Holder = {};
-        int HeldPicture = 0; // `ShownPicture` when `Holder` was read or written
-        size_t HeldLook = 0; // `HashOfLook` at that time; 0: unknown
+        int HeldPicture = 0;    // `ShownPicture` when `Holder` was read or written
+        size_t HeldLook = 0;    // `HashOfLook` at that time; 0: unknown
         bool IsReduced = false; // the picture in the file has more pixels
-        bool IsFlat = false; // the file has layers or a drawing, which were merged into one picture
+        bool IsFlat = false;    // the file has layers or a drawing, which were merged into one picture
         // Number of warnings while decoding; empty when unknown
         std::optional<int> Warnings = {};
         // Kept because the file may be gone when the picture is saved
@@ -718,7 +721,7 @@ private:
     bool LoadFromArchive(const TArchiveSource& source, int fileIndex);
     bool LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append);
 
-    std::shared_ptr<TIOParams> fParams; // shared, as an operation may outlive the component
+    std::shared_ptr<TIOParams> fParams;    // shared, as an operation may outlive the component
     std::unique_ptr<TPXBitmap> fOwnBitmap; // null while another bitmap is used
     TPXBitmap* fPXBitmap = nullptr;
     // Replaces `fPXBitmap` in queued work for a view; only used by the worker thread
@@ -745,7 +748,7 @@ private:
     bool fLoading = false; // the image index belongs to the file being read, not to the view's document
     std::shared_ptr<TPdfOutput> fPDFOutput;
     std::unique_ptr<TGIFComposition> fGIFComposition; // of the last frame shown
-    std::shared_ptr<TGIFFrames> fGIFFrames; // all frames of the file, for pxfcAllFrames
+    std::shared_ptr<TGIFFrames> fGIFFrames;           // all frames of the file, for pxfcAllFrames
     std::shared_ptr<TArchiveCache> fArchiveCache;
     std::shared_ptr<TPSFile> fPSFile;
 

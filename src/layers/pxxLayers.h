@@ -163,6 +163,8 @@ public:
     bool LiesAmongLayers() const;
 
     virtual double Rotate() const { return fRotate; }
+    // A shape fills the box that it had before: a long rectangle becomes a narrow rhombus at 45 degrees. A
+    // path with locked proportions shrinks within its box.
     void SetRotate(double degrees);
     // Whether a rotated figure is fitted into the box, which stays as it is.
     virtual bool TurnsInsideBox() const { return false; }

@@ -288,6 +288,8 @@ public:
     void SetIPTC_Photoshop(int dataset, const QString& value) { WriteIPTCField(2, dataset, value); }
 
     const QByteArray& XMP_Info() const { return fXMPInfo; }
+    // Change frames around faces before the picture is cropped. A later packet loses the frames of the faces
+    // that were cut off, even if the crop is undone.
     void SetXMP_Info(const QByteArray& packet);
     // Moves the frames around named faces along with the picture.
     void MoveFrames(const TPXPath& before, const TPXPath& now);

@@ -64,7 +64,7 @@ TEST_F(Disc, AmericanTimeCodesRunSlowerThanTheClock) {
     }));
     player.DVDPlayAt(1, 1);
     EXPECT_EQ(player.DVDGetProperty("TOTALTITLETIME"), "02: 00: 00: 00");
-    EXPECT_EQ(player.Duration(), 7'207'200 * cMediaMillisecond);
+    EXPECT_EQ(player.Duration(), 7'207'200 * MediaMillisecond);
 }
 
 TEST_F(Disc, ButtonsLightUpAndLeadToTheirTitles) {

@@ -162,7 +162,7 @@ TEST_F(VideoPlayer, ASilentLoudspeakerGetsNoSoundBeforeItsTime) {
     ASSERT_TRUE(WaitUntil([&] { return Grabbed() >= 3; }));
     player.Pause();
     EXPECT_LT(ReadFile(played).size(),
-              (TSoundFormat{44100, 1}.BytesOf((time.elapsed() + 60) * cMediaMillisecond)));
+              (TSoundFormat{44100, 1}.BytesOf((time.elapsed() + 60) * MediaMillisecond)));
 }
 
 TEST_F(VideoPlayer, TheViewShowsTheVideoUnderWhatItsOwnerDraws) {
@@ -309,7 +309,7 @@ TEST_F(VideoPlayer, ARecordingGoesOnWithoutItsMicrophoneAndStaysInARenamedFolder
     ASSERT_TRUE(frames);
     EXPECT_GE(frames->Count(), 15);
     // The sound was replaced by silence.
-    EXPECT_GE(SoundOf(kept).size(), (TSoundFormat{44100, 2}.BytesOf(cMediaSecond / 5)));
+    EXPECT_GE(SoundOf(kept).size(), (TSoundFormat{44100, 2}.BytesOf(MediaSecond / 5)));
 }
 
 TEST_F(VideoPlayer, AFilmWhoseClockBeginsAnewIsRecordedWhole) {
@@ -367,6 +367,6 @@ TEST_F(VideoPlayer, WhatIsHeardBeforeTheCameraWakesUpIsNotRecorded) {
     cameras.Asleep = false;
     ASSERT_TRUE(WaitForPictures(2));
     player.Disconnect();
-    const int64_t longest = (awake.elapsed() + asleep / 2) * cMediaMillisecond;
+    const int64_t longest = (awake.elapsed() + asleep / 2) * MediaMillisecond;
     EXPECT_LT(SoundOf(player.FileOutput).size(), (TSoundFormat{44100, 2}.BytesOf(longest)));
 }

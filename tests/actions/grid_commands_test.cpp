@@ -392,11 +392,10 @@ TEST_F(GridCommands, AFileThatHoldsMoreOrCannotBeWrittenStaysAsItIs) {
     EXPECT_EQ(Bytes("moving.webp"), moving);
 
     // The page that is shown is a camera's small preview, to which the photograph itself is attached.
-    Shell(
-        "convert -size 16x12 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif\n"
-        "tiffset -s 254 1 preview.tif\n"
-        // This command turns the unit into a directory.
-        "perl -pi -e 's/\\x28\\x01\\x03\\0/\\x4a\\x01\\x03\\0/' preview.tif");
+    Shell("convert -size 16x12 xc:red -depth 8 -density 72 -units PixelsPerInch preview.tif\n"
+          "tiffset -s 254 1 preview.tif\n"
+          // This command turns the unit into a directory.
+          "perl -pi -e 's/\\x28\\x01\\x03\\0/\\x4a\\x01\\x03\\0/' preview.tif");
     const QByteArray preview = Bytes("preview.tif");
     Select("preview.tif");
     turn.Execute();

@@ -276,7 +276,7 @@ TEST(Canvas, TransformsEndWithTheCanvas) {
 }
 
 TEST(Canvas, SubPathsAreDrawnApart) {
-    const TDPoint marker(kPathBreak, kPathBreak);
+    const TDPoint marker(PathBreak, PathBreak);
     const TPXDPointArray squares{{5, 5},  {15, 5}, {15, 15}, {5, 15}, marker,
                                  {25, 5}, {35, 5}, {35, 15}, {25, 15}};
     for (bool smooth : {true, false}) {
@@ -294,7 +294,7 @@ TEST(Canvas, SubPathsAreDrawnApart) {
 
 TEST(Canvas, PathBounds) {
     const TPXPointFormat lineTo = CreatePointFormat(pxpaLineTo);
-    const TDPoint marker(kPathClose, kPathClose);
+    const TDPoint marker(PathClose, PathClose);
     // The first point is a move whatever its format says, so no line comes from the origin.
     TSheet sheet(60, 60);
     sheet.Canvas.Brush().SetStyle(bsClear);

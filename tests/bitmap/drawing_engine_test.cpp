@@ -319,8 +319,7 @@ TEST(DrawingEngine, LinesReportWhatTheyCover) {
     sheet.Canvas.AdvancedDrawLine({50, 100}, {250, 100}, {}, {pxesArrow, pxesArrow, 20, clBlack});
     ExpectNear(sheet.Ink(), {50, 94, 251, 107}, 2, "tips");
     EXPECT_EQ(
-        DrawLineOnCanvas(sheet.Canvas, {}, {TPoint{kUndefinedPoint, 0}, TPoint{}}, {}, {}, 0, {}, {}, {})
-            .Rect,
+        DrawLineOnCanvas(sheet.Canvas, {}, {TPoint{UndefinedPoint, 0}, TPoint{}}, {}, {}, 0, {}, {}, {}).Rect,
         TRect{});
 }
 

@@ -167,8 +167,8 @@ TEST_P(Mask, TilesPolygonsWithoutGapsAndOverlaps) {
 
 TEST_P(Mask, TakesSeveralPolygonsAndKeepsItsBoxForEmptyOnes) {
     auto mask = NewMask(40, 40, GetParam());
-    std::vector<TPoint> points{{1, 1},   {5, 1},   {5, 5},   {1, 5},   {kPathBreak, kPathBreak},
-                               {20, 20}, {30, 20}, {30, 25}, {20, 25}, {kPathClose, kPathClose}};
+    std::vector<TPoint> points{{1, 1},   {5, 1},   {5, 5},   {1, 5},   {PathBreak, PathBreak},
+                               {20, 20}, {30, 20}, {30, 25}, {20, 25}, {PathClose, PathClose}};
     mask->DrawPolygon(Selected(GetParam()), points);
     EXPECT_EQ(CountSelected(*mask), 16 + 50);
     EXPECT_EQ(mask->Box(), (TRect{1, 1, 29, 24}));

@@ -35,7 +35,7 @@ TEST(Painting, NearestStretchTakesTheRightPixels) {
         {{0, 0, 40, 40}, {0, 0, 40, 40}},       // one to one
         {{2, 1, 20, 20}, {0, 0, 10, 10}},       // twice the size
         {{-37, 3, 320, 320}, {5, 6, 10, 10}},   // 3200 %, begins inside a source pixel
-        {{-3, -3, 30, 30}, {0, 0, 90, 90}}, // a third of the size
+        {{-3, -3, 30, 30}, {0, 0, 90, 90}},     // a third of the size
         {{10, 10, 50, 50}, {-4, -4, 100, 100}}, // beyond the image
         {{0, 0, 37, 41}, {11, 3, 83, 71}},
     };

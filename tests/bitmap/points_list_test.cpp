@@ -11,13 +11,13 @@ using namespace pixolan;
 
 namespace {
 
-const TDPoint kBreakPoint(kPathBreak, kPathBreak);
+const TDPoint kBreakPoint(PathBreak, PathBreak);
 
 TPXDPointsList Curve() {
     TPXDPointsList list(true);
     list.AddPoint(0, 0);
     list.AddPoint(10, 20, CreatePointFormat(pxpaBezierCurveTo, false, 2, 4, 6, 8));
-    list.AddPoint(kPathBreak, kPathBreak);
+    list.AddPoint(PathBreak, PathBreak);
     list.AddPoint(5, 5, CreatePointFormat(pxpaArcTo, true, 3, 4, 30, 0, true, false));
     return list;
 }

@@ -366,24 +366,26 @@ TEST_F(LayerProperties, AHandlerMayEndWhatIsTurned) {
 TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
     TPXLayer& text = AddOdd(pxlkText);
     text.SetProperties({"PXLP_EnableFormatting=1"});
-    Edit([](TFrame& f) {
-        QStringList nameless;
-        for (QWidget* control : f.findChildren<QWidget*>())
-            if (control->focusPolicy() != Qt::NoFocus && !control->focusProxy() &&
-                control->window() == f.window() &&
-                QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name).isEmpty())
-                nameless << control->metaObject()->className();
-        EXPECT_EQ(nameless, QStringList());
+    Edit(
+        [](TFrame& f) {
+            QStringList nameless;
+            for (QWidget* control : f.findChildren<QWidget*>())
+                if (control->focusPolicy() != Qt::NoFocus && !control->focusProxy() &&
+                    control->window() == f.window() &&
+                    QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name).isEmpty())
+                    nameless << control->metaObject()->className();
+            EXPECT_EQ(nameless, QStringList());
 
-        f.pgcLayers->setCurrentWidget(f.tabText);
-        QApplication::setActiveWindow(f.window());
-        ASSERT_TRUE(f.RichEditor && f.RichEditor->isVisible());
-        f.RichEditor->setFocus();
-        const QString before = f.RichEditor->Text();
-        Key(*f.RichEditor, QEvent::KeyPress, Qt::Key_Tab);
-        EXPECT_EQ(f.RichEditor->Text(), before);
-        EXPECT_FALSE(f.RichEditor->hasFocus());
-    }, false);
+            f.pgcLayers->setCurrentWidget(f.tabText);
+            QApplication::setActiveWindow(f.window());
+            ASSERT_TRUE(f.RichEditor && f.RichEditor->isVisible());
+            f.RichEditor->setFocus();
+            const QString before = f.RichEditor->Text();
+            Key(*f.RichEditor, QEvent::KeyPress, Qt::Key_Tab);
+            EXPECT_EQ(f.RichEditor->Text(), before);
+            EXPECT_FALSE(f.RichEditor->hasFocus());
+        },
+        false);
 }
 
 TEST_F(LayerProperties, SamplesOfLinesShowOnADarkTheme) {

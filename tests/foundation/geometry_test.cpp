@@ -9,8 +9,8 @@ using namespace pixolan;
 
 namespace {
 
-constexpr TPoint pathBreak{kPathBreak, kPathBreak};
-constexpr TDPoint dPathBreak{kPathBreak, kPathBreak};
+constexpr TPoint pathBreak{PathBreak, PathBreak};
+constexpr TDPoint dPathBreak{PathBreak, PathBreak};
 
 }
 

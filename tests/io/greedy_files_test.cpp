@@ -199,7 +199,8 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     TIOMultiParams headers;
     ASSERT_TRUE(headers.Read(file("shared_metadata.tif"), ioTIFF));
     EXPECT_EQ(headers.GetParams(0)->XMP_Info().constData(), headers.GetParams(2999)->XMP_Info().constData());
-    EXPECT_TRUE(headers.GetParams(2999)->TIFF_Pages.Offsets.empty()) << "a table of all pages in each of them";
+    EXPECT_TRUE(headers.GetParams(2999)->TIFF_Pages.Offsets.empty())
+        << "a table of all pages in each of them";
     ASSERT_TRUE(list.SaveToFile(file("saved.tif")));
     EXPECT_LT(QFileInfo(file("saved.tif")).size(), 1'000'000);
     for (TPXMultiBitmap* each : {&list, &zeros}) {

@@ -790,7 +790,7 @@ TEST_F(MetadataRoads, WhatLooksTheSameKeepsTheInksOfItsFile) {
             TPixolanProc proc(*io.PXBitmap());
             make(proc);
             io.SaveToFile(file, 0);
-            QFile::remove(file); // the inks must be found all the same
+            QFile::remove(file);        // the inks must be found all the same
             for (int i = 0; i < 2; ++i) // the second save already has the new name
                 io.SaveToFile(copy, 0);
             again.SetNativePixelFormat(true);

@@ -7,7 +7,7 @@ using namespace pixolan;
 
 namespace {
 
-constexpr TDPoint Break{kPathBreak, kPathBreak};
+constexpr TDPoint Break{PathBreak, PathBreak};
 
 TEST(PolylineLayer, BoxAndPointsFollowEachOther) {
     TPXPolylineLayer line(nullptr);

@@ -168,8 +168,8 @@ TEST_F(Effects, ACartoonKeepsLinesAndDropsSpecks) {
 TEST_F(Effects, BlocksAreAveragedWholeAndWrittenInsideTheRegion) {
     fProc.SetSelected(true);
     fProc.SetSelectedRect({1, 0, 11, 10});
-    fProc.Pixelize(0.1, true); // 3.15, rounded up to 4
-    EXPECT_EQ(fImage.Pixels(1, 0).r, 17); // red is 7 * x
+    fProc.Pixelize(0.1, true);             // 3.15, rounded up to 4
+    EXPECT_EQ(fImage.Pixels(1, 0).r, 17);  // red is 7 * x
     EXPECT_EQ(fImage.Pixels(10, 9).r, 73); // mean of columns 9 to 12
     EXPECT_EQ(fImage.Pixels(11, 9).r, 77);
 

@@ -9,8 +9,8 @@ namespace {
 
 enum TReach {
     WholeImage, // ignores the selection
-    Selection, // changes only the selection of a view
-    Rectangle, // the same, and without a view only SelectedRect
+    Selection,  // changes only the selection of a view
+    Rectangle,  // the same, and without a view only SelectedRect
 };
 
 struct TOperationCase {
@@ -399,7 +399,7 @@ TEST(Operations, GiveEveryFormatWhatTheyGiveA24BitCopy) {
                     result->SetAlphaLocation(iaAlphaChannel);
                     result->SetPixelFormat(px24RGB);
                     result->SetColorFromAlpha(0, 0, clBlack); // colours of transparent pixels don't count
-                    if (stored != px8p) // rounds both pictures like the stored format
+                    if (stored != px8p)                       // rounds both pictures like the stored format
                         result->SetPixelFormat(stored);
                 }
                 SCOPED_TRACE(testing::Message() << name << ": format " << int(format) << ", alpha " << alpha);
@@ -419,8 +419,9 @@ TEST(Operations, SeeNothingOfWhatIsHidden) {
             return std::any_of(beginnings.begin(), beginnings.end(),
                                [&](const char* beginning) { return name.starts_with(beginning); });
         };
-        if (isOneOf({"Random", "PencilSketch", "Encrypt", "Decrypt"}) || // random results
-            // These operations reveal hidden colours.
+        if (isOneOf({"Random", "PencilSketch", "Encrypt",
+                     "Decrypt"}) || // random results
+                                    // These operations reveal hidden colours.
             isOneOf({"AlphaFill", "CastAlpha", "CropSel(true)", "SetTransparentColors"}))
             continue;
         for (TPXPixelFormat format : {px1g, px8p, px8g, px24RGB, px48RGB, px32RGB}) {

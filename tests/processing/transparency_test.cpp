@@ -95,7 +95,7 @@ TEST(ChromaKey, SaturationDecidesByTheKindOfKey) {
 TEST(ChromaKey, TakesTheBackdropsLightOffTheRest) {
     TPXBitmap picture(2, 1, px24RGB);
     picture.SetPixels(0, 0, CreateTRGB(150, 200, 150)); // greenish
-    picture.SetPixels(1, 0, CreateTRGB(201, 33, 207)); // the opposite colour
+    picture.SetPixels(1, 0, CreateTRGB(201, 33, 207));  // the opposite colour
     ChromaKeyToAlpha(picture, {CreateTRGB(0, 255, 0), 0.1, 0, 0, 4});
     const TRGB grayed = picture.Pixels(0, 0);
     EXPECT_EQ(grayed.r, grayed.g);

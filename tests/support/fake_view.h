@@ -14,7 +14,7 @@ struct TFakeDocument {
     const std::array<QUuid, 3> Identities{QUuid::createUuid(), QUuid::createUuid(), QUuid::createUuid()};
     std::array<int, 3> Places{}; // stands for the properties of the layers
     int Current = 0;
-    int Edits = 0; // number of edits that the view was told of
+    int Edits = 0;            // number of edits that the view was told of
     int SavesWithoutRoom = 0; // how many of the next saves fail for lack of space
     bool IsSelected = false;
     TPXMask Mask;

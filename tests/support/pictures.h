@@ -9,7 +9,7 @@
 struct TDifference {
     double Mean = 255; // difference of all channels, 0 to 255
     double Share = 1;  // of pixels with a channel that is off by more than 32
-    int Most = 255; // largest difference of any channel
+    int Most = 255;    // largest difference of any channel
 };
 
 // If the sizes differ, all pixels count as different.

@@ -120,7 +120,7 @@ TEST_F(Cropping, LimitsKeepTheLastPixelsOfAReducedPictureAndATurnedFrameInside) 
 TEST_F(Cropping, ASideNextToThePicturesEdgeLiesOnIt) {
     const struct {
         double Zoom;
-        TSize Size; // about 200 x 150 on the screen
+        TSize Size;  // about 200 x 150 on the screen
         int Outside; // distance from the corners, in client pixels
         TRect Cut;
     } cases[] = {{4, {5000, 3750}, 5, {0, 0, 4999, 3749}},

@@ -74,8 +74,8 @@ uint32_t SubTypeOfName(const QString& name) {
 }
 
 std::optional<TPixelLayout> LayoutOfSubType(uint32_t subType) {
-    constexpr std::pair<uint32_t, TPixelLayout> Layouts[] = {{cCodingRGB24, TPixelLayout::BGR24},
-                                                             {cCodingRGB32, TPixelLayout::BGR32},
+    constexpr std::pair<uint32_t, TPixelLayout> Layouts[] = {{CodingRGB24, TPixelLayout::BGR24},
+                                                             {CodingRGB32, TPixelLayout::BGR32},
                                                              {FourCC("YUY2"), TPixelLayout::YUY2},
                                                              {FourCC("I420"), TPixelLayout::I420},
                                                              {FourCC("NV12"), TPixelLayout::NV12}};
@@ -192,7 +192,7 @@ TPXMediaType MediaTypeOfStream(TStreamKind kind, const TStreamFormat& format) {
         type.AudioSamplesPerSecond = format.Sound.Rate;
         type.AudioBitsPerSample = 16;
         type.AudioAvgBytesPerSecond =
-            format.Compressed ? format.BitRate / 8 : format.Sound.BytesOf(cMediaSecond);
+            format.Compressed ? format.BitRate / 8 : format.Sound.BytesOf(MediaSecond);
         if (!format.Compressed)
             type.AudioBlockAlignment = format.Sound.BlockSize();
         return type;

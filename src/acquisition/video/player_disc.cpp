@@ -61,7 +61,7 @@ void TPXDirectShow::DVDShowMenu(TPXDVDMenu menu) {
 static QByteArray TimeCode(TMediaTime time, TMediaTime frameTime) {
     // The times of cells and pictures are rounded down, so their sum may be slightly before the frame's own
     // time.
-    time += cMediaMillisecond;
+    time += MediaMillisecond;
     const TMediaTime second = TimeOfCode(1, 0, frameTime);
     const int64_t seconds = time / second, frames = frameTime ? time % second / frameTime : 0;
     QByteArrayList fields;

@@ -41,7 +41,7 @@ bool TPXMediaFoundationSourceReader::StartCapture(bool enableVideoFormatRGB32) {
         if (video < 0)
             throw EPXException("Cannot get media type");
         TPXMediaType wanted = fStreams[size_t(video)].Current;
-        wanted.SubType = cCodingRGB32;
+        wanted.SubType = CodingRGB32;
         fVideoFormatSupported = SetWantedType(video, wanted);
     }
     PauseCapture();
@@ -150,7 +150,7 @@ TPXMFReceivedSample TPXMediaFoundationSourceReader::GetNextSample() {
     if (!fSource || fSource->Start() != TStartResult::Started)
         return {};
     // A device that delivers nothing must not block the program forever.
-    const TMediaTime limit = SystemMediaTime() + 10 * cMediaSecond;
+    const TMediaTime limit = SystemMediaTime() + 10 * MediaSecond;
     std::optional<TPXMFReceivedSample> sample;
     while (!(sample = ReadSample()) && SystemMediaTime() < limit)
         std::this_thread::sleep_for(Breath);
@@ -237,7 +237,7 @@ bool TPXMediaFoundationSourceReader::WaitUntilDue(std::unique_lock<std::recursiv
     const TMediaTime wait = fNotYetDue->TimeStamp - (now - *fFirstTimeStamp);
     if (fSource->IsLive() || fNotYetDue->StreamType != "Video" || wait <= 0)
         return true;
-    fWake.wait_for(lock, std::chrono::microseconds(std::min(wait, 60 * cMediaSecond) / 10 + 1));
+    fWake.wait_for(lock, std::chrono::microseconds(std::min(wait, 60 * MediaSecond) / 10 + 1));
     return false;
 }
 

@@ -232,7 +232,7 @@ bool TPXMediaFoundationSourceReader::SetCurrentType(int streamIndex, const TCame
                                                     uint32_t subType) {
     TReaderStream& stream = fStreams[size_t(streamIndex)];
     const bool decoded =
-        stream.Kind == TStreamKind::Sound ? subType == cCodingPCM : LayoutOfSubType(subType).has_value();
+        stream.Kind == TStreamKind::Sound ? subType == CodingPCM : LayoutOfSubType(subType).has_value();
     if (!decoded && subType != native.Coding)
         return false;
     if (fCamera && stream.Current.SubType && !fCamera->SetFormat(native))

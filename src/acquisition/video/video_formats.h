@@ -12,8 +12,8 @@ namespace pixolan {
 
 // A four-character code, or one of the numbers that stand for RGB.
 using TPXMediaSubtype = uint32_t;
-inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB24 = cCodingRGB24;
-inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB32 = cCodingRGB32;
+inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB24 = CodingRGB24;
+inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB32 = CodingRGB32;
 inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB565 = 23;
 inline constexpr TPXMediaSubtype MEDIASUBTYPE_RGB555 = 24;
 

@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kCurvePoints = 36;
+constexpr int PointsOfCurve = 36;
 
 struct TCircleArc {
     TDPoint Center;
@@ -48,9 +48,9 @@ TPXDPointArray CurvePoints(TPoint from, TPoint to, double curve) {
         return {};
     TDPoint center = DPointOnEllipse(from, arc->Radius, arc->Radius, arc->StartAngle - 180);
     TPXDPointArray points;
-    for (int i = 0; i < kCurvePoints; ++i)
+    for (int i = 0; i < PointsOfCurve; ++i)
         points.push_back(DPointOnEllipse(center, arc->Radius, arc->Radius,
-                                         arc->StartAngle + arc->SweepAngle * i / (kCurvePoints - 1)));
+                                         arc->StartAngle + arc->SweepAngle * i / (PointsOfCurve - 1)));
     return points;
 }
 
@@ -161,7 +161,7 @@ void TPXCanvas::DrawCurvedLine(std::span<const TPoint> points) {
 
 // A cardinal spline: at each point the curve runs parallel to the line between its neighbours.
 void TPXCanvas::DrawSpline(std::span<const TDPoint> points) {
-    constexpr double kTension = 0.5 / 3;
+    constexpr double Tension = 0.5 / 3;
     if (points.size() < 2)
         return;
     auto at = [&](size_t i) { return QPointF(points[i].X, points[i].Y); };
@@ -169,7 +169,7 @@ void TPXCanvas::DrawSpline(std::span<const TDPoint> points) {
     QPainterPath path(at(0));
     for (size_t i = 0; i < last; ++i) {
         QPointF before = at(i == 0 ? 0 : i - 1), after = at(std::min(i + 2, last));
-        path.cubicTo(at(i) + (at(i + 1) - before) * kTension, at(i + 1) - (after - at(i)) * kTension,
+        path.cubicTo(at(i) + (at(i + 1) - before) * Tension, at(i + 1) - (after - at(i)) * Tension,
                      at(i + 1));
     }
     TSmoothPainting painting(*this, path.boundingRect());

@@ -9,10 +9,10 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kMegabytes = 1024;
+constexpr int Megabytes = 1024;
 
 QImage ReadImage(QImageReader& reader) {
-    QImageReader::setAllocationLimit(kMegabytes);
+    QImageReader::setAllocationLimit(Megabytes);
     reader.setAutoTransform(false);
     return reader.read();
 }

@@ -109,7 +109,7 @@ QPainterPath FormattedPath(std::span<const TDPoint> points, std::span<const TPXP
     for (size_t i = 0; i < points.size(); ++i) {
         TDPoint p = points[i];
         if (IsDPointPathMarker(p)) {
-            if (p.X == kPathClose && !path.isEmpty()) {
+            if (p.X == PathClose && !path.isEmpty()) {
                 path.closeSubpath();
                 startsFigure = true;
             }
@@ -209,7 +209,7 @@ void TPXCanvas::DrawDPointsPolyline(std::span<const TDPoint> points, bool closed
     for (size_t i = 0; i < points.size(); ++i) {
         if (!IsDPointPathMarker(points[i]))
             continue;
-        flush(start, i, closed || points[i].X == kPathClose);
+        flush(start, i, closed || points[i].X == PathClose);
         start = i + 1;
     }
     flush(start, points.size(), closed);
@@ -225,16 +225,16 @@ void TPXCanvas::DrawLinesPath(std::span<const TDPoint> points, std::span<const T
 
 TPXDPointArray FlattenFormattedPath(std::span<const TDPoint> points,
                                     std::span<const TPXPointFormat> formats) {
-    constexpr double kFiner = 8; // Qt's lines lie up to half a unit beside a curve
+    constexpr double Finer = 8; // Qt's lines lie up to half a unit beside a curve
     TPXDPointArray flat;
     for (QPolygonF part :
-         FormattedPath(points, formats).toSubpathPolygons(QTransform::fromScale(kFiner, kFiner))) {
+         FormattedPath(points, formats).toSubpathPolygons(QTransform::fromScale(Finer, Finer))) {
         bool isClosed = part.size() > 2 && part.isClosed();
         if (isClosed)
             part.removeLast();
         for (QPointF p : part)
-            flat.push_back({p.x() / kFiner, p.y() / kFiner});
-        double marker = isClosed ? kPathClose : kPathBreak;
+            flat.push_back({p.x() / Finer, p.y() / Finer});
+        double marker = isClosed ? PathClose : PathBreak;
         flat.push_back({marker, marker});
     }
     return flat;

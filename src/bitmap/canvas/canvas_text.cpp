@@ -11,7 +11,7 @@ namespace pixolan {
 namespace {
 
 // The pen width with which a text without outline is measured when its letters are drawn as a path.
-constexpr int kInvisiblePen = 8;
+constexpr int InvisiblePen = 8;
 
 bool IsSmooth(TPXTextRenderingHintMode hint) {
     return hint != pxtrTextRenderingHintSingleBitPerPixel &&
@@ -68,7 +68,7 @@ TSize TPXCanvas::MeasureTextCore(const QString& text, const QSizeF& box) {
     size.rwidth() += 2 * padding;
     int pen = !IsTextStyled()                  ? 0
               : OutlineWidth(fTextStyling) > 0 ? OutlineWidth(fTextStyling)
-                                               : kInvisiblePen;
+                                               : InvisiblePen;
     return {int(std::ceil(size.width())) + pen, int(std::ceil(size.height())) + pen};
 }
 
@@ -121,7 +121,7 @@ void TPXCanvas::DrawTextCore(const QString& text, const QRectF& box, TPXAlignmen
     brush.SetColor(color);
     brush.SetTransparency(fTextStyling.FillTransparency1);
     if (fTextStyling.FillGradient != gpgNone) {
-        double margin = (outline > 0 ? outline : kInvisiblePen) / 2.0;
+        double margin = (outline > 0 ? outline : InvisiblePen) / 2.0;
         QRect area = path.boundingRect().adjusted(-margin, -margin, margin, margin).toAlignedRect();
         brush.SetBackColor(fTextStyling.FillColor2);
         brush.SetBackTransparency(fTextStyling.FillTransparency2);

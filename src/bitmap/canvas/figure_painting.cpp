@@ -36,13 +36,13 @@ bool ReachesFar(const QPainterPath& figure, double penWidth, const QRectF& windo
 }
 
 // The painter's time grows with the square of the rows that a figure's edges cross in all.
-constexpr double kQuickRows = 1000;
+constexpr double QuickRows = 1000;
 
 bool HasLongEdges(const QPainterPath& figure) {
     double rows = 0;
     for (int i = 1; i < figure.elementCount(); ++i)
         rows += std::abs(figure.elementAt(i).y - figure.elementAt(i - 1).y);
-    return rows > 10 * kQuickRows + 20.0 * figure.elementCount();
+    return rows > 10 * QuickRows + 20.0 * figure.elementCount();
 }
 
 // Figures are cut in pixel coordinates, but painted in the painter's own coordinates, to which the brush
@@ -64,7 +64,7 @@ public:
                 const bool isCut = from.x() == to.x() && (to.x() == area.x() || to.x() == right);
                 rows += isCut ? 0 : std::abs(to.y() - from.y());
             }
-        if (!(rows > kQuickRows)) // also when a coordinate is NaN
+        if (!(rows > QuickRows)) // also when a coordinate is NaN
             return FillPath(polygons);
         const double pixels = double(area.width()) * area.height();
         if (pixels <= mostPixels && rows > crowded * pixels)

@@ -26,7 +26,7 @@ QList<qreal> SmoothDashes(TPenStyle style) {
 }
 
 // Larger than any sharp corner of a letter needs, but spikes have to end somewhere.
-constexpr double kMiterLimit = 5;
+constexpr double MiterLimit = 5;
 
 bool IsPlainCap(TPXCanvasPenLineCap cap) {
     return cap != pxlcTriangle && (cap < pxlcSquareAnchor || cap > pxlcArrowAnchor);
@@ -179,7 +179,7 @@ QPen TPXPen::ToQPen() const {
                      : fLineJoin == pxljRound ? Qt::RoundJoin
                      : fLineJoin == pxljMiter ? Qt::MiterJoin
                                               : Qt::SvgMiterJoin);
-    pen.setMiterLimit(fLineJoin == pxljMiterClipped ? fMiterLimit : kMiterLimit);
+    pen.setMiterLimit(fLineJoin == pxljMiterClipped ? fMiterLimit : MiterLimit);
     QList<qreal> dashes = SmoothDashes(fStyle);
     if (!dashes.isEmpty())
         pen.setDashPattern(dashes);

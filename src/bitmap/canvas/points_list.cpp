@@ -12,11 +12,11 @@ namespace pixolan {
 namespace {
 
 // The size of a format in a stream, including gaps.
-constexpr int kFormatSize = 48;
-constexpr int kPointSize = 16;
-constexpr int kOldPointSize = 8;
-constexpr int kVersionOfWholePoints = 8005; // up to here, points are stored as whole numbers
-constexpr int kVersionWithoutFormats = 13499;
+constexpr int FormatSize = 48;
+constexpr int PointSize = 16;
+constexpr int OldPointSize = 8;
+constexpr int VersionOfWholePoints = 8005; // up to here, points are stored as whole numbers
+constexpr int VersionWithoutFormats = 13499;
 
 constexpr TPXPointFormat kLineTo{.Action = pxpaLineTo};
 
@@ -46,18 +46,18 @@ double ReadCoordinate(TStream& stream) {
 }
 
 void WriteFormat(TStream& stream, const TPXPointFormat& format) {
-    std::array<uint8_t, kFormatSize> bytes{};
+    std::array<uint8_t, FormatSize> bytes{};
     bytes[0] = format.Action;
     bytes[1] = format.ClosePath;
     const double curve[] = {format.CurveX1, format.CurveY1, format.CurveX2, format.CurveY2};
     std::memcpy(&bytes[8], curve, sizeof curve);
     bytes[40] = format.ArcLarge;
     bytes[41] = format.ArcSweepCW;
-    stream.WriteBuffer(bytes.data(), kFormatSize);
+    stream.WriteBuffer(bytes.data(), FormatSize);
 }
 
 TPXPointFormat ReadFormat(TStream& stream) {
-    std::array<uint8_t, kFormatSize> bytes;
+    std::array<uint8_t, FormatSize> bytes;
     if (!stream.TryReadValue(bytes))
         RaiseCorrupt();
     double curve[4];
@@ -189,8 +189,8 @@ void TPXDPointsList::SetPoints(std::span<const TDPoint> points, std::span<const 
 }
 
 bool TPXDPointsList::BeginsWithCorners() const {
-    return PointCount() > kCorners && fPtFormattingActive &&
-           std::all_of(fPtFormats.begin(), fPtFormats.begin() + kCorners + 1,
+    return PointCount() > CornerCount && fPtFormattingActive &&
+           std::all_of(fPtFormats.begin(), fPtFormats.begin() + CornerCount + 1,
                        [](const TPXPointFormat& format) { return format.Action == pxpaMoveTo; });
 }
 
@@ -262,10 +262,10 @@ void TPXDPointsList::SaveToStream(TStream& stream) const {
 
 void TPXDPointsList::LoadFromStream(TStream& stream, int streamVer) {
     Clear();
-    bool isOld = streamVer <= kVersionOfWholePoints;
+    bool isOld = streamVer <= VersionOfWholePoints;
     int32_t count = 0;
     if (!stream.TryReadValue(count) || count < 0 ||
-        count > (stream.Size() - stream.Position()) / (isOld ? kOldPointSize : kPointSize))
+        count > (stream.Size() - stream.Position()) / (isOld ? OldPointSize : PointSize))
         RaiseCorrupt();
     TPXDPointArray points(static_cast<size_t>(count));
     for (TDPoint& p : points) {
@@ -279,7 +279,7 @@ void TPXDPointsList::LoadFromStream(TStream& stream, int streamVer) {
     }
     TPXPointFormatArray formats;
     bool isFormatted = false;
-    if (fAllowPtFormatting && streamVer > kVersionWithoutFormats) {
+    if (fAllowPtFormatting && streamVer > VersionWithoutFormats) {
         uint8_t flag = 0;
         if (!stream.TryReadValue(flag))
             RaiseCorrupt();

@@ -56,7 +56,7 @@ public:
     // A path may begin with two points that draw nothing: the first and the last pixel that it touches. Such
     // a path is drawn exactly where its points are, however large its pixels are shown. Other paths fill
     // their box.
-    static constexpr int kCorners = 2;
+    static constexpr int CornerCount = 2;
     bool BeginsWithCorners() const;
 
     // Geometry. The range of a path includes arcs and, unless it begins with corners, control points. An

@@ -9,8 +9,8 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kWeightBits = 18;
-constexpr int kBlock = 1024; // pixels that are converted before they are mixed
+constexpr int WeightBits = 18;
+constexpr int Block = 1024; // pixels that are converted before they are mixed
 
 struct TPress {
     std::shared_ptr<const TColorTransform> ToRGB;
@@ -47,7 +47,7 @@ TCMYK SimpleCMYK(TRGB color) {
 }
 
 uint8_t Mixed(uint8_t below, uint8_t above, int weight) {
-    return uint8_t(below + (((above - below) * weight) >> kWeightBits));
+    return uint8_t(below + (((above - below) * weight) >> WeightBits));
 }
 
 }
@@ -76,9 +76,9 @@ void ConvertCMYKRowToRGB(const TCMYK* input, TRGB* output, int count, const int*
         convert(input, output, count);
         return;
     }
-    TRGB block[kBlock];
-    for (int done = 0; done < count; done += kBlock) {
-        int n = std::min(kBlock, count - done);
+    TRGB block[Block];
+    for (int done = 0; done < count; done += Block) {
+        int n = std::min(Block, count - done);
         convert(input + done, block, n);
         for (int i = 0; i < n; ++i) {
             TRGB& below = output[done + i];

@@ -13,10 +13,10 @@ namespace pixolan {
 
 namespace {
 
-constexpr qsizetype kHeaderSize = 128;
-constexpr qsizetype kTagSize = 12;
-constexpr uint32_t kMostTags = 1000;
-constexpr uint32_t kLongestText = 1000;
+constexpr qsizetype HeaderSize = 128;
+constexpr qsizetype TagSize = 12;
+constexpr uint32_t MostTags = 1000;
+constexpr uint32_t LongestText = 1000;
 
 uint32_t Number(const QByteArray& bytes, qsizetype at) {
     return at >= 0 && at + 4 <= bytes.size() ? qFromBigEndian<uint32_t>(bytes.constData() + at) : 0;
@@ -129,7 +129,7 @@ void TPXICC::Open() {
     fDescription.clear();
     fInputColorSpace.clear();
     fOutputColorSpace.clear();
-    if (fRaw.size() <= kHeaderSize)
+    if (fRaw.size() <= HeaderSize)
         return;
     fInputColorSpace = fRaw.mid(16, 4);
     fOutputColorSpace = fRaw.mid(20, 4);
@@ -138,15 +138,15 @@ void TPXICC::Open() {
             fWithColors = std::make_unique<TPXICC>();
             fWithColors->LoadFromBuffer(colors);
         }
-    uint32_t count = Number(fRaw, kHeaderSize);
-    if (count > kMostTags)
+    uint32_t count = Number(fRaw, HeaderSize);
+    if (count > MostTags)
         return;
     for (uint32_t i = 0; i < count; ++i) {
-        qsizetype entry = kHeaderSize + 4 + i * kTagSize;
+        qsizetype entry = HeaderSize + 4 + i * TagSize;
         uint32_t offset = Number(fRaw, entry + 4), size = Number(fRaw, entry + 8);
-        if (entry + kTagSize > fRaw.size() || uint64_t(offset) + size > uint64_t(fRaw.size()))
+        if (entry + TagSize > fRaw.size() || uint64_t(offset) + size > uint64_t(fRaw.size()))
             return;
-        if (size >= kLongestText)
+        if (size >= LongestText)
             continue;
         QByteArray signature = fRaw.mid(entry, 4);
         if (signature == "cprt")

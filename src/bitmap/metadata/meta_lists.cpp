@@ -170,7 +170,8 @@ int TPXIPTCInfoList::AddStringItem(int recordNumber, int dataSet, const QString&
 void TPXIPTCInfoList::InsertStringItem(int index, int recordNumber, int dataSet, const QString& value) {
     if (index != Count())
         At(fItems, index);
-    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, Encode(value)});
+    const QByteArray encoded = Encode(value); // may add a dataset, which moves the items
+    fItems.insert(fItems.begin() + index, {recordNumber, dataSet, encoded});
     fUserChanged = true;
 }
 

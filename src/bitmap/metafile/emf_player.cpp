@@ -10,7 +10,7 @@ namespace {
 
 using TObject = TMetafileDevice::TObject;
 
-constexpr uint32_t kPlusSignature = 0x2B464D45; // "EMF+"
+constexpr uint32_t PlusSignature = 0x2B464D45; // "EMF+"
 
 // ---- State ----
 
@@ -309,7 +309,7 @@ TMetafileHeader::TKind KindOf(const QByteArray& file) {
     bool drawsPlus = false, drawsPlain = false;
     ForEachEmfRecord(file, {}, [&](uint32_t type, TMetafileRecord& r) {
         drawsPlain = Draws(type, r);
-        if (type != emfComment || r.Rest().size() < 8 || r.NextArray<uint32_t>(2)[1] != kPlusSignature)
+        if (type != emfComment || r.Rest().size() < 8 || r.NextArray<uint32_t>(2)[1] != PlusSignature)
             return !drawsPlain;
         constexpr qsizetype frameSize = sizeof(TEmfPlusFrame);
         while (r.Rest().size() >= frameSize) {
@@ -335,7 +335,7 @@ TMetafileHeader ReadEmfHeader(const QByteArray& file) {
     TMetafileRecord r(file);
     const auto frame = r.Next<TEmfFrame>();
     const auto stored = r.Next<TEmfHeader>();
-    if (frame.Type != emfHeader || stored.Signature != kEmfSignature)
+    if (frame.Type != emfHeader || stored.Signature != EmfSignature)
         return {};
     TMetafileHeader header;
     const QPointF pixels = stored.DevicePixels, millimeters = stored.DeviceMillimeters;

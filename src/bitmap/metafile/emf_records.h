@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-inline constexpr uint32_t kEmfSignature = 0x464D4520; // " EMF"
+inline constexpr uint32_t EmfSignature = 0x464D4520; // " EMF"
 
 enum TEmfRecord : uint32_t {
     emfHeader = 1,

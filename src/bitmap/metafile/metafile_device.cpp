@@ -10,10 +10,10 @@ namespace pixolan {
 namespace {
 
 // The painter refuses wider pens.
-constexpr double kWidestPen = 32767;
+constexpr double WidestPen = 32767;
 
 // More objects than any drawing uses.
-constexpr size_t kMostObjects = 65536;
+constexpr size_t MostObjects = 65536;
 
 enum TStockObject : size_t {
     soWhiteBrush,
@@ -63,7 +63,7 @@ void TMetafileDevice::Restore(int index) {
 }
 
 void TMetafileDevice::SetObject(size_t index, TObject object) {
-    if (index >= kMostObjects)
+    if (index >= MostObjects)
         return;
     if (index >= fObjects.size())
         fObjects.resize(index + 1);
@@ -162,7 +162,7 @@ QTransform TMetafileDevice::ToPixels() const {
 }
 
 QPointF TMetafileDevice::Nearby(QPointF p) {
-    auto limited = [](double v) { return std::isfinite(v) ? std::clamp(v, -kFarthest, kFarthest) : 0; };
+    auto limited = [](double v) { return std::isfinite(v) ? std::clamp(v, -Farthest, Farthest) : 0; };
     return {limited(p.x()), limited(p.y())};
 }
 
@@ -179,7 +179,7 @@ QPainterPath TMetafileDevice::Mapped(const QPainterPath& path, const QTransform&
 QPen TMetafileDevice::ScaledPen() const {
     QPen pen = State.Pen;
     const double scale = std::sqrt(std::abs(ToPixels().determinant()));
-    pen.setWidthF(std::clamp(pen.widthF() * scale, 1.0, kWidestPen));
+    pen.setWidthF(std::clamp(pen.widthF() * scale, 1.0, WidestPen));
     return pen;
 }
 

@@ -172,7 +172,7 @@ private:
 
     // The limit for coordinates, since files may contain any number. Farther out nothing is visible, and
     // dashes would take forever.
-    static constexpr double kFarthest = 100000;
+    static constexpr double Farthest = 100000;
 
     QPainter& fPainter;
     QTransform fToPixels; // from device units

@@ -28,40 +28,40 @@ struct TCodeRun {
     QStringView Characters;
 };
 
-constexpr TCodeRun kSymbol[] = {{0x20, u" !∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_"},
-                                {0x60, u"‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼"},
-                                {0xA0, u"€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓"},
-                                {0xE0, u"◊⟨®©™∑⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪ ⟩∫⌠⎮⌡⎞⎟⎠⎤⎥⎦⎫⎬⎭"}};
+constexpr TCodeRun Symbol[] = {{0x20, u" !∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_"},
+                               {0x60, u"‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼"},
+                               {0xA0, u"€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓"},
+                               {0xE0, u"◊⟨®©™∑⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪ ⟩∫⌠⎮⌡⎞⎟⎠⎤⎥⎦⎫⎬⎭"}};
 
 // The picture fonts: the bullets, boxes, ticks, numbers and arrows that documents take from them.
-constexpr TCodeRun kWingdings[] = {{0x20, u" ✏✂✁"},
-                                   {0x28, u"☎✆✉✉"},
-                                   {0x36, u"⌛⌨"},
-                                   {0x3E, u"✇✍✍✌"},
-                                   {0x45, u"☜☞☝☟✋☺"},
-                                   {0x4C, u"☹"},
-                                   {0x4E, u"☠⚐⚑✈☼"},
-                                   {0x54, u"❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍♎♏♐♑♒♓&&●❍■□□❑❒⬧⧫◆❖⬥⌧⌂⌘❀✿❝❞"},
-                                   {0x80, u"⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿"},
-                                   {0x9E, u"·•▪○○○◉◎❍▪◻✦✦★✶✴✹✵⌖⌖⟡⌑"},
-                                   {0xD5, u"⌫⌦⮘➢⮙⮛"},
-                                   {0xDF, u"←→↑↓↖↗↙↘⬅➔⬆⬇⬉⬈⬋⬊⇦⇨⇧⇩⬄⇳⬁⬀⬃⬂▭▫✗✓☒☑"}};
+constexpr TCodeRun Wingdings[] = {{0x20, u" ✏✂✁"},
+                                  {0x28, u"☎✆✉✉"},
+                                  {0x36, u"⌛⌨"},
+                                  {0x3E, u"✇✍✍✌"},
+                                  {0x45, u"☜☞☝☟✋☺"},
+                                  {0x4C, u"☹"},
+                                  {0x4E, u"☠⚐⚑✈☼"},
+                                  {0x54, u"❄✝✞✝✠✡☪☯ॐ☸♈♉♊♋♌♍♎♏♐♑♒♓&&●❍■□□❑❒⬧⧫◆❖⬥⌧⌂⌘❀✿❝❞"},
+                                  {0x80, u"⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿"},
+                                  {0x9E, u"·•▪○○○◉◎❍▪◻✦✦★✶✴✹✵⌖⌖⟡⌑"},
+                                  {0xD5, u"⌫⌦⮘➢⮙⮛"},
+                                  {0xDF, u"←→↑↓↖↗↙↘⬅➔⬆⬇⬉⬈⬋⬊⇦⇨⇧⇩⬄⇳⬁⬀⬃⬂▭▫✗✓☒☑"}};
 
-constexpr TCodeRun kWingdings2[] = {{0x20, u" "},
-                                    {0x4F, u"✗✓☒☑☒☒⊗⊗⊘⊘"},
-                                    {0x69, u"⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿"},
-                                    {0x80, u"☉○☽☾"},
-                                    {0x95, u"·•●●○○○○◉⦿▪▪■■□□□□▣▣▣▣⬩⬩◆◆◇◈◈◈◈⬪⬪⬧⧫◊◊◖◗"},
-                                    {0xBE, u"■◆⬟⬟⬣⬢⯃⯃+++✚✚✚✚✕✕✕✖✖✖✖"},
-                                    {0xD4, u"✱✱✱✱✱✱✱✱✱✱✱✱✳✳✳✳✳▲▲✦✦★★✶✶✷✴✹✹"}};
+constexpr TCodeRun Wingdings2[] = {{0x20, u" "},
+                                   {0x4F, u"✗✓☒☑☒☒⊗⊗⊘⊘"},
+                                   {0x69, u"⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿"},
+                                   {0x80, u"☉○☽☾"},
+                                   {0x95, u"·•●●○○○○◉⦿▪▪■■□□□□▣▣▣▣⬩⬩◆◆◇◈◈◈◈⬪⬪⬧⧫◊◊◖◗"},
+                                   {0xBE, u"■◆⬟⬟⬣⬢⯃⯃+++✚✚✚✚✕✕✕✖✖✖✖"},
+                                   {0xD4, u"✱✱✱✱✱✱✱✱✱✱✱✱✳✳✳✳✳▲▲✦✦★★✶✶✷✴✹✹"}};
 
 // The glyphs with which most TrueType fonts begin.
-constexpr TCodeRun kStandardGlyphs[] = {
+constexpr TCodeRun StandardGlyphs[] = {
     {3, u" !\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~"},
     {98, u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø¿¡¬√ƒ≈∆«»…"}};
 
 // The glyphs that follow in Arial, Times New Roman and Courier New.
-constexpr TCodeRun kCoreFontGlyphs[] = {
+constexpr TCodeRun CoreFontGlyphs[] = {
     {172, u"ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔÒÚÛÙ"},
     {570, u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя"},
     {672, u"\u05D0\u05D1\u05D2\u05D3\u05D4\u05D5\u05D6\u05D7\u05D8\u05D9\u05DA\u05DB\u05DC\u05DD"
@@ -127,11 +127,11 @@ QString TMetafileFont::Decode(QByteArrayView bytes) const {
 bool SymbolsToText(QString& codes, const TMetafileFont& font) {
     std::span<const TCodeRun> runs;
     if (IsOneOf(font.Face, {u"Symbol"}))
-        runs = kSymbol;
+        runs = Symbol;
     else if (IsOneOf(font.Face, {u"Wingdings"}))
-        runs = kWingdings;
+        runs = Wingdings;
     else if (IsOneOf(font.Face, {u"Wingdings 2"}))
-        runs = kWingdings2;
+        runs = Wingdings2;
     return Replace(codes, [&](char16_t code) {
         // Wide text has the codes as they are, or moved into the private area at F000.
         const int page = code >> 8;
@@ -145,8 +145,8 @@ bool GlyphNumbersToText(QString& numbers, const TMetafileFont& font) {
                                                  u"Candara", u"Consolas", u"Constantia", u"Corbel"});
     const bool isCoreFont = IsOneOf(font.Face, {u"Arial", u"Times New Roman", u"Courier New"});
     return Replace(numbers, [&](char16_t number) {
-        const QChar standard = hasOwnOrder ? QChar() : Find(kStandardGlyphs, number);
-        return standard.isNull() && isCoreFont ? Find(kCoreFontGlyphs, number) : standard;
+        const QChar standard = hasOwnOrder ? QChar() : Find(StandardGlyphs, number);
+        return standard.isNull() && isCoreFont ? Find(CoreFontGlyphs, number) : standard;
     });
 }
 

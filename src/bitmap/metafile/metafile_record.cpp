@@ -19,7 +19,7 @@ struct TInfoHeader {
 };
 static_assert(sizeof(TCoreHeader) == 12 && sizeof(TInfoHeader) == 40);
 
-constexpr uint32_t kBitFields = 3;
+constexpr uint32_t BitFields = 3;
 
 }
 
@@ -47,7 +47,7 @@ QImage ReadPackedDib(QByteArrayView dib) {
         const auto info = record.At<TInfoHeader>(0);
         if (info.BitCount <= 8)
             length += 4 * int64_t(info.ColorsUsed ? info.ColorsUsed : 1u << info.BitCount);
-        else if (info.Compression == kBitFields && info.Size == sizeof info)
+        else if (info.Compression == BitFields && info.Size == sizeof info)
             length += 12;
     }
     const QByteArrayView header = record.Part(0, length);

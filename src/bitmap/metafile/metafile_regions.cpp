@@ -10,7 +10,7 @@ namespace pixolan {
 namespace {
 
 // Checking this many pixels costs as much as handling one rectangle of a region.
-constexpr int kPixelsPerRectangle = 64;
+constexpr int PixelsPerRectangle = 64;
 
 bool IsUprightRectangle(const QPainterPath& path) {
     if (path.elementCount() != 5)
@@ -52,7 +52,7 @@ QRegion TMetafileDevice::PixelsOf(const QPainterPath& mapped) {
     QImage mask(box.size(), QImage::Format_Alpha8);
     if (mask.isNull() || !fPainted.TakeFill(mapped))
         return {};
-    fWork.Take(mask.sizeInBytes() / kPixelsPerRectangle);
+    fWork.Take(mask.sizeInBytes() / PixelsPerRectangle);
     mask.fill(0);
     QPainter(&mask).fillPath(mapped.translated(-box.topLeft()), Qt::black);
     return RegionOfMask(mask, box.topLeft());
@@ -87,7 +87,7 @@ void TMetafileDevice::OffsetClip(QPointF offset) {
     if (!State.Clip)
         return;
     const QTransform map = ToPixels();
-    const int farthest = int(kFarthest);
+    const int farthest = int(Farthest);
     fWork.Take(State.Clip->rectCount());
     State.Clip = State.Clip->translated(Nearby(map.map(offset) - map.map(QPointF())).toPoint()) &
                  QRect(-farthest, -farthest, 2 * farthest, 2 * farthest);

@@ -76,7 +76,7 @@ void TMetafileDevice::DrawLetters(const TMetafileText& source) {
     const QTransform map = ToPixels();
     const double scaleX = std::hypot(map.m11(), map.m12()), scaleY = std::hypot(map.m21(), map.m22());
     const double size = std::abs(State.Font.Height) * scaleY;
-    if (!State.Draws || source.Text.isEmpty() || !(size >= 0.5) || size > kFarthest ||
+    if (!State.Draws || source.Text.isEmpty() || !(size >= 0.5) || size > Farthest ||
         !fPainted.TakeLetters(source.Text.size(), size))
         return;
     const QFont font = ToQFont(State.Font, size);
@@ -93,7 +93,7 @@ void TMetafileDevice::DrawLetters(const TMetafileText& source) {
 
     std::vector<double> advances;
     for (double advance : source.Advances)
-        advances.push_back(std::clamp(advance * scaleX, -kFarthest, kFarthest));
+        advances.push_back(std::clamp(advance * scaleX, -Farthest, Farthest));
     if (advances.empty() && byGlyphs)
         for (QPointF advance : QRawFont::fromFont(font).advancesForGlyphIndexes(GlyphNumbers(text)))
             advances.push_back(advance.x());

@@ -11,7 +11,7 @@ namespace {
 
 using TObject = TMetafileDevice::TObject;
 
-constexpr double kPixelsPerInch = 96;
+constexpr double PixelsPerInch = 96;
 
 bool PlayState(uint16_t function, TMetafileRecord& r, TMetafileDevice& device) {
     TMetafileDevice::TState& state = device.State;
@@ -303,7 +303,7 @@ void PlayTextOrPicture(uint16_t function, TMetafileRecord& r, TMetafileDevice& d
 
 bool IsPlaceable(const QByteArray& file) {
     return file.size() >= qsizetype(sizeof(TWmfPlaceableHeader) + sizeof(TWmfHeader)) &&
-           TMetafileRecord(file).At<TWmfPlaceableHeader>(0).Key == kWmfPlaceableKey;
+           TMetafileRecord(file).At<TWmfPlaceableHeader>(0).Key == WmfPlaceableKey;
 }
 
 // Calls `play` with the parameters of each record until it returns false. Returns true when the last record
@@ -351,9 +351,9 @@ TMetafileHeader ReadWmfHeader(const QByteArray& file) {
     TMetafileHeader header;
     if (IsPlaceable(file)) {
         const auto placeable = TMetafileRecord(file).At<TWmfPlaceableHeader>(0);
-        const double unitsPerInch = placeable.UnitsPerInch ? placeable.UnitsPerInch : kPixelsPerInch;
+        const double unitsPerInch = placeable.UnitsPerInch ? placeable.UnitsPerInch : PixelsPerInch;
         header.Bounds = QRectF(placeable.Bounds).normalized();
-        header.Size = (header.Bounds.size() * kPixelsPerInch / unitsPerInch).expandedTo({1, 1});
+        header.Size = (header.Bounds.size() * PixelsPerInch / unitsPerInch).expandedTo({1, 1});
         header.Kind = TMetafileHeader::PlaceableWmf;
     } else if (file.size() > qsizetype(sizeof(TWmfHeader))) {
         const auto plain = TMetafileRecord(file).At<TWmfHeader>(0);

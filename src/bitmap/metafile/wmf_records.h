@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-inline constexpr uint32_t kWmfPlaceableKey = 0x9AC6CDD7;
+inline constexpr uint32_t WmfPlaceableKey = 0x9AC6CDD7;
 
 enum TWmfRecord : uint16_t {
     wmfEnd = 0x0000,

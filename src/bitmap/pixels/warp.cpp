@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kGridStep = 10;
+constexpr int GridStep = 10;
 
 // Limits a point to a range far beyond any image, but small enough to add up a few coordinates.
 TPoint WithinReach(TPoint p) {
@@ -74,8 +74,8 @@ bool TPXWarper::ResizeGrid(TPoint point) {
 }
 
 void TPXWarper::StartGrid() {
-    fColumns = (fArea.width + kGridStep - 1) / kGridStep + 1;
-    fRows = (fArea.height + kGridStep - 1) / kGridStep + 1;
+    fColumns = (fArea.width + GridStep - 1) / GridStep + 1;
+    fRows = (fArea.height + GridStep - 1) / GridStep + 1;
     fGrid.resize(size_t(fColumns) * fRows);
     fOffsets.resize(size_t(fArea.width) * fArea.height);
     fWarpedImage.Allocate(fArea.width, fArea.height, fOriginal.PixelFormat());
@@ -90,8 +90,8 @@ void TPXWarper::MoveGrid(TPoint to) {
     for (int row = 0; row < fRows; ++row)
         for (int column = 0; column < fColumns; ++column) {
             TPoint& p = fGrid[size_t(row) * fColumns + column];
-            p = {fArea.x + std::min(column * kGridStep, fArea.width),
-                 fArea.y + std::min(row * kGridStep, fArea.height)};
+            p = {fArea.x + std::min(column * GridStep, fArea.width),
+                 fArea.y + std::min(row * GridStep, fArea.height)};
             if (row == 0 || column == 0 || radius <= 0)
                 continue;
             // Colours are taken from the opposite side, so that the picture follows the drag.
@@ -112,8 +112,8 @@ void TPXWarper::CalcOffsets() {
         for (int column = 0; column + 1 < fColumns; ++column) {
             const TPoint* above = &fGrid[size_t(row) * fColumns + column];
             const TPoint* below = above + fColumns;
-            int x = column * kGridStep, y = row * kGridStep;
-            int width = std::min(kGridStep, fArea.width - x), height = std::min(kGridStep, fArea.height - y);
+            int x = column * GridStep, y = row * GridStep;
+            int width = std::min(GridStep, fArea.width - x), height = std::min(GridStep, fArea.height - y);
             for (int k = 0; k < width; ++k) {
                 TDPoint top = mix(above[0], above[1], double(k) / width);
                 TDPoint bottom = mix(below[0], below[1], double(k) / width);

@@ -12,7 +12,7 @@ namespace pixolan {
 namespace {
 
 // An angle whose text is as wide as any that the label may show later.
-constexpr double kWidestAngle = 888.888888;
+constexpr double WidestAngle = 888.888888;
 
 bool ShowsReflexSide(TPXAngleMode mode, double angle) {
     return mode == pxaInverted || (mode == pxaSmallOnly && angle >= 180) ||
@@ -57,7 +57,7 @@ void DrawLabel(TPXCanvas& canvas, const TPXAngleStyle& style, const QString& tex
 TPXAngleResult DrawAngleOnCanvas(TPXCanvas& canvas, std::span<const TPoint> points, double angle,
                                  const TPXAngleStyle& style, const TPXDrawing& drawing) {
     TPXAngleResult result;
-    if (points.empty() || points[0].X <= kUndefinedPoint)
+    if (points.empty() || points[0].X <= UndefinedPoint)
         return result;
     TKeepQuality keep(canvas);
     struct TNoOutline {
@@ -86,7 +86,7 @@ TPXAngleResult DrawAngleOnCanvas(TPXCanvas& canvas, std::span<const TPoint> poin
     }
 
     size_t count = 1;
-    while (count < std::min<size_t>(points.size(), 3) && points[count].X > kUndefinedPoint)
+    while (count < std::min<size_t>(points.size(), 3) && points[count].X > UndefinedPoint)
         ++count;
     points = points.first(count);
     TRect bounds = InitBoundsRect();
@@ -104,7 +104,7 @@ TPXAngleResult DrawAngleOnCanvas(TPXCanvas& canvas, std::span<const TPoint> poin
     if (count == 3) {
         TPoint vertex = points[1];
         bool isReflex = ShowsReflexSide(style.Mode, angle);
-        double value = !drawing.Draws() ? kWidestAngle : isReflex ? 360 - angle : angle;
+        double value = !drawing.Draws() ? WidestAngle : isReflex ? 360 - angle : angle;
         int radius =
             std::min(int(PointDistance(vertex, points[2])) / 4, int(PointDistance(vertex, points[0])) / 4);
         TRect circle{vertex.X - radius, vertex.Y - radius, vertex.X + radius, vertex.Y + radius};

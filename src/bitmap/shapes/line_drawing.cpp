@@ -247,9 +247,9 @@ public:
                                : TRect{int(place.Left), int(place.Top), int(place.Right), int(place.Bottom)};
         result.LabelTextPos = {text.TextRectUnzoomed.Left, text.TextRectUnzoomed.Top};
         // A label without room here may still fit when it is drawn, or at another zoom.
-        if (text.OuterRect == kNoTextRect && fDrawing.Mode == pxdmCalculate)
+        if (text.OuterRect == NoTextRect && fDrawing.Mode == pxdmCalculate)
             text.OuterRect = box;
-        if (text.OuterRect == kNoTextRect)
+        if (text.OuterRect == NoTextRect)
             return;
         ExtendBoundsRectDPt(bounds,
                             {text.OuterRect.Left / fDrawing.ZoomX, text.OuterRect.Top / fDrawing.ZoomY});
@@ -351,7 +351,7 @@ TPXLineResult DrawLineOnCanvas(TPXCanvas& canvas, const TRect& box, const std::a
                                const TPXLabelStyle& labelStyle, const std::optional<TPXRulerStyle>& ruler,
                                const TPXDrawing& drawing) {
     TPXLineResult result;
-    if (points[0].X <= kUndefinedPoint)
+    if (points[0].X <= UndefinedPoint)
         return result;
     TKeepQuality keep(canvas);
     if (drawing.Draws()) {

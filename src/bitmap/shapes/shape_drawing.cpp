@@ -15,9 +15,9 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kOutlineSize = 1000;
-constexpr double kPixelMiddle = 0.5;
-constexpr float kPathMiterLimit = 4; // as in SVG documents
+constexpr int OutlineSize = 1000;
+constexpr double PixelMiddle = 0.5;
+constexpr float PathMiterLimit = 4; // as in SVG documents
 
 bool IsGradient(const TPXFillStyle& fill) {
     return fill.Gradient != gpgNone && fill.Color2 != fill.Color && fill.Color != clNone &&
@@ -153,10 +153,10 @@ TDPoint UnturnedSize(const TPXFrameStyle& figure, TDPoint box) {
 TPXDPointArray UnplacedOutline(const TPXFrameStyle& figure, TDPoint box) {
     const TDPoint size = UnturnedSize(figure, box);
     if (figure.Shape == pxsRoundRect) {
-        const double radius = double(figure.CornerRadius()) * kOutlineSize;
-        return RoundRectOutline({0, 0, kOutlineSize, kOutlineSize}, {radius / size.X, radius / size.Y});
+        const double radius = double(figure.CornerRadius()) * OutlineSize;
+        return RoundRectOutline({0, 0, OutlineSize, OutlineSize}, {radius / size.X, radius / size.Y});
     }
-    return GetShapePoints(figure.Shape, {0, 0, kOutlineSize, kOutlineSize},
+    return GetShapePoints(figure.Shape, {0, 0, OutlineSize, OutlineSize},
                           {.Modifier = figure.ShapeModifier, .AspectRatio = size.X / size.Y});
 }
 
@@ -184,7 +184,7 @@ bool FillRunsTogether(TPXCanvas& canvas, std::span<const TDPoint> points, const 
     for (auto from = points.begin(); from != points.end();) {
         const auto to = std::find_if(from, points.end(), IsDPointPathMarker);
         const bool hasMarker = to != points.end();
-        if (to - from > 2 && (style.Closed || (hasMarker && to->X == kPathClose))) {
+        if (to - from > 2 && (style.Closed || (hasMarker && to->X == PathClose))) {
             TPXDPointArray run(from, to);
             if (style.Curving > 0)
                 run = FlattenBezierPath(SmoothPolylineToBezier(run, true, 0, style.Curving));
@@ -226,7 +226,7 @@ TRect DrawFigure(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& poin
     pen.SetMode(pmCopy);
     const bool isMitred = style.MitredCorners || figure.PointFormattingActive();
     pen.SetLineJoin(isMitred ? pxljMiterClipped : pxljRound);
-    pen.SetMiterLimit(kPathMiterLimit);
+    pen.SetMiterLimit(PathMiterLimit);
     pen.SetTransparency(UnitFloatToByte(style.Line.Opacity));
     SetBrush(canvas, style.Fill, room.Place);
     if (figure.PointFormattingActive()) {
@@ -360,7 +360,7 @@ static int RoomForPath(const TPXDPointsList& points, int width, const QTransform
     if (width <= widestWithoutCorners)
         return width;
     QPen pen(Qt::black, width, Qt::SolidLine, Qt::FlatCap, Qt::SvgMiterJoin);
-    pen.setMiterLimit(kPathMiterLimit);
+    pen.setMiterLimit(PathMiterLimit);
     const QPainterPath path = turned.map(FormattedPath(points.Points(), points.Formats()));
     const QRectF line = QPainterPathStroker(pen).createStroke(path).boundingRect(), own = path.boundingRect();
     const double reach = std::max({own.left() - line.left(), own.top() - line.top(),
@@ -397,8 +397,8 @@ static int RoomForLineInBox(const TPXDPointsList& points, const TPXPolylineStyle
 // Returns where a path's range has to be for its lines to reach the sides of `box`: the corners that the path
 // begins with and the control points of its curves lie further out.
 static TDRect RangeThatFills(const TPXDPointsList& path, const TDRect& box) {
-    const QRectF lines = FormattedPath(path.Points().subspan(TPXDPointsList::kCorners),
-                                       path.Formats().subspan(TPXDPointsList::kCorners))
+    const QRectF lines = FormattedPath(path.Points().subspan(TPXDPointsList::CornerCount),
+                                       path.Formats().subspan(TPXDPointsList::CornerCount))
                              .boundingRect();
     const TDRect range = path.GetPointsRange();
     const double zoomX = box.Width() / std::max(lines.width(), 1.0),
@@ -444,7 +444,7 @@ TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, con
     if (angle == 0 && ratio == 0 && points.BeginsWithCorners()) {
         const int before = (RoomForLine(points, style) + 1) / 2;
         const auto place = [before](double edge, double zoom, double first, double p) {
-            return edge + zoom * (p - first + before + kPixelMiddle) - kPixelMiddle;
+            return edge + zoom * (p - first + before + PixelMiddle) - PixelMiddle;
         };
         ChangePoints(figure, [&](TDPoint p) {
             return TDPoint(place(box.Left, drawing.ZoomX, range.Left, p.X),

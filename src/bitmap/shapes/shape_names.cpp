@@ -3,7 +3,7 @@
 namespace pixolan {
 
 // clang-format off
-static constexpr const char* kShapeNames[] = {
+static constexpr const char* ShapeNames[] = {
     "Ellipse", "Half Ellipse", "Quarter Ellipse", "Ellipse Segment", "Rectangle", "Round Rectangle",
     "Triangle", "Corner", "Diamond", "Pentagon", "Hexagon", "Heptagon", "Octagon", "Custom Shape",
     "5-Point Star", "6-Point Star", "Custom Star", "Arrow Left", "Arrow Right", "Arrow Up", "Arrow Down",
@@ -26,10 +26,10 @@ static constexpr const char* kShapeNames[] = {
     "Gladiator", "Link", "Earth", "Magnifying Glass", "Zoom In", "Zoom Out", "Pan",
 };
 // clang-format on
-static_assert(std::size(kShapeNames) == pxsPan + 1);
+static_assert(std::size(ShapeNames) == pxsPan + 1);
 
 QString GetShapeName(TPXShape shape) {
-    return shape <= pxsPan ? QString::fromLatin1(kShapeNames[shape]) : QString();
+    return shape <= pxsPan ? QString::fromLatin1(ShapeNames[shape]) : QString();
 }
 
 }

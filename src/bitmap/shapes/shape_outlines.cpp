@@ -73,11 +73,11 @@ void AddStar(TOutlineBuilder& b, int points) {
 }
 
 void AddExplosion(TOutlineBuilder& b, int points) {
-    static constexpr double kLengths[] = {0.82, 0.74, 0.62, 0.99, 0.52, 0.43, 0.99, 0.46, 0.98, 0.7,
-                                          0.56, 0.76, 0.95, 0.59, 0.35, 0.98, 0.84, 0.44, 0.72, 0.79,
-                                          0.17, 0.96, 0.07, 0.84, 0.35, 0.58, 0.39, 0.55, 0.27, 0.62};
+    static constexpr double Lengths[] = {0.82, 0.74, 0.62, 0.99, 0.52, 0.43, 0.99, 0.46, 0.98, 0.7,
+                                         0.56, 0.76, 0.95, 0.59, 0.35, 0.98, 0.84, 0.44, 0.72, 0.79,
+                                         0.17, 0.96, 0.07, 0.84, 0.35, 0.58, 0.39, 0.55, 0.27, 0.62};
     for (int i = 0; i <= 2 * points; ++i) {
-        double length = kLengths[i % 30];
+        double length = Lengths[i % 30];
         double radius = i % 2 == 0 ? 0.25 : 0.5 * (i % 4 == 3 ? 1 - length / 20 : 0.85 - length / 10);
         b.Add(std::array{Polar(radius, i * 180.0 / points + 270)});
     }
@@ -94,14 +94,14 @@ struct TRadial {
 };
 
 void AddRadial(TOutlineBuilder& b, const TRadial& r) {
-    constexpr double kRounding = 1e-6; // errors of the angles that are added up
+    constexpr double Rounding = 1e-6; // errors of the angles that are added up
     auto onCircle = [&](double radius, double angle) {
         return DPointOnEllipse({0.5, 0.5}, radius * b.Aspect.X, radius * b.Aspect.Y, angle);
     };
     int tip = b.Segments(180, 2), gap = b.Segments(int(std::nearbyint(r.GapAngle)), 2);
     double start = r.RoundedTips ? -r.GapAngle / 2 : r.ToothAngle / 2;
     double angle = start;
-    for (int step = 1; angle < start + 360 - kRounding; ++step) {
+    for (int step = 1; angle < start + 360 - Rounding; ++step) {
         bool isAlternate =
             r.AltRadius != 0 && (step % 4 == 2 || step % 4 == 3) && angle < 360 - r.ToothAngle / 2;
         double radius = isAlternate ? r.AltRadius : r.OuterRadius;
@@ -135,10 +135,10 @@ void AddRadial(TOutlineBuilder& b, const TRadial& r) {
 
 // Returns a count that divides the full turn.
 int RadialCount(int modifier) {
-    static constexpr int kCounts[] = {3, 4, 5, 6, 8, 9, 10, 12, 15, 18, 20, 24, 30};
+    static constexpr int Counts[] = {3, 4, 5, 6, 8, 9, 10, 12, 15, 18, 20, 24, 30};
     if (modifier < 2 || modifier > 30)
         return 12;
-    return *std::lower_bound(std::begin(kCounts), std::end(kCounts), modifier);
+    return *std::lower_bound(std::begin(Counts), std::end(Counts), modifier);
 }
 
 TRadial RadialOf(TPXShape shape, int modifier) {
@@ -406,17 +406,17 @@ void AddMagnifier(TOutlineBuilder& b, TPXShape shape) {
     if (shape == pxsMagnifyingGlass) {
         b.Add(0.4124, 0.47);
         b.AddEllipse(0.35, 0.35, 360, 230, n);
-        b.AddMarker(kPathClose);
+        b.AddMarker(PathClose);
         return;
     }
-    b.AddMarker(kPathClose);
+    b.AddMarker(PathClose);
     std::span<const TDPoint> sign = ShapeTable(shape == pxsZoomIn ? pxsCross : pxsRectangle);
     TPXDPointArray inside(sign.begin(), sign.end());
     FitDPointsToRect(
         inside, shape == pxsZoomIn ? TDRect(0.346, 0.16, 0.696, 0.51) : TDRect(0.3655, 0.25, 0.6855, 0.41),
         false);
     b.Add(inside);
-    b.AddMarker(kPathClose);
+    b.AddMarker(PathClose);
 }
 
 void AddCurvedTable(TOutlineBuilder& b, TPXShape shape) {

@@ -14,8 +14,8 @@ namespace pixolan {
 
 namespace {
 
-constexpr size_t kMostIntPoints = 5000;
-constexpr int kRatioUnit = 1000;
+constexpr size_t MostIntPoints = 5000;
+constexpr int RatioUnit = 1000;
 
 // Returns a coordinate of the name plate, whose notches stay square when the rectangle is longer along this
 // side than `other`. Negative values count from the nearer corner.
@@ -72,7 +72,7 @@ TPXDPointArray GetShapePoints(TPXShape shape, const TRect& rect, const TPXShapeO
 
 TPXArrayOfTPoint GetShapeIntPoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options) {
     TPXDPointArray points = GetShapePoints(shape, rect, options);
-    if (points.size() > kMostIntPoints)
+    if (points.size() > MostIntPoints)
         throw EPlatformError("Point count exceeded");
     return DPointsToPoints(points);
 }
@@ -190,7 +190,7 @@ bool FitRectToShapeAspect(TRect& rect, int angle, TPXShapeFit fit, TPXShape shap
     ratio = CalcRotatedAspectRatio(ratio, angle);
     if (ratio == 0)
         ratio = 1;
-    TSize proportions{int(std::nearbyint(ratio * kRatioUnit)), kRatioUnit};
+    TSize proportions{int(std::nearbyint(ratio * RatioUnit)), RatioUnit};
     rect = CalcFitRectInBox(proportions, rect, {.CenterH = true, .CenterV = true});
     return true;
 }

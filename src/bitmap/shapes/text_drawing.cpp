@@ -11,9 +11,9 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kSmallestFont = 7;
-constexpr int kUnboundedHeight = 1000000;
-const QLatin1String kEllipsis("...");
+constexpr int SmallestFont = 7;
+constexpr int UnboundedHeight = 1000000;
+const QLatin1String Ellipsis("...");
 
 bool IsBlank(QChar c) {
     return c <= QLatin1Char(' ');
@@ -108,21 +108,21 @@ private:
 
     void BreakLines() {
         if (fStyle.LineWidth > 0)
-            fText = fCanvas.WrapText(fText, {fStyle.LineWidth, kUnboundedHeight}, 0);
+            fText = fCanvas.WrapText(fText, {fStyle.LineWidth, UnboundedHeight}, 0);
         else if (!fIsLabel)
             BreakLinesInBox();
         else if (fStyle.WrapWidth > 0)
-            fText = fCanvas.WrapText(fText, {fStyle.WrapWidth, kUnboundedHeight}, -fAngle);
+            fText = fCanvas.WrapText(fText, {fStyle.WrapWidth, UnboundedHeight}, -fAngle);
     }
 
     void BreakLinesInBox() {
         TSize room = RoomForText();
         if (fStyle.AutoHeight || room.Height < 1)
-            room.Height = kUnboundedHeight;
+            room.Height = UnboundedHeight;
         QString lines = fCanvas.WrapText(fText, room, -fAngle);
         // When not even one line fits, the frame grows to the text.
         if (lines.isEmpty() && !fText.isEmpty()) {
-            lines = fCanvas.WrapText(fText, {room.Width, kUnboundedHeight}, -fAngle);
+            lines = fCanvas.WrapText(fText, {room.Width, UnboundedHeight}, -fAngle);
             fHeight = std::max(fHeight, Measured(lines).Height);
             fBox.Bottom = fBox.Top + fHeight;
         }
@@ -198,7 +198,7 @@ private:
         TSize size;
         while (fits + 1 < tooLong) {
             qsizetype middle = (fits + tooLong) / 2;
-            TSize measured = Measured(fText.left(TrimmedEnd(fText, middle)) + kEllipsis);
+            TSize measured = Measured(fText.left(TrimmedEnd(fText, middle)) + Ellipsis);
             if (measured.Width + 2 * fPad <= width) {
                 fits = middle;
                 size = measured;
@@ -209,7 +209,7 @@ private:
         fText.truncate(TrimmedEnd(fText, fits));
         if (fText.isEmpty())
             return;
-        fText += kEllipsis;
+        fText += Ellipsis;
         SetTextSize(size);
     }
 
@@ -221,7 +221,7 @@ private:
             font.SetHeight(sign * height);
             SetTextSize(Measured(fText));
         };
-        for (int smallest = kSmallestFont; smallest < tooLarge;) {
+        for (int smallest = SmallestFont; smallest < tooLarge;) {
             int middle = (smallest + tooLarge) / 2;
             measure(middle);
             if (width < fTextWidth || fTextHeight > fHeight) {
@@ -312,7 +312,7 @@ private:
         TRect outer = fFrameBox.value_or(fBox);
         result.OuterRect = fFrame.IsVisible()
                                ? TRect{outer.Left, outer.Top, outer.Right + 1, outer.Bottom + 1}
-                           : fText.isEmpty() ? kNoTextRect
+                           : fText.isEmpty() ? NoTextRect
                                              : fTextRect;
         return result;
     }

@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-const QString cText = QStringLiteral("#text");
+const QString Text = QStringLiteral("#text");
 constexpr size_t LongChain = 8;
 
 // Returns `wanted` or the next suitable number above it. Numbers with odd factors would leave chains unused.
@@ -290,7 +290,7 @@ QString TPXDictionaryValue::ToText() const {
     if (const bool* truth = AsBoolean())
         return BoolToText(*truth, false);
     if (const TPXDictionary* dictionary = AsDictionary())
-        return dictionary->GetString(cText, TPXKeySearch::Recursive);
+        return dictionary->GetString(Text, TPXKeySearch::Recursive);
     throw EPXException(QStringLiteral("Value not text"));
 }
 
@@ -307,7 +307,7 @@ int TPXDictionaryValue::ToInteger() const {
         throw EPXException(QStringLiteral("'%1' is not a valid integer value").arg(*text));
     }
     if (const TPXDictionary* dictionary = AsDictionary())
-        return dictionary->GetInteger(cText, TPXKeySearch::Recursive);
+        return dictionary->GetInteger(Text, TPXKeySearch::Recursive);
     throw EPXException(QStringLiteral("Value not integer"));
 }
 
@@ -319,7 +319,7 @@ double TPXDictionaryValue::ToDouble() const {
     if (const QString* text = AsText())
         return StrToFloatAnySepDef(*text, 0);
     if (const TPXDictionary* dictionary = AsDictionary())
-        return dictionary->GetDouble(cText, TPXKeySearch::Recursive);
+        return dictionary->GetDouble(Text, TPXKeySearch::Recursive);
     throw EPXException(QStringLiteral("Value not float"));
 }
 
@@ -333,7 +333,7 @@ bool TPXDictionaryValue::ToBoolean() const {
     if (const double* number = AsDouble())
         return *number != 0;
     if (const TPXDictionary* dictionary = AsDictionary())
-        return dictionary->GetBoolean(cText, TPXKeySearch::Recursive);
+        return dictionary->GetBoolean(Text, TPXKeySearch::Recursive);
     throw EPXException(QStringLiteral("Value not boolean"));
 }
 

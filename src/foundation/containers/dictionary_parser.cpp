@@ -8,7 +8,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int cMaxDepth = 200;
+constexpr int MaxDepth = 200;
 
 bool IsBlank(QChar c) {
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
@@ -79,7 +79,7 @@ public:
 
     void ReadObject(TPXDictionary& into, int depth) {
         Expect('{');
-        if (depth > cMaxDepth)
+        if (depth > MaxDepth)
             Abort();
         while (!Aborted() && Peek() != '}') {
             const QString key = ReadQuoted();
@@ -135,7 +135,7 @@ private:
     TPXDictionaryValue ReadList(int depth) {
         TPXDictionaryList list;
         Expect('[');
-        if (depth > cMaxDepth)
+        if (depth > MaxDepth)
             Abort();
         while (!Aborted() && Peek() != ']') {
             TPXDictionaryValue value = ReadValue(depth);
@@ -162,21 +162,21 @@ private:
 
 // Replaces the entities in `text` by their characters. Unknown entities stay as they are.
 QString DecodeEntities(QString text) {
-    static const std::pair<QString, QChar> cNamed[] = {{QStringLiteral("amp"), '&'},
-                                                       {QStringLiteral("lt"), '<'},
-                                                       {QStringLiteral("gt"), '>'},
-                                                       {QStringLiteral("quot"), '"'},
-                                                       {QStringLiteral("apos"), '\''}};
-    constexpr qsizetype cLongest = 10;
+    static const std::pair<QString, QChar> Named[] = {{QStringLiteral("amp"), '&'},
+                                                      {QStringLiteral("lt"), '<'},
+                                                      {QStringLiteral("gt"), '>'},
+                                                      {QStringLiteral("quot"), '"'},
+                                                      {QStringLiteral("apos"), '\''}};
+    constexpr qsizetype Longest = 10;
     if (!text.contains('&'))
         return text;
     QString result;
     result.reserve(text.size());
     for (qsizetype i = 0; i < text.size(); ++i) {
-        const qsizetype length = text[i] == '&' ? QStringView(text).mid(i + 1, cLongest).indexOf(';') : -1;
+        const qsizetype length = text[i] == '&' ? QStringView(text).mid(i + 1, Longest).indexOf(';') : -1;
         const QStringView name = QStringView(text).mid(i + 1, std::max<qsizetype>(length, 0));
         QString decoded;
-        for (const auto& [entity, character] : cNamed)
+        for (const auto& [entity, character] : Named)
             if (name == entity)
                 decoded = character;
         if (name.startsWith('#')) {
@@ -203,7 +203,7 @@ public:
 
     // Reads elements, instructions and text up to the enclosing end tag.
     void ReadLevel(TPXDictionary& into, int depth) {
-        if (depth > cMaxDepth)
+        if (depth > MaxDepth)
             Abort();
         QString text;
         while (!AtEnd() && !Aborted()) {

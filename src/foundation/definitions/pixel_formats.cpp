@@ -5,9 +5,10 @@
 namespace pixolan {
 
 QString PixelFormatToStr(TPXPixelFormat format) {
-    static constexpr const char* cNames[] = {"pxNull", "px1g",   "px8p",    "px8g",     "px16g",  "px24RGB",
-                                             "px32f",  "pxCMYK", "px48RGB", "pxCIELab", "px32RGB"};
-    return QString::fromLatin1(cNames[format <= px32RGB ? format : pxNull]);
+    static constexpr const char* FormatNames[] = {"pxNull",  "px1g",     "px8p",   "px8g",
+                                                  "px16g",   "px24RGB",  "px32f",  "pxCMYK",
+                                                  "px48RGB", "pxCIELab", "px32RGB"};
+    return QString::fromLatin1(FormatNames[format <= px32RGB ? format : pxNull]);
 }
 
 QString RectToStr(const TRect& r) {

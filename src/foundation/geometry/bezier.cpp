@@ -11,7 +11,7 @@ namespace pixolan {
 namespace {
 
 // 2^16 pieces are enough for any curve that a screen or a printer can show.
-constexpr int kDeepestSplit = 16;
+constexpr int DeepestSplit = 16;
 
 TDPoint Middle(TDPoint a, TDPoint b) {
     return {(a.X + b.X) / 2, (a.Y + b.Y) / 2};
@@ -25,7 +25,7 @@ double Bend(TDPoint a, TDPoint c, TDPoint b) {
 // Appends the curve without its start.
 void SubdivideCubicBezier(TPXDPointArray& points, TDPoint p0, TDPoint c1, TDPoint c2, TDPoint p3,
                           double tolerance, int depth) {
-    if (depth == kDeepestSplit || (Bend(p0, c1, c2) < tolerance && Bend(c1, c2, p3) < tolerance)) {
+    if (depth == DeepestSplit || (Bend(p0, c1, c2) < tolerance && Bend(c1, c2, p3) < tolerance)) {
         points.push_back(p3);
         return;
     }
@@ -114,7 +114,7 @@ TPXDPointArray FlattenCubicBezier(TDPoint p0, TDPoint c1, TDPoint c2, TDPoint p3
     if (!finite || (coincide(p0, c1) && coincide(c2, p3)))
         points.push_back(p3);
     else
-        SubdivideCubicBezier(points, p0, c1, c2, p3, tolerance > 0 ? tolerance : kFlatteningTolerance, 0);
+        SubdivideCubicBezier(points, p0, c1, c2, p3, tolerance > 0 ? tolerance : FlatteningTolerance, 0);
     return points;
 }
 

@@ -32,9 +32,9 @@ TPXArrayOfTPoint BezierPoints(TPoint p0, TPoint c1, TPoint c2, TPoint p3, int st
 TPXDPointArray SmoothPolylineToBezier(std::span<const TDPoint> points, bool closed, double maxDistance,
                                       double smoothing);
 
-inline constexpr double kFlatteningTolerance = 0.25;
+inline constexpr double FlatteningTolerance = 0.25;
 
-// Returns a polyline that stays within `tolerance` of the path; 0 means kFlatteningTolerance. Raises
+// Returns a polyline that stays within `tolerance` of the path; 0 means FlatteningTolerance. Raises
 // "rsInvalidCBezier" when no Bezier path can have this number of points.
 TPXDPointArray FlattenBezierPath(std::span<const TDPoint> bezier, double tolerance = 0);
 // Flattens one curve, both ends included. Coordinates that aren't finite give a straight line.

@@ -10,19 +10,19 @@ namespace pixolan {
 
 namespace {
 
-constexpr std::array<int, 9> kZoomStops{1, 5, 10, 25, 33, 50, 75, 100, 150};
+constexpr std::array<int, 9> ZoomStops{1, 5, 10, 25, 33, 50, 75, 100, 150};
 
 double ZoomStepIn(double current) {
-    if (current < kZoomStops.back())
-        return *std::upper_bound(kZoomStops.begin(), kZoomStops.end(), current);
+    if (current < ZoomStops.back())
+        return *std::upper_bound(ZoomStops.begin(), ZoomStops.end(), current);
     int step = current < 500 ? 100 : 250;
     return std::trunc(current / step) * step + step;
 }
 
 double ZoomStepOut(double current) {
     if (current <= 200) {
-        auto above = std::lower_bound(kZoomStops.begin(), kZoomStops.end(), current);
-        return above == kZoomStops.begin() ? kZoomStops.front() : *(above - 1);
+        auto above = std::lower_bound(ZoomStops.begin(), ZoomStops.end(), current);
+        return above == ZoomStops.begin() ? ZoomStops.front() : *(above - 1);
     }
     int step = current <= 500 ? 100 : 250;
     return std::trunc(std::trunc(current - 1) / step) * step;

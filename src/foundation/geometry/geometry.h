@@ -18,14 +18,14 @@ namespace pixolan {
 // Markers: a point whose two coordinates have one of these values starts a new sub-path, or closes the
 // current one.
 
-inline constexpr int kPathBreak = 0xFFFFF;
-inline constexpr int kPathClose = 0xFFFEE;
+inline constexpr int PathBreak = 0xFFFFF;
+inline constexpr int PathClose = 0xFFFEE;
 
 constexpr bool IsPathMarkerValue(int v) {
-    return v == kPathBreak || v == kPathClose;
+    return v == PathBreak || v == PathClose;
 }
 constexpr bool IsPathMarkerDouble(double v) {
-    return v == kPathBreak || v == kPathClose;
+    return v == PathBreak || v == PathClose;
 }
 constexpr bool IsPointPathMarker(TPoint p) {
     return IsPathMarkerValue(p.X) && IsPathMarkerValue(p.Y);

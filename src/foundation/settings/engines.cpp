@@ -12,9 +12,9 @@ namespace {
 enum { cJPEG, cPNG, cJPEG2000, cCameraRaw, cPDF, cWebP };
 
 // The order in which plug-ins are tried.
-constexpr TPXPlugIn cPlugIns[] = {pxpiPXVision,    pxpiPXLib,    pxpiLanguages, pxpiPDFium,
-                                  pxpiImageMagick, pxpiSevenZip, pxpiWebP};
-constexpr int cMaxLogLength = 10000;
+constexpr TPXPlugIn PlugIns[] = {pxpiPXVision,    pxpiPXLib,    pxpiLanguages, pxpiPDFium,
+                                 pxpiImageMagick, pxpiSevenZip, pxpiWebP};
+constexpr int MaxLogLength = 10000;
 
 std::mutex gLogLock;
 
@@ -138,7 +138,7 @@ TPXPlugIns TPXGlobalSettings::RegisterPlugIns(TPXPlugIns plugIns, bool exeFolder
 }
 
 TPXPlugIns TPXGlobalSettings::RegisterPlugIns(const QString& folder, TPXPlugIns plugIns) {
-    for (const TPXPlugIn plugIn : cPlugIns) {
+    for (const TPXPlugIn plugIn : PlugIns) {
         if (!plugIns.IsEmpty() && !plugIns.Has(plugIn))
             continue;
         if (!ActivePlugIns().Has(plugIn))
@@ -150,7 +150,7 @@ TPXPlugIns TPXGlobalSettings::RegisterPlugIns(const QString& folder, TPXPlugIns 
 
 bool TPXGlobalSettings::PlugInAvailable(TPXPlugIns plugIns, bool raiseException) const {
     TValues& values = Values();
-    for (const TPXPlugIn plugIn : cPlugIns) {
+    for (const TPXPlugIn plugIn : PlugIns) {
         const TPXPlugIns one{plugIn};
         if (!plugIns.Has(plugIn) || ActivePlugIns().Has(plugIn))
             continue;
@@ -175,7 +175,7 @@ void TPXGlobalSettings::SetDLLLoadingLog(const QString& text) {
 void TPXGlobalSettings::AppendDLLLoadingLog(const QString& line, bool blankLineBefore) const {
     std::lock_guard lock(gLogLock);
     QString& log = Values().DLLLoadingLog;
-    if (!DLLLoadingLogEnabled() || log.size() > cMaxLogLength)
+    if (!DLLLoadingLogEnabled() || log.size() > MaxLogLength)
         return;
     if (blankLineBefore && !log.isEmpty())
         log += QStringLiteral("\r\n");

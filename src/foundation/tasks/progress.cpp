@@ -14,7 +14,7 @@ namespace pixolan {
 namespace {
 
 // Differs from every percentage: no event has been reported yet.
-constexpr int cNoPercent = -99;
+constexpr int NoPercent = -99;
 
 std::mutex gLogLock;
 
@@ -66,7 +66,7 @@ bool NotifyProgressIfChanged(TProgressRec& progress, int percent, int& lastPerce
 }
 
 bool NotifyProgress(TProgressRec& progress, int percent) {
-    int last = cNoPercent;
+    int last = NoPercent;
     return NotifyProgressIfChanged(progress, percent, last);
 }
 
@@ -79,7 +79,7 @@ void CallProgressEventIfChanged(void* sender, int percent, int& lastPercent,
 }
 
 void CallProgressEvent(void* sender, int percent, const TPXProgressEvent& onProgress) {
-    int last = cNoPercent;
+    int last = NoPercent;
     CallProgressEventIfChanged(sender, percent, last, onProgress);
 }
 

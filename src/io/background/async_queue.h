@@ -79,9 +79,9 @@ private:
     std::deque<std::function<void()>> fLine;
     std::shared_ptr<TQuestion> fQuestion; // whose answer the running work is waiting for
     bool fIsAsking = false;               // the GUI thread is in the handler of a question
-    int fOthersWaiting = 0; // threads in `Wait` that can't ask the user
-    uint64_t fBegun = 0; // number of works that have left the queue
-    uint64_t fDropped = 0; // works up to this number are cancelled
+    int fOthersWaiting = 0;               // threads in `Wait` that can't ask the user
+    uint64_t fBegun = 0;                  // number of works that have left the queue
+    uint64_t fDropped = 0;                // works up to this number are cancelled
     bool fRunning = false;
     bool fPaused = false;
     bool fSuspended = false;

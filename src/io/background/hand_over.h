@@ -20,7 +20,7 @@ class TPixolanIO;
 
 struct TPXIONotice {
     TMessage Message;
-    TPXIOOperation::TReport Report; // of the work that sends the notice
+    TPXIOOperation::TReport Report;  // of the work that sends the notice
     std::function<void()> Then = {}; // called instead of handling the message
 };
 
@@ -43,7 +43,7 @@ public:
     struct TPicture {
         std::unique_ptr<TPXBitmap> Bitmap;
         bool IsDocument = false; // it replaces everything that the view shows
-        bool HasName = false; // it comes from a file with a name
+        bool HasName = false;    // it comes from a file with a name
         const TPixolanIO* Reader = nullptr;
     };
     // The picture that the GUI thread is putting in. The parameters may already be in use for the next one.

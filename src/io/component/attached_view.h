@@ -33,7 +33,7 @@ enum TPXIOSeekDestination : uint8_t { pxioSeekFirst, pxioSeekPrior, pxioSeekNext
 
 // Messages of the component to the view. Those of its own thread are delivered later, on the GUI thread.
 inline constexpr uint32_t PXM_IO_UPDATE = 8024; // WParam: whether a picture was loaded, rather than changed
-inline constexpr uint32_t PXM_IO_NOTIFY = 8026;     // WParam: TPXIOWorkType
+inline constexpr uint32_t PXM_IO_NOTIFY = 8026; // WParam: TPXIOWorkType
 inline constexpr uint32_t PXM_IO_BACKGROUND = 8029; // WParam: TColor
 inline constexpr uint32_t PXM_IO_MOVELAYER = 8030;  // WParam, LParam: x, y
 // These two are handled by the component itself, which then calls its own handlers.

@@ -14,9 +14,9 @@ namespace pixolan {
 struct TClipboardCopy {
     TPXClipboardCopyFormats Formats; // in addition to BMP, which is always copied
     TDpi Dpi;
-    TRect Region; // right and bottom are exclusive; empty: the whole bitmap
+    TRect Region;            // right and bottom are exclusive; empty: the whole bitmap
     TPXMask* Mask = nullptr; // used instead of the region unless it is empty
-    TRGB Background{}; // around the selected pixels, in the format without alpha
+    TRGB Background{};       // around the selected pixels, in the format without alpha
 };
 
 // Returns the bitmap in all its formats, so that the caller can add more. Returns nullptr when the bitmap is

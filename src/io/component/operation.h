@@ -160,7 +160,7 @@ private:
     std::atomic<std::thread::id> fThread;
     std::atomic<bool> fFailed = false;
     std::atomic<bool> fStopRequested = false;
-    bool fWasCalledOff = false; // of the last operation
+    bool fWasCalledOff = false;       // of the last operation
     TInterlude* fInterlude = nullptr; // the innermost
     QString fFailureText;
 };

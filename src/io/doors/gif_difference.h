@@ -44,7 +44,7 @@ struct TGifDifference {
     TPoint Place;
     int64_t PixelCount = 0;
     int ColorCount = 256; // at most; transparency counts as one colour
-    int64_t Error = 0; // sum of the squared distances of all colours that come out differently
+    int64_t Error = 0;    // sum of the squared distances of all colours that come out differently
 };
 
 // A frame of the whole size removes everything below it when it is cleared.

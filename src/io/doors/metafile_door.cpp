@@ -15,9 +15,9 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kLargestMerge = 16000;
+constexpr int LargestMerge = 16000;
 // Pixels that still have this colour after drawing weren't painted. Smooth edges blend into it.
-constexpr TColor kLightKey = 0xFDFEFF, kDarkKey = 0x010203;
+constexpr TColor LightKey = 0xFDFEFF, kDarkKey = 0x010203;
 
 TSize WithLongerSideAtMost(TSize size, int limit) {
     const int64_t longer = std::max(size.Width, size.Height);
@@ -107,10 +107,10 @@ void Import(TPixolanIO& io, const TPXMetafile& metafile, const TImport& import, 
     const TSize size = LimitMetafileRasterSize(SizeOf(metafile), import.Size, import.MaintainAR);
     const TColor background = import.BackgroundIn(io);
     Describe(io.Params(), size);
-    Rasterize(io, metafile, picture, size, import.WithAlpha ? kLightKey : background, true);
+    Rasterize(io, metafile, picture, size, import.WithAlpha ? LightKey : background, true);
     if (!import.WithAlpha)
         return;
-    KeyOut(picture, picture, kLightKey, background);
+    KeyOut(picture, picture, LightKey, background);
     if (io.NativePixelFormat())
         picture.SetAlphaLocation(iaRGBA);
 }
@@ -132,7 +132,7 @@ TSize MergedSize(TSize own, TSize request) {
         : request.Width < 0  ? TSize{follows(request.Height, own.Width, own.Height), request.Height}
         : request.Height < 0 ? TSize{request.Width, follows(request.Width, own.Height, own.Width)}
                              : request;
-    return WithLongerSideAtMost(size, kLargestMerge);
+    return WithLongerSideAtMost(size, LargestMerge);
 }
 
 // Draws within `area`. This is done in 24 bits, and only changed pixels are written back, so that the others

@@ -256,7 +256,7 @@ void SaveByTurning(const QString& fileName, TPixolanIO& io) {
         if ((isTurned || saysMore) && !RewriteFile(fileName, write))
             return io.SetAborting(true);
         TPictureFacts before(io);
-        params.Read(fileName, type); // describes the picture as it lies now
+        params.Read(fileName, type);       // describes the picture as it lies now
         before.GiveColorProfileTo(params); // the pixels may have been converted to it
         if (type == ioJPEG && params.JPEG_EnableAdjustOrientation)
             TellUpright(params, {io.PXBitmap()->Width(), io.PXBitmap()->Height()});

@@ -33,9 +33,9 @@ namespace pixolan {
 namespace {
 
 struct TSample {
-    TStream& Stream; // positioned at the beginning of the data
+    TStream& Stream;  // positioned at the beginning of the data
     int64_t Size;     // of the data
-    QByteArray Head; // its first bytes, up to HeadSize
+    QByteArray Head;  // its first bytes, up to HeadSize
     bool IsCameraRaw; // a camera's file, which may look like a TIFF or hold a JPEG
 
     bool Has(int offset, QByteArrayView bytes) const { return Head.mid(offset, bytes.size()) == bytes; }

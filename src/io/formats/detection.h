@@ -31,8 +31,8 @@ inline constexpr TIOFileType ioPlugInHEIF = 8197;
 
 enum TExtensionLookup : uint8_t {
     elBuiltin = 0,
-    elWithAVI = 1, // includes ".avi"
-    elWithRegistry = 2, // extensions that the table lacks are looked up among the registered formats
+    elWithAVI = 1,        // includes ".avi"
+    elWithRegistry = 2,   // extensions that the table lacks are looked up among the registered formats
     elWithoutWICList = 4, // ignores the settings' `WICFileTypes`
 };
 

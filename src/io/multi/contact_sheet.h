@@ -15,7 +15,7 @@ struct TPXContactSheet {
     double HorizSpace = 0; // between the cells
     double VertSpace = 0;
     TPXPrintMargins Margins = {0, 0, 0, 0};
-    bool SelectedOnly = false; // ignored without a view
+    bool SelectedOnly = false;                   // ignored without a view
     std::optional<std::vector<int>> Images = {}; // used instead of all or the selected images
     bool CellBorder = true;
     bool ImageBorder = false;

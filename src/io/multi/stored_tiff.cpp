@@ -77,9 +77,9 @@ static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     form.SetImageIndex(0);
     form.Filename.clear();
     form.FileType = 0;
-    form.TGA_Date = 0; // time at which the parameters were created
-    form.PS_Title.clear(); // reading a file removes the default title
-    form.SetXMP_Info({}); // returned separately, as it would be parsed
+    form.TGA_Date = 0;      // time at which the parameters were created
+    form.PS_Title.clear();  // reading a file removes the default title
+    form.SetXMP_Info({});   // returned separately, as it would be parsed
     form.TakeTextsOfFile(); // keeps the texts as they are
     if (form.InputICCProfile_Assigned())
         form.InputICCProfile().SetApplied(false); // the profile still describes the page in the file

@@ -47,7 +47,7 @@ private:
     const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // read on first use
-    TTIFFTurnedValues fTurned; // converted values of a big-endian file
+    TTIFFTurnedValues fTurned;      // converted values of a big-endian file
 };
 
 // Copies EXIF data, XMP packet and IPTC records.

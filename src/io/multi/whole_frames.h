@@ -30,7 +30,7 @@ private:
     const TSize fScreen; // has room for all frames
     TGifAnimation fAnimation;
     std::vector<TGifFrameChange> fChanges; // needed by the frames that follow
-    TPXBitmap fShown; // what the last frame shows; empty if it has lost colours
+    TPXBitmap fShown;                      // what the last frame shows; empty if it has lost colours
     // If the last frame draws only a part: what lies below it, what is left when it is cleared, and its
     // parameters
     TPXBitmap fBelow;

@@ -41,7 +41,7 @@ static bool ReadInks(TIOParams& params, const TPXPictureMaker& page, TPXBitmap& 
     }
     const TPixolanIO* const io = params.PixolanIO();
     const bool isKnown = io && !io->PictureSource.FileName.isEmpty(); // the parameters may name a later copy
-    const int known = isKnown ? io->PictureSource.ImageIndex : -1; // a list may have moved the picture
+    const int known = isKnown ? io->PictureSource.ImageIndex : -1;    // a list may have moved the picture
     const QString name = isKnown ? io->PictureSource.FileName : params.Filename;
     const int listed = params.ImageCount() > 1 ? params.ImageIndex() : 0; // the index in the list
     options.SetImageIndex(known < 0 ? listed : known);

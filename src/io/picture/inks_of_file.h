@@ -31,7 +31,7 @@ std::shared_ptr<TFileOfInks> FileOfInks(const QString& fileName, const TPXBitmap
 // did in the file get their inks from there, even if the picture was turned or cropped.
 struct TPictureInInks {
     std::unique_ptr<TPXBitmap> Bitmap; // null when the file has no inks or can't be read any more
-    bool IsWhole = false; // all inks come from the file
+    bool IsWhole = false;              // all inks come from the file
 };
 // `page` reads the picture as it was before it was changed, with its inks. Without it, the file is found
 // through the parameters.

@@ -163,7 +163,7 @@ void TAVIWriter::RepeatFrame() {
     // frames would take much time and space. An AVI file can't have gaps of more than 60,000 frames, and
     // MPEG-4 none of an hour.
     constexpr int64_t AlwaysWhole = 100'000'000; // in the whole film
-    constexpr TMediaTime LongestPause = 600 * cMediaSecond;
+    constexpr TMediaTime LongestPause = 600 * MediaSecond;
     const int64_t pixels = ++fFrames * fSetup.Size.Width * fSetup.Size.Height;
     const int64_t longestGap = fWantsSound || pixels <= AlwaysWhole
                                    ? 1

@@ -68,7 +68,7 @@ void TPXAngleLayer::StorePoint(size_t index, std::optional<TDPoint> point) {
 }
 
 std::optional<TDPoint> TPXAngleLayer::InPicture(TPoint point, TPXPointBase base) const {
-    if (point.X <= kUndefinedPoint)
+    if (point.X <= UndefinedPoint)
         return std::nullopt;
     return Converted(point, InnerBox(), base, pxpbBitmap);
 }
@@ -113,8 +113,7 @@ TDPoint TPXAngleLayer::GetPoints(int index, TPXPointBase base) const {
     if (index < 0 || index > 2)
         RaiseIndexError(index);
     const std::optional<TDPoint>& point = fPoints[size_t(index)];
-    return point ? Converted(*point, InnerBox(), pxpbBitmap, base)
-                 : TDPoint(kUndefinedPoint, kUndefinedPoint);
+    return point ? Converted(*point, InnerBox(), pxpbBitmap, base) : TDPoint(UndefinedPoint, UndefinedPoint);
 }
 
 TPXAnglePoints TPXAngleLayer::GetPoints(TPXPointBase base) const {

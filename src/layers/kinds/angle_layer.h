@@ -32,7 +32,7 @@ public:
     explicit TPXAngleLayer(TPXLayerHost* owner);
     TPXAngleLayer(TPXLayerHost* owner, TPXLayer& source);
 
-    // ---- The points. pxpbRange spans the inner box; a point that isn't set has kUndefinedPoint ------------
+    // ---- The points. pxpbRange spans the inner box; a point that isn't set has UndefinedPoint ------------
 
     int PointCount() const; // up to the first that isn't set
     void Clear();

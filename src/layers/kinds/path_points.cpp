@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kSmallestPath = 2; // a thin figure would be stretched
+constexpr int SmallestPath = 2; // a thin figure would be stretched
 
 // For drawing a part of a path, without the line back to its start.
 TPXPointFormat WithoutClosing(TPXPointFormat format) {
@@ -66,14 +66,14 @@ void SplitCurve(TSVGPathData& curves, const TCurvePlace& place) {
 }
 
 int TPXPolylineLayer::FirstPoint() const {
-    return fPoints.BeginsWithCorners() ? TPXDPointsList::kCorners : 0;
+    return fPoints.BeginsWithCorners() ? TPXDPointsList::CornerCount : 0;
 }
 
 void TPXPolylineLayer::RenewCorners() {
-    const QPainterPath figure = FormattedPath(fPoints.Points().subspan(TPXDPointsList::kCorners),
-                                              fPoints.Formats().subspan(TPXDPointsList::kCorners));
+    const QPainterPath figure = FormattedPath(fPoints.Points().subspan(TPXDPointsList::CornerCount),
+                                              fPoints.Formats().subspan(TPXDPointsList::CornerCount));
     QRect whole = figure.boundingRect().toAlignedRect();
-    whole.setSize(whole.size().expandedTo({kSmallestPath, kSmallestPath}));
+    whole.setSize(whole.size().expandedTo({SmallestPath, SmallestPath}));
     fPoints.SetPoint(0, {double(whole.x()), double(whole.y())});
     fPoints.SetPoint(1, {double(whole.x() + whole.width()), double(whole.y() + whole.height())});
 }
@@ -105,7 +105,7 @@ int TPXPolylineLayer::PointAfter(int index) const {
     if (!EndsSubPath(index))
         return index + 1;
     const TDPoint end = fPoints.GetPoint(index);
-    const bool meetsMarker = index + 1 < PointCount() && fPoints.GetPoint(index + 1).X == kPathClose;
+    const bool meetsMarker = index + 1 < PointCount() && fPoints.GetPoint(index + 1).X == PathClose;
     const bool closes =
         EnableComplexPath() ? fPoints.Formats()[size_t(index)].ClosePath : fPolylineClosed || meetsMarker;
     const int start = SubPathStart(index);

@@ -23,7 +23,7 @@ TPointRuns SplitIntoRuns(const TPXLayerOutline& outline) {
     };
     for (const TDPoint& point : outline.Points) {
         if (IsDPointPathMarker(point))
-            endRun(point.X == kPathClose);
+            endRun(point.X == PathClose);
         else
             run.Points.push_back(point);
     }
@@ -36,9 +36,9 @@ TPXDPointArray JoinRuns(const TPointRuns& runs, bool closed) {
     for (const TPointRun& run : runs) {
         points.insert(points.end(), run.Points.begin(), run.Points.end());
         if (run.Closed && !closed)
-            points.push_back({kPathClose, kPathClose});
+            points.push_back({PathClose, PathClose});
         else if (&run != &runs.back())
-            points.push_back({kPathBreak, kPathBreak});
+            points.push_back({PathBreak, PathBreak});
     }
     return points;
 }

@@ -22,16 +22,16 @@ int CountForSweep(double sweep) {
 }
 
 QString PointValueToStr(int value) {
-    return value == kPathBreak   ? QStringLiteral("MoveTo")
-           : value == kPathClose ? QStringLiteral("Closed")
-                                 : QString::number(value);
+    return value == PathBreak   ? QStringLiteral("MoveTo")
+           : value == PathClose ? QStringLiteral("Closed")
+                                : QString::number(value);
 }
 
 int StrToPointValue(const QString& text) {
     bool isNumber = false;
     if (const int value = text.toInt(&isNumber); isNumber)
         return value;
-    for (int marker : {kPathBreak, kPathClose})
+    for (int marker : {PathBreak, PathClose})
         if (text.trimmed().compare(PointValueToStr(marker), Qt::CaseInsensitive) == 0)
             return marker;
     throw EPXException(QLatin1String("Not a valid point: ") + text);

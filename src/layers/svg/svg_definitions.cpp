@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kMostGradientSteps = 16;
+constexpr int MostGradientSteps = 16;
 
 bool IsGradient(const TSVGElement& element) {
     return element.Name == u"linearGradient" || element.Name == u"radialGradient";
@@ -90,7 +90,7 @@ std::optional<TSVGDefinitions::TGradient> TSVGDefinitions::MeanOfStops(const TSV
 
 const TSVGDefinitions::TGradient* TSVGDefinitions::FindGradient(QStringView value) const {
     QString id = value.toString().section(u'#', 1).section(u')', 0, 0).remove(u'\'').remove(u'"').trimmed();
-    for (int step = 0; step <= kMostGradientSteps && !id.isEmpty(); ++step) {
+    for (int step = 0; step <= MostGradientSteps && !id.isEmpty(); ++step) {
         if (const auto gradient = fGradients.constFind(id); gradient != fGradients.cend())
             return &*gradient;
         id = fGradientLinks.value(id);

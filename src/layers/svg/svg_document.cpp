@@ -13,7 +13,7 @@ namespace pixolan {
 namespace {
 
 // Much deeper than real drawings, but shallow enough for recursive functions.
-constexpr size_t kDeepest = 256;
+constexpr size_t Deepest = 256;
 
 bool Describes(const TSVGElement& element) {
     return element.Name == u"title" || element.Name == u"desc";
@@ -170,7 +170,7 @@ void TSVGDocument::Read() {
             element.End = std::clamp<qsizetype>(reader.characterOffset(), 1, fText.size());
             element.Start = isAsWritten ? fText.lastIndexOf(u'<', element.End - 1) : element.End;
             open.push_back(&element);
-            if (open.size() > kDeepest)
+            if (open.size() > Deepest)
                 reader.raiseError(QStringLiteral("Elements are nested too deeply"));
             break;
         }

@@ -22,7 +22,7 @@ namespace pixolan {
 namespace {
 
 // Longer than any usual line. A longer text is drawn in pieces, and only those that are visible.
-constexpr qsizetype kLettersAtOnce = 1000;
+constexpr qsizetype LettersAtOnce = 1000;
 
 QPainterPath Transformed(QPainterPath path, const QTransform& transform) {
     for (int i = 0; i < path.elementCount(); ++i) {
@@ -134,7 +134,7 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
     TSVGText text;
     if (!ReadSVGTextTag(tag, context, text))
         return false;
-    const QFont font = ToQFont(text.Style.Font(kSVGLayoutSize), true);
+    const QFont font = ToQFont(text.Style.Font(SVGLayoutSize), true);
     const QFontMetricsF metrics(font);
     const double scale = text.Box.Source.height() / metrics.height();
     QTransform placed = text.Box.Transform;
@@ -142,11 +142,11 @@ bool DrawText(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& contex
     QPointF corner(0, -metrics.ascent());
     bool wasSeen = false;
     for (qsizetype start = 0; start < text.Text.size();) {
-        qsizetype end = std::min(start + kLettersAtOnce, text.Text.size());
+        qsizetype end = std::min(start + LettersAtOnce, text.Text.size());
         end += end < text.Text.size() && text.Text[end].isLowSurrogate();
         const QString piece = text.Text.sliced(start, end - start);
         const QRectF place(corner, QSizeF(metrics.horizontalAdvance(piece), metrics.height()));
-        const QMarginsF overhang = QMarginsF() + kSVGLayoutSize;
+        const QMarginsF overhang = QMarginsF() + SVGLayoutSize;
         const bool isSeen = placed.mapRect(place + overhang).intersects(painter.window());
         if (wasSeen && !isSeen)
             break; // a straight line doesn't come back

@@ -16,13 +16,13 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kPixelBytes = 4;
+constexpr int PixelBytes = 4;
 
 // Returns a transparent image. The system allocates memory only for the part that is painted on.
 //
 // Smooth drawing is many times faster on premultiplied pixels.
 QImage ClearImage(QSize size) {
-    const size_t row = size_t(size.width()) * kPixelBytes;
+    const size_t row = size_t(size.width()) * PixelBytes;
     void* const pixels = std::calloc(size_t(size.height()), row);
     if (!pixels)
         throw std::bad_alloc();
@@ -89,7 +89,7 @@ void TDrawingLevels::Begin(TSize size, TColor background) {
 bool TDrawingLevels::HasRoomForLevel() const {
     constexpr int64_t mostAtOnce = int64_t(1) << 30, // bytes
         mostLaidDown = int64_t(1) << 30;             // pixels: some seconds
-    const int64_t bytes = int64_t(Size().width()) * Size().height() * kPixelBytes;
+    const int64_t bytes = int64_t(Size().width()) * Size().height() * PixelBytes;
     return fLaidDown < mostLaidDown && bytes * int64_t(fLevels.size()) <= mostAtOnce &&
            (!fClear.empty() || IsMemoryAvailable(bytes));
 }

@@ -95,7 +95,7 @@ QString SvgCut(const QString& elements, const TDRect& box) {
 
 namespace {
 
-constexpr char kEvenOdd[] = R"( fill-rule="evenodd")";
+constexpr char EvenOddRule[] = R"( fill-rule="evenodd")";
 
 // `geometry` contains the attributes for place and size. Without `fill`, the element has no such attribute.
 QString Element(const char* name, const QString& geometry, const TSvgLook& look, std::optional<TColor> fill,
@@ -122,7 +122,7 @@ QString SvgPolyText(const TPointRun& run, const TSvgLook& look) {
     const TColor fill = run.Closed ? look.FillColor : clNone;
     return Element(run.Closed ? "polygon" : "polyline", FormatTextDot(R"(points="%s")", points.trimmed()),
                    look, fill,
-                   QLatin1String(fill != clNone && DependsOnFillRule({run.Points, {}}) ? kEvenOdd : ""));
+                   QLatin1String(fill != clNone && DependsOnFillRule({run.Points, {}}) ? EvenOddRule : ""));
 }
 
 QString PathOfRuns(const TPointRuns& runs, bool closed, const TSvgLook& look) {
@@ -138,7 +138,7 @@ QString PathOfRuns(const TPointRuns& runs, bool closed, const TSvgLook& look) {
     if (data.isEmpty())
         return {};
     return Element("path", FormatTextDot(R"(d="%s")", data.trimmed()), look, closed ? look.FillColor : clNone,
-                   QLatin1String(kEvenOdd));
+                   QLatin1String(EvenOddRule));
 }
 
 QString SegmentText(TDPoint end, const TPXPointFormat& format) {
@@ -232,7 +232,7 @@ QString SvgPath(std::span<const TDPoint> points, std::span<const TPXPointFormat>
             continue;
         if (!isMarker)
             data += SegmentText(points[i], startsFigure ? TPXPointFormat{pxpaMoveTo} : formats[i]);
-        if (isMarker ? points[i].X == kPathClose && !startsFigure : formats[i].ClosePath)
+        if (isMarker ? points[i].X == PathClose && !startsFigure : formats[i].ClosePath)
             data += QLatin1String("Z ");
         startsFigure = isMarker;
     }

@@ -12,17 +12,17 @@ namespace pixolan {
 namespace {
 
 // Figures are compared in this size, whatever their own, as curves are flattened to the precision of a pixel.
-constexpr int kProbeSize = 256;
+constexpr int ProbeSize = 256;
 
 QTransform IntoProbe(const QPainterPath& figure) {
     const QRectF bounds = figure.controlPointRect();
-    const auto scale = [](double side) { return kProbeSize / std::max(side, 1e-3); };
+    const auto scale = [](double side) { return ProbeSize / std::max(side, 1e-3); };
     return QTransform::fromScale(scale(bounds.width()), scale(bounds.height()))
         .translate(-bounds.x(), -bounds.y());
 }
 
 QImage Filled(QPainterPath figure, Qt::FillRule rule) {
-    QImage image(kProbeSize, kProbeSize, QImage::Format_Alpha8);
+    QImage image(ProbeSize, ProbeSize, QImage::Format_Alpha8);
     image.fill(0);
     figure.setFillRule(rule);
     QPainter(&image).fillPath(figure, Qt::black);

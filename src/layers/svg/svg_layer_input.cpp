@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kSmallestPolyline = 3;
+constexpr int SmallestPolyline = 3;
 
 void Require(bool holds, const char* message) {
     if (!holds)
@@ -100,8 +100,8 @@ void KeepBetweenPixels(TSVGPathData& path) {
         return std::abs(inLayer - whole) < nearly ? whole : inLayer;
     };
     ChangePoints(path.Points, path.Formats, [&](TDPoint p) { return TDPoint(place(p.X), place(p.Y)); });
-    path.Points.insert(path.Points.begin(), TPXDPointsList::kCorners, {});
-    path.Formats.insert(path.Formats.begin(), TPXDPointsList::kCorners, {pxpaMoveTo});
+    path.Points.insert(path.Points.begin(), TPXDPointsList::CornerCount, {});
+    path.Formats.insert(path.Formats.begin(), TPXDPointsList::CornerCount, {pxpaMoveTo});
 }
 
 }
@@ -255,8 +255,8 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     TakeTitleAndLink(*this, tag);
     Update(false);
     FitBox(/*isExact=*/true);
-    fResizedWidth = std::max<double>(fResizedWidth, kSmallestPolyline);
-    fResizedHeight = std::max<double>(fResizedHeight, kSmallestPolyline);
+    fResizedWidth = std::max<double>(fResizedWidth, SmallestPolyline);
+    fResizedHeight = std::max<double>(fResizedHeight, SmallestPolyline);
     RequireSize(Width(), Height());
 }
 

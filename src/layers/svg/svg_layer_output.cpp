@@ -19,7 +19,7 @@ namespace pixolan {
 namespace {
 
 // The distance between a text and the border around it.
-constexpr int kTextMargin = 3;
+constexpr int LeastTextMargin = 3;
 
 // The title becomes the layer's name when the file is read.
 TSvgLook SvgLookOf(const TPXLayer& layer) {
@@ -49,7 +49,7 @@ TDPoint InDocument(TDPoint point) {
 }
 
 int TextMargin(TColor borderColor, int borderWidth) {
-    return borderColor == clNone ? 0 : borderWidth + kTextMargin;
+    return borderColor == clNone ? 0 : borderWidth + LeastTextMargin;
 }
 
 QString OutlineAsSVG(TPXLayerOutline outline, const TSvgLook& look) {

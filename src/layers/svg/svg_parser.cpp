@@ -23,7 +23,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr double kUnspecifiedSize = 600;
+constexpr double UnspecifiedSize = 600;
 
 // Fully transparent pixels become white.
 QRgb Straight(QRgb pixel) {
@@ -108,7 +108,7 @@ void TPXSVGParser::ReadHeader(const TSVGElement& svg) {
                 size.height() < 1 ? viewBox->height() : size.height()};
     fSvgSizeUnspecified = size.width() < 1 && size.height() < 1;
     if (size.width() < 1)
-        size.setWidth(fSvgSizeUnspecified ? kUnspecifiedSize : size.height());
+        size.setWidth(fSvgSizeUnspecified ? UnspecifiedSize : size.height());
     if (size.height() < 1)
         size.setHeight(size.width());
     fViewBox = viewBox.value_or(QRectF({0, 0}, size));

@@ -20,8 +20,8 @@ namespace pixolan {
 namespace {
 
 // If there are more, adjacent ones share a picture.
-constexpr int kMostPictures = 200;
-constexpr int64_t kMostSteps = 300'000;
+constexpr int MostPictures = 200;
+constexpr int64_t MostSteps = 300'000;
 
 bool IsReference(const QString& value) {
     return value.startsWith(u"url(");
@@ -155,7 +155,7 @@ private:
     QHash<const TSVGElement*, bool> fUsed;
     int fDepth = 0; // of `use` elements
     int fLevel = 0;
-    TBudget fSteps{kMostSteps};
+    TBudget fSteps{MostSteps};
 };
 
 // Whether the element may reach beyond the area that the engine reports, which doesn't include pictures,
@@ -210,7 +210,7 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
     if (found.contains(&document.Root()))
         throw ESVGBeyondLayers("SVG: the drawing is one picture");
     const auto number = [](double value) { return QString::number(value, 'g', 12); };
-    document.MarkPictures(found, found.size() > kMostPictures);
+    document.MarkPictures(found, found.size() > MostPictures);
     TSVGElement root{document.Root().Name, document.Root().Attributes};
     SetAttribute(root, QStringLiteral("xmlns"), QStringLiteral("http://www.w3.org/2000/svg"));
     SetAttribute(root, QStringLiteral("xmlns:xlink"), QStringLiteral("http://www.w3.org/1999/xlink"));
@@ -249,13 +249,13 @@ void TSVGPictures::Expect(const TSVGElement& element) {
 // Raises if the expected pictures are too large. Small sketches show this quickly, while dozens of large
 // pictures take seconds to draw.
 void TSVGPictures::CheckArea() {
-    if (double(fExpected.size()) * fPage.width() * fPage.height() <= kMostLayerPixels)
+    if (double(fExpected.size()) * fPage.width() * fPage.height() <= MostLayerPixels)
         return;
     double pixels = 0;
     for (const QString& id : fExpected) {
         const QRectF ink = InkOnSketch(id, -1);
         pixels += std::max(ink.width(), 0.0) * std::max(ink.height(), 0.0);
-        if (pixels > kMostLayerPixels)
+        if (pixels > MostLayerPixels)
             throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
     }
 }

@@ -19,7 +19,7 @@ namespace pixolan {
 class ISvgDrawing;
 
 // The limit for all layers of a document together. Painting that many pixels takes about a second.
-inline constexpr double kMostLayerPixels = 1 << 28;
+inline constexpr double MostLayerPixels = 1 << 28;
 
 class TSVGPictures {
 public:

@@ -12,47 +12,47 @@ namespace pixolan {
 
 namespace {
 
-constexpr QStringView kNames[] = {u"stroke-width",
-                                  u"stroke",
-                                  u"fill",
-                                  u"opacity",
-                                  u"font-family",
-                                  u"font-size",
-                                  u"font-style",
-                                  u"font-weight",
-                                  u"fill-opacity",
-                                  u"fill-rule",
-                                  u"color",
-                                  u"text-anchor",
-                                  u"dominant-baseline",
-                                  u"stroke-linejoin",
-                                  u"stroke-opacity",
-                                  u"stroke-linecap",
-                                  u"stroke-miterlimit",
-                                  u"stroke-dasharray",
-                                  u"stroke-dashoffset",
-                                  u"visibility",
-                                  u"marker-start",
-                                  u"marker-mid",
-                                  u"marker-end",
-                                  u"letter-spacing",
-                                  u"word-spacing",
-                                  u"text-decoration",
-                                  u"mix-blend-mode",
-                                  u"xml:space",
-                                  u"display",
-                                  u"overflow",
-                                  u"filter",
-                                  u"mask",
-                                  u"clip-path",
-                                  u"stop-color",
-                                  u"stop-opacity",
-                                  u"background-color",
-                                  u"baseline-shift"};
-static_assert(std::size(kNames) == TSVGStyle::PropertyCount);
+constexpr QStringView Names[] = {u"stroke-width",
+                                 u"stroke",
+                                 u"fill",
+                                 u"opacity",
+                                 u"font-family",
+                                 u"font-size",
+                                 u"font-style",
+                                 u"font-weight",
+                                 u"fill-opacity",
+                                 u"fill-rule",
+                                 u"color",
+                                 u"text-anchor",
+                                 u"dominant-baseline",
+                                 u"stroke-linejoin",
+                                 u"stroke-opacity",
+                                 u"stroke-linecap",
+                                 u"stroke-miterlimit",
+                                 u"stroke-dasharray",
+                                 u"stroke-dashoffset",
+                                 u"visibility",
+                                 u"marker-start",
+                                 u"marker-mid",
+                                 u"marker-end",
+                                 u"letter-spacing",
+                                 u"word-spacing",
+                                 u"text-decoration",
+                                 u"mix-blend-mode",
+                                 u"xml:space",
+                                 u"display",
+                                 u"overflow",
+                                 u"filter",
+                                 u"mask",
+                                 u"clip-path",
+                                 u"stop-color",
+                                 u"stop-opacity",
+                                 u"background-color",
+                                 u"baseline-shift"};
+static_assert(std::size(Names) == TSVGStyle::PropertyCount);
 
 // Limits the length of values, as every figure has a copy of those of its containers.
-constexpr qsizetype kLongestValue = 512;
+constexpr qsizetype LongestValue = 512;
 
 bool IsCurrentColor(QStringView value) {
     return value.compare(u"currentColor", Qt::CaseInsensitive) == 0;
@@ -126,12 +126,12 @@ void TSVGStyle::Set(QStringView name, QStringView value) {
         return SetFont(value);
     if (name == u"marker")
         for (const TProperty marker : {MarkerStart, MarkerMid, MarkerEnd})
-            Set(kNames[marker], value);
+            Set(Names[marker], value);
     for (size_t i = 0; i < fValues.size(); ++i)
-        if (name.size() == kNames[i].size() && name.compare(kNames[i], Qt::CaseInsensitive) == 0) {
+        if (name.size() == Names[i].size() && name.compare(Names[i], Qt::CaseInsensitive) == 0) {
             if (value.endsWith(u"!important"))
                 value = value.first(value.lastIndexOf(u'!'));
-            value = value.trimmed().left(kLongestValue);
+            value = value.trimmed().left(LongestValue);
             if (IsUsable(TProperty(i), value))
                 fValues[i] = value.toString();
             return;
@@ -156,8 +156,8 @@ void TSVGStyle::SetFont(QStringView font) {
         } else if (word.startsWith(u"bold") || word.toInt() > 0) {
             fValues[FontWeight] = word.toString();
         } else if (ParseSVGFontSize(size, SVGTextSize, 0) > 0) {
-            Set(kNames[FontSize], size);
-            return Set(kNames[FontFamily], font);
+            Set(Names[FontSize], size);
+            return Set(Names[FontFamily], font);
         }
     }
 }
@@ -193,7 +193,7 @@ QString NormalizeSVGStyle(const TSVGStyle& style) {
     for (int i = 0; i < TSVGStyle::Display; ++i)
         if (const QString& value = style[TSVGStyle::TProperty(i)]; !value.isEmpty())
             attributes.append(u' ')
-                .append(kNames[i])
+                .append(Names[i])
                 .append(u"=\"")
                 .append(value.toHtmlEscaped())
                 .append(u'"');

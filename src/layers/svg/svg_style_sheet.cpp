@@ -9,7 +9,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kIdWeight = 10000, kClassWeight = 100;
+constexpr int IdWeight = 10000, kClassWeight = 100;
 
 QString WithoutComments(QStringView sheet) {
     QString text;
@@ -87,7 +87,7 @@ void TSVGStyleSheet::Read(QString sheet) {
                 continue;
             rule.Weight = 0;
             for (const TCompound& compound : rule.Selector)
-                rule.Weight += kIdWeight * !compound.Id.isEmpty() +
+                rule.Weight += IdWeight * !compound.Id.isEmpty() +
                                kClassWeight * int(compound.Classes.size()) + !compound.Name.isEmpty();
             const TCompound& last = rule.Selector.back();
             fRulesOf.insert(!last.Id.isEmpty()        ? u'#' + last.Id

@@ -20,16 +20,16 @@ namespace pixolan {
 
 namespace {
 
-constexpr QStringView kTagNames[] = {
+constexpr QStringView TagNames[] = {
     u"svg",      u"image",         u"path",    u"rect",   u"circle",         u"ellipse",
     u"line",     u"polyline",      u"polygon", u"text",   u"marker",         u"desc",
     u"metadata", u"foreignObject", u"a",       u"g",      u"title",          u"!--",
     u"?xml",     u"defs",          u"style",   u"switch", u"linearGradient", u"radialGradient",
     u"use",      u"symbol"};
-static_assert(std::size(kTagNames) == pxstOther);
+static_assert(std::size(TagNames) == pxstOther);
 
 // A rectangle with smaller corners doesn't become a rounded layer.
-constexpr double kLeastRoundCorner = 3;
+constexpr double LeastRoundCorner = 3;
 
 // Whether the transform does more than rotate, mirror and enlarge.
 bool IsStretching(const QTransform& m) {
@@ -135,7 +135,7 @@ QRectF FitPicture(TPXBitmap& picture, const QRectF& frame, QStringView fit) {
 }
 
 TPXSVGTagType SVGTagTypeOf(QStringView name) {
-    return TPXSVGTagType(std::find(std::begin(kTagNames), std::end(kTagNames), name) - kTagNames);
+    return TPXSVGTagType(std::find(std::begin(TagNames), std::end(TagNames), name) - TagNames);
 }
 
 TPXSVGTagType SVGTagTypeOfText(const QString& text) {
@@ -284,7 +284,7 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
                                                     : QSizeF(reader.Across(u"rx", reader.Down(u"ry")),
                                                              reader.Down(u"ry", reader.Across(u"rx")));
     if (reader.Type == pxstRect) {
-        shape.Shape = reader.Scaled(radius.width()) > kLeastRoundCorner ? pxsRoundRect : pxsRectangle;
+        shape.Shape = reader.Scaled(radius.width()) > LeastRoundCorner ? pxsRoundRect : pxsRectangle;
         shape.Box.Source = ReadSVGBounds(reader.Element, context.ViewBox);
         shape.CornerRadius = radius;
     } else {
@@ -385,9 +385,9 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     const QString &anchor = reader.Style[TSVGStyle::TextAnchor],
                   &baseline = reader.Style[TSVGStyle::DominantBaseline];
     const double left = anchor == u"middle" ? x - width / 2 : anchor == u"end" ? x - width : x;
-    const QFontMetricsF metrics(ToQFont(text.Style.Font(kSVGLayoutSize), true));
-    const double ascent = metrics.ascent() * size / kSVGLayoutSize,
-                 height = metrics.height() * size / kSVGLayoutSize;
+    const QFontMetricsF metrics(ToQFont(text.Style.Font(SVGLayoutSize), true));
+    const double ascent = metrics.ascent() * size / SVGLayoutSize,
+                 height = metrics.height() * size / SVGLayoutSize;
     text.Baseline = baseline == u"text-before-edge" ? y + ascent
                     : baseline == u"middle"         ? y + ascent - height / 2
                                                     : y;
@@ -420,8 +420,8 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
 }
 
 double SVGTextWidth(const QString& text, const TSVGTextStyle& style) {
-    return QFontMetricsF(ToQFont(style.Font(kSVGLayoutSize), true)).horizontalAdvance(text) * style.FontSize /
-           kSVGLayoutSize;
+    return QFontMetricsF(ToQFont(style.Font(SVGLayoutSize), true)).horizontalAdvance(text) * style.FontSize /
+           SVGLayoutSize;
 }
 
 QString SVGBlanks(QStringView text, const TSVGStyle& style) {

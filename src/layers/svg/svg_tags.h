@@ -141,7 +141,7 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
 bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage& image, TPXBitmap* bitmap);
 
 // Letters are laid out in this size and then scaled, as the size in the file may be a fraction of a pixel.
-inline constexpr int kSVGLayoutSize = 256;
+inline constexpr int SVGLayoutSize = 256;
 // Returns the width in the units of the font size, including trailing blanks.
 double SVGTextWidth(const QString& text, const TSVGTextStyle& style);
 // Replaces tabs and line ends by blanks, and several blanks by one, unless the style keeps them.

@@ -19,18 +19,18 @@ namespace pixolan {
 namespace {
 
 // Products of a few such numbers are still finite.
-constexpr double kLargestNumber = 1e30;
-constexpr double kFarthest = 1e6;
+constexpr double LargestNumber = 1e30;
+constexpr double Farthest = 1e6;
 
 struct TUnit {
     QStringView Name;
     double Pixels;
 };
-constexpr TUnit kUnits[] = {{u"", 1},        {u"px", 1},      {u"in", 96}, {u"cm", 37.795},
-                            {u"mm", 3.7795}, {u"pt", 1.3333}, {u"pc", 16}};
-constexpr TUnit kFontSizes[] = {{u"xx-small", 8}, {u"x-small", 32.0 / 3}, {u"small", 40.0 / 3},
-                                {u"medium", 16},  {u"large", 56.0 / 3},   {u"x-large", 24},
-                                {u"xx-large", 32}};
+constexpr TUnit Units[] = {{u"", 1},        {u"px", 1},      {u"in", 96}, {u"cm", 37.795},
+                           {u"mm", 3.7795}, {u"pt", 1.3333}, {u"pc", 16}};
+constexpr TUnit FontSizes[] = {{u"xx-small", 8}, {u"x-small", 32.0 / 3}, {u"small", 40.0 / 3},
+                               {u"medium", 16},  {u"large", 56.0 / 3},   {u"x-large", 24},
+                               {u"xx-large", 32}};
 
 // Returns the end of the number that begins at `start`, or `start` if there is none.
 qsizetype EndOfNumber(QStringView text, qsizetype start) {
@@ -65,7 +65,7 @@ double ValueOf(QStringView number) {
         bytes.append(char(c.unicode()));
     double value = 0; // also the result beyond the range of a double
     std::from_chars(bytes.begin(), bytes.end(), value);
-    return std::clamp(value, -kLargestNumber, kLargestNumber);
+    return std::clamp(value, -LargestNumber, LargestNumber);
 }
 
 struct TMeasure {
@@ -154,17 +154,17 @@ double ParseSVGLength(QStringView text, double whole, double fallback, double em
     if (!measure)
         return fallback;
     if (measure->Unit == u"%")
-        return std::clamp(measure->Number * whole / 100, -kLargestNumber, kLargestNumber);
+        return std::clamp(measure->Number * whole / 100, -LargestNumber, LargestNumber);
     if (measure->Unit == u"em")
         return measure->Number * em;
-    for (const TUnit& unit : kUnits)
+    for (const TUnit& unit : Units)
         if (measure->Unit == unit.Name)
             return measure->Number * unit.Pixels;
     return fallback;
 }
 
 double ParseSVGFontSize(QStringView text, double outer, double fallback) {
-    for (const TUnit& size : kFontSizes)
+    for (const TUnit& size : FontSizes)
         if (text == size.Name)
             return size.Pixels;
     return ParseSVGLength(text, outer, fallback, outer);
@@ -243,7 +243,7 @@ QTransform ApplySVGTransformList(QStringView list, QTransform outer) {
             outer.shear(0, std::tan(DegreesToRadians(n[0])));
         else if (name == u"matrix" && n.Count == 6)
             outer = QTransform(n[0], n[1], n[2], n[3], n[4], n[5]) * outer;
-        const auto limited = [](double value) { return std::clamp(value, -kLargestNumber, kLargestNumber); };
+        const auto limited = [](double value) { return std::clamp(value, -LargestNumber, LargestNumber); };
         outer = {limited(outer.m11()), limited(outer.m12()), limited(outer.m21()),
                  limited(outer.m22()), limited(outer.dx()),  limited(outer.dy())};
         const qsizetype close = list.indexOf(u')', position);
@@ -267,7 +267,7 @@ QString SVGTransformText(const QTransform& m) {
 }
 
 double LimitSVGCoordinate(double value) {
-    return std::isnan(value) ? 0 : std::clamp(value, -kFarthest, kFarthest);
+    return std::isnan(value) ? 0 : std::clamp(value, -Farthest, Farthest);
 }
 
 QSizeF LimitSVGPage(QSizeF size) {

@@ -15,9 +15,9 @@ namespace {
 
 // The limit for elements that are reached through `use`, in multiples of MaxTagCount. Long elements count as
 // several.
-constexpr int kUseBudget = 50;
-constexpr qsizetype kCharactersOfOneElement = 2000;
-constexpr qsizetype kClassesOfOneElement = 8;
+constexpr int UseBudget = 50;
+constexpr qsizetype CharactersOfOneElement = 2000;
+constexpr qsizetype ClassesOfOneElement = 8;
 
 // The properties that a container passes on to its children.
 struct TScope {
@@ -243,8 +243,8 @@ private:
 
     static int64_t OwnCost(const TSVGElement& element) {
         // Each letter is a figure, too.
-        return 1 + element.Characters() / kCharactersOfOneElement +
-               element.Attribute(u"class").count(u' ') / kClassesOfOneElement +
+        return 1 + element.Characters() / CharactersOfOneElement +
+               element.Attribute(u"class").count(u' ') / ClassesOfOneElement +
                (element.Name == u"text" ? element.InnerText().size() / 4 : 0);
     }
 
@@ -267,7 +267,7 @@ private:
     const TSVGWalk& fWalk;
     std::vector<const TSVGElement*> fExpanding;
     QHash<const TSVGElement*, int64_t> fCosts;
-    int64_t fBudget = kUseBudget * int64_t(std::max(PXGlobalSettings().SVGParams().MaxTagCount, 0));
+    int64_t fBudget = UseBudget * int64_t(std::max(PXGlobalSettings().SVGParams().MaxTagCount, 0));
     int fDepth = 0;
     int fPercent = 0;
     bool fStopped = false;

@@ -58,7 +58,7 @@ QPainterPath PathOf(const TPoints& points, bool closed) {
     bool open = false;
     for (const TDPoint point : points) {
         const bool marker = IsDPointPathMarker(point);
-        if (marker && open && (closed || point.X == kPathClose))
+        if (marker && open && (closed || point.X == PathClose))
             path.closeSubpath();
         else if (!marker)
             open ? path.lineTo(point.X, point.Y) : path.moveTo(point.X, point.Y);

@@ -332,9 +332,9 @@ private:
     static QByteArray Ask(const QByteArray& file, const TJ2kDecoding& decoding,
                           const std::function<bool()>& goesOn) try {
         constexpr double LeastSeconds = 4, BytesPerSecond = 500e3;
-        return TReaderProcess(cName).Ask(
-            BytesOf(decoding), {LeastSeconds + double(file.size()) / BytesPerSecond, AvailableMemory()},
-            goesOn, file);
+        return TReaderProcess(EngineName)
+            .Ask(BytesOf(decoding), {LeastSeconds + double(file.size()) / BytesPerSecond, AvailableMemory()},
+                 goesOn, file);
     } catch (const EReaderEnded& error) {
         throw EPlatformError("JPEG 2000: the picture can't be read: " + error.Text());
     }

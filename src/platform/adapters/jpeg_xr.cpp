@@ -354,12 +354,12 @@ public:
     }
 
     std::unique_ptr<IFrameDecoder> Open(const QByteArray& file) override {
-        return OpenFramesApart(cName, file);
+        return OpenFramesApart(EngineName, file);
     }
 
     QByteArray Encode(const QImage& pixels, const TFrameFacts& facts, const TFrameEncoding& encoding,
                       const std::function<bool()>& goesOn) override {
-        return EncodeFrameApart(cName, pixels, facts, encoding, goesOn);
+        return EncodeFrameApart(EngineName, pixels, facts, encoding, goesOn);
     }
 };
 

@@ -47,7 +47,7 @@ public:
     }
     TMediaTime Delay() override {
         snd_pcm_sframes_t blocks = 0;
-        return snd_pcm_delay(fDevice, &blocks) == 0 && blocks > 0 ? blocks * cMediaSecond / fFormat.Rate : 0;
+        return snd_pcm_delay(fDevice, &blocks) == 0 && blocks > 0 ? blocks * MediaSecond / fFormat.Rate : 0;
     }
 
 private:

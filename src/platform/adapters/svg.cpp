@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr TEngineName Reader{"svg_reader", ISvgEngine::cName.Package};
+constexpr TEngineName Reader{"svg_reader", ISvgEngine::EngineName.Package};
 
 class TSvgDrawing final : public ISvgDrawing {
 public:
@@ -123,7 +123,7 @@ private:
                 fIsMissing = true;
             }
         throw EEngineMissing(
-            QStringLiteral("Drawings need the package %1").arg(QLatin1String(cName.Package)));
+            QStringLiteral("Drawings need the package %1").arg(QLatin1String(EngineName.Package)));
     }
 
     std::atomic<bool> fIsMissing = false;

@@ -16,7 +16,7 @@ static bool IsNavigation(std::span<const uint8_t> sector) {
 }
 
 static TMediaTime TimeOfTicks(uint64_t ticks) {
-    return TMediaTime(ticks) * cMediaSecond / 90000;
+    return TMediaTime(ticks) * MediaSecond / 90000;
 }
 
 TCellStream::TCellStream(const QStringList& files, int subpictureStream, TCellNotes& notes)
@@ -24,7 +24,7 @@ TCellStream::TCellStream(const QStringList& files, int subpictureStream, TCellNo
     try {
         for (const QString& name : files) {
             auto file = std::make_unique<TFileStream>(name, fmOpenRead);
-            const int64_t sectors = file->Size() / cSectorSize;
+            const int64_t sectors = file->Size() / SectorSize;
             fFiles.emplace_back(std::move(file), sectors);
             fSectorsInFiles += sectors;
         }
@@ -57,8 +57,8 @@ void TCellStream::AddCell(int index, const TDiscCell& cell) {
 bool TCellStream::ReadFromFiles(int64_t sector) {
     for (const auto& [file, sectors] : fFiles) {
         if (sector < sectors) {
-            file->SetPosition(sector * cSectorSize);
-            return file->Read(fSector.data(), cSectorSize) == cSectorSize;
+            file->SetPosition(sector * SectorSize);
+            return file->Read(fSector.data(), SectorSize) == SectorSize;
         }
         sector -= sectors;
     }
@@ -86,8 +86,8 @@ bool TCellStream::Load(int64_t sector) {
 
 int64_t TCellStream::Read(void* buffer, int64_t count) {
     int64_t done = 0;
-    while (done < count && fPosition >= 0 && fPosition < Size() && Load(fPosition / cSectorSize)) {
-        const int64_t offset = fPosition % cSectorSize, length = std::min(count - done, cSectorSize - offset);
+    while (done < count && fPosition >= 0 && fPosition < Size() && Load(fPosition / SectorSize)) {
+        const int64_t offset = fPosition % SectorSize, length = std::min(count - done, SectorSize - offset);
         std::memcpy(static_cast<char*>(buffer) + done, fSector.data() + offset, size_t(length));
         done += length;
         fPosition += length;
@@ -127,7 +127,7 @@ void TCellStream::NotePacket() {
     if (number(6, 1) & 0x30)
         fNotes.IsEncrypted = true;
     const int64_t first = start + 9 + number(8, 1),
-                  end = std::min<int64_t>(start + 6 + number(4, 2), cSectorSize);
+                  end = std::min<int64_t>(start + 6 + number(4, 2), SectorSize);
     if (code != 0x1BD || first >= end || fSector[size_t(first)] != 0x20 + fSubpictureStream)
         return;
     // Only the first packet of a subpicture has a time: 33 bits in three pieces, with a marker bit after

@@ -40,7 +40,7 @@ public:
     int64_t Write(const void*, int64_t) override { return 0; }
     int64_t Position() const override { return fPosition; }
     void SetPosition(int64_t position) override { fPosition = position; }
-    int64_t Size() const override { return fSectors * cSectorSize; }
+    int64_t Size() const override { return fSectors * SectorSize; }
 
 private:
     struct TExtent {
@@ -60,7 +60,7 @@ private:
     std::vector<TExtent> fExtents;
     int64_t fSectors = 0;
     int64_t fPosition = 0;
-    std::array<uint8_t, cSectorSize> fSector = {};
+    std::array<uint8_t, SectorSize> fSector = {};
     int64_t fLoaded = -1;
 
     int fSubpictureStream;

@@ -23,7 +23,7 @@ TDiscMachine::TDiscMachine() {
 
 uint16_t TDiscMachine::General(int index) const {
     const std::optional<TMediaTime>& since = fCountsSince[size_t(index)];
-    return uint16_t(fGeneral[size_t(index)] + (since ? (SystemMediaTime() - *since) / cMediaSecond : 0));
+    return uint16_t(fGeneral[size_t(index)] + (since ? (SystemMediaTime() - *since) / MediaSecond : 0));
 }
 
 void TDiscMachine::SetGeneral(int index, int64_t value) {

@@ -32,7 +32,7 @@ TBytes From(TBytes data, uint64_t offset) {
 }
 
 TBytes TableAt(TBytes file, int pointer) {
-    return From(file, DiscNumber(file, pointer, 4) * cSectorSize);
+    return From(file, DiscNumber(file, pointer, 4) * SectorSize);
 }
 
 // Returns the number of entries that the table claims, but not more than `most` or than its size allows.
@@ -156,7 +156,7 @@ uint64_t DiscNumber(std::span<const uint8_t> data, int64_t offset, int count) {
 }
 
 TMediaTime TimeOfCode(int64_t seconds, int frames, TMediaTime frameTime) {
-    return seconds * (frameTime == cMediaSecond / 25 ? cMediaSecond : cMediaSecond * 1001 / 1000) +
+    return seconds * (frameTime == MediaSecond / 25 ? MediaSecond : MediaSecond * 1001 / 1000) +
            frames * frameTime;
 }
 

@@ -13,7 +13,7 @@
 
 namespace pixolan {
 
-inline constexpr int cSectorSize = 2048;
+inline constexpr int SectorSize = 2048;
 
 // Reads a big-endian number of `count` bytes. Bytes outside the data are 0.
 uint64_t DiscNumber(std::span<const uint8_t> data, int64_t offset, int count);

@@ -134,7 +134,7 @@ TMediaTime TDiscNavigator::StillTime() {
     const int own = cells[size_t(fLastCell)].StillSeconds;
     const bool isLast = BehindBlock(fLastCell) == int(cells.size());
     const int seconds = own == 0 && isLast ? Chain().StillSeconds : own;
-    return seconds == StillForEver ? cForEver : seconds * cMediaSecond;
+    return seconds == StillForEver ? ForEver : seconds * MediaSecond;
 }
 
 bool TDiscNavigator::Continue() {
@@ -185,7 +185,7 @@ void TDiscNavigator::FollowNotes(TMediaTime clock) {
 TVideoPicture TDiscNavigator::Show(const TMediaSample& sample) {
     if (!fFilm)
         return sample.Picture;
-    fSteps = cStepsWithoutPicture;
+    fSteps = StepsWithoutPicture;
     fPlace.Time = sample.Time;
     const TMediaTime clock = fFilm->Origin() + sample.Time - fPieceStart + Chain().FrameTime / 2;
     FollowNotes(clock);
@@ -215,7 +215,7 @@ bool TDiscNavigator::SelectAt(TPoint point) {
 
 bool TDiscNavigator::ActivateButton() {
     const TDiscButton* button = SelectedButton();
-    fSteps = cStepsWithoutPicture;
+    fSteps = StepsWithoutPicture;
     const TNext jump = button ? fMachine.Run({&button->Command, 1}, fSteps) : std::nullopt;
     if (jump)
         Follow(jump);

@@ -95,13 +95,13 @@ private:
     void FollowNotes(TMediaTime clock);
     const TDiscButton* SelectedButton() const;
 
-    static constexpr int cStepsWithoutPicture = 1000;
+    static constexpr int StepsWithoutPicture = 1000;
 
     TDiscTables fTables;
     TDiscMachine fMachine;
     TPlace fPlace;
     std::optional<TResumePoint> fResume;
-    int fSteps = cStepsWithoutPicture;
+    int fSteps = StepsWithoutPicture;
     std::optional<bool> fIsEncrypted;
 
     TCellNotes fNotes;

@@ -214,7 +214,7 @@ bool TDiscNavigator::PlayChapter(int title, int chapter) {
     if (title < 1 || title > int(fTables.Titles.size()) || chapter < 1 ||
         chapter > fTables.Titles[size_t(title - 1)].Chapters)
         return false;
-    fSteps = cStepsWithoutPicture;
+    fSteps = StepsWithoutPicture;
     const TDiscTitle& wanted = fTables.Titles[size_t(title - 1)];
     Follow(EnterTitle(wanted.Set, wanted.NumberInSet, chapter, false));
     return true;
@@ -234,7 +234,7 @@ bool TDiscNavigator::ShowMenu(int kind) {
         set = fResume ? fResume->Place.Set : 1;
     if (FindMenu(set, kind) == 0)
         return false;
-    fSteps = cStepsWithoutPicture;
+    fSteps = StepsWithoutPicture;
     Follow(TDiscJump{.Kind = kind == TitleMenu ? TDiscJump::DiscMenu : TDiscJump::SetMenu,
                      .Number = kind,
                      .Set = set,

@@ -76,7 +76,7 @@ std::shared_ptr<const TSubpicture> DecodeSubpicture(const QByteArray& unit) {
     int fields[2] = {};
     for (int step = take(2); step >= at && step < int(data.size());) {
         at = step;
-        const TMediaTime delay = take(2) * 1024 * cMediaSecond / 90000;
+        const TMediaTime delay = take(2) * 1024 * MediaSecond / 90000;
         step = take(2);
         for (int command; at < int(data.size()) && (command = take(1)) <= 7;)
             if (command <= 1) {

@@ -41,7 +41,7 @@ public:
 
 class IArchiveEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"archive", "libarchive-dev"};
+    static constexpr TEngineName EngineName{"archive", "libarchive-dev"};
 
     // The archive is the whole stream, which must outlive the reader.
     virtual std::unique_ptr<IArchiveReader> Open(TStream& stream, const QString& password) = 0;

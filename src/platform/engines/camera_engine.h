@@ -8,7 +8,7 @@ namespace pixolan {
 
 class ICameraEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"camera", "libgphoto2-dev"};
+    static constexpr TEngineName EngineName{"camera", "libgphoto2-dev"};
 
     // Lists the devices without opening them. Drives are left out.
     virtual std::vector<TDeviceInfo> Search() = 0;

@@ -80,7 +80,7 @@ using TTakeDevelopedPicture = std::function<void(const TRawPicture&, const TCopy
 // Streams must begin with the file, and should be buffered.
 class ICameraRawEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"camera_raw", "libraw-dev"};
+    static constexpr TEngineName EngineName{"camera_raw", "libraw-dev"};
 
     // Returns nothing for a file that the engine doesn't know.
     virtual std::optional<TRawFacts> Identify(TStream& file, const TRawSettings& settings) = 0;

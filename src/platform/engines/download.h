@@ -24,7 +24,7 @@ struct TDownloadOptions {
 
 class IDownloadEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"download", "libcurl4-openssl-dev"};
+    static constexpr TEngineName EngineName{"download", "libcurl4-openssl-dev"};
 
     virtual std::optional<QString> Download(const QString& url, TStream& destination,
                                             const TDownloadOptions& options) = 0;

@@ -2,7 +2,7 @@
 // with thirty of them as with none, and also starts when one is not installed.
 //
 // An engine has three pieces:
-//   its interface, in platform/engines/, derived from IEngine, with a constant `cName`
+//   its interface, in platform/engines/, derived from IEngine, with a constant `EngineName`
 //   its adapter, platform/adapters/<name>.cpp, the only file that sees the library; it ends in PIXOLAN_ENGINE
 //   a line in cmake/engines.cmake, which makes a shared object of the adapter and its library
 //
@@ -59,7 +59,7 @@ private:
 
 template <typename TInterface>
 TEngineLoader& EngineLoader() {
-    static TEngineLoader loader(TInterface::cName);
+    static TEngineLoader loader(TInterface::EngineName);
     return loader;
 }
 

@@ -65,12 +65,12 @@ public:
 
 class IHeifEngine : public IFrameEngine {
 public:
-    static constexpr TEngineName cName{"heif", "libheif-dev"};
+    static constexpr TEngineName EngineName{"heif", "libheif-dev"};
 };
 
 class IJpegXrEngine : public IFrameEngine {
 public:
-    static constexpr TEngineName cName{"jpeg_xr", "libjxr-dev"};
+    static constexpr TEngineName EngineName{"jpeg_xr", "libjxr-dev"};
 };
 
 }

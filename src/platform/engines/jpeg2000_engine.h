@@ -57,7 +57,7 @@ struct TJ2kEncoding {
 
 class IJpeg2000Engine : public IEngine {
 public:
-    static constexpr TEngineName cName{"jpeg2000", "libopenjp2-7-dev"};
+    static constexpr TEngineName EngineName{"jpeg2000", "libopenjp2-7-dev"};
 
     // Decodes from the stream's position on. The planes are in the order of their meaning, with a palette
     // applied, and only valid during the call of `take`. `goesOn` is called regularly, and returns false to

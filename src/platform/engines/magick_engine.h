@@ -72,7 +72,7 @@ public:
 
 class IMagickEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"magick", "libmagickwand-dev"};
+    static constexpr TEngineName EngineName{"magick", "libmagickwand-dev"};
 
     // All other calls must be made between these two. `Start` does nothing when the library runs already.
     virtual void Start() = 0;

@@ -204,7 +204,7 @@ public:
 
 class IPdfStructureEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"pdf_structure", "libqpdf-dev"};
+    static constexpr TEngineName EngineName{"pdf_structure", "libqpdf-dev"};
 
     virtual std::unique_ptr<IPdfStructure> Create() = 0;
     virtual std::unique_ptr<IPdfStructure> Open(const QByteArray& document, const QByteArray& password) = 0;
@@ -252,7 +252,7 @@ public:
 
 class IPdfDisplayEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"pdf_display", "qt6-pdf-dev"};
+    static constexpr TEngineName EngineName{"pdf_display", "qt6-pdf-dev"};
 
     virtual std::unique_ptr<IPdfDisplay> Open(const QByteArray& document, const QString& password,
                                               const std::function<bool()>& goesOn = {}) = 0;

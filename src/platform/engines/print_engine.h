@@ -45,7 +45,7 @@ public:
 // For the GUI thread.
 class IPrintEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"print", "qt6-base-dev"};
+    static constexpr TEngineName EngineName{"print", "qt6-base-dev"};
 
     virtual QStringList PrinterNames() = 0;
     // Returns the default printer with its own paper.

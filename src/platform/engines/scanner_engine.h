@@ -92,7 +92,7 @@ public:
 
 class IScannerEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"scanner", "libsane-dev"};
+    static constexpr TEngineName EngineName{"scanner", "libsane-dev"};
 
     // Takes seconds, since it asks the network too. `Name` is left empty.
     virtual std::vector<TScannerInfo> Search() = 0;

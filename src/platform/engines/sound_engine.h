@@ -34,7 +34,7 @@ struct TOpenedSoundDevice {
 
 class ISoundEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"sound", "libasound2-dev"};
+    static constexpr TEngineName EngineName{"sound", "libasound2-dev"};
 
     virtual std::vector<TDeviceName> Microphones() = 0;
     virtual TOpenedSoundDevice OpenMicrophone(const QString& path, TSoundFormat format) = 0;

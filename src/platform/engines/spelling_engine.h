@@ -19,7 +19,7 @@ public:
 
 class ISpellingEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"spelling", "libhunspell-dev"};
+    static constexpr TEngineName EngineName{"spelling", "libhunspell-dev"};
 
     virtual std::unique_ptr<IDictionary> Open(const QString& affixFile, const QString& wordFile) = 0;
 };

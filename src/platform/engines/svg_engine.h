@@ -46,7 +46,7 @@ public:
 
 class ISvgEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"svg", "librsvg2-dev"};
+    static constexpr TEngineName EngineName{"svg", "librsvg2-dev"};
 
     // Prepares for so many drawings at once, such as those of a folder.
     virtual void Expect(size_t drawings) = 0;

@@ -67,7 +67,7 @@ public:
 // Methods return null when something can't be opened.
 class IVideoEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"video", "libavformat-dev"};
+    static constexpr TEngineName EngineName{"video", "libavformat-dev"};
 
     virtual std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers) = 0;
     // Opens an http address, or an https one with a certificate that the system trusts. Waits for the server

@@ -39,7 +39,7 @@ public:
 // All methods raise std::bad_alloc, and EPlatformError when the library refuses something.
 class IVisionEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"vision", "libopencv-photo-dev"};
+    static constexpr TEngineName EngineName{"vision", "libopencv-photo-dev"};
 
     // Creates an image with pixels of its own, which are not initialised.
     virtual std::shared_ptr<TPXVisionImage> CreateImage(const TVisionLayout& layout) = 0;

@@ -26,7 +26,7 @@ struct TWebPRows : TWebPFacts {
 
 class IWebPEngine : public IEngine {
 public:
-    static constexpr TEngineName cName{"webp", "libwebp-dev"};
+    static constexpr TEngineName EngineName{"webp", "libwebp-dev"};
 
     // The first bytes of a file are enough. Returns nothing when they are no WebP.
     virtual std::optional<TWebPFacts> Identify(QByteArrayView head) = 0;

@@ -20,11 +20,11 @@ namespace pixolan {
 
 namespace {
 
-constexpr uint32_t cEvents = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_MODIFY |
-                             IN_CLOSE_WRITE | IN_ATTRIB | IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
+constexpr uint32_t Events = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_MODIFY | IN_CLOSE_WRITE |
+                            IN_ATTRIB | IN_DELETE_SELF | IN_MOVE_SELF | IN_ONLYDIR;
 
 // The second half of a rename follows the first at once; without it the file has left the folder.
-constexpr int cRenameWait = 20; // ms
+constexpr int RenameWait = 20; // ms
 
 QString SystemText(int code) {
     return QString::fromLocal8Bit(std::strerror(code));
@@ -38,7 +38,7 @@ public:
         : fFolder(folder), fSubFolders(subFolders), fTellEvent(std::move(onEvent)),
           fTellError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
           fStop(eventfd(0, EFD_CLOEXEC)) {
-        fRoot = fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, NativeName(folder), cEvents);
+        fRoot = fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, NativeName(folder), Events);
         if (fRoot < 0) {
             const int error = errno;
             Close();
@@ -58,7 +58,7 @@ public:
     void Run() {
         while (!fEnded) {
             pollfd files[] = {{fStop, POLLIN, 0}, {fNotify, POLLIN, 0}};
-            const int ready = poll(files, 2, fMovedAway ? cRenameWait : -1);
+            const int ready = poll(files, 2, fMovedAway ? RenameWait : -1);
             if (files[0].revents || (ready < 0 && errno != EINTR))
                 return;
             if (ready == 0)
@@ -97,7 +97,7 @@ private:
 
     void WatchFolder(const QString& name, bool isNew) {
         const QByteArray path = NativeName(fFolder + '/' + name);
-        const int watch = inotify_add_watch(fNotify, path, cEvents | IN_DONT_FOLLOW);
+        const int watch = inotify_add_watch(fNotify, path, Events | IN_DONT_FOLLOW);
         if (watch >= 0) {
             fNames[watch] = name;
             WatchInside(name, isNew);

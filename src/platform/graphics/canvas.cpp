@@ -12,9 +12,9 @@ namespace pixolan {
 
 namespace {
 
-constexpr double kFullTurn = 360;
+constexpr double FullTurn = 360;
 // Lines that reach far outside every surface are clipped by the painter, not walked pixel by pixel.
-constexpr int kLongestStepped = 1 << 16;
+constexpr int LongestStepped = 1 << 16;
 
 QPainter::CompositionMode ToQt(TPenMode mode) {
     switch (mode) {
@@ -102,7 +102,7 @@ double EllipseAngle(const QRectF& box, TPoint p) {
     double dx = p.X - box.center().x();
     double dy = box.center().y() - p.Y;
     double angle = std::atan2(dy * box.width(), dx * box.height()) * 180 / M_PI;
-    return angle < 0 ? angle + kFullTurn : angle;
+    return angle < 0 ? angle + FullTurn : angle;
 }
 
 // Painters outline a rectangle that is one pixel larger than its size.
@@ -116,7 +116,7 @@ struct TSweep {
         double start = EllipseAngle(outline, from);
         double end = EllipseAngle(outline, to);
         Start = int(std::lround(start * 16));
-        Length = int(std::lround((end > start ? end - start : end - start + kFullTurn) * 16));
+        Length = int(std::lround((end > start ? end - start : end - start + FullTurn) * 16));
     }
     int Start;
     int Length;
@@ -273,8 +273,8 @@ void TCanvas::Polyline(std::span<const TPoint> points) {
     DrawFigure(BoxOf(line), [&](QPainter& painter) {
         painter.setBrush(Qt::NoBrush);
         QRect box = BoxOf(line);
-        if (fPen.Width() > 1 || painter.pen().style() == Qt::NoPen || box.width() > kLongestStepped ||
-            box.height() > kLongestStepped) {
+        if (fPen.Width() > 1 || painter.pen().style() == Qt::NoPen || box.width() > LongestStepped ||
+            box.height() > LongestStepped) {
             painter.drawPolyline(line.data(), int(line.size()));
             return;
         }

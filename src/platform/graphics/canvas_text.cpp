@@ -10,7 +10,7 @@ namespace pixolan {
 
 namespace {
 
-const QString kEllipsis = QStringLiteral("...");
+const QString Ellipsis = QStringLiteral("...");
 
 TSize Ceiled(QSizeF size) {
     return {int(std::ceil(size.width())), int(std::ceil(size.height()))};
@@ -56,11 +56,11 @@ QString TCanvas::EllipsizedText(const QString& text, int width) const {
     qsizetype tooLong = text.size();
     while (fits + 1 < tooLong) {
         qsizetype middle = (fits + tooLong) / 2;
-        (TextWidth(text.left(middle) + kEllipsis) <= width ? fits : tooLong) = middle;
+        (TextWidth(text.left(middle) + Ellipsis) <= width ? fits : tooLong) = middle;
     }
     if (fits > 0 && text.at(fits - 1).isHighSurrogate())
         --fits;
-    return text.left(fits) + kEllipsis;
+    return text.left(fits) + Ellipsis;
 }
 
 }

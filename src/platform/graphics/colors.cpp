@@ -7,7 +7,7 @@ namespace pixolan {
 namespace {
 
 // System colours by their numbers, as red, green, blue.
-constexpr QRgb kSystemColors[] = {
+constexpr QRgb SystemColors[] = {
     0xC8C8C8, 0x000000, 0x99B4D1, 0xBFCDDB, 0xF0F0F0, 0xFFFFFF, 0x646464, 0x000000,
     0x000000, 0x000000, 0xB4B4B4, 0xF4F7FC, 0xABABAB, 0x0078D7, 0xFFFFFF, 0xF0F0F0,
     0xA0A0A0, 0x6D6D6D, 0x000000, 0x000000, 0xFFFFFF, 0x696969, 0xE3E3E3, 0x000000,
@@ -20,7 +20,7 @@ TColor ColorToRGB(TColor color) {
     if (color < clSystemColor)
         return color & 0xFFFFFF;
     TColor number = color - clSystemColor;
-    return number < std::size(kSystemColors) ? FromQRgb(kSystemColors[number]) : clBlack;
+    return number < std::size(SystemColors) ? FromQRgb(SystemColors[number]) : clBlack;
 }
 
 QColor ToQColor(TColor color, int alpha) {

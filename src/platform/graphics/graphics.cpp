@@ -13,8 +13,8 @@ namespace pixolan {
 
 namespace {
 
-constexpr int kDotsPerInch = 96;
-constexpr int kPointsPerInch = 72;
+constexpr int DotsPerInch = 96;
+constexpr int PointsPerInch = 72;
 
 // Returns the substitute of a font that documents name but that need not be installed.
 QString StandIn(const QString& family) {
@@ -86,11 +86,11 @@ void TFont::SetHeight(int height) {
 }
 
 int TFont::Size() const {
-    return -int(std::nearbyint(double(fHeight) * kPointsPerInch / kDotsPerInch));
+    return -int(std::nearbyint(double(fHeight) * PointsPerInch / DotsPerInch));
 }
 
 void TFont::SetSize(int points) {
-    Set(fHeight, -int(std::round(double(points) * kDotsPerInch / kPointsPerInch)));
+    Set(fHeight, -int(std::round(double(points) * DotsPerInch / PointsPerInch)));
 }
 
 void TFont::SetStyle(TFontStyles style) {

@@ -16,7 +16,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr double kUnbounded = 1e7;
+constexpr double Unbounded = 1e7;
 
 QString WithLineSeparators(QString text) {
     text.replace(QLatin1String("\r\n"), QString(QChar::LineSeparator));
@@ -147,7 +147,7 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
         QTextLine line = fLayout.createLine();
         if (!line.isValid())
             break;
-        line.setLineWidth(width > 0 ? width : kUnbounded);
+        line.setLineWidth(width > 0 ? width : Unbounded);
         double textWidth = InkWidth(line, fLayout.text());
         double free = width - textWidth;
         // Letters that the font lacks come from other fonts, which may make the line higher than its room.

@@ -42,7 +42,7 @@ std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContain
 
 TVideoPicture TFilmFrames::Picture(int index) {
     TMediaSample sample;
-    const TMediaTime time = std::llround(double(index) * cMediaSecond / fFormat.FrameRate.Value());
+    const TMediaTime time = std::llround(double(index) * MediaSecond / fFormat.FrameRate.Value());
     if (index >= 0 && index < fCount && fFilm->Seek(time))
         fFilm->Read(sample);
     return sample.Picture;

@@ -92,7 +92,7 @@ std::vector<TDeviceName> ListMicrophones() {
 }
 
 TMicrophone::TMicrophone(const QString& path)
-    : fPath(path), fStreams{{TStreamKind::Sound, 0, {.Coding = cCodingPCM, .Sound = MicrophoneFormat}}} {}
+    : fPath(path), fStreams{{TStreamKind::Sound, 0, {.Coding = CodingPCM, .Sound = MicrophoneFormat}}} {}
 
 TStartResult TMicrophone::Start() {
     if (fDevice)
@@ -111,8 +111,8 @@ TReadResult TMicrophone::Read(TMediaSample& sample) {
         return TReadResult::Error;
     // Reads no more sound than the elapsed time allows, with a little room for a card whose clock is fast.
     const TMediaTime time = MicrophoneFormat.TimeOf(fBytesRead), elapsed = SystemMediaTime() - fBegan;
-    const TMediaTime due = std::min(elapsed + elapsed / 2000 - time, cMediaSecond);
-    if (due < 10 * cMediaMillisecond)
+    const TMediaTime due = std::min(elapsed + elapsed / 2000 - time, MediaSecond);
+    if (due < 10 * MediaMillisecond)
         return TReadResult::Nothing;
     QByteArray bytes(MicrophoneFormat.BytesOf(due), 0);
     const int64_t count = fIsLost ? bytes.size() : fDevice->Record(bytes.data(), bytes.size());

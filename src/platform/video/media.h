@@ -13,8 +13,8 @@ namespace pixolan {
 
 // In units of 100 ns.
 using TMediaTime = int64_t;
-inline constexpr TMediaTime cMediaSecond = 10'000'000;
-inline constexpr TMediaTime cMediaMillisecond = 10'000;
+inline constexpr TMediaTime MediaSecond = 10'000'000;
+inline constexpr TMediaTime MediaMillisecond = 10'000;
 
 // A steady clock with an unknown beginning.
 TMediaTime SystemMediaTime();
@@ -33,7 +33,7 @@ struct TRatio {
     double Value() const { return Denominator ? double(Numerator) / Denominator : 0; }
     // Returns the time between two pictures of a rate, truncated to whole units; 0 when the rate is not
     // known.
-    TMediaTime Period() const { return IsPositive() ? cMediaSecond * Denominator / Numerator : 0; }
+    TMediaTime Period() const { return IsPositive() ? MediaSecond * Denominator / Numerator : 0; }
 };
 
 // The colour planes of I420 and NV12 follow the brightness, and have half its sides, rounded up.
@@ -96,9 +96,9 @@ struct TSoundFormat {
     int Channels = 0;
 
     int BlockSize() const { return Channels * 2; }
-    TMediaTime TimeOf(int64_t bytes) const { return bytes / BlockSize() * cMediaSecond / Rate; }
+    TMediaTime TimeOf(int64_t bytes) const { return bytes / BlockSize() * MediaSecond / Rate; }
     int64_t BytesOf(TMediaTime time) const {
-        return (time * Rate + cMediaSecond / 2) / cMediaSecond * BlockSize();
+        return (time * Rate + MediaSecond / 2) / MediaSecond * BlockSize();
     }
     friend bool operator==(const TSoundFormat&, const TSoundFormat&) = default;
 };
@@ -121,9 +121,9 @@ struct TStreamFormat {
     TSoundFormat Sound = {};
 };
 
-inline constexpr uint32_t cCodingPCM = 1;
-inline constexpr uint32_t cCodingRGB24 = 20;
-inline constexpr uint32_t cCodingRGB32 = 22;
+inline constexpr uint32_t CodingPCM = 1;
+inline constexpr uint32_t CodingRGB24 = 20;
+inline constexpr uint32_t CodingRGB32 = 22;
 
 struct TMediaStream {
     TStreamKind Kind;
@@ -143,7 +143,7 @@ struct TMediaSample {
 
 // The most samples of sound that may wait while the next picture is searched for: several minutes. Some films
 // have no further picture.
-inline constexpr size_t cMostWaitingSamples = 16384;
+inline constexpr size_t MostWaitingSamples = 16384;
 
 // `Nothing` means that a device has no sample yet, and must be read again.
 enum class TReadResult : uint8_t { Sample, Nothing, End, Error };

@@ -6,11 +6,11 @@
 namespace pixolan {
 
 // A loudspeaker that is playing gets its sound this long before it is due.
-static constexpr TMediaTime PlayingLead = 150 * cMediaMillisecond;
+static constexpr TMediaTime PlayingLead = 150 * MediaMillisecond;
 // A silent loudspeaker doesn't start with sound that is later than this, as the sound would stay behind the
 // lips for good.
-static constexpr TMediaTime LatestSound = 120 * cMediaMillisecond;
-static constexpr TMediaTime Tick = 10 * cMediaMillisecond;
+static constexpr TMediaTime LatestSound = 120 * MediaMillisecond;
+static constexpr TMediaTime Tick = 10 * MediaMillisecond;
 // The most pictures that may wait while their sound is searched for.
 static constexpr size_t MostWaitingPictures = 16;
 
@@ -143,7 +143,7 @@ void TPlayer::StopThread() {
 bool TPlayer::Sleep(TMediaTime time) {
     std::unique_lock lock(fLock);
     if (time > 0)
-        fWake.wait_for(lock, std::chrono::microseconds(std::min(time, 3600 * cMediaSecond) / 10),
+        fWake.wait_for(lock, std::chrono::microseconds(std::min(time, 3600 * MediaSecond) / 10),
                        [this] { return fQuit; });
     return !fQuit;
 }
@@ -152,7 +152,7 @@ bool TPlayer::SleepUntil(TMediaTime position) {
     if (!fSetup.Paced)
         SetClock(std::max(position, Position()), false);
     // With a microphone the thread only sleeps briefly, as the microphone must be emptied in time.
-    const double longest = double(fSetup.Microphone ? Tick : cMediaSecond);
+    const double longest = double(fSetup.Microphone ? Tick : MediaSecond);
     return Sleep(std::llround(std::clamp(double(position - Position()) / fRate, 0.0, longest)));
 }
 
@@ -207,7 +207,7 @@ bool TPlayer::Capture() {
         Record(sample);
         Show(sample);
     }
-    return result == TReadResult::Error ? Fail() : result == TReadResult::Sample || Sleep(cMediaMillisecond);
+    return result == TReadResult::Error ? Fail() : result == TReadResult::Sample || Sleep(MediaMillisecond);
 }
 
 bool TPlayer::Play() {
@@ -222,12 +222,12 @@ bool TPlayer::Play() {
         Show(picture);
         // Sets the clock back when pictures are too late: a slow film is better than a position far ahead of
         // its pictures.
-        if (position - picture.Time > cMediaSecond * std::max(fRate.load(), 1.0))
+        if (position - picture.Time > MediaSecond * std::max(fRate.load(), 1.0))
             SetClock(picture.Time, true);
         return true;
     }
-    const bool soundLasts = fSounds.size() >= cMostWaitingSamples ||
-                            (!fSounds.empty() && fSounds.back().Time > position + 10 * cMediaSecond);
+    const bool soundLasts = fSounds.size() >= MostWaitingSamples ||
+                            (!fSounds.empty() && fSounds.back().Time > position + 10 * MediaSecond);
     const bool needsPicture = fPictures.empty() && (fShown ? !soundLasts : fSounds.empty());
     const bool needsSound = PlaysSound() && fSounds.empty() && fPictures.size() < MostWaitingPictures &&
                             fSetup.Source->FirstStream(TStreamKind::Sound) >= 0;
@@ -251,7 +251,7 @@ bool TPlayer::EndPiece() {
         return false;
     if (fProgramme) {
         const TMediaTime still = fProgramme->StillTime();
-        if (still == IProgramme::cForEver || !Sleep(still))
+        if (still == IProgramme::ForEver || !Sleep(still))
             return false;
         if (fProgramme->Continue()) {
             Restart();
@@ -275,7 +275,7 @@ bool TPlayer::PlayBackwards() {
         fRate = 1;
     // The clock also counts the time that the search took.
     SetClock(position == 0 ? 0 : position + std::llround(double(SystemMediaTime() - began) * fRate), true);
-    return position == 0 || Sleep(cMediaSecond / 12);
+    return position == 0 || Sleep(MediaSecond / 12);
 }
 
 // Samples
@@ -302,7 +302,7 @@ void TPlayer::ReadSample() {
 bool TPlayer::Cue() {
     if (fSetup.Source->FirstStream(TStreamKind::Pictures) < 0)
         return false;
-    while (fPictures.empty() && !fEnd && fSounds.size() < cMostWaitingSamples)
+    while (fPictures.empty() && !fEnd && fSounds.size() < MostWaitingSamples)
         ReadSample();
     if (fPictures.empty())
         return false;

@@ -18,7 +18,7 @@ namespace pixolan {
 // own times.
 class IProgramme : public IMediaSource {
 public:
-    static constexpr TMediaTime cForEver = INT64_MAX;
+    static constexpr TMediaTime ForEver = INT64_MAX;
 
     // Returns how long the last picture of the piece stays.
     virtual TMediaTime StillTime() = 0;

@@ -25,13 +25,13 @@ bool TRecorder::AddPicture(const TMediaSample& sample) {
         if (!Begin() || (!fEarlySound.isEmpty() && !fFile->WriteSound(std::exchange(fEarlySound, {}))))
             return false;
     }
-    const double frameTime = cMediaSecond / fSetup.FrameRate.Value();
+    const double frameTime = MediaSecond / fSetup.FrameRate.Value();
     double ahead =
         fTimeOfFrameZero ? double(sample.Time - *fTimeOfFrameZero) / frameTime - double(fNextFrame) : 0;
     // Pictures that are a little early are dropped below. One that is this early means that the clock has
     // stepped back.
     const bool hasSteppedBack = ahead < -4;
-    if (!fTimeOfFrameZero || hasSteppedBack || ahead * frameTime > LongestGapSeconds * cMediaSecond) {
+    if (!fTimeOfFrameZero || hasSteppedBack || ahead * frameTime > LongestGapSeconds * MediaSecond) {
         fTimeOfFrameZero = sample.Time - std::llround(double(fNextFrame) * frameTime);
         ahead = 0;
     }
@@ -52,7 +52,7 @@ bool TRecorder::Add(const TMediaSample& sample) {
     else if (sample.Sound.Rate == 0 || sample.Sound != fSetup.Sound)
         return true;
     else if (!fFile && fSetup.Size.Width > 0)
-        fEarlySound = (fEarlySound + sample.Bytes).right(sample.Sound.BytesOf(2 * cMediaSecond));
+        fEarlySound = (fEarlySound + sample.Bytes).right(sample.Sound.BytesOf(2 * MediaSecond));
     else
         fFailed = !((fFile || Begin()) && fFile->WriteSound(sample.Bytes));
     if (fFailed)

@@ -250,7 +250,7 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
 
 void TFigureCollector::CountLayer(double pixels) {
     fPixels += pixels;
-    if (fPixels > kMostLayerPixels)
+    if (fPixels > MostLayerPixels)
         throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
 }
 

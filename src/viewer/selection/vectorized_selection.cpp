@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-constexpr TDPoint Marker(kPathBreak, kPathBreak);
+constexpr TDPoint Marker(PathBreak, PathBreak);
 // Larger coordinates could be taken for markers.
 constexpr int FarthestPoint = 1'000'000;
 

@@ -17,8 +17,8 @@ extern "C" {
 namespace pixolan {
 
 // Twice as many as 8K has. A picture whose header claims more gets no memory.
-inline constexpr int64_t cMostPixels = 8192 * 8192;
-inline constexpr AVRational cMediaUnit{1, int(cMediaSecond)};
+inline constexpr int64_t MostPixels = 8192 * 8192;
+inline constexpr AVRational MediaUnit{1, int(MediaSecond)};
 
 struct TFreeFFmpeg {
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }

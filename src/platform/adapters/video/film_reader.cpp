@@ -15,12 +15,12 @@ namespace pixolan {
 namespace {
 
 // A picture this near ahead is reached sooner by decoding than by a jump.
-constexpr TMediaTime NearAhead = cMediaSecond / 2;
+constexpr TMediaTime NearAhead = MediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
 // How long a server may be silent.
-constexpr TMediaTime LongestSilence = 15 * cMediaSecond;
+constexpr TMediaTime LongestSilence = 15 * MediaSecond;
 
 const char* Whitelist(TContainers containers) {
     constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
@@ -34,7 +34,7 @@ bool IsUsable(const AVStream& stream) {
         return codec.sample_rate > 0 && codec.sample_rate <= 768'000 && codec.ch_layout.nb_channels > 0 &&
                codec.ch_layout.nb_channels <= 64;
     return codec.codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
-           codec.width > 0 && codec.height > 0 && int64_t(codec.width) * codec.height <= cMostPixels;
+           codec.width > 0 && codec.height > 0 && int64_t(codec.width) * codec.height <= MostPixels;
 }
 
 // Whether the index of an MP4 film comes after its pictures. `head` is the beginning of the film.
@@ -131,7 +131,7 @@ TFilmReader::~TFilmReader() {
 bool TFilmReader::IsServerSilent() {
     const TMediaTime now = SystemMediaTime();
     const int64_t bytes = fBytes ? fBytes->bytes_read : 0;
-    if (std::exchange(fBytesHeard, bytes) != bytes || now - fLastAsked > cMediaSecond)
+    if (std::exchange(fBytesHeard, bytes) != bytes || now - fLastAsked > MediaSecond)
         fSilentSince = now;
     const bool isSilent = now - fSilentSince > LongestSilence;
     fLastAsked = isSilent ? 0 : now; // the next call gives the server another chance
@@ -159,7 +159,7 @@ bool TFilmReader::HasBrokenOff() {
     const bool isEnd = error >= 0 || error == AVERROR_EOF;
     if (fStream || avio_size(fBytes.get()) >= 0 || !(isEnd || error == AVERROR(EIO)))
         return !isEnd;
-    return fReached && *fReached - fOrigin + cMediaSecond + 2 * FrameTime() < Duration();
+    return fReached && *fReached - fOrigin + MediaSecond + 2 * FrameTime() < Duration();
 }
 
 bool TFilmReader::Open(std::unique_ptr<TStream> stream) {
@@ -243,7 +243,7 @@ bool TFilmReader::OpenContainer(bool looksAtEnd) {
         return false;
     std::vector<AVDictionary*> limits(fContainer->nb_streams);
     for (AVDictionary*& limit : limits)
-        av_dict_set_int(&limit, "max_pixels", cMostPixels, 0);
+        av_dict_set_int(&limit, "max_pixels", MostPixels, 0);
     const int result = avformat_find_stream_info(fContainer, limits.empty() ? nullptr : limits.data());
     for (AVDictionary*& limit : limits)
         av_dict_free(&limit);
@@ -430,7 +430,7 @@ bool TFilmReader::Jump(TMediaTime time) {
     if (!fContainer)
         return false;
     const int index = fTracks[size_t(std::max(fMain, 0))].ContainerIndex();
-    const int64_t stamp = av_rescale_q(fOrigin + time, cMediaUnit, fContainer->streams[index]->time_base);
+    const int64_t stamp = av_rescale_q(fOrigin + time, MediaUnit, fContainer->streams[index]->time_base);
     const bool jumped = av_seek_frame(fContainer, index, stamp, AVSEEK_FLAG_BACKWARD) >= 0;
     Forget(false);
     if (fMain >= 0 && fContainer->iformat == av_find_input_format("mpeg"))
@@ -450,7 +450,7 @@ TMediaTime TFilmReader::MeasureDuration() {
     const TMediaTime frameTime = FrameTime();
     const TMediaTime resume = fLastPicture ? fLastPicture->Time + frameTime : fSoundFrom;
     std::optional<TMediaTime> last;
-    for (TMediaTime back = cMediaSecond; !last; back *= 8) {
+    for (TMediaTime back = MediaSecond; !last; back *= 8) {
         const bool whole = back >= claimed;
         if (whole ? Rewind() : Jump(claimed - back))
             last = LastPacketTime();
@@ -465,7 +465,7 @@ TMediaTime TFilmReader::MeasureDuration() {
     if (!last || *last < fOrigin || frameTime == 0)
         return 0;
     const double steps =
-        double(*last - fOrigin) * fStreams[size_t(fMain)].Format.FrameRate.Value() / cMediaSecond;
+        double(*last - fOrigin) * fStreams[size_t(fMain)].Format.FrameRate.Value() / MediaSecond;
     return (std::llround(steps) + 1) * frameTime;
 }
 
@@ -505,7 +505,7 @@ bool TFilmReader::ReadsOnlyPictures() const {
 std::optional<TMediaTime> TFilmReader::NextPictureTime() {
     for (size_t i = 0;; ++i) {
         while (i >= fSamples.size())
-            if (i >= cMostWaitingSamples || !Fill())
+            if (i >= MostWaitingSamples || !Fill())
                 return std::nullopt;
         if (fSamples[i].Stream == fMain)
             return fSamples[i].Time;
@@ -523,7 +523,7 @@ bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown)
         shown = std::move(*picture);
         fSamples.erase(picture);
         std::erase_if(fSamples, [&](const TMediaSample& sample) {
-            return sample.Stream != fMain && sample.Time < time - cMediaSecond;
+            return sample.Stream != fMain && sample.Time < time - MediaSecond;
         });
     }
     if (shown)
@@ -549,8 +549,8 @@ bool TFilmReader::Seek(TMediaTime time) {
         (!mayJump || time - fLastPicture->Time <= std::max(NearAhead, 3 * half)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
     // Sound may be stored some way before its picture.
-    for (TMediaTime back = ReadsOnlyPictures() ? 0 : cMediaSecond; mayJump && back < time;
-         back = back * 3 + cMediaSecond)
+    for (TMediaTime back = ReadsOnlyPictures() ? 0 : MediaSecond; mayJump && back < time;
+         back = back * 3 + MediaSecond)
         if (Jump(time - back))
             if (const auto first = NextPictureTime(); first && *first <= time + half)
                 return DecodeUpTo(time, {});

@@ -20,7 +20,7 @@ constexpr TCodecName Names[] = {{Pictures, FourCC("MJPG"), "Motion JPEG"},
                                 {Pictures, FourCC("FFV1"), "FFV1"},
                                 {Pictures, FourCC("WMV1"), "WMV 1"},
                                 {Pictures, FourCC("WMV2"), "WMV 2"},
-                                {Sound, cCodingPCM, "PCM"},
+                                {Sound, CodingPCM, "PCM"},
                                 {Sound, 80, "MP2"},
                                 {Sound, 353, "WMA 2"}};
 
@@ -98,7 +98,7 @@ bool TFilmWriter::Begin() {
     if (fSetup.IsASF && fSetup.PictureCoding == 0)
         fSetup.PictureCoding = FourCC("WMV2");
     if (fSetup.SoundCoding == 0)
-        fSetup.SoundCoding = fSetup.IsASF ? 353 : cCodingPCM;
+        fSetup.SoundCoding = fSetup.IsASF ? 353 : CodingPCM;
     if (fSetup.Size.Width > 0 &&
         !(fSetup.FrameRate.IsPositive() && (fSetup.PictureCoding ? AddCodedPictures() : AddPlainPictures())))
         return false;
@@ -167,7 +167,7 @@ bool TFilmWriter::AddSound() {
     fSound.Encoder.reset(avcodec_alloc_context3(codec));
     AVCodecContext& encoder = *fSound.Encoder;
     const TSoundFormat given = fSetup.Sound;
-    const bool plain = fSetup.SoundCoding == cCodingPCM;
+    const bool plain = fSetup.SoundCoding == CodingPCM;
     encoder.sample_fmt = codec->id == AV_CODEC_ID_WMAV2 ? AV_SAMPLE_FMT_FLTP : AV_SAMPLE_FMT_S16;
     encoder.sample_rate = plain || given.Rate == 48000 ? given.Rate : 44100;
     encoder.time_base = {1, encoder.sample_rate};

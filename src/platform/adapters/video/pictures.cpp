@@ -221,11 +221,11 @@ std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int 
                                                           {FourCC("NV21"), AV_PIX_FMT_NV21},
                                                           {FourCC("Y800"), AV_PIX_FMT_GRAY8},
                                                           {FourCC("RGB3"), AV_PIX_FMT_RGB24},
-                                                          {cCodingRGB24, AV_PIX_FMT_BGR24},
-                                                          {cCodingRGB32, AV_PIX_FMT_BGR0},
+                                                          {CodingRGB24, AV_PIX_FMT_BGR24},
+                                                          {CodingRGB32, AV_PIX_FMT_BGR0},
                                                           {23, AV_PIX_FMT_RGB565LE},
                                                           {24, AV_PIX_FMT_RGB555LE}};
-    if (size.Width <= 0 || size.Height <= 0 || int64_t(size.Width) * size.Height > cMostPixels)
+    if (size.Width <= 0 || size.Height <= 0 || int64_t(size.Width) * size.Height > MostPixels)
         return nullptr;
     for (const auto& [name, format] : Raw)
         if (name == coding)
@@ -237,7 +237,7 @@ std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int 
     if (!decoder)
         return nullptr;
     TOwned<AVCodecContext> codec(avcodec_alloc_context3(decoder));
-    codec->max_pixels = cMostPixels;
+    codec->max_pixels = MostPixels;
     if (avcodec_open2(codec.get(), decoder, nullptr) < 0)
         return nullptr;
     return std::make_unique<TCompressedDecoder>(std::move(codec));

@@ -15,8 +15,8 @@ static uint32_t CodingOf(const AVCodecParameters& codec) {
                                                           {AV_CODEC_ID_MPEG4, FourCC("MP4V")},
                                                           {AV_CODEC_ID_MPEG1VIDEO, FourCC("MPG1")},
                                                           {AV_CODEC_ID_MPEG2VIDEO, FourCC("MPG2")},
-                                                          {AV_CODEC_ID_PCM_S16BE, cCodingPCM},
-                                                          {AV_CODEC_ID_PCM_DVD, cCodingPCM},
+                                                          {AV_CODEC_ID_PCM_S16BE, CodingPCM},
+                                                          {AV_CODEC_ID_PCM_DVD, CodingPCM},
                                                           {AV_CODEC_ID_AAC, 5648},
                                                           {AV_CODEC_ID_DTS, 8},
                                                           {AV_CODEC_ID_AC3, 146}};
@@ -32,9 +32,9 @@ static uint32_t CodingOf(const AVCodecParameters& codec) {
         case AV_PIX_FMT_NV12:
             return FourCC("NV12");
         case AV_PIX_FMT_BGRA:
-            return cCodingRGB32;
+            return CodingRGB32;
         default:
-            return codec.codec_tag ? codec.codec_tag : cCodingRGB24;
+            return codec.codec_tag ? codec.codec_tag : CodingRGB24;
         }
     const AVCodecTag* tags[] = {avformat_get_riff_video_tags(), avformat_get_riff_audio_tags(), nullptr};
     const uint32_t tag = av_codec_get_tag(tags, codec.codec_id);
@@ -92,7 +92,7 @@ TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream) {
     const AVCodecParameters& codec = *stream.codecpar;
     TStreamFormat format{.Coding = CodingOf(codec), .BitRate = codec.bit_rate};
     if (codec.codec_type == AVMEDIA_TYPE_AUDIO) {
-        format.Compressed = format.Coding != cCodingPCM;
+        format.Compressed = format.Coding != CodingPCM;
         format.Sound = {codec.sample_rate, codec.ch_layout.nb_channels};
         return format;
     }

@@ -4,7 +4,7 @@ namespace pixolan {
 
 std::optional<TMediaTime> ToMediaTime(int64_t stamp, AVRational unit) {
     constexpr TMediaTime Farthest = TMediaTime(1) << 58;
-    const TMediaTime time = stamp == AV_NOPTS_VALUE ? INT64_MIN : av_rescale_q(stamp, unit, cMediaUnit);
+    const TMediaTime time = stamp == AV_NOPTS_VALUE ? INT64_MIN : av_rescale_q(stamp, unit, MediaUnit);
     return time > -Farthest && time < Farthest ? std::optional(time) : std::nullopt;
 }
 
@@ -25,10 +25,10 @@ bool TTrack::SetUse(TStreamUse use, bool quickly) {
         if (!decoder || avcodec_parameters_to_context(decoder.get(), fParameters.get()) < 0)
             return false;
         // Each thread needs memory for its own pictures, and delays one of them, in a slide show for seconds.
-        const bool huge = int64_t(fFormat.Size.Width) * fFormat.Size.Height > cMostPixels / 4;
-        const bool slow = fFormat.FrameRate.Period() > cMediaSecond / 5;
+        const bool huge = int64_t(fFormat.Size.Width) * fFormat.Size.Height > MostPixels / 4;
+        const bool slow = fFormat.FrameRate.Period() > MediaSecond / 5;
         decoder->thread_count = quickly || huge || slow ? 1 : 0;
-        decoder->max_pixels = cMostPixels;
+        decoder->max_pixels = MostPixels;
         decoder->pkt_timebase = fUnit;
         if (avcodec_open2(decoder.get(), codec, nullptr) < 0)
             return false;
