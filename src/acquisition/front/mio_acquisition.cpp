@@ -2,6 +2,7 @@
 #include "acquisition/front/acquisition.h"
 #include "io/multi/attached_mview.h"
 #include "io/pxmio.h"
+#include "platform/desktop/gui_application.h"
 #include "viewer/pxview.h"
 
 namespace pixolan {
@@ -96,8 +97,11 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
             ForDriver([&] { Fire(OnProgress, sender, percent); });
     };
     bool hasCome = false;
+    std::exception_ptr wrongUse;
     try {
         hasCome = acquisition->Front.Acquire(acquisition->PageHandler(), onProgress, NativePixelFormat);
+    } catch (const ENoGuiApplication&) {
+        wrongUse = std::current_exception();
     } catch (const std::exception&) {
         // The pages before the failure are already in the list.
     }
@@ -108,6 +112,8 @@ bool TPixolanMIO::Acquire(bool appendAtEnd) {
         SetAborting(true);
     Update();
     DoFinishWork();
+    if (wrongUse)
+        std::rethrow_exception(wrongUse);
     return hasCome;
 }
 

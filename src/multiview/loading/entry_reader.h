@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 
+#include "bitmap/pxxBitmaps.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_folders.h"
 #include "io/pixolanio.h"

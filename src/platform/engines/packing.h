@@ -42,7 +42,7 @@ template <typename T>
 T ValueIn(const QByteArray& bytes) {
     T value;
     if (bytes.size() < qsizetype(sizeof value))
-        throw EPlatformError("The data can't be decoded");
+        throw EPlatformError(QStringLiteral("The data can't be decoded"));
     std::memcpy(&value, bytes.constData(), sizeof value);
     return value;
 }
