@@ -10,6 +10,7 @@
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_pictures.h"
+#include "layers/svg/svg_values.h"
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
 #include "processing/pixolanproc.h"
@@ -63,6 +64,48 @@ TEST(LayersAsSvg, EmAndPercentCountFromTheSizeOfTheText) {
     EXPECT_NEAR(baseline(2) - baseline(3), 16, 2);
     EXPECT_EQ(size(2), 40);
     EXPECT_EQ(size(3), 20);
+}
+
+// A line of a drawing runs from left to right unless the file says otherwise. That of a layer runs as its
+// first letter does.
+TEST(LayersAsSvg, ATextKeepsItsDirectionAndBlanks) {
+    const QString hebrew = "שלום";
+    const std::tuple<const char*, QString, QString> cases[] = {
+        {"", hebrew + " Hill", LeftToRightMark + hebrew + " Hill"},
+        {"direction='rtl'", hebrew + " Hill", hebrew + " Hill"},
+        {"direction='rtl'", "Hill " + hebrew, RightToLeftMark + ("Hill " + hebrew)},
+        {"", hebrew + ' ' + hebrew, hebrew + ' ' + hebrew},
+        {"", " a  b", "a b"},
+        {"xml:space='preserve'", "a  b", "a  b"},
+        {"style='white-space:pre'", "a  b", "a  b"}};
+    for (const auto& [attributes, text, expected] : cases) {
+        TPixolanView view, again;
+        ASSERT_EQ(Import(view, QString("<text x='200' y='50' %1>%2</text>").arg(attributes, text)), 1);
+        TMemoryStream file;
+        view.IO().SaveToStream(file, ioSVG);
+        file.SetPosition(0);
+        ASSERT_EQ(again.LayersImport(file, 0, false), 2); // with the background
+        for (TPixolanView* one : {&view, &again}) {
+            auto& layer = dynamic_cast<TPXTextLayer&>(one->GetLayer(1));
+            EXPECT_EQ(layer.Text(), expected);
+            EXPECT_EQ(layer.PosX() < 190, QByteArrayView(attributes).contains("rtl")) << attributes;
+        }
+    }
+}
+
+TEST(LayersAsSvg, ColouredWordsStandInTheOrderOfTheirLine) {
+    const QString first = "שלום", second = "עולם";
+    for (const auto& [direction, order] : {std::pair("ltr", std::array{0, 2, 1, 3}), {"rtl", {3, 2, 1, 0}}}) {
+        TPixolanView view;
+        ASSERT_EQ(
+            Import(view, QString("<text x='150' y='50' text-anchor='middle' direction='%1'>Hill "
+                                 "<tspan>%2</tspan> <tspan fill='red'>%3</tspan> <tspan>a</tspan></text>")
+                             .arg(direction, first, second)),
+            4);
+        for (int i = 1; i < 4; ++i)
+            EXPECT_LT(view.GetLayer(order[i - 1] + 1).PosX(), view.GetLayer(order[i] + 1).PosX())
+                << direction;
+    }
 }
 
 TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
@@ -389,6 +432,15 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         {"<path d='M20 50H80' stroke='black' stroke-width='6' marker-end='url(#end)'/>", 1},
         {"<use href='#used' x='20'/><use href='#named'/><path id='named' d='M60 60H90V90z'/>", 1},
         {"<text x='5' y='60' font-size='30' transform='scale(1 2) translate(0 -25)'>Hill</text>", 1},
+        {"<text x='50' y='5' writing-mode='tb'>Hill</text>", 1},
+        {"<image width='60' height='60' transform='skewX(30)' href='data:image/gif;base64,"
+         "R0lGODdhAQABAIAAAAAAAAAAACwAAAAAAQABAAACAkQBADs='/>",
+         1},
+        {"<circle cx='50' cy='50' r='30' fill='teal' stroke='red' stroke-width='20' paint-order='stroke'/>",
+         1},
+        {"<g shape-rendering='crispEdges'><path d='M10 10L90 13L50 51z'/><path d='M10 10L50 51L12 90z'/></g>",
+         1},
+        {"<g shape-rendering='crispEdges'><path d='M10 20V80' stroke='red' stroke-width='2'/></g>", 0},
         {"<g transform='translate(10 10) scale(.5)'><svg width='99' height='99' viewBox='0 0 50 50'>"
          "<rect width='90' height='90' fill='url(#g)'/></svg></g>",
          1}};

@@ -40,7 +40,7 @@ QString SvgEscape(const QString& text) {
 }
 
 QString SvgWords(const QString& text, bool isRightToLeft) {
-    return SvgEscape(isRightToLeft ? kRightToLeftStart + text + kRightToLeftEnd : text);
+    return SvgEscape(isRightToLeft ? RightToLeftStart + text + RightToLeftEnd : text);
 }
 
 QString SvgColor(TColor color) {

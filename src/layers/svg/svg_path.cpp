@@ -188,4 +188,16 @@ TSVGScale GetSVGTransformScale(const QTransform& m) {
     return {parts.ScaleX, parts.ScaleY, NormalizeAngleDegSigned(parts.Rotation)};
 }
 
+static constexpr double LeastStretch = 0.02;
+
+bool IsSlanting(const QTransform& m) {
+    return std::abs(m.m11() * m.m21() + m.m12() * m.m22()) >
+           LeastStretch * std::hypot(m.m11(), m.m12()) * std::hypot(m.m21(), m.m22());
+}
+
+bool IsStretching(const QTransform& m) {
+    const double across = std::hypot(m.m11(), m.m12()), down = std::hypot(m.m21(), m.m22());
+    return std::abs(across - down) > LeastStretch * down || IsSlanting(m);
+}
+
 }

@@ -31,5 +31,9 @@ struct TSVGScale {
     double Mean() const { return (std::abs(X) + std::abs(Y)) / 2; }
 };
 TSVGScale GetSVGTransformScale(const QTransform& transform);
+// Whether right angles become others.
+bool IsSlanting(const QTransform& transform);
+// Whether the transform does more than rotate, mirror and enlarge.
+bool IsStretching(const QTransform& transform);
 
 }

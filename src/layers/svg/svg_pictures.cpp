@@ -66,7 +66,7 @@ private:
             holdsOne = LooksThrough(element, style, placed);
         const bool isOne = type == pxstText || type == pxstUse || type == pxstSwitch ||
                            style.WholeOpacity() < 1 || !style[TSVGStyle::BlendMode].isEmpty();
-        if (!IsSpecial(element, type, style) && !(holdsOne && isOne))
+        if (!IsSpecial(element, type, style, placed) && !(holdsOne && isOne))
             return holdsOne;
         if (fDepth == 0)
             fFound.insert(&element, !style[TSVGStyle::BlendMode].isEmpty());
@@ -98,14 +98,20 @@ private:
         return holdsOne;
     }
 
-    bool IsSpecial(const TSVGElement& element, TPXSVGTagType type, const TSVGStyle& style) const {
+    bool IsSpecial(const TSVGElement& element, TPXSVGTagType type, const TSVGStyle& style,
+                   const QTransform& placed) const {
         for (const auto property : {TSVGStyle::Filter, TSVGStyle::Mask, TSVGStyle::ClipPath})
             if (IsReference(style[property]))
                 return true;
+        if (type == pxstGroup)
+            return HoldsFacets(element, style);
         if (!IsSVGFigure(type))
             return false;
         if (type == pxstImage)
-            return element.Href().startsWith(u"data:image/svg");
+            return element.Href().startsWith(u"data:image/svg") ||
+                   (element.Href().startsWith(u"data:") && IsSlanting(placed));
+        if (PaintsOutlineFirst(style))
+            return true;
         for (const auto paint : {TSVGStyle::Fill, TSVGStyle::Stroke})
             if (IsReference(style[paint]) && !fDefinitions.IsPlainPaint(style[paint]))
                 return true;
@@ -117,14 +123,31 @@ private:
         return type == pxstPath && HasTooManyPoints(element.Attribute(u"d"));
     }
 
+    // Whether the group is a surface of facets without soft edges. As layers they would have some, and what
+    // lies below would shine through between them.
+    static bool HoldsFacets(const TSVGElement& group, const TSVGStyle& style) {
+        const auto isFacet = [&](const TSVGElement& part) {
+            return (part.Name == u"polygon" || part.Name == u"path") &&
+                   style.For(part)[TSVGStyle::Fill] != u"none";
+        };
+        return style[TSVGStyle::ShapeRendering] == u"crispEdges" &&
+               std::ranges::count_if(group.Children, isFacet) > 1;
+    }
+
+    // Whether the filling covers the inner half of the outline. In a layer the outline covers the filling.
+    static bool PaintsOutlineFirst(const TSVGStyle& style) {
+        const QString& order = style[TSVGStyle::PaintOrder];
+        const qsizetype outline = order.indexOf(u"stroke"), filling = order.indexOf(u"fill");
+        const QString& color = style[TSVGStyle::Stroke];
+        return outline >= 0 && (filling < 0 || outline < filling) && !color.isEmpty() && color != u"none" &&
+               style[TSVGStyle::Fill] != u"none";
+    }
+
     // Whether the text has properties that a text layer can't show.
     static bool HoldsMoreThanLetters(const TSVGElement& text, const TSVGStyle& style,
                                      const QTransform& placed) {
-        constexpr double leastStretch = 0.02;
-        const double across = std::hypot(placed.m11(), placed.m12()),
-                     down = std::hypot(placed.m21(), placed.m22()),
-                     lean = std::abs(placed.m11() * placed.m21() + placed.m12() * placed.m22());
-        if (std::abs(across - down) > leastStretch * down || lean > leastStretch * across * down)
+        const QString& lines = style[TSVGStyle::WritingMode];
+        if (IsStretching(placed) || lines.startsWith(u"tb") || lines.startsWith(u"vertical"))
             return true;
         const auto isSet = [&](TSVGStyle::TProperty property) {
             const QString& value = style[property];

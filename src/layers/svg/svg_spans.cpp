@@ -1,5 +1,8 @@
 // Texts of several spans. Each begins where the last one ended, unless it has a position of its own, and may
 // be raised or lowered.
+#include <algorithm>
+#include <functional>
+
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
 
@@ -74,15 +77,35 @@ private:
             passBlank();
     }
 
+    // Reverses the order of successive runs for which `isPart` is true.
+    void Mirror(const std::function<bool(const TRun&)>& isPart) {
+        for (auto run = fLine.begin(); (run = std::find_if(run, fLine.end(), isPart)) != fLine.end();) {
+            const auto end = std::find_if_not(run, fLine.end(), isPart);
+            double left = run->Start.x(), right = left;
+            for (const TRun& part : std::ranges::subrange(run, end)) {
+                left = std::min(left, part.Start.x());
+                right = std::max(right, part.Start.x() + part.Width);
+            }
+            for (; run != end; ++run)
+                run->Start.setX(left + right - run->Start.x() - run->Width);
+        }
+    }
+
     // The anchor of the first run applies to the whole line.
     void EndLine() {
         if (fLine.empty())
             return;
-        const QString anchor = fLine.front().Style[TSVGStyle::TextAnchor];
         const double width = fLine.back().Start.x() + fLine.back().Width - fLine.front().Start.x();
-        const double shift = anchor == u"middle" ? width / 2 : anchor == u"end" ? width : 0;
+        const double shift = fLine.front().Style.AnchorIn(width);
+        const auto isToRight = [](const TRun& run) { return !run.Text.isRightToLeft(); };
+        if (fLine.front().Style.IsRightToLeft()) {
+            Mirror(isToRight);
+            Mirror([](const TRun&) { return true; });
+        } else {
+            Mirror(std::not_fn(isToRight));
+        }
         for (TRun& run : fLine) {
-            run.Style.Set(u"text-anchor", u"start");
+            run.Style.Set(u"text-anchor", run.Style.IsRightToLeft() ? u"end" : u"start");
             fSpans.push_back({QStringLiteral("<text x=\"%1\" y=\"%2\">%3</text>")
                                   .arg(QString::number(run.Start.x() - shift, 'g', 12),
                                        QString::number(run.Start.y(), 'g', 12), run.Text.toHtmlEscaped()),

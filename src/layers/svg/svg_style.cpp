@@ -40,6 +40,10 @@ constexpr QStringView Names[] = {u"stroke-width",
                                  u"text-decoration",
                                  u"mix-blend-mode",
                                  u"xml:space",
+                                 u"direction",
+                                 u"writing-mode",
+                                 u"shape-rendering",
+                                 u"paint-order",
                                  u"display",
                                  u"overflow",
                                  u"filter",
@@ -124,6 +128,10 @@ QString FamilyToShow(const QString& list) {
 void TSVGStyle::Set(QStringView name, QStringView value) {
     if (name == u"font")
         return SetFont(value);
+    if (name == u"white-space")
+        return Set(Names[Blanks], value == u"pre" || value == u"pre-wrap" || value == u"break-spaces"
+                                      ? u"preserve"
+                                      : u"default");
     if (name == u"marker")
         for (const TProperty marker : {MarkerStart, MarkerMid, MarkerEnd})
             Set(Names[marker], value);
@@ -182,6 +190,11 @@ TSVGStyle TSVGStyle::For(const TSVGElement& element) const {
 
 double TSVGStyle::WholeOpacity() const {
     return Fraction(fValues[Opacity]).value_or(1);
+}
+
+double TSVGStyle::AnchorIn(double textWidth) const {
+    const QString& anchor = fValues[TextAnchor];
+    return anchor == u"middle" ? textWidth / 2 : (anchor == u"end") != IsRightToLeft() ? textWidth : 0;
 }
 
 double TSVGStyle::FontPixels() const {

@@ -55,6 +55,10 @@ public:
         TextDecoration,
         BlendMode,
         Blanks,
+        Direction,
+        WritingMode,
+        ShapeRendering,
+        PaintOrder,
         // Not inherited by children:
         Display,
         Overflow,
@@ -89,6 +93,9 @@ public:
     double FontPixels() const;
     // Whether all blanks are kept. Otherwise several count as one, and those at the ends are removed.
     bool KeepsBlanks() const { return fValues[Blanks] == u"preserve"; }
+    bool IsRightToLeft() const { return fValues[Direction] == u"rtl"; }
+    // Returns the distance from the left end of a text to its position.
+    double AnchorIn(double textWidth) const;
 
 private:
     void SetFont(QStringView font); // "italic bold 12px/1.5 family"

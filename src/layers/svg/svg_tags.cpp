@@ -31,14 +31,6 @@ static_assert(std::size(TagNames) == pxstOther);
 // A rectangle with smaller corners doesn't become a rounded layer.
 constexpr double LeastRoundCorner = 3;
 
-// Whether the transform does more than rotate, mirror and enlarge.
-bool IsStretching(const QTransform& m) {
-    constexpr double least = 0.02;
-    const double across = std::hypot(m.m11(), m.m12()), down = std::hypot(m.m21(), m.m22()),
-                 lean = std::abs(m.m11() * m.m21() + m.m12() * m.m22());
-    return std::abs(across - down) > least * down || lean > least * across * down;
-}
-
 // A tag's element, with its final style and transform.
 class TTagReader {
 public:
@@ -360,6 +352,15 @@ bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline
     return true;
 }
 
+// Whether the order of the letters depends on the direction of the line. A line of an SVG text runs from left
+// to right unless the file says otherwise, but that of a layer takes the direction of its first letter.
+static bool DependsOnDirection(const QString& text) {
+    return std::ranges::any_of(text, [](QChar c) {
+        return c.direction() != QChar::DirR && c.direction() != QChar::DirAL &&
+               c.direction() != QChar::DirNSM && c.direction() != QChar::DirWS;
+    });
+}
+
 bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& text) {
     const TTagReader reader(tag, context);
     if (reader.Type != pxstText)
@@ -371,9 +372,11 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     if (!reader.Style.KeepsBlanks())
         text.Text = text.Text.trimmed();
     // The marks aren't needed if the letters already show the direction.
-    if (text.Text.startsWith(kRightToLeftStart) && text.Text.endsWith(kRightToLeftEnd) &&
+    if (text.Text.startsWith(RightToLeftStart) && text.Text.endsWith(RightToLeftEnd) &&
         text.Text.isRightToLeft())
         text.Text = text.Text.sliced(1, text.Text.size() - 2);
+    else if (text.Text.isRightToLeft() != reader.Style.IsRightToLeft() && DependsOnDirection(text.Text))
+        text.Text.prepend(reader.Style.IsRightToLeft() ? RightToLeftMark : LeftToRightMark);
 
     // If there is a position for each letter, only the first one is used.
     const auto first = [&](QStringView name, double whole) {
@@ -382,16 +385,15 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     const double size = std::max(text.Style.FontSize, 0.0), width = SVGTextWidth(text.Text, text.Style);
     const double x = first(u"x", context.ViewBox.width()) + first(u"dx", context.ViewBox.width());
     const double y = first(u"y", context.ViewBox.height()) + first(u"dy", context.ViewBox.height());
-    const QString &anchor = reader.Style[TSVGStyle::TextAnchor],
-                  &baseline = reader.Style[TSVGStyle::DominantBaseline];
-    const double left = anchor == u"middle" ? x - width / 2 : anchor == u"end" ? x - width : x;
+    const QString& baseline = reader.Style[TSVGStyle::DominantBaseline];
     const QFontMetricsF metrics(ToQFont(text.Style.Font(SVGLayoutSize), true));
     const double ascent = metrics.ascent() * size / SVGLayoutSize,
                  height = metrics.height() * size / SVGLayoutSize;
     text.Baseline = baseline == u"text-before-edge" ? y + ascent
                     : baseline == u"middle"         ? y + ascent - height / 2
                                                     : y;
-    text.Box = {QRectF(left, text.Baseline - ascent, width, height), reader.Transform};
+    text.Box = {QRectF(x - reader.Style.AnchorIn(width), text.Baseline - ascent, width, height),
+                reader.Transform};
     text.Style.FontSize = reader.Scaled(size);
     return !text.Text.isEmpty();
 }

@@ -65,6 +65,8 @@ double LimitSVGCoordinate(double value);
 QSizeF LimitSVGPage(QSizeF size);
 
 // Text between these characters runs from right to left, whatever is around it.
-inline constexpr QChar kRightToLeftStart(0x202B), kRightToLeftEnd(0x202C);
+inline constexpr QChar RightToLeftStart(0x202B), RightToLeftEnd(0x202C);
+// An invisible letter of that direction
+inline constexpr QChar LeftToRightMark(0x200E), RightToLeftMark(0x200F);
 
 }
