@@ -240,6 +240,15 @@ TEST_F(GifFrames, HaveNothingBesideASmallFirstOne) {
                 QByteArrayList{ground.repeated(4 * 40) + limeRow.repeated(6) + ground.repeated(20 * 40)});
 }
 
+TEST_F(GifFrames, TheFirstOneMayBeAFax) {
+    QProcess::execute("convert", {"-size", "40x30", "xc:red", "xc:lime", fFile});
+    TPixolanIO& fax = Frame(20, clBlue, 0);
+    fax.Params().UpdateDpi(200, 100);
+    EXPECT_EQ(fax.InsertToFileGIF(fFile), 3);
+    EXPECT_EQ(Shown().size(), 3);
+    EXPECT_EQ(Shown().value(0).count("\0\0\xFF"_ba), 20 * 8);
+}
+
 // All visible pixels together have more colours than a single frame can hold.
 TEST_F(GifFrames, KeepTheirColorsWhenAFewPixelsOfOneChange) {
     for (const char* colors : {"sRGB", "gray"}) {

@@ -309,16 +309,20 @@ static int PutFrame(TPixolanIO& io, const QString& fileName, bool replaces) {
                    hasTextsOfFile = replaces && isKnown && IsFileOfPicture(io, fileName),
                    coversScreen = isKnown && io.Params().GIF_ImageIndex() == 0 && !io.Params().GIF_RAWLoad &&
                                   x == 0 && y == 0;
+        // The screen is counted in square pixels.
+        const auto square =
+            coversScreen ? TWrittenPicture::SquarePictureFor(ioGIF, shown, io.Params()) : nullptr;
+        TPXBitmap& whole = square ? square->Bitmap : shown;
         TProgressRec putting = io.ProgressRecord();
         TFileStream file(fileName, fmOpenRead);
         if (!RunCodec(putting, [&] {
                 CheckScreen(file);
                 if (coversScreen)
-                    PutOnGIFScreen(shown, {old.GIF_WinWidth, old.GIF_WinHeight});
+                    PutOnGIFScreen(whole, {old.GIF_WinWidth, old.GIF_WinHeight});
             }))
             return;
         TWorkBudget pixels(EditedPixels, file.Size(), [&] { return NotifyProgress(putting, 0); });
-        TWrittenPicture picture(shown, io.Params(), ioGIF);
+        TWrittenPicture picture(whole, square ? square->Params : io.Params(), ioGIF);
         TPXBitmap& bitmap = picture.Bitmap();
         TIOParams& params = picture.Params();
         params.GIF_XPos = x;

@@ -21,14 +21,15 @@ public:
     // Returns the parameters with which the bitmap is to be coded.
     TIOParams& Params() { return fParams; }
 
-private:
     struct TSquarePicture {
         TPXBitmap Bitmap;
         TIOParams Params;
     };
+    // Returns the picture with square pixels, or null when it has them already or the format needs none.
     static std::unique_ptr<TSquarePicture> SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture,
                                                             TIOParams& params);
 
+private:
     // Null when the picture itself can be written
     const std::unique_ptr<TPXBitmap> fInks;
     const std::unique_ptr<TSquarePicture> fSquare;
