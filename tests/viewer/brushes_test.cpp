@@ -2,6 +2,7 @@
 #include <QMenu>
 #include <QTabletEvent>
 
+#include "foundation/geometry/measuring.h"
 #include "processing/filters/blur.h"
 #include "support/tool_driver.h"
 #include "viewer/brushes/brush_tool.h"
@@ -137,27 +138,19 @@ TEST_F(Brushes, AStrokeComesIntoThePictureWhereTheMouseDoes) {
 }
 
 TEST_F(Brushes, WhatAStrokeChangesBesideItsDabsIsUndoneToo) {
-    const auto strokeOutside = [](auto& tool) {
-        tool.SetBrushSize(20);
-        tool.StartPainting(-10, 20);
-        tool.AddToPainting(-10, 280);
-        tool.EndPainting();
-    };
-    view.ChromaKeyOptions.Tolerance = 1;
-    brush.SetBrushFill(pxbfSmartEraser);
     retouch.SetRetouchMode(pxrmSwirl);
-    for (const bool erases : {true, false}) {
-        const QByteArray before = Hash();
-        erases ? strokeOutside(brush) : strokeOutside(retouch);
-        EXPECT_NE(Hash(), before) << erases;
-        EXPECT_EQ(view.Proc().UndoCount(), 1) << erases;
-        view.Proc().Undo();
-        EXPECT_EQ(Hash(), before) << erases;
-    }
+    retouch.SetBrushSize(20);
+    const QByteArray before = Hash();
+    retouch.StartPainting(-10, 20);
+    retouch.AddToPainting(-10, 280);
+    retouch.EndPainting();
+    EXPECT_NE(Hash(), before);
+    EXPECT_EQ(view.Proc().UndoCount(), 1);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), before);
 
     // Undo also works while the stroke goes on.
     view.SetMouseInteractGeneral({miRetouchTool});
-    const QByteArray before = Hash();
     retouch.StartPainting(-10, 20);
     retouch.AddToPainting(-10, 280);
     view.Repaint();
@@ -365,6 +358,24 @@ TEST_F(Brushes, RetouchingOnlyBesideThePictureLeavesNoStep) {
         EXPECT_EQ(view.Proc().UndoCount(), 1) << int(mode);
         view.Proc().ClearAllUndo();
     }
+}
+
+TEST_F(Brushes, TheBackgroundIsErasedWithinTheOutline) {
+    brush.SetBrushFill(pxbfSmartEraser);
+    for (const TPXCursorShape shape : {pxcsCircle, pxcsRectangle})
+        for (const int size : {1, 2, 3, 10}) {
+            view.Assign(TPXBitmap(100, 100, clLime));
+            brush.SetBrushShape(shape);
+            brush.SetBrushSize(size);
+            Click({50, 50});
+            TRect erased{100, 100, 0, 0};
+            for (int y = 0; y < 100; ++y)
+                for (int x = 0; x < 100; ++x)
+                    if (Picture().Alpha(x, y) == 0)
+                        ExtendBoundsRect(erased, x, y);
+            EXPECT_EQ(erased.Width() + 1, size) << int(shape);
+            EXPECT_EQ(erased.Height() + 1, size) << int(shape);
+        }
 }
 
 TEST_F(Brushes, AStrokeThatChangesNoPixelIsNoStep) {

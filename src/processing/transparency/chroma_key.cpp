@@ -205,8 +205,7 @@ void RemoveChromaKeyInRect(TPXBitmap& bitmap, const TRect& region, bool inEllips
     const TKeyTest isKey(key);
     const TRect area = ClipToBitmap(region, bitmap);
     auto fromCenter = [](int position, int first, int end) {
-        const double radius = (end - 1 - first) / 2.0;
-        return radius > 0 ? (position - first) / radius - 1 : 0;
+        return (position + 0.5 - first) / ((end - first) / 2.0) - 1;
     };
     auto isInside = [&](int x, int y) {
         const double dx = fromCenter(x, region.Left, region.Right),

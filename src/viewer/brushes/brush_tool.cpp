@@ -297,7 +297,7 @@ void TPXBrushToolInteraction::SampleEraserKey(TPoint point) {
 
 void TPXBrushToolInteraction::EraseKeyColor(const TRect& dab) {
     const int feathering = std::clamp(fFeathering, 0, 256);
-    TRect box{dab.Left, dab.Top, dab.Right + 1, dab.Bottom + 1};
+    TRect box = dab;
     const TRect area = Intersection(Inflated(box, feathering), fStroke->PictureRect);
     if (area.IsEmpty())
         return;
