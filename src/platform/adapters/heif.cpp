@@ -9,6 +9,7 @@
 
 #include <QtEndian>
 
+#include "platform/engines/color_management.h"
 #include "platform/engines/frames_apart.h"
 #include "platform/engines/hevc_quality.h"
 #include "platform/memory.h"
@@ -114,6 +115,28 @@ QByteArray ExifOf(const heif_image_handle* handle, qsizetype fileSize) {
                             : block.mid(4 + qsizetype(qFromBigEndian<uint32_t>(block.constData())));
 }
 
+// Returns a profile for the colours that the file names by numbers; empty for those of sRGB and of HDR
+// pictures, for whose curves a profile has no room.
+QByteArray ProfileOfNumbers(const heif_image_handle* handle) {
+    heif_color_profile_nclx* found = nullptr;
+    if (heif_image_handle_get_nclx_color_profile(handle, &found).code != heif_error_Ok)
+        return {};
+    const TOwned<heif_color_profile_nclx, heif_nclx_color_profile_free> colors(found);
+    const auto curve = colors->transfer_characteristics;
+    if (colors->color_primaries == heif_color_primaries_ITU_R_BT_709_5 ||
+        colors->color_primary_white_x == 0 || curve == heif_transfer_characteristic_ITU_R_BT_2100_0_PQ ||
+        curve == heif_transfer_characteristic_ITU_R_BT_2100_0_HLG)
+        return {};
+    const double gamma = curve == heif_transfer_characteristic_ITU_R_BT_470_6_System_M     ? 2.2
+                         : curve == heif_transfer_characteristic_ITU_R_BT_470_6_System_B_G ? 2.8
+                         : curve == heif_transfer_characteristic_linear                    ? 1
+                                                                                           : 0;
+    return RGBProfile(gamma, {colors->color_primary_white_x, colors->color_primary_white_y,
+                              colors->color_primary_red_x, colors->color_primary_red_y,
+                              colors->color_primary_green_x, colors->color_primary_green_y,
+                              colors->color_primary_blue_x, colors->color_primary_blue_y});
+}
+
 class THeifDecoder final : public IFrameDecoder {
 public:
     explicit THeifDecoder(const QByteArray& file) : fFile(file) {
@@ -139,7 +162,7 @@ public:
         return {
             .Size = {heif_image_handle_get_width(handle.get()), heif_image_handle_get_height(handle.get())},
             .Format = FormatOf(handle.get()),
-            .Profile = profile,
+            .Profile = profile.isEmpty() ? ProfileOfNumbers(handle.get()) : profile,
             .Exif = ExifOf(handle.get(), fFile.size()),
             .Xmp = MetadataOf(handle.get(), fFile.size(), "mime", "application/rdf+xml"),
             .IsUpright = true};

@@ -112,7 +112,11 @@ static TProfileHandle CreateRGBProfile(cmsToneCurve* curve, const std::array<dou
 }
 
 static TProfileHandle CreateRGBProfile(double power, const std::array<double, 8>& places) {
-    const TToneCurve gamma(cmsBuildGamma(nullptr, power), cmsFreeToneCurve);
+    constexpr double ofSRGB[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
+    constexpr int PowerAboveLine = 4;
+    const TToneCurve gamma(power > 0 ? cmsBuildGamma(nullptr, power)
+                                     : cmsBuildParametricToneCurve(nullptr, PowerAboveLine, ofSRGB),
+                           cmsFreeToneCurve);
     return CreateRGBProfile(gamma.get(), places);
 }
 

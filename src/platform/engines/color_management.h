@@ -21,8 +21,9 @@ bool IsSRGB(const TColorProfile& profile);
 // Profiles as files hold them.
 QByteArray SRGBProfile();
 QByteArray AdobeRGBProfile();
-// Returns a profile of colours whose light grows with the power `gamma` of the samples. `places` has x and y
-// of white, red, green and blue in the CIE diagram. Empty when there are no such colours.
+// Returns a profile of colours whose light grows with the power `gamma` of the samples, or as that of sRGB
+// for a `gamma` of 0. `places` has x and y of white, red, green and blue in the CIE diagram. Empty when there
+// are no such colours.
 QByteArray RGBProfile(double gamma, const std::array<double, 8>& places);
 QByteArray GrayProfile(double gamma);
 // Returns a profile with the colours of sRGB and the greys of `profile`. Empty when `profile` is not a grey

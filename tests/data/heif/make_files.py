@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""A photograph with the gain map that phones keep beside it. Needs ImageMagick and libheif-examples."""
+"""A photograph with the gain map that phones keep beside it, and a picture that names Display P3 by numbers. Needs
+ImageMagick, libheif-examples and libavif-bin."""
 import struct
 import subprocess
 import tempfile
@@ -34,3 +35,6 @@ with tempfile.TemporaryDirectory() as folder:
                     "-fx", "i/w", f"PNG32:{source}"], check=True)
     subprocess.run(["heif-enc", "-q", "50", source, "-o", coded], check=True)
     Path(__file__).with_name("gain_map.heic").write_bytes(with_gain_map(Path(coded).read_bytes()))
+    subprocess.run(["convert", "-size", "16x16", "xc:red", source], check=True)
+    subprocess.run(["avifenc", "--cicp", "12/13/6", source, str(Path(__file__).with_name("display_p3.avif"))],
+                   check=True)
