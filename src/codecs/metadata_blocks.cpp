@@ -35,7 +35,8 @@ bool IsExifMarker(const QByteArray& data) {
 bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     if (hasHeader && !IsExifMarker(data))
         return false;
-    TMemoryStream stream(hasHeader ? data.mid(ExifHeaderSize) : data);
+    const QByteArray bytes = WithWholeMakerNote(hasHeader ? data.mid(ExifHeaderSize) : data);
+    TMemoryStream stream(bytes);
     TTiffReadOptions options;
     options.OffsetsFromHere = true;
     options.IsEXIFData = true;
@@ -52,7 +53,7 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     params.TIFF_DocumentName = block.TIFF_DocumentName;
     params.TIFF_PageName = block.TIFF_PageName;
     params.EXIF_HasEXIFData = true;
-    params.EXIF_Block = data;
+    params.EXIF_Block = data.left(hasHeader ? ExifHeaderSize : 0) + bytes;
 
     // The thumbnail is the second page.
     params.SetEXIF_Bitmap(nullptr);
@@ -110,6 +111,12 @@ TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors) {
         resolution.SetFileDpi(params.ExactDpiX(), params.ExactDpiY());
         blocks.Exif = BuildExifBlock(resolution, false);
     }
+    return blocks;
+}
+
+TMetadataBlocks MetadataWithoutIptc(TIOParams& params, const char* colors) {
+    TMetadataBlocks blocks = MetadataWithDpi(params, colors);
+    AddTextsOfIptc(params, blocks.Xmp);
     return blocks;
 }
 
@@ -388,6 +395,15 @@ QByteArray XmpOfPictureAlone(const QByteArray& packet) {
     return QString::fromLatin1(packet).remove(Announcements()).toLatin1();
 }
 
+void AddXmpDescription(QByteArray& packet, const QByteArray& attributes, const QByteArray& elements) {
+    if (packet.isEmpty())
+        packet = "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF "
+                 "xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"></rdf:RDF></x:xmpmeta>";
+    if (const qsizetype end = packet.lastIndexOf("</rdf:RDF>"); end >= 0)
+        packet.insert(end,
+                      "<rdf:Description rdf:about=\"\"" + attributes + '>' + elements + "</rdf:Description>");
+}
+
 QByteArray WithAnnouncementsOf(const QByteArray& old, QByteArray packet) {
     QByteArray attributes, elements;
     for (auto found = Announcements().globalMatch(QString::fromLatin1(old)); found.hasNext();) {
@@ -399,13 +415,8 @@ QByteArray WithAnnouncementsOf(const QByteArray& old, QByteArray packet) {
     for (const auto& [name, address] : NamespacesOf(old))
         if ((attributes + elements).contains(name.toLatin1() + ':'))
             attributes += " xmlns:" + name.toLatin1() + "=\"" + address.toLatin1() + '"';
-    if (packet.isEmpty())
-        packet = "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF "
-                 "xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"></rdf:RDF></x:xmpmeta>";
-    const qsizetype end = packet.lastIndexOf("</rdf:RDF>");
-    return end < 0 ? packet
-                   : packet.insert(end, "<rdf:Description rdf:about=\"\"" + attributes + '>' + elements +
-                                            "</rdf:Description>");
+    AddXmpDescription(packet, attributes, elements);
+    return packet;
 }
 
 }

@@ -52,6 +52,8 @@ TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors);
 // Does the same for formats without a field for the resolution: the EXIF data contain it, and may consist of
 // it alone.
 TMetadataBlocks MetadataWithDpi(TIOParams& params, const char* colors);
+// Does the same for formats that have no room for IPTC records either: the packet contains their texts.
+TMetadataBlocks MetadataWithoutIptc(TIOParams& params, const char* colors);
 void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params);
 
 // Turns a picture with an EXIF orientation of 2 to 8 upright, and records that in the parameters.
@@ -78,6 +80,8 @@ void SetRestOfXmpPacket(TIOParams& params, const QByteArray& rest);
 // Returns the parameters' packet with the rest that a JPEG file keeps in markers of its own, for formats that
 // have room for all of it.
 QByteArray WholeXmpPacket(const TIOParams& params);
+// Adds properties to a packet, or makes a packet of them. `attributes` declares their namespaces.
+void AddXmpDescription(QByteArray& packet, const QByteArray& attributes, const QByteArray& elements);
 // Returns what image editors store in a JPEG or TIFF file about the rights to the picture
 // (`RightsResources`).
 QByteArray RightsToWrite(const TIOParams& params);

@@ -38,7 +38,11 @@ struct TRepeatedField {
 };
 constexpr int DateCreated = 55, TimeCreated = 60, DateDigitized = 62, TimeDigitized = 63;
 
-constexpr std::array<TRepeatedField, 13> RepeatedFields = {{
+QString NotInExif(const TMetadataTexts&) {
+    return {};
+}
+
+constexpr std::array<TRepeatedField, 24> RepeatedFields = {{
     {[](const TMetadataTexts& texts) { return AnsiToText(texts.EXIF.EXIF_Artist); },
      {"dc:creator", "tiff:Artist"},
      {80},
@@ -90,6 +94,17 @@ constexpr std::array<TRepeatedField, 13> RepeatedFields = {{
      {"tiff:XResolution", "tiff:YResolution", "tiff:ResolutionUnit"},
      {},
      TRepeatedField::OnlyRemoved},
+    {NotInExif, {"photoshop:City"}, {90}},
+    {NotInExif, {"Iptc4xmpCore:Location"}, {92}},
+    {NotInExif, {"photoshop:State"}, {95}},
+    {NotInExif, {"Iptc4xmpCore:CountryCode"}, {100}},
+    {NotInExif, {"photoshop:Country"}, {101}},
+    {NotInExif, {"photoshop:Headline"}, {105}},
+    {NotInExif, {"photoshop:Credit"}, {110}},
+    {NotInExif, {"photoshop:Source"}, {115}},
+    {NotInExif, {"photoshop:Instructions"}, {40}},
+    {NotInExif, {"photoshop:AuthorsPosition"}, {85}},
+    {NotInExif, {"photoshop:CaptionWriter"}, {122}},
 }};
 
 QStringList ValuesOf(const TRepeatedField& field, const QString& text) {
@@ -109,6 +124,8 @@ QString WordsOf(const QByteArray& packet, const char* name) {
 }
 
 // ---- IPTC ----
+
+constexpr int EditorialRecord = 2;
 
 QStringList ForIptc(int dataSet, const QStringList& texts, const QString& old) {
     if (texts.isEmpty())
@@ -135,7 +152,6 @@ static TMetadataTexts TextsBefore(const TIOParams& params) {
 static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params) {
     if (params.XMP_Info().isEmpty() && params.IPTC_Info().Count() == 0 && params.PNG_TextKeys.isEmpty())
         return;
-    constexpr int Record = 2;
     const TMetadataTexts before = TextsBefore(params), now = source.MetadataTexts();
     const QSet<QString> textsBefore(before.PNG.begin(), before.PNG.end());
     const QByteArray oldRest = RestOfXmpPacket(params);
@@ -157,11 +173,11 @@ static void Repeat(const TIOParams& source, bool withEmptied, TIOParams& params)
                 SetXmpProperty(rest, name, values);
         }
         for (const int dataSet : field.Iptc)
-            if (const QStringList present = params.ReadIPTCFieldList(Record, dataSet);
+            if (const QStringList present = params.ReadIPTCFieldList(EditorialRecord, dataSet);
                 dataSet != 0 && !present.isEmpty() &&
-                (present == before.IPTC.TextsOf(Record, dataSet) ||
+                (present == before.IPTC.TextsOf(EditorialRecord, dataSet) ||
                  present == ForIptc(dataSet, old, present[0])))
-                params.WriteIPTCField(Record, dataSet, ForIptc(dataSet, values, present[0]));
+                params.WriteIPTCField(EditorialRecord, dataSet, ForIptc(dataSet, values, present[0]));
         for (qsizetype at = 0; at < std::min(params.PNG_TextKeys.size(), params.PNG_TextValues.size()); ++at)
             if (QString& value = params.PNG_TextValues[at]; value == oldText || textsBefore.contains(value))
                 for (const char* key : field.Png)
@@ -182,6 +198,51 @@ void RepeatTexts(TIOParams& params) {
 
 void RepeatTextsOf(const TIOParams& source, TIOParams& params) {
     Repeat(source, false, params);
+}
+
+// Returns "2009-04-11T03:01:38+02:00" for "20090411" and "030138+0200".
+static QString DateOfIptc(QString date, QString time) {
+    if (date.size() != 8)
+        return {};
+    date.insert(6, '-').insert(4, '-');
+    if (time.size() == 11)
+        time.insert(9, ':');
+    return time.size() < 6 ? date : date + 'T' + time.insert(4, ':').insert(2, ':');
+}
+
+void AddTextsOfIptc(const TIOParams& params, QByteArray& packet) {
+    QByteArray elements;
+    for (const TRepeatedField& field : RepeatedFields) {
+        const auto [dataSet, timeDataSet] = field.Iptc;
+        QStringList texts = dataSet == 0 ? QStringList() : params.ReadIPTCFieldList(EditorialRecord, dataSet);
+        if (timeDataSet != 0 && !texts.isEmpty())
+            texts = QStringList(DateOfIptc(texts[0], params.ReadIPTCField(EditorialRecord, timeDataSet)));
+        texts.removeAll(QString());
+        // The second name of a date is the one that belongs to the records.
+        const QByteArray name = field.Xmp[timeDataSet != 0 ? 1 : 0];
+        if (texts.isEmpty() || !XmpProperty(packet, name.constData()).isEmpty())
+            continue;
+        const QByteArray list = name == "dc:subject"   ? "rdf:Bag"
+                                : name == "dc:creator" ? "rdf:Seq"
+                                                       : "rdf:Alt";
+        QByteArray value;
+        if (name.startsWith("dc:")) {
+            for (const QString& text : texts)
+                value += (list == "rdf:Alt" ? "<rdf:li xml:lang=\"x-default\">" : "<rdf:li>") +
+                         text.toHtmlEscaped().toUtf8() + "</rdf:li>";
+            value = '<' + list + '>' + value + "</" + list + '>';
+        } else {
+            value = texts[0].toHtmlEscaped().toUtf8();
+        }
+        elements += '<' + name + '>' + value + "</" + name + '>';
+    }
+    if (!elements.isEmpty())
+        AddXmpDescription(packet,
+                          " xmlns:dc=\"http://purl.org/dc/elements/1.1/\""
+                          " xmlns:photoshop=\"http://ns.adobe.com/photoshop/1.0/\""
+                          " xmlns:xmp=\"http://ns.adobe.com/xap/1.0/\""
+                          " xmlns:Iptc4xmpCore=\"http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/\"",
+                          elements);
 }
 
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now) {

@@ -18,4 +18,7 @@ void RepeatTextsOf(const TIOParams& source, TIOParams& params);
 // read it, too, would show the old ones.
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 
+// Adds the texts that only the IPTC records have to a packet.
+void AddTextsOfIptc(const TIOParams& params, QByteArray& packet);
+
 }

@@ -169,6 +169,35 @@ TEST(ExifBlock, IsFoundBehindAMakerNoteThatComesFirst) {
     EXPECT_EQ(again.EXIF_Artist, "Somebody");
 }
 
+// Olympus cameras count only the first directory of their note, or keep values elsewhere in the block.
+TEST(ExifBlock, KeepsWhatAMakerNoteHasBehindItAndEmptiesWhatElseItMisses) {
+    const auto entry = [](int tag, int type, int count, uint32_t value) {
+        return TiffBytes(uint16_t(tag), true) + TiffBytes(uint16_t(type), true) +
+               TiffBytes(uint32_t(count), true) + TiffBytes(value, true);
+    };
+    constexpr int At = 100, OwnSize = 8 + 2 + 4 * 12 + 4;
+    const QByteArray end(4, 0),
+        behind = Directory(At + OwnSize + TableSize, true),
+        note = "OLYMP\0\1\0"_ba + TiffBytes(uint16_t(4), true) + entry(1, tdShort, 1, 7) +
+               entry(2, tdAscii, 9, 60) + entry(3, tdShort, 3, At + OwnSize + TableSize) +
+               entry(0x2010, tdIFD, 1, At + OwnSize) + end;
+    const QByteArray block = (TiffHeaderBytes(true, TiffVersion, 8) + TiffBytes(uint16_t(1), true) +
+                              entry(34665, tdLong, 1, 30) + end)
+                                 .leftJustified(30, 0) +
+                             (TiffBytes(uint16_t(1), true) + entry(37500, tdUndefined, OwnSize, At) + end)
+                                 .leftJustified(At - 30, 'x') +
+                             note + behind;
+    TIOParams params, again;
+    ASSERT_TRUE(ParseExifBlock(block, params, false));
+    params.EXIF_Artist = "Somebody with a long name";
+    const QByteArray changed = BuildExifBlock(params, false);
+    ASSERT_TRUE(ParseExifBlock(changed, again, false));
+    EXPECT_EQ(again.EXIF_Artist, "Somebody with a long name");
+    EXPECT_EQ(changed.mid(At, OwnSize + behind.size()),
+              QByteArray(note).replace(entry(2, tdAscii, 9, 60), entry(2, tdAscii, 0, 0)) + behind);
+    EXPECT_EQ(again.EXIF_MakerNote().UnparsedDataLength(), OwnSize + behind.size());
+}
+
 TEST(ExifBlock, ChangesOnlyWhatWasEdited) {
     // The block has the orientation, a tag without a field in TIOParams, and an EXIF directory. That
     // directory has another such tag and a maker note of unknown structure, which names its own place.

@@ -31,6 +31,7 @@
 #include "support/printing.h"
 #include "support/read_file.h"
 #include "support/shell.h"
+#include "support/test_data.h"
 
 using namespace pixolan;
 
@@ -142,7 +143,9 @@ TEST_F(MetadataRoads, APositionThatIsClearedLeavesNoTrace) {
 TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
     const QString address = "http://example.org/photographs";
     Exiftool({"-overwrite_original", "-IFD0:Rating=3", "-DocumentName=album", "-PageName=front",
-              "-TargetPrinter=press", "-Photoshop:URL=" + address, fPhoto});
+              "-TargetPrinter=press", "-Photoshop:URL=" + address, "-IPTC:Keywords=sea & sand",
+              "-IPTC:Keywords=sun", "-IPTC:Caption-Abstract=Öland", "-IPTC:City=Zug",
+              "-IPTC:DateCreated=2020:01:02", "-IPTC:TimeCreated=10:20:30+02:00", fPhoto});
     QByteArray photo = ReadFile(fPhoto);
     // Some programs write a long number where a short one is usual.
     const QByteArray rating = QByteArray::fromHex("4647 0300 0100 0000 0300 0000");
@@ -167,6 +170,14 @@ TEST_F(MetadataRoads, EveryFormatCarriesWhatItCan) {
         SCOPED_TRACE(name);
         io.SaveToFile(Path(name), 0);
         ASSERT_FALSE(io.Aborting());
+        // Files without records of editors have their texts in the packet.
+        const QString kind = Tag(Path(name), "IPTC:City").isEmpty() ? "XMP:" : "IPTC:";
+        EXPECT_EQ(Exiftool({"-s3", "-" + kind + (kind == "XMP:" ? "Subject" : "Keywords"),
+                            "-" + kind + (kind == "XMP:" ? "Description" : "Caption-Abstract"),
+                            "-" + kind + "City", "-" + kind + "DateCreated", Path(name)})
+                      .simplified(),
+                  QString("sea & sand, sun Öland Zug 2020:01:02") +
+                      (kind == "XMP:" ? " 10:20:30+02:00" : ""));
         TPixolanIO again;
         ASSERT_TRUE(again.LoadFromFile(Path(name), false));
         EXPECT_EQ(again.Params().InputICCProfile().Raw(), profile.Raw());
@@ -724,6 +735,14 @@ TEST_F(MetadataRoads, PhotographsOfOneProfileKeepTheirColorsInAList) {
                 EXPECT_NEAR(read.Pixels(3, 3).r, 231, 1);
             }
         }
+}
+
+TEST_F(MetadataRoads, AHeifPictureBringsTheColorsThatItNamesByNumbers) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(TestData("heif/display_p3.avif"), false));
+    io.SaveToFile(Path("a.png"), ioPNG);
+    EXPECT_EQ(Tag(Path("a.png"), "RedMatrixColumn"), "0.51512 0.2412 -0.00105");
+    EXPECT_EQ(Tag(Path("a.png"), "GreenMatrixColumn"), "0.29198 0.69225 0.04189");
 }
 
 TEST_F(MetadataRoads, ABitmapBringsItsColorProfileIntoAFile) {

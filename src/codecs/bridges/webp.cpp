@@ -155,7 +155,7 @@ void WebPWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPro
         return;
     if (file.isEmpty())
         throw EPXException("WebP encoding failed");
-    const TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");
+    const TMetadataBlocks metadata = MetadataWithoutIptc(params, "RGB ");
     const bool isBare = metadata.Exif.isEmpty() && metadata.Xmp.isEmpty() && metadata.Profile.isEmpty();
     stream.WriteBytes(isBare ? file
                              : WithWebPMetadata(file, {picture.Width(), picture.Height()},
@@ -168,7 +168,7 @@ void WebPCopyWithTexts(TStream& source, TStream& target, TIOParams& params) {
     const std::optional<TWebPFacts> facts = Engine<IWebPEngine>().Identify(file);
     if (!facts)
         throw EPXException("WebP read error");
-    TMetadataBlocks metadata = MetadataWithDpi(params, "RGB ");
+    TMetadataBlocks metadata = MetadataWithoutIptc(params, "RGB ");
     TMemoryStream own(file);
     metadata.Profile = ReadWebPMetadata(own).Profile;
     target.WriteBytes(WithWebPMetadata(file, {facts->Width, facts->Height}, facts->HasAlpha, metadata));

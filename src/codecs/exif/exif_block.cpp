@@ -75,6 +75,20 @@ bool HasValues(const TTIFFEntry& entry) {
     });
 }
 
+// Returns the smallest of `next` and of the positions behind `position` at which a part of the chain begins.
+int64_t NextPart(const TTIFFChain& chain, bool littleEndian, int64_t position, int64_t next) {
+    const auto take = [&](int64_t start) { next = start > position ? std::min(next, start) : next; };
+    for (const TTIFFDirectory& directory : chain)
+        for (const TTIFFEntry& entry : directory.Entries) {
+            take(entry.OldPosition);
+            for (int64_t i = 0; entry.IsPointer() && i < entry.Count(); ++i)
+                take(entry.Integer(i, littleEndian));
+            for (const TTIFFChain& inner : entry.Chains)
+                next = NextPart(inner, littleEndian, position, next);
+        }
+    return next;
+}
+
 TTIFFTree ReadBlock(const QByteArray& block) {
     return ReadTIFFTree(std::make_shared<TMemoryStream>(block)).value_or(TTIFFTree());
 }
@@ -354,6 +368,32 @@ bool HasExifToWrite(const TIOParams& params) {
         constexpr uint16_t OfAnyPicture[] = {Orientation, XResolution, YResolution, ResolutionUnit};
         return HasValues(entry) && std::ranges::count(OfAnyPicture, entry.Tag) == 0;
     });
+}
+
+QByteArray WithWholeMakerNote(QByteArray block) {
+    constexpr QByteArrayView olympus = "OLYMP";
+    if (!block.contains(olympus)) // faster than taking the block apart
+        return block;
+    int64_t lastPage = 0;
+    std::optional<TTIFFTree> tree =
+        ReadTIFFTree(std::make_shared<TMemoryStream>(block), [&](int64_t offset) { lastPage = offset; });
+    TTIFFDirectory* const exif =
+        tree && !tree->Pages.empty() ? Target(Find(tree->Pages[0], ExifPointer)) : nullptr;
+    const TTIFFEntry* const note = exif ? exif->Find(MakerNote) : nullptr;
+    if (!note || !note->Values.startsWith(olympus))
+        return block;
+    const int64_t start = note->OldPosition, size = note->Values.size();
+    const int64_t next =
+        NextPart(tree->Pages, tree->LittleEndian, start, lastPage > start ? lastPage : block.size());
+    constexpr int SmallestDirectory = 2 + sizeof(TTIFFTAG) + 4;
+    if (next - start - size < SmallestDirectory)
+        return block;
+    const auto entryWith = [&](int64_t count) {
+        return TiffBytes(uint16_t(MakerNote), tree->LittleEndian) +
+               TiffBytes(note->Type, tree->LittleEndian) + TiffBytes(uint32_t(count), tree->LittleEndian) +
+               TiffBytes(uint32_t(start), tree->LittleEndian);
+    };
+    return block.replace(entryWith(size), entryWith(next - start));
 }
 
 QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {

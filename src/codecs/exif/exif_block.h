@@ -34,6 +34,11 @@ bool HasSameTags(const TIOParams& params, const QByteArray& marker, bool (*areTh
 QByteArray WithMapPosition(const QByteArray& block, const QByteArray& file);
 QByteArray TakeOutMapPosition(QByteArray& block);
 
+// Some Olympus cameras count only the first directory of their maker note. The directories and values to
+// which it refers lie behind it, and would be lost when the block is written anew. Returns the block with a
+// count that includes them.
+QByteArray WithWholeMakerNote(QByteArray block);
+
 // Returns the EXIF data of a TIFF page as a block of its own. The readers of missing directories are empty.
 QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
                            const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability);

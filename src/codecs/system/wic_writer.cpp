@@ -116,7 +116,7 @@ void TPXWICWriter::GiveOptions(TIOParams& params, TPXPixelFormat format) const {
 
 // The library for HD Photo writes neither EXIF data nor an XMP packet. They can be added, as the file is a
 // TIFF structure.
-static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params) {
+static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params, const QByteArray& xmp) {
     constexpr uint16_t XmpTag = 700;
     const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TMemoryStream>(file));
     if (!tree || tree->Pages.empty() || !tree->IsWhole())
@@ -128,8 +128,8 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     for (TTIFFEntry& entry : entries)
         if (entry.Type == tdAscii && !entry.Values.endsWith('\0'))
             entry.Values += '\0';
-    if (!params.XMP_Info().isEmpty())
-        entries.push_back({XmpTag, tdByte, WholeXmpPacket(params)});
+    if (!xmp.isEmpty())
+        entries.push_back({XmpTag, tdByte, xmp});
 
     const auto fileWith = [&](std::span<const TTIFFEntry> added) {
         TTIFFTree changed = *tree;
@@ -171,9 +171,9 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params,
     if (fFileType == ioDDS)
         return EncodeDDS(frame);
     const bool isCMYK = frame.format() == QImage::Format_RGBX8888;
-    const TMetadataBlocks metadata = MetadataWithDpi(params, isCMYK                ? "CMYK"
-                                                             : frame.depth() <= 16 ? "GRAY"
-                                                                                   : "RGB ");
+    const TMetadataBlocks metadata = MetadataWithoutIptc(params, isCMYK                ? "CMYK"
+                                                                 : frame.depth() <= 16 ? "GRAY"
+                                                                                       : "RGB ");
     const TFrameFacts facts{.Size = frame.size(),
                             .IsCMYK = isCMYK,
                             .DpiX = HasDpiToWrite(params) ? params.ExactDpiX() : 0,
@@ -199,7 +199,7 @@ QByteArray TPXWICWriter::Encode(const TPXBitmap& bitmap, TIOParams& params,
                                : params.JPEG_CromaSubsampling == ioJPEG_MEDIUM ? 2
                                                                                : 1;
     const QByteArray file = WicEngine(fFileType).Encode(frame, facts, encoding, goesOn);
-    return fFileType == ioHDP ? AddMetadataToHDPhoto(file, params) : file;
+    return fFileType == ioHDP ? AddMetadataToHDPhoto(file, params, metadata.Xmp) : file;
 }
 
 void TPXWICWriter::PutFrame(const TPXBitmap& srcBitmap, TIOParams* ioParams, TProgressRec& progress) {

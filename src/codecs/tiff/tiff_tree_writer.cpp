@@ -151,10 +151,19 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
     if (position != 0)
         return position;
     bytes = values;
-    if (entry.Tag == MakerNoteTag && entry.OldPosition != 0 && entry.OldPosition == fKeptStart) {
+    const auto noteAt = [&](int64_t newPosition) {
+        TMemoryStream note(values);
+        TShiftedStream atOldPosition(note, -entry.OldPosition);
+        TPXTagsHandlerRelocator(atOldPosition, entry.OldPosition, newPosition - entry.OldPosition,
+                                fLittleEndian)
+            .Relocate();
+        return note.Bytes();
+    };
+    const bool isReadNote = entry.Tag == MakerNoteTag && entry.OldPosition != 0;
+    if (isReadNote && entry.OldPosition == fKeptStart) {
         const int64_t end = fStream.Position();
         fStream.SetPosition(fKeptStart);
-        fStream.WriteBytes(values);
+        fStream.WriteBytes(noteAt(fKeptStart));
         fStream.SetPosition(end);
         return position = uint32_t(fKeptStart);
     }
@@ -169,15 +178,7 @@ uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& val
     }
     position = EvenPosition(values.size());
     last = {values, entry.OldPosition, position};
-    if (entry.Tag == MakerNoteTag && entry.OldPosition != 0) {
-        TMemoryStream note(values);
-        TShiftedStream atOldPosition(note, -entry.OldPosition);
-        TPXTagsHandlerRelocator(atOldPosition, entry.OldPosition, position - entry.OldPosition, fLittleEndian)
-            .Relocate();
-        fStream.WriteBytes(note.Bytes());
-    } else {
-        fStream.WriteBytes(values);
-    }
+    fStream.WriteBytes(isReadNote ? noteAt(position) : values);
     return position;
 }
 

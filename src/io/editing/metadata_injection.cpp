@@ -204,7 +204,7 @@ bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, const TIOP
                 WebPCopyWithTexts(input, output, written);
                 return true;
             }
-            const TMetadataBlocks blocks = MetadataWithDpi(written, "RGB ");
+            const TMetadataBlocks blocks = MetadataWithoutIptc(written, "RGB ");
             output.WriteBytes(WithHeifMetadata(input.ReadBytes(BytesLeft(input)), blocks.Exif, blocks.Xmp));
             return true;
         });
