@@ -3,6 +3,7 @@
 
 #include <sys/stat.h>
 
+#include <QAbstractItemView>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
@@ -104,6 +105,33 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     });
     ASSERT_TRUE(dialog.Execute());
     EXPECT_EQ(dialog.Files(), QStringList{photo});
+}
+
+TEST_F(FileDialogs, MedicalPicturesAreListedWithoutAnExtension) {
+    for (const char* name : {"IM00001", "IM00002", "DICOMDIR"})
+        ASSERT_TRUE(QFile::rename(Save("slice.dcm", 40, 30), folder.filePath(name)));
+    Save("photo.jpg", 40, 30);
+    QFile text(folder.filePath("README"));
+    ASSERT_TRUE(text.open(QFile::WriteOnly) && text.write("IM") > 0);
+    TOpenPixolanDialog dialog;
+    dialog.SetInitialDir(folder.path());
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        const auto lists = [&](const QStringList& names) {
+            const QAbstractItemView& list = Child<QAbstractItemView>(window, "listView");
+            return WaitUntil([&] {
+                QStringList listed;
+                for (int row = 0; row < list.model()->rowCount(list.rootIndex()); ++row)
+                    listed << list.model()->index(row, 0, list.rootIndex()).data().toString();
+                return listed == names;
+            });
+        };
+        EXPECT_TRUE(lists({"IM00001", "IM00002", "photo.jpg"}));
+        ChooseType(window, "JPEG");
+        EXPECT_TRUE(lists({"photo.jpg"}));
+        ChooseType(window, "DICOM");
+        EXPECT_TRUE(lists({"IM00001", "IM00002"}));
+    });
+    dialog.Execute();
 }
 
 TEST_F(FileDialogs, FilmsAreShownAndLockedDocumentsAskNothing) {

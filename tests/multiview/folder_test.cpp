@@ -94,6 +94,24 @@ TEST_F(FolderView, ListsFoldersFirstAndGoesUpAndDown) {
     EXPECT_FALSE(view.DeleteSelectedFilesFromFolder());
 }
 
+// DICOM files on a disc have no extension.
+TEST_F(FolderView, ADiscWithMedicalPicturesIsNotEmpty) {
+    int number = 0;
+    for (const char* name : {"1.2.840.7", "DICOMDIR", "IM00001", "IM00002"}) {
+        const QString slice = Save("slice.dcm", ++number);
+        ASSERT_TRUE(QFile::rename(slice, folder.filePath(name)));
+    }
+    WriteText("IM.txt");
+    WriteText("README");
+    for (const TPXFolderFileTypes types : {pxfAllImages, pxfAllImagesAndVideos}) {
+        view.SetFileTypes(types);
+        view.SetFolder(folder.path());
+        EXPECT_EQ(Names(), "1.2.840.7 IM00001 IM00002");
+    }
+    EXPECT_EQ(view.GetImageType(1), pxftSupportedImage);
+    EXPECT_EQ(view.ImageWidth(2), 120);
+}
+
 TEST_F(FolderView, IsClosedWhileFilesAreReadThatTakeLong) {
     for (const char* name : {"1.pdf", "2.pdf", "3.pdf"})
         PutEndlessDocument(folder.filePath(name));

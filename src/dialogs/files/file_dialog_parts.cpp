@@ -2,16 +2,21 @@
 
 #include <algorithm>
 
+#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QEvent>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QFileSystemModel>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
 #include <QTreeView>
+
+#include "foundation/desktop/folder_walk.h"
+#include "io/formats/unnamed_pictures.h"
 
 namespace pixolan {
 
@@ -54,6 +59,35 @@ void AddSidePanel(QFileDialog& dialog, QWidget* panel) {
     for (const auto& [column, digits] : {std::pair(1, 11), {2, 12}, {3, 21}})
         columns.resizeSection(column, digits * digit);
     new TNameColumn(columns, 15 * digit);
+}
+
+// Qt filters the list by masks, so masks are added for the pictures that were found in the folder.
+static void ListUnnamedPictures(QFileSystemModel& list) {
+    constexpr int most = 100; // each mask is compared with each name
+    const QStringList before = list.nameFilters();
+    QStringList masks = before;
+    masks.removeIf([](const QString& mask) { return !mask.startsWith(u'*'); }); // those of another folder
+    if (masks.contains(QStringLiteral("*.dcm"), Qt::CaseInsensitive)) {
+        TUnnamedPictures pictures;
+        const QString folder = AddTrailingPathDelimiter(list.rootPath());
+        for (const QString& name : TPXDirContent::PopulateStrings(folder + "*.*", {pxdiFiles}, true))
+            pictures.Has(name);
+        masks += pictures.Masks().size() <= most ? pictures.Masks().values() : QStringList("?*");
+    }
+    if (masks != before)
+        list.setNameFilters(masks);
+}
+
+void ShowUnnamedPictures(QFileDialog& dialog) {
+    auto& list = *dialog.findChild<QFileSystemModel*>();
+    const auto show = [&] {
+        if (dialog.acceptMode() == QFileDialog::AcceptOpen)
+            ListUnnamedPictures(list);
+    };
+    // Later, as the dialog is still at work on its list.
+    QObject::connect(&list, &QFileSystemModel::rootPathChanged, &dialog, show, Qt::QueuedConnection);
+    QObject::connect(dialog.findChild<QComboBox*>("fileTypeCombo"), &QComboBox::activated, &dialog, show,
+                     Qt::QueuedConnection);
 }
 
 // Qt disables the button for a typed file that the chosen type hides, although Enter opens it.

@@ -60,6 +60,7 @@ TOpenPixolanDialog::TOpenPixolanDialog()
       fPreview(std::make_unique<TPXFilePreview>(*this)) {
     QFileDialog& window = Window();
     AddSidePanel(window, &PicturePanel());
+    ShowUnnamedPictures(window);
     auto& grid = dynamic_cast<QGridLayout&>(*window.layout());
     grid.addWidget(&InfoPanel(), grid.rowCount(), 0, 1, -1);
 

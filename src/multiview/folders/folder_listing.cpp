@@ -7,6 +7,7 @@
 #include "foundation/desktop/folder_walk.h"
 #include "io/archives/archive_folders.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/unnamed_pictures.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/engines/svg_engine.h"
@@ -39,7 +40,7 @@ bool IsPluggedIn(const QStorageInfo& volume) {
     return root.startsWith("/media/") || root.startsWith("/run/media/") || root.endsWith("/gvfs");
 }
 
-// Which entries of a folder are listed, and as what.
+// Which entries of a folder are listed, and as what. Files are given with their path.
 class TFileFilter {
 public:
     TFileFilter(TPXFolderFileTypes types, const QString& mask, bool showFolders)
@@ -47,15 +48,16 @@ public:
           fExtensions(fFilter.Extensions.toLower().remove(' ').split(',', Qt::SkipEmptyParts)),
           fShowFolders(showFolders) {}
 
-    std::optional<TPXSourceType> KindOf(const QString& name, bool isFolder) const {
+    std::optional<TPXSourceType> KindOf(const QString& name, bool isFolder) {
         const bool isArchive = !isFolder && IsArchiveName(name);
         if (isFolder || (isArchive && fShowFolders))
             return fShowFolders ? std::optional(pxstFolderIcon) : std::nullopt;
+        if (!fExtensions.isEmpty() && !fExtensions.contains(GetFileExtLower(name, false)))
+            return std::nullopt;
         // An archive may contain pictures, but isn't one.
-        const bool isPicture = !isArchive && CanReadFileExtension(name, false);
+        const bool isPicture = !isArchive && (CanReadFileExtension(name, false) || fUnnamed.Has(name));
         const bool isFilm = IsExplorerThumbnailFile(name);
-        if (!(fFilter.AllowUnknown || isPicture || (isFilm && fFilter.IncludeVideos)) ||
-            !(fExtensions.isEmpty() || fExtensions.contains(GetFileExtLower(name, false))))
+        if (!(fFilter.AllowUnknown || isPicture || (isFilm && fFilter.IncludeVideos)))
             return std::nullopt;
         return isPicture || isFilm ? pxstDefault : pxstFileIcon;
     }
@@ -64,6 +66,7 @@ private:
     TPXFolderFilter fFilter;
     QStringList fExtensions;
     bool fShowFolders;
+    TUnnamedPictures fUnnamed;
 };
 
 }
@@ -154,7 +157,7 @@ void TPixolanFolderMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState s
 // ---- Listing ----
 
 std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const {
-    const TFileFilter filter(fFileTypes, fMask, fShowFolders);
+    TFileFilter filter(fFileTypes, fMask, fShowFolders);
     TPXDirItems kinds{pxdiFiles};
     if (fShowFolders)
         kinds.Include(pxdiFolders);
@@ -164,14 +167,14 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const
     std::vector<TListed> listed;
     TPXDirContent content(fFolder + "*.*");
     while (const std::optional<QString> name = content.GetItem(kinds))
-        if (const auto kind = filter.KindOf(*name, content.IsFolder()))
+        if (const auto kind = filter.KindOf(fFolder + *name, content.IsFolder()))
             listed.push_back({fFolder + *name, *kind, content.IsFolder(), content.FileSizeBytes(),
                               content.CreateDate(), content.EditDate()});
     return listed;
 }
 
 std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool unlocks) {
-    const TFileFilter filter(fFileTypes, fMask, fShowFolders);
+    TFileFilter filter(fFileTypes, fMask, fShowFolders);
     const QPointer<QObject> alive(this);
     std::vector<TArchiveMember> members;
     try {
@@ -185,7 +188,7 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool 
     std::vector<TListed> listed;
     for (const TArchiveMember& member : members) {
         const bool isFolder = member.Kind == TArchiveMember::Folder;
-        const auto kind = filter.KindOf(member.Path, isFolder);
+        const auto kind = filter.KindOf(fFolder + member.Path, isFolder);
         if (kind && (fShowHidden || !member.Path.startsWith('.')))
             listed.push_back({fFolder + member.Path, *kind, isFolder, std::max<int64_t>(member.Size, 0),
                               DateTimeToDays(member.Created), DateTimeToDays(member.Modified)});

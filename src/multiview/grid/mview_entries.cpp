@@ -2,6 +2,7 @@
 #include "foundation/desktop/dialogs.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/unnamed_pictures.h"
 #include "io/picture/image_index.h"
 #include "io/pxmio.h"
 #include "multiview/grid/cell.h"
@@ -218,12 +219,14 @@ TPXFolderImageType TPXCustomMView::GetImageType(int idx) {
     if (HasPixels(idx))
         return pxftSupportedImage;
     const TPXCell& cell = *CellAt(idx);
+    if (info->SourceType != pxstDefault || cell.IsUnreadable)
+        return pxftFile;
     // A single frame of a film counts as a picture.
     const auto file = SplitFileNameAndIndex(info->Filename);
-    const bool isReadable =
-        cell.Params != TPXCell::TParams::Unread || CanReadFileExtension(file.Name, file.Index.has_value());
-    return info->SourceType == pxstDefault && isReadable && !cell.IsUnreadable ? pxftSupportedImage
-                                                                               : pxftFile;
+    const bool isReadable = cell.Params != TPXCell::TParams::Unread ||
+                            CanReadFileExtension(file.Name, file.Index.has_value()) ||
+                            IsUnnamedPicture(file.Name);
+    return isReadable ? pxftSupportedImage : pxftFile;
 }
 
 TSize TPXCustomMView::ImageSize(int idx) {
