@@ -1,4 +1,7 @@
 // Checks how ImageMagick reads the TIFF files that the library writes.
+#include <algorithm>
+#include <cmath>
+
 #include <QLoggingCategory>
 #include <QProcess>
 
@@ -122,6 +125,79 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
             }
         EXPECT_LE(worst, c.Tolerance);
     }
+}
+
+TEST_F(TiffWriter, MeasuredValuesKeepTheirNumbers) {
+    const auto read = [&](TMemoryStream& file, TPXBitmap& bitmap, TIOParams& params) {
+        int pages = 0;
+        file.SetPosition(0);
+        TiffReadStream(file, &bitmap, params, fProgress, pages, nullptr);
+    };
+    // NaN marks places without a value. It isn't the first value of the range either.
+    TPXBitmap values(4, 1, px32f);
+    const float numbers[] = {NAN, 10, 30, 20};
+    std::ranges::copy(numbers, values.Row<float>(0));
+    TMemoryStream file;
+    TIOParams params;
+    ASSERT_EQ(Write(file, false, values, params), 1);
+    for (const bool isStretched : {false, true}) {
+        TPXBitmap found;
+        TIOParams native;
+        native.NativePixelFormat = true;
+        native.TIFF_Normalize32fImages = isStretched;
+        read(file, found, native);
+        ASSERT_EQ(found.PixelFormat(), px32f);
+        EXPECT_TRUE(std::isnan(found.Pixels_px32f(0, 0)));
+        EXPECT_EQ(found.Pixels_px32f(1, 0), isStretched ? 0 : 10);
+        EXPECT_EQ(found.Pixels_px32f(3, 0), isStretched ? 0.5 : 20);
+    }
+
+    // Greys whose white is 0 look the same as others, but other programs may read the bare numbers.
+    for (const TPXPixelFormat format : {px8g, px16g}) {
+        TPXBitmap greys(8, 1, format);
+        for (int i = 0; i < greys.RowLen(); ++i)
+            greys.Scanline(0)[i] = uint8_t(17 * i);
+        QByteArray inverted(reinterpret_cast<const char*>(greys.Scanline(0)), greys.BitCount());
+        for (char& byte : inverted)
+            byte = char(~byte);
+        TMemoryStream stored;
+        TIOParams white, seen;
+        white.SamplesPerPixel = 1;
+        white.BitsPerSample = greys.BitCount();
+        white.TIFF_PhotometInterpret = ioTIFF_WHITEISZERO;
+        ASSERT_EQ(Write(stored, false, greys, white), 1);
+        EXPECT_TRUE(stored.Bytes().contains(inverted)) << format;
+        TPXBitmap found;
+        seen.NativePixelFormat = true;
+        read(stored, found, seen);
+        EXPECT_EQ(seen.TIFF_PhotometInterpret, ioTIFF_WHITEISZERO);
+        EXPECT_TRUE(found.Equals(greys)) << format;
+    }
+}
+
+// Python's usual library believes the sides in the description more than those of the page.
+TEST_F(TiffWriter, NoDescriptionGivesTheSidesOfAnotherPicture) {
+    const std::pair<const char*, bool> cases[] = {{R"({"shape": [20, 30]})", true},
+                                                  {R"({"shape": [30, 20], "axes": "YX"})", false},
+                                                  {R"({"shape": [5, 20, 30]})", false},
+                                                  {"shape=(40,60)", false},
+                                                  {"The shape of water", true}};
+    for (const auto& [description, isKept] : cases)
+        for (const bool hasExif : {false, true}) {
+            TPXBitmap greys(30, 20, px8g);
+            TMemoryStream file;
+            TIOParams params, found;
+            params.BitsPerSample = 8;
+            params.SamplesPerPixel = 1;
+            params.EXIF_HasEXIFData = hasExif;
+            params.EXIF_ImageDescription = description;
+            ASSERT_EQ(Write(file, false, greys, params), 1);
+            int pages = 0;
+            file.SetPosition(0);
+            TiffReadStream(file, nullptr, found, fProgress, pages, nullptr);
+            EXPECT_EQ(found.EXIF_ImageDescription, isKept ? description : "") << description;
+            EXPECT_EQ(params.EXIF_ImageDescription, description) << "of the picture in memory";
+        }
 }
 
 // Other programs read every page with old-style JPEG as YCbCr unless it is grey.

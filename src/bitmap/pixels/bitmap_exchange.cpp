@@ -3,6 +3,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pixels/dib_bitmap.h"
+#include "bitmap/pixels/grey_levels.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
@@ -47,7 +48,7 @@ void TPXBitmap::CopyToTBitmap(TBitmap& dest, bool alphaToRGBA) const {
                 target[x] = uint8_t(Row<uint16_t>(y)[x] >> 8);
         else if (fPixelFormat == px32f)
             for (int x = 0; x < fWidth; ++x)
-                target[x] = uint8_t(std::clamp(Row<float>(y)[x], 0.0f, 1.0f) * 255);
+                target[x] = FloatToGrey8(Row<float>(y)[x]);
         else
             memcpy(target, Scanline(y), size_t(std::min(fRowLen, dest.RowLen())));
     }

@@ -18,11 +18,11 @@ namespace pixolan {
 
 namespace {
 
-// Maps the range from the black to the white value to 0 to 255.
+// Maps the range from the black to the white value to 0 to 255. NaN becomes 0.
 uint8_t ApplyWindow(double sample, double black, double white) {
     double middle = (white + black) / 2;
     double range = white - black;
-    if (sample <= middle - range / 2)
+    if (!(sample > middle - range / 2))
         return 0;
     if (sample > middle + range / 2)
         return 255;

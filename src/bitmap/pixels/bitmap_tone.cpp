@@ -1,7 +1,9 @@
 // Calculates the rendering settings from the pixels, or applies them to the pixels for good.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <mutex>
+#include <type_traits>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/mask/mask.h"
@@ -49,18 +51,23 @@ void TPXBitmap::ChangeSamples(int samples, int pixelSize, Change change) {
     }
 }
 
+// Leaves out NaN, which marks places without a value, and infinity. Both results are 0 if nothing else is
+// there.
 template <typename Sample>
 void TPXBitmap::FindRange(int samples, double& smallest, double& largest) {
-    Sample low = *Row<Sample>(0), high = low;
+    Sample low = std::numeric_limits<Sample>::max(), high = std::numeric_limits<Sample>::lowest();
     for (int y = 0; y < fHeight; ++y) {
         const Sample* row = Row<Sample>(y);
         for (int64_t i = 0; i < int64_t(fWidth) * samples; ++i) {
+            if constexpr (std::is_floating_point_v<Sample>)
+                if (!std::isfinite(row[i]))
+                    continue;
             low = std::min(low, row[i]);
             high = std::max(high, row[i]);
         }
     }
-    smallest = double(low);
-    largest = double(high);
+    smallest = low <= high ? double(low) : 0;
+    largest = low <= high ? double(high) : 0;
 }
 
 void TPXBitmap::AutoCalcBWValues() {

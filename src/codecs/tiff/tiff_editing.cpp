@@ -9,6 +9,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
@@ -28,6 +29,8 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes) {
     for (size_t i = 0; i < pages.size(); ++i)
         if (std::ranges::count(indexes, int(i)) == 0)
             tree.Pages.push_back(std::move(pages[i]));
+    for (TTIFFDirectory& page : tree.Pages)
+        ForgetOtherSides(page, tree.LittleEndian);
 }
 
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,

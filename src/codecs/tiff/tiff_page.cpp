@@ -70,7 +70,9 @@ void TTIFFWriterContext::Normalize(TIOParams& params) {
     case px1g:
         break;
     case px8g:
-    case px16g:
+    case px16g: // programs that read the bare numbers expect them as they were
+        return become(1, fImage->BitCount(),
+                      colors == ioTIFF_WHITEISZERO ? ioTIFF_WHITEISZERO : ioTIFF_BLACKISZERO);
     case px32f:
         return become(1, fImage->BitCount(), ioTIFF_BLACKISZERO);
     case px48RGB:
@@ -161,9 +163,11 @@ void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {
     constexpr int ofJPEG[] = {tpRGB, tpBlackIsZero, tpYCbCr, tpCMYK};
     constexpr int ofPixels[] = {tpBlackIsZero, tpBlackIsZero, tpRGB, tpPalette,
                                 tpRGB,         tpCMYK,        tpRGB, tpCIELab};
-    Photometric = IsJPEG()  ? ofJPEG[JPEGColorSpace]
-                  : IsFax() ? tpWhiteIsZero
-                            : ofPixels[params.TIFF_PhotometInterpret];
+    const bool isWhiteZero =
+        IsFax() || (params.TIFF_PhotometInterpret == ioTIFF_WHITEISZERO && params.BitsPerSample > 1);
+    Photometric = IsJPEG()      ? ofJPEG[JPEGColorSpace]
+                  : isWhiteZero ? tpWhiteIsZero
+                                : ofPixels[params.TIFF_PhotometInterpret];
     BitsPerSample = IsJPEG() ? 8 : params.BitsPerSample;
     SamplesPerPixel = Photometric == tpCMYK                                      ? 4
                       : Photometric <= tpBlackIsZero || Photometric == tpPalette ? 1

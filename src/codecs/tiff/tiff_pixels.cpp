@@ -133,15 +133,17 @@ void TTIFFPixelWriter::ToWords(const uint8_t* samples, int64_t count) {
             value ^= 0x8000;
 }
 
+// Measured values may contain NaN for places without a value, and keep it. Colours need numbers.
 void TTIFFPixelWriter::ToFloats(const uint8_t* samples, int64_t count) {
     fFloats.resize(size_t(count));
+    const bool keepsAll = fBitmap.PixelFormat() == px32f;
     auto from = [&](auto type) {
         using T = decltype(type);
         for (int64_t i = 0; i < count; ++i) {
             T value;
             std::memcpy(&value, samples + i * int64_t(sizeof(T)), sizeof(T));
             const float number = float(value);
-            fFloats[size_t(i)] = std::isfinite(number) ? number : 1.0f;
+            fFloats[size_t(i)] = keepsAll || std::isfinite(number) ? number : 1.0f;
         }
     };
     switch (fPage.BitsPerSample) {

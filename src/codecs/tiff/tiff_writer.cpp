@@ -15,7 +15,9 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_page.h"
+#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
@@ -99,7 +101,7 @@ void WriteGreyRange(TPXTIFFIFDWriter& directory, TStream& stream, const TPXBitma
     const bool wereThere = params.FileTypeAsRead() == ioTIFF && params.TIFF_Normalize32fImages;
     for (int y = 0; y < greys.Height() && !wereThere; ++y)
         for (const float grey : std::span(greys.Row<float>(y), size_t(greys.Width())))
-            if (!(grey >= 0 && grey <= 1))
+            if (grey < 0 || grey > 1) // neither is true for NaN, which marks places without a value
                 return;
     directory.WriteValues(stream, 340, tdFloat, TiffBytes(0.0f, true));
     directory.WriteValues(stream, 341, tdFloat, TiffBytes(1.0f, true));
@@ -183,6 +185,10 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     page.FitInto(std::min(Most - stream.Position(), Most / written.PagesInAll), params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
     written.Values.clear(); // the values of the page before may no longer exist
+    const TSize size{page.Image().Width(), page.Image().Height()};
+    const TTemporarily description(
+        params.EXIF_ImageDescription, QByteArray(),
+        DescribesOtherSides(params.EXIF_ImageDescription, size, page.SamplesPerPixel));
     WriteLeadingTags(directory, stream, params, written);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
@@ -326,8 +332,10 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
 
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
                  TIOParams& params, TProgressRec& progress) {
+    TTIFFDirectory own = page;
+    ForgetOtherSides(own, true);
     return WriteOrInsert(stream, insert, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
-        return WriteTIFFSubdirectory(file, page, true, written);
+        return WriteTIFFSubdirectory(file, own, true, written);
     });
 }
 
