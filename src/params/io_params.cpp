@@ -114,8 +114,13 @@ void TIOParams::SetExactDpi(double xRes, double yRes) {
     fYResolution = yRes;
 }
 
+// Whether the resolution says nothing: cameras write 72 because the field needs a value.
+static bool IsDpiOfCamera(const TIOParams& params) {
+    return params.DpiX() == 72 && !params.EXIF_Make.isEmpty();
+}
+
 TDPoint TIOParams::MeasuringDpi(TDPoint scale) const {
-    if (EXIF_ResolutionUnit == ruNone && scale == TDPoint(1, 1))
+    if ((EXIF_ResolutionUnit == ruNone || IsDpiOfCamera(*this)) && scale == TDPoint(1, 1))
         return {};
     return {ExactDpiX() * scale.X, ExactDpiY() * scale.Y};
 }
@@ -134,10 +139,8 @@ bool TIOParams::IsOfMicroscope() const {
 }
 
 QSizeF TIOParams::InchesOf(TSize pixels) const {
-    // Pictures of microscopes have no size on paper. Nor have those of cameras, which write 72 because the
-    // field needs a value.
-    constexpr int OfCameras = 72;
-    const bool isNoPapers = IsOfMicroscope() || (fDpiX == OfCameras && !EXIF_Make.isEmpty());
+    // Pictures of microscopes and cameras have no size on paper.
+    const bool isNoPapers = IsOfMicroscope() || IsDpiOfCamera(*this);
     const double perInch = isNoPapers ? PXGlobalSettings().DefaultDpiX() : std::max(ExactDpiX(), 1.0);
     return {pixels.Width / perInch, pixels.Height * PixelHeight() / perInch};
 }

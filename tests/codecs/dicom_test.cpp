@@ -121,6 +121,25 @@ TEST_F(Dicom, AnXRayIsMeasuredInTrueMillimetres) {
     }
 }
 
+// A photograph's 72 dots per inch say nothing about what it shows.
+TEST_F(Dicom, APictureFromAnotherFileKeepsItsResolutionIfThatIsKnown) {
+    const struct {
+        double Dpi;
+        const char* Make;
+        bool IsKnown;
+    } cases[] = {{50800, "", true}, {0, "", false}, {72, "Camera", false}};
+    for (const auto& each : cases) {
+        TPXBitmap picture(3, 2, px8g);
+        TIOParams params;
+        params.UpdateDpi(each.Dpi, each.Dpi);
+        params.EXIF_Make = each.Make;
+        TLoaded copy(Written(params, {&picture}));
+        EXPECT_EQ(copy.Params.DICOM_Tags().GetTagString(0x0028, 0x0030).trimmed(),
+                  each.IsKnown ? "0.0005\\0.0005" : "")
+            << each.Dpi;
+    }
+}
+
 TEST_F(Dicom, EveryLosslessCodingGivesTheExactSamples) {
     struct TCase {
         const char* File;

@@ -104,8 +104,7 @@ void TDicomReadContext::ImageToParams(TIOParams& params) const {
     params.DICOM_ContainsImage = fImagePos >= 0 || fThumbPos >= 0;
     params.DICOM_RangeAdjusted = false;
     params.SetImageCount(params.DICOM_ContainsImage ? fImage.FrameCount : 0);
-    if (const TDPoint dpi = fImage.Resolution(); dpi.X > 0)
-        params.SetFileDpi(dpi.X, dpi.Y);
+    params.SetFileDpi(fImage.Resolution().X, fImage.Resolution().Y);
 }
 
 // Whether the tags describe the size or the form of pixels. Those of reports and the like don't.

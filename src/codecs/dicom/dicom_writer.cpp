@@ -70,13 +70,15 @@ static QString PixelSpacing(const TIOParams& params) {
 }
 
 // The spacing of the pixels stays as it was, to the last digit, unless the picture has been turned, resized
-// or given another resolution.
+// or given another resolution. A picture from another file gets one if its resolution is known.
 static void DescribeResolution(TPXDicomTags& tags, const TIOParams& params) {
     TDicomImage before;
     before.TakeFrom(tags);
     TIOParams unchanged;
     unchanged.SetFileDpi(before.Resolution().X, before.Resolution().Y);
-    if (before.Resolution().X <= 0 || PixelSpacing(unchanged) == PixelSpacing(params))
+    const bool isKnown = before.Resolution().X > 0 ? PixelSpacing(unchanged) != PixelSpacing(params)
+                                                   : params.MeasuringDpi({1, 1}).X > 0;
+    if (!isKnown)
         return;
     TPXDicomItems* ofAllFrames = tags.GetTagChildren(0x5200, 0x9229);
     const auto nested =
