@@ -27,6 +27,14 @@ TEST(PolylineLayer, BoxAndPointsFollowEachOther) {
     EXPECT_EQ(line.LayerRect(), (TRect{0, 0, 204, 54}));
     EXPECT_EQ(line.GetPoints(1, pxpbBitmap), TDPoint(52, 52));
 
+    // Half of an odd line is no whole pixel, but the figure keeps its proportion to the box.
+    line.SetAutoSize(true);
+    line.SetLineWidth(1);
+    line.SetPointsD(TPXDPointArray{{10, 10}, {50, 10}, {50, 50}}, pxpbBitmap);
+    ASSERT_EQ(line.WidthD(), 41);
+    line.SetBounds(5, 5, 21, 21);
+    EXPECT_EQ(line.GetPoints(2, pxpbBitmap).X - line.GetPoints(0, pxpbBitmap).X, 20);
+
     // An odd line width moves the points inwards by more than half of it. The box must not shrink through
     // that.
     Change(line, "AutoSize=1|BorderWidth=1|Width=300|Name=a|Name=b");

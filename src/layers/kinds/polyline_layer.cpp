@@ -152,13 +152,11 @@ void TPXPolylineLayer::Reconcile() {
     if (PointCount() == 0 || !(fUpdatePending || fScalePending))
         return;
     const bool isExact = fPoints.BeginsWithCorners();
+    // The box begins in a whole pixel, so half of an odd line is rounded up there, and down at its end.
     const auto roomBeside = [&](int border) {
-        TDRect room = BoxInside((border + 1) / 2);
-        if (isExact && border % 2 == 0) {
-            room.Right = std::max(room.Right - 1, room.Left + 1);
-            room.Bottom = std::max(room.Bottom - 1, room.Top + 1);
-        }
-        return room;
+        const double left = fPosX + (border + 1) / 2, top = fPosY + (border + 1) / 2;
+        const auto side = [=](double length) { return std::max(length - border - isExact, 1.0); };
+        return TDRect(left, top, left + side(fResizedWidth), top + side(fResizedHeight));
     };
     int border = LineRoom();
     if (fScalePending || !fAutoSize) {
