@@ -77,10 +77,27 @@ private:
     }
 };
 
+// Reduces a spectrum to `side` pixels. Where several frequencies fall on one pixel, the lightest is shown:
+// stripes are often a single point.
+static QImage WithLightestPoints(const QImage& spectrum, int side) {
+    const int width = std::min(spectrum.width(), side), height = std::min(spectrum.height(), side);
+    QImage reduced(width, height, QImage::Format_Grayscale8);
+    reduced.fill(Qt::black);
+    for (int y = 0; y < spectrum.height(); ++y) {
+        const uint8_t* from = spectrum.constScanLine(y);
+        uint8_t* to = reduced.scanLine(y * height / spectrum.height());
+        for (int x = 0; x < spectrum.width(); ++x) {
+            uint8_t& lightest = to[x * width / spectrum.width()];
+            lightest = std::max(lightest, from[x]);
+        }
+    }
+    return reduced;
+}
+
 // A spectrum with the zones that are cleared. Each drag adds one.
 class TSpectrum : public QWidget {
 public:
-    QImage Picture;
+    QImage Picture; // in greys
     std::vector<QRectF> Zones;
     std::function<void(const QRectF& zone, bool isNew)> TakeZone;
 
@@ -89,7 +106,8 @@ protected:
         QPainter painter(this);
         painter.setRenderHint(QPainter::SmoothPixmapTransform);
         painter.setTransform(FrequenciesToPixels());
-        painter.drawImage(QRectF(-0.5, -0.5, 1, 1), Picture);
+        painter.drawImage(QRectF(-0.5, -0.5, 1, 1),
+                          WithLightestPoints(Picture, qRound(Side() * devicePixelRatioF())));
         painter.setPen(QPen(Qt::red, 0));
         painter.setBrush(Qt::black);
         for (const QRectF& zone : Zones) {
@@ -107,9 +125,9 @@ protected:
     }
 
 private:
+    int Side() const { return std::max(std::min(width(), height()), 1); }
     QTransform FrequenciesToPixels() const {
-        const int side = std::max(std::min(width(), height()), 1);
-        return QTransform::fromTranslate(width() / 2.0, height() / 2.0).scale(side, side);
+        return QTransform::fromTranslate(width() / 2.0, height() / 2.0).scale(Side(), Side());
     }
     QPointF FrequencyAt(const QMouseEvent& event) const {
         const QPointF at = FrequenciesToPixels().inverted().map(event.position());
@@ -161,7 +179,7 @@ public:
         transform.BuildFT(middle, pxitGrayscale);
         TPXBitmap spectrum;
         transform.GetFTImage(spectrum);
-        fSpectrum->Picture = spectrum.VclBitmap().AsImage().convertToFormat(QImage::Format_RGB32);
+        fSpectrum->Picture = spectrum.VclBitmap().AsImage().convertToFormat(QImage::Format_Grayscale8);
     }
 
 private:
