@@ -325,6 +325,8 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
         tool->Update();
         return TInstead{[=] { tool->Execute(); }, tool->isEnabled(), tool->Checked()};
     }
+    if (Is<TPixolanViewCopyToClipboard>(command) && fUse.hasFocus() && fUse.hasSelectedText())
+        return TInstead{[this] { QGuiApplication::clipboard()->setText(fUse.selectedText()); }};
     // If the user has changed the picture by a button while writing a note, that change is undone first.
     const TPixolanProc& picture = fView.Proc();
     const bool isTurn =
@@ -474,7 +476,10 @@ void TEditorWindow::TellUseOfTool() {
             if (tool->parent() == &fTools && !Is<TPixolanViewMouseCreateTextLayers>(*tool)) // has its own
                 fButtonTools[tool->Tag] = tool;
         }
-    if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's hint describes a drag
+    fAwaitsLine = fAwaitsLine && fView.MouseInteractGeneral().Has(miMeasureLength);
+    if (fAwaitsLine)
+        fUse.setText(LookupMsgWord(PXMsg_HowToSetScale));
+    else if (fView.MouseInteractLayers().Has(mlCreateTextLayers)) // the library's hint describes a drag
         fUse.setText(LookupMsgWord(PXMsg_HowToBeginAText));
     else if (fView.MouseInteractGeneral().Has(miCloneTool))
         fUse.setText(LookupMsgWord(PXMsg_HowToClone));

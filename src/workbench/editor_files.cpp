@@ -175,6 +175,8 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     // Drawings have 96 pixels per inch.
     if (fView.IO().Params().FileType == ioSVG)
         fView.IO().Params().SetDpi(96);
+    fScale.TakePicture();
+    MeasureIn(PXGlobalSettings().DefaultMeasureUnit()); // the rulers have pixels if the last one had no scale
     const bool isAnimation =
         loaded && frame == 0 && fView.IO().Params().FileType == ioGIF && fView.IO().Params().ImageCount() > 1;
     if (isAnimation)

@@ -17,6 +17,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
+#include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
@@ -181,7 +182,10 @@ void TEditorWindow::SetUpView() {
     fView.OnImageSeek = [this](TPixolanView&, TPXIOSeekDestination, const QString&, int& frame) {
         LeaveFrame(frame);
     };
-    fView.OnImageLoaded = [this](TPixolanView&) { MakeRoomForColors(); };
+    fView.OnImageLoaded = [this](TPixolanView&) {
+        MakeRoomForColors();
+        fScale.TakePicture();
+    };
     fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
         if (event == pxftBeforeSave)
             fSaving.emplace(fView, LookupMsgWord(PXMsg_SavingThePicture));
@@ -334,6 +338,8 @@ void TEditorWindow::SetUpMouse() {
     };
     fView.OnMouseUp = [this](TMouseButton button, TShiftState shift, int x, int y) {
         fCopies = false;
+        if (fAwaitsLine && fScale.HasLine())
+            Soon([this] { SetScale(); });
         const double reach = QApplication::startDragDistance() * fView.devicePixelRatioF();
         if (button != mbLeft || !fView.MouseInteractLayers().Has(mlCreateTextLayers) ||
             std::max(std::abs(x - fPress.X), std::abs(y - fPress.Y)) >= reach)
@@ -355,7 +361,7 @@ void TEditorWindow::SetUpMouse() {
     };
     // The ruler disappears when the button is released, so the result is shown in the status bar.
     fView.OnMeasure = [this](TPixolanView&, TPXMeasureType, TPXLayer& ruler, double, TPXUnits&) {
-        fUse.setText(ruler.RulerHint().replace("\r\n", ", "));
+        ShowMeasure(ruler);
     };
     fView.OnUserInteraction = [this](TPixolanView& view, TPXUserInteractionEvent event, int) {
         if (event == pxiPDFObjectAdded) // the user can then move it to its place
@@ -363,6 +369,29 @@ void TEditorWindow::SetUpMouse() {
         else if (event == pxiCropEnacted) // the tool is still at work
             Soon([this] { RestMouse(); });
     };
+}
+
+void TEditorWindow::ShowMeasure(TPXLayer& ruler) {
+    fScale.TakeMeasure(ruler);
+    const QString text = ruler.RulerHint().replace("\r\n", ", "), origin = fScale.Origin();
+    const bool hasScale = ruler.Kind() != pxlkAngle && ruler.MeasuredUnits() != pxuPixels;
+    fUse.setText(hasScale && !origin.isEmpty() ? FormatText(LookupMsgWord(PXMsg_XWithScaleOfX), text, origin)
+                                               : text);
+}
+
+// If there is no line yet, the user is told to measure one first.
+void TEditorWindow::SetScale() {
+    fAwaitsLine = !fScale.HasLine();
+    if (!fAwaitsLine) {
+        if (const QString scale = fScale.Ask(*this); !scale.isEmpty())
+            fUse.setText(scale);
+        return;
+    }
+    SelectPicture();
+    RestMouse();
+    fView.SetMouseInteractGeneral({miMeasureLength});
+    fShownModes.reset();
+    fView.setFocus();
 }
 
 // If pages are shown one at a time, the next one begins at its top, and the previous one at its bottom.

@@ -413,6 +413,12 @@ void TEditorWindow::CompleteViewMenu(QMenu& menu) {
     auto* units = new QMenu(LookupMsgWord(PXMsg_MeasureIn), &menu);
     menu.insertMenu(menu.actions().back(), units); // beside the tools that measure
     fView.RulerParams().AddItemsToPopupMenu(*units);
+    for (QAction* unit : units->actions()) // the rulers show pixels where no resolution is known
+        unit->setChecked(unit->data().toInt() == PXGlobalSettings().DefaultMeasureUnit());
+    auto* scale = new QAction(LookupMsgWord(PXMsg_SetScale), &menu);
+    scale->setEnabled(!fView.IsPdfViewerEnabled() && !fView.IsEmpty());
+    connect(scale, &QAction::triggered, [this] { SetScale(); });
+    menu.insertAction(menu.actions().back(), scale);
     const auto isFullSize = [](const QAction* item) {
         return TCustomPixolanToolbar::ButtonID(*item) == FullSizeID;
     };
@@ -422,12 +428,16 @@ void TEditorWindow::CompleteViewMenu(QMenu& menu) {
         connect(fit, &QAction::triggered, [this] { fView.Fit(false); });
         menu.insertAction(*std::ranges::find_if(items, isFullSize), fit);
     }
-    connect(units, &QMenu::triggered,
-            [](QAction* unit) { PXGlobalSettings().SetDefaultMeasureUnit(TPXUnits(unit->data().toInt())); });
+    connect(units, &QMenu::triggered, [this](QAction* unit) { MeasureIn(TPXUnits(unit->data().toInt())); });
     menu.addSeparator();
     for (QDockWidget* dock : findChildren<QDockWidget*>())
         menu.addAction(dock->toggleViewAction());
     menu.addAction(&fFullScreen);
+}
+
+void TEditorWindow::MeasureIn(TPXUnits unit) {
+    PXGlobalSettings().SetDefaultMeasureUnit(unit);
+    fView.RulerParams().SetUnits(unit);
 }
 
 // Hides all other parts of the window, or restores them.
@@ -449,13 +459,15 @@ void TEditorWindow::ShowOnlyPicture(bool on) {
 // of the others.
 constexpr int ArrangementVersion = 1;
 constexpr char PlaceKey[] = "window", PartsKey[] = "parts", OrderKey[] = "order",
-               DescendingKey[] = "descending";
+               DescendingKey[] = "descending", UnitKey[] = "unit";
 
 // Values that can't be read are ignored.
 void TEditorWindow::KeepArrangementIn(const QString& fileName) {
     const QSettings& saved = fArrangement.emplace(fileName, QSettings::IniFormat);
     restoreGeometry(saved.value(PlaceKey).toByteArray());
     restoreState(saved.value(PartsKey).toByteArray(), ArrangementVersion);
+    if (const int unit = saved.value(UnitKey).toInt(); unit > pxuPixels && unit <= pxuMiles)
+        MeasureIn(TPXUnits(unit));
     if (const int order = saved.value(OrderKey).toInt(); order > pxsbNone && order <= pxsbImageSize) {
         fFolder.SetSortOrder(TPXPixolanMViewSortBy(order));
         const TPXMSortOptions descending{pxsDescending};
@@ -471,12 +483,14 @@ void TEditorWindow::SaveArrangement() {
         fFullScreen.trigger();
     fArrangement->setValue(PlaceKey, saveGeometry());
     fArrangement->setValue(PartsKey, saveState(ArrangementVersion));
+    fArrangement->setValue(UnitKey, int(PXGlobalSettings().DefaultMeasureUnit()));
     fArrangement->setValue(OrderKey, int(fFolder.SortOrder()));
     fArrangement->setValue(DescendingKey, fFolder.SortOptions().Has(pxsDescending));
 }
 
 void TEditorWindow::AddStatusBar() {
     fUse.setTextFormat(Qt::PlainText);
+    fUse.setTextInteractionFlags(Qt::TextSelectableByMouse); // a measured figure is to be copied
     fUse.setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     statusBar()->addWidget(&fUse, 1);
     statusBar()->addPermanentWidget(&fFacts);
@@ -524,6 +538,7 @@ void TEditorWindow::ShowState() {
     if (fIsOpening) // and may be asking for a password
         return;
     const bool isDocument = fView.IsPdfViewerEnabled();
+    fScale.Follow();
     fFolder.FollowPicture();
     // Documents have other shortcuts, and a hidden toolbar doesn't update its own.
     if (std::exchange(fHadDocument, isDocument) != isDocument)

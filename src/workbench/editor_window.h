@@ -7,6 +7,7 @@
 //   opening, saving, scanning, printing    editor_files.cpp
 //   the folder and the picture             editor_folder.h
 //   the look of the next figure            chosen_looks.h
+//   the scale of a picture                 picture_scale.h
 //   captions and shapes on a slant         turned_captions.h, turned_shapes.h
 #pragma once
 
@@ -29,6 +30,7 @@
 #include "viewer/pixolanview.h"
 #include "workbench/chosen_looks.h"
 #include "workbench/editor_folder.h"
+#include "workbench/picture_scale.h"
 
 class QSessionManager;
 class QToolBar;
@@ -87,6 +89,7 @@ private:
     void CompleteViewMenu(QMenu& menu);
     void ShowKeys(const QMenu& menu);
     void ShowOnlyPicture(bool on);
+    void MeasureIn(TPXUnits unit);
     void SaveArrangement();
     void AddStatusBar();
     void GoToFrame(int frame);
@@ -99,6 +102,8 @@ private:
     void FitBrushes();
     void SetUpView();
     void SetUpMouse();
+    void SetScale();
+    void ShowMeasure(TPXLayer& ruler);
     void TurnPage(int step);
     void SetUpWheel(bool forDocument);
     void LookCloser();
@@ -207,6 +212,8 @@ private:
     bool fMayWrite = false;   // the press hasn't ended the editing of a text
     bool fCopies = false;     // the press copies a layer
     TChosenLooks fLooks;      // of figures and texts
+    TPictureScale fScale{fView};
+    bool fAwaitsLine = false; // whose length is known
     int fBrushSize = 0;       // that was set automatically
     std::optional<QSettings> fArrangement;
     bool fMayLeave = false; // the user has answered all questions about the current logout

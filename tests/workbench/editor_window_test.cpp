@@ -6,8 +6,10 @@
 #include <QAbstractButton>
 #include <QAbstractEventDispatcher>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDir>
 #include <QDockWidget>
+#include <QDoubleSpinBox>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMenuBar>
@@ -1964,6 +1966,56 @@ TEST_F(EditorWindow, TheEditorsOwnButtonsAreSeenOnADarkDesktop) {
     dark.setColor(QPalette::Window, QColor(30, 30, 30));
     window.setPalette(dark);
     EXPECT_GT(lightness(), before + 50);
+}
+
+// A picture of a microscope tells no resolution, but shows a scale bar.
+TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
+    const QScopeGuard restore(
+        [unit = PXGlobalSettings().DefaultMeasureUnit()] { PXGlobalSettings().SetDefaultMeasureUnit(unit); });
+    Put("3.png", clBlue);
+    TIOParams untold;
+    untold.UpdateDpi(dpiResetToDefault);
+    ASSERT_TRUE(TPXBitmap(500, 400, clRed).Write(folder.filePath("other.png"), &untold));
+    const auto setScale = [&] {
+        for (const QAction* title : window.menuBar()->actions()) {
+            emit title->menu()->aboutToShow();
+            for (QAction* item : title->menu()->actions())
+                if (item->text().remove('&').startsWith("Set Scale"))
+                    return item->trigger();
+        }
+        FAIL() << "no such command";
+    };
+    const auto measure = [&] { // 400 pixels of the window
+        hand.Drag({{100, 100}, {500, 100}});
+        Rest();
+        return window.statusBar()->findChild<QLabel*>()->text().toStdString();
+    };
+    setScale();
+    Rest();
+    ASSERT_TRUE(view.MouseInteractGeneral().Has(miMeasureLength));
+    {
+        const hand::TInDialog<QDialog> user([](QDialog& form) {
+            form.findChild<QDoubleSpinBox*>()->setValue(50);
+            auto* units = form.findChild<QComboBox*>();
+            units->setCurrentIndex(units->findData(int(pxuMicrons)));
+            form.accept();
+        });
+        EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels = 50 Microns"));
+        EXPECT_EQ(user.Count, 1);
+    }
+    EXPECT_EQ(measure(), "50 Microns");
+    view.Proc().Resample(1500, 1000, rfNone);
+    Rest();
+    view.Fit(false);
+    EXPECT_EQ(measure(), "50 Microns");
+    view.Proc().Undo();
+    view.SetModified(false);
+
+    // The next picture of the same camera has the same scale, and any other has none.
+    EXPECT_TRUE(window.Open(folder.filePath("3.png")));
+    EXPECT_EQ(measure(), "50 Microns (scale of 1.png)");
+    EXPECT_TRUE(window.Open(folder.filePath("other.png")));
+    EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels"));
 }
 
 TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {

@@ -1,0 +1,135 @@
+#include "workbench/picture_scale.h"
+
+#include <cmath>
+
+#include <QComboBox>
+#include <QFormLayout>
+#include <QHBoxLayout>
+
+#include "dialogs/forms/dialog_form.h"
+#include "dialogs/forms/number_field.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/geometry/measuring.h"
+#include "foundation/text/numbers.h"
+#include "layers/kinds/line_layer.h"
+#include "viewer/pixolanview.h"
+#include "viewer/rulers/ruler_params.h"
+
+namespace pixolan {
+
+namespace {
+
+class TScaleForm : public TPXDialogForm {
+public:
+    TScaleForm(QWidget& window, const QString& measured) : TPXDialogForm(&window) {
+        constexpr double Least = 1e-6, Usual = 100;
+        constexpr TPXUnits Offered[] = {pxuNanometers, pxuMicrons, pxuMillimeters, pxuCentimeters, pxuMeters,
+                                        pxuKM,         pxuInches,  pxuFeet,        pxuYards,       pxuMiles};
+        const TPXGlobalSettings& settings = PXGlobalSettings();
+        setWindowTitle(LookupMsgWord(PXMsg_SetScale).remove('&').remove("..."));
+        Length.setMinimum(Least);
+        Length.setValue(Usual);
+        Length.selectAll();
+        for (const TPXUnits unit : Offered)
+            Units.addItem(settings.MeasureUnits(unit), int(unit));
+        const int usual = Units.findData(int(settings.DefaultMeasureUnit()));
+        Units.setCurrentIndex(usual >= 0 ? usual : Units.findData(int(pxuMicrons)));
+        auto* rows = new QFormLayout(this);
+        auto* length = new QHBoxLayout;
+        length->addWidget(&Length, 1);
+        length->addWidget(&Units);
+        rows->addRow(fCaptions.NewLabel(PXMsg_MeasuredLine), new QLabel(measured));
+        rows->addRow(fCaptions.NewLabel(PXMsg_ItsTrueLength), length);
+        rows->addRow(NewButtons());
+    }
+
+    TPXNumberField& Length = *new TPXNumberField;
+    QComboBox& Units = *new QComboBox;
+};
+
+QString TextOfLength(double length, TPXUnits unit) {
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    return FormatFloatPlaces(length, settings.MeasureDecimalPlaces(), true) + ' ' +
+           settings.MeasureUnits(unit);
+}
+
+}
+
+const TPXTurns& TPictureScale::Turns() const {
+    return fView.GetLayer(0).Bitmap()->Turns();
+}
+
+void TPictureScale::TakePicture() {
+    const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
+    fPicture = {fView.IO().Params().Filename, {picture.Width(), picture.Height()}, fView.ExactDpi()};
+    ForgetLine();
+    Follow();
+}
+
+bool TPictureScale::IsSet() const {
+    return fScaled && ExtractFilePath(fScaled->File) == ExtractFilePath(fPicture.File) &&
+           fScaled->Size == fPicture.Size && fScaled->Dpi == fPicture.Dpi;
+}
+
+QString TPictureScale::Origin() const {
+    return IsSet() && fScaled->File != fPicture.File ? ExtractFileName(fScaled->File) : QString();
+}
+
+void TPictureScale::Follow() {
+    const TDPoint dpi = fView.ExactDpi();
+    TDPoint perInch = dpi;
+    if (IsSet()) {
+        perInch = Turns().Quarters % 2 != 0 ? TDPoint(fPerInch.Y, fPerInch.X) : fPerInch;
+        perInch = {perInch.X * Turns().Growth.X, perInch.Y * Turns().Growth.Y};
+    }
+    constexpr double Rounding = 1e-9;
+    const auto differs = [](double a, double b) { return std::abs(a / b - 1) > Rounding; };
+    if (differs(perInch.X, dpi.X * fView.ScaleX()) || differs(perInch.Y, dpi.Y * fView.ScaleY())) {
+        fView.SetScaleX(perInch.X / dpi.X);
+        fView.SetScaleY(perInch.Y / dpi.Y);
+    }
+}
+
+void TPictureScale::TakeMeasure(TPXLayer& ruler) {
+    const auto* line = dynamic_cast<const TPXLineLayer*>(&ruler);
+    if (!line)
+        return;
+    const TPXLinePoints ends = line->GetPoints(pxpbBitmap);
+    fLine.emplace(ends[0], ends[1]);
+    fTurnsOfLine = Turns();
+}
+
+std::optional<TPictureScale::TLine> TPictureScale::Line() const {
+    std::optional<TLine> line;
+    if (const auto* drawn = dynamic_cast<const TPXLineLayer*>(fView.CurrentLayer()))
+        line.emplace(drawn->GetPoints(0, pxpbBitmap), drawn->GetPoints(1, pxpbBitmap));
+    else if (fTurnsOfLine == Turns())
+        line = fLine;
+    return line && line->first != line->second ? line : std::nullopt;
+}
+
+QString TPictureScale::Ask(QWidget& window) {
+    const std::optional<TLine> line = Line();
+    if (!line)
+        return {};
+    const QString measured =
+        TextOfLength(MeasureDistance(line->first, line->second, pxuPixels, 0, 0), pxuPixels);
+    TScaleForm form(window, measured);
+    if (form.exec() != QDialog::Accepted)
+        return {};
+    const auto unit = TPXUnits(form.Units.currentData().toInt());
+    // The resolution of the file at least tells the shape of the pixels.
+    const TDPoint dpi = fView.ExactDpi();
+    const double inches = form.Length.value() / MeasureUnitsPerInch(unit, 0),
+                 factor = MeasureDistance(line->first, line->second, pxuInches, dpi.X, dpi.Y) / inches;
+    fView.SetScale(dpi.X * factor, 1, dpi.Y * factor, 1, pxuInches);
+    fScaled = fPicture;
+    fPerInch = {dpi.X * factor / Turns().Growth.X, dpi.Y * factor / Turns().Growth.Y};
+    if (Turns().Quarters % 2 != 0)
+        std::swap(fPerInch.X, fPerInch.Y);
+    PXGlobalSettings().SetDefaultMeasureUnit(unit);
+    fView.RulerParams().SetUnits(unit);
+    return measured + " = " + TextOfLength(form.Length.value(), unit);
+}
+
+}

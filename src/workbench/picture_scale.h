@@ -1,0 +1,61 @@
+// The scale of a picture whose file doesn't tell it, such as one of a microscope. The user measures a line
+// whose length is known, for example a scale bar.
+#pragma once
+
+#include <optional>
+#include <utility>
+
+#include <QString>
+
+#include "bitmap/pixels/turns.h"
+#include "foundation/definitions/records.h"
+
+class QWidget;
+
+namespace pixolan {
+
+class TPXLayer;
+class TPixolanView;
+
+class TPictureScale {
+public:
+    explicit TPictureScale(TPixolanView& view) : fView(view) {}
+
+    // To be called when another picture has been opened. The scale stays for the pictures in the same folder
+    // that have the same size and resolution, as those of one camera have. Others lose it.
+    void TakePicture();
+    // Lets the scale follow the picture when that is resized or turned.
+    void Follow();
+    // Returns the name of the picture on which the scale was set, if that isn't the shown one.
+    QString Origin() const;
+
+    // Remembers a line that has been measured.
+    void TakeMeasure(TPXLayer& ruler);
+    void ForgetLine() { fLine.reset(); }
+    // Whether a line has been measured, or a drawn one is selected.
+    bool HasLine() const { return Line().has_value(); }
+    // Asks how long the line is. Returns a text that tells the new scale, or an empty one if the user has
+    // cancelled.
+    QString Ask(QWidget& window);
+
+private:
+    using TLine = std::pair<TDPoint, TDPoint>;
+    struct TPicture {
+        QString File;
+        TSize Size; // as loaded
+        TDPoint Dpi;
+    };
+
+    std::optional<TLine> Line() const;
+    bool IsSet() const;
+    const TPXTurns& Turns() const;
+
+    TPixolanView& fView;
+    TPicture fPicture;
+    std::optional<TPicture> fScaled; // the picture on which the scale was set
+    TDPoint fPerInch;                // pixels of that picture, as it was loaded, for an inch of what it shows
+    std::optional<TLine> fLine;
+    TPXTurns fTurnsOfLine;
+};
+
+}
