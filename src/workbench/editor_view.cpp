@@ -12,6 +12,7 @@
 #include "actions/pxxToolbars.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
+#include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -373,6 +374,9 @@ void TEditorWindow::SetUpMouse() {
 
 void TEditorWindow::ShowMeasure(TPXLayer& ruler) {
     fScale.TakeMeasure(ruler);
+    // Users mean the angle between the arms, also when they have drawn the other arm first.
+    if (auto* angle = dynamic_cast<TPXAngleLayer*>(&ruler))
+        angle->SetAngleMode(pxaSmallOnly);
     const QString text = ruler.RulerHint().replace("\r\n", ", "), origin = fScale.Origin();
     const bool hasScale = ruler.Kind() != pxlkAngle && ruler.MeasuredUnits() != pxuPixels;
     fUse.setText(hasScale && !origin.isEmpty() ? FormatText(LookupMsgWord(PXMsg_XWithScaleOfX), text, origin)

@@ -489,8 +489,6 @@ void TEditorWindow::SaveArrangement() {
 }
 
 void TEditorWindow::AddStatusBar() {
-    fUse.setTextFormat(Qt::PlainText);
-    fUse.setTextInteractionFlags(Qt::TextSelectableByMouse); // a measured figure is to be copied
     fUse.setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     statusBar()->addWidget(&fUse, 1);
     statusBar()->addPermanentWidget(&fFacts);

@@ -30,6 +30,7 @@
 #include "viewer/pixolanview.h"
 #include "workbench/chosen_looks.h"
 #include "workbench/editor_folder.h"
+#include "workbench/figure_label.h"
 #include "workbench/picture_scale.h"
 
 class QSessionManager;
@@ -181,7 +182,7 @@ private:
     TEditorFolder& fFolder = *new TEditorFolder(*this);
     TPixolanLayerMView& fLayers = *new TPixolanLayerMView;
     TPXRichEdit& fNotes = *new TPXRichEdit;
-    QLabel& fUse = *new QLabel; // how to use the current tool
+    TFigureLabel& fUse = *new TFigureLabel; // how to use the current tool, or what was measured
     QLabel& fFacts = *new QLabel;
     QSlider& fFrames = *new QSlider(Qt::Horizontal); // the pages of a document, the frames of a film
     QAction& fCropTool = *new QAction(LookupMsgWord(PXMsg_CropTool), this);

@@ -2016,6 +2016,21 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     EXPECT_EQ(measure(), "50 Microns (scale of 1.png)");
     EXPECT_TRUE(window.Open(folder.filePath("other.png")));
     EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels"));
+
+    // A figure is copied with its decimals, and an angle doesn't depend on where it was begun.
+    auto& figure = *window.statusBar()->findChild<QLabel*>();
+    hand.Drag({{100, 100}, {200, 170}});
+    hand::Mouse(figure, QEvent::MouseButtonDblClick, {8, figure.height() / 2});
+    EXPECT_EQ(figure.selectedText(), "122.07");
+    view.SetMouseInteractGeneral({miMeasureAngle});
+    for (const auto& [from, to] : {std::pair(TPoint{300, 200}, TPoint{300, 300}), {{300, 300}, {300, 200}}}) {
+        for (const TPoint point : {from, {200, 200}, to}) {
+            hand.Move(point);
+            hand.Press(point);
+            hand.Release(point);
+        }
+        EXPECT_EQ(figure.text(), "Angle: 45.0°");
+    }
 }
 
 TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
