@@ -90,7 +90,7 @@ TEST(SaveDialog, AsksAboutTheNameWithItsExtension) {
     });
     user.start(50);
     EXPECT_EQ(ExecuteSaveDialog({.Filter = Filter, .FilterIndex = 5, .Folder = folder.path()}),
-              folder.filePath(u"b \u201Dc\u201D d.png"_qs));
+              folder.filePath(QStringLiteral(u"b \u201Dc\u201D d.png")));
     EXPECT_EQ(questions, 1);
 }
 
