@@ -7,6 +7,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
+#include "io/formats/video_masks.h"
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
@@ -21,7 +22,7 @@ static TIOFileType TypeOrDefault(TIOFileType fileType, TPixolanIO& io) {
 }
 
 // Runs an operation that only fails, for the given reason.
-static void Fail(TPixolanIO& io, const char* reason) {
+static void Fail(TPixolanIO& io, const QString& reason) {
     io.RunOperation([&] {
         ReportFailureReason(reason);
         io.SetAborting(true);
@@ -35,9 +36,8 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         return Fail(*this, "A file needs a name");
     if (imageFormat < 1)
         imageFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    const bool isFilm = CanReadFileExtension(fileName, true) && !CanReadFileExtension(fileName, false);
-    if (imageFormat == 0 && isFilm)
-        return Fail(*this, "A film can't be made of one picture");
+    if (const QString obstacle = ObstacleOfFilmName(fileName, false); imageFormat == 0 && !obstacle.isEmpty())
+        return Fail(*this, obstacle);
     if (imageFormat == ioWEBP && GetFileFormatInfoByType(ioPlugInWebP))
         imageFormat = ioPlugInWebP;
     imageFormat = TypeOrDefault(imageFormat, *this);

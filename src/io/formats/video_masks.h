@@ -7,8 +7,13 @@
 namespace pixolan {
 
 inline constexpr char AVIMasks[] = "*.AVI";
-inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV";
-inline constexpr char WMVMasks[] = "*.WMV";
+// Phones and cameras write MOV, 3GP and MTS files, browsers and screen recorders WebM and FLV files.
+inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV;*.MOV;*.QT;*.M4V;*.3GP;*.3G2;*.WEBM;*.MTS;"
+                                    "*.M2TS;*.M2T;*.MOD;*.VOB;*.FLV;*.OGV";
+inline constexpr char WMVMasks[] = "*.ASF;*.WMV";
+// These films can be opened, but neither folders nor dialogs list them, as translations and programs in
+// TypeScript have such names, too.
+inline constexpr char UnlistedFilmMasks[] = "*.TS";
 
 inline QString VideoMasks() {
     return QStringList{QLatin1String(AVIMasks), QLatin1String(MPEGMasks), QLatin1String(WMVMasks)}.join(u';');
@@ -16,13 +21,24 @@ inline QString VideoMasks() {
 
 // Returns ioMPEG, ioWMV or 0. The extension includes its dot.
 inline TIOFileType MediaTypeOfExtension(const QString& extension) {
-    return ExtMatchesMask(extension, QLatin1String(MPEGMasks))  ? ioMPEG
-           : ExtMatchesMask(extension, QLatin1String(WMVMasks)) ? ioWMV
-                                                                : 0;
+    const auto matches = [&](const char* masks) { return ExtMatchesMask(extension, QLatin1String(masks)); };
+    return matches(MPEGMasks) || matches(UnlistedFilmMasks) ? ioMPEG : matches(WMVMasks) ? ioWMV : 0;
 }
 
 inline TIOFileType MediaTypeOfFileName(const QString& fileName) {
     return MediaTypeOfExtension(GetFileExtLower(fileName, true));
+}
+
+inline bool IsFilmName(const QString& fileName) {
+    return MediaTypeOfFileName(fileName) != 0 || FileNameMatchesExtMask(fileName, QLatin1String(AVIMasks));
+}
+
+// Returns why a picture, or a list of pictures, can't be saved under this name, or an empty text. Otherwise a
+// file of another type would replace a film.
+inline QString ObstacleOfFilmName(const QString& fileName, bool isList) {
+    if (!IsFilmName(fileName) || (isList && MediaTypeOfFileName(fileName) == 0))
+        return {};
+    return isList ? "Of films, only AVI files can be written" : "A film can't be made of one picture";
 }
 
 }

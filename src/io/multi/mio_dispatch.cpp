@@ -243,9 +243,8 @@ TIOFileType TPixolanMIO::TypeForSaving() {
 
 void TPixolanMIO::SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly) {
     const TIOFileType named = fileFormat != 0 ? fileFormat : TypeByExtension(fileName);
-    // Pages of another format would replace the film.
-    if (named == 0 && CanReadFileExtension(fileName, true) && !CanReadFileExtension(fileName, false)) {
-        ReportFailureReason(fileName + ": of films, only AVI files can be written");
+    if (const QString obstacle = ObstacleOfFilmName(fileName, true); named == 0 && !obstacle.isEmpty()) {
+        ReportFailureReason(fileName, obstacle);
         return SetAborting(true);
     }
     const auto save = MultiMethodsOf(named != 0 ? named : TypeForSaving()).SaveToFile;

@@ -8,6 +8,7 @@
 #include "io/archives/archive_folders.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/unnamed_pictures.h"
+#include "io/formats/video_masks.h"
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/engines/svg_engine.h"
@@ -56,7 +57,7 @@ public:
             return std::nullopt;
         // An archive may contain pictures, but isn't one.
         const bool isPicture = !isArchive && (CanReadFileExtension(name, false) || fUnnamed.Has(name));
-        const bool isFilm = IsExplorerThumbnailFile(name);
+        const bool isFilm = FileNameMatchesExtMask(name, VideoMasks()) || IsExplorerThumbnailFile(name);
         if (!(fFilter.AllowUnknown || isPicture || (isFilm && fFilter.IncludeVideos)))
             return std::nullopt;
         return isPicture || isFilm ? pxstDefault : pxstFileIcon;
