@@ -51,9 +51,10 @@ TEST(Animation, PicturesOfDifferentSizesHaveNothingBesideThem) {
     list.SaveToFile(folder.filePath("all.gif"));
     ASSERT_FALSE(list.Aborting());
     EXPECT_EQ(Shell(folder.path(),
-                    "convert all.gif -coalesce -format '%wx%h %[fx:p{50,50}.a] %[fx:p{50,30}.a] "
-                    "%[fx:p{10,50}.a] %[fx:p{10,10}.a]\n' info:"),
-              "60x60 0 1 0 1\n60x60 0 0 1 1\n60x60 0 0 0 1\n");
+                    "convert all.gif -coalesce -format '%wx%h %[fx:p{30,30}.a] %[fx:p{30,55}.a] "
+                    "%[fx:p{50,30}.a] %[fx:p{17,30}.a]\n' info:"),
+              "60x60 1 0 1 1\n60x60 1 1 0 0\n60x60 1 0 0 1\n")
+        << "all have the same middle";
 }
 
 TEST(Animation, ALargerPictureThatIsPutInLeavesRoomBesideTheOthers) {

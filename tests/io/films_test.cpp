@@ -168,13 +168,91 @@ TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
     EXPECT_TRUE(io.PXBitmap()->IsSize(320, 240));
 }
 
-TEST_F(Films, AListOfPicturesTakesNoFilmsPlace) {
-    const QString film = Write("holiday.mp4", ReadFile(Film("h264.mp4")));
-    TPixolanMIO list;
-    ASSERT_TRUE(list.LoadFromMediaFile(film));
-    list.SaveToFile(film);
-    EXPECT_TRUE(list.Aborting());
-    EXPECT_TRUE(ReadFile(film) == ReadFile(Film("h264.mp4")));
+// Phones, cameras, browsers and screen recorders have containers of their own.
+TEST_F(Films, OfAllContainersOpenByNameAndAreNeverReplacedByPictures) {
+    Shell(folder.path(), QString(R"(
+        for name in a.mp4 a.MOV a.m4v a.3gp a.MTS a.ts a.flv; do
+            ffmpeg -v error -i %1 -c copy -an $name
+        done
+        cp %2 a.webm; cp %3 a.asf)")
+                             .arg(Film("h264.mp4"), Film("vp8.webm"), Film("wmv2.wmv")));
+    Draw(0);
+    const TPXBitmap drawn(picture);
+    for (const QString& name : QDir(folder.path()).entryList(QDir::Files)) {
+        SCOPED_TRACE(qPrintable(name));
+        const QString film = folder.filePath(name);
+        const QByteArray before = ReadFile(film);
+        ASSERT_TRUE(io.LoadFromFile(film + "::31", true));
+        EXPECT_EQ(NumberShown(picture), 31);
+        EXPECT_EQ(io.Params().ImageCount(), 50);
+        EXPECT_EQ(CanReadFileExtension(name, true), name != "a.ts") << "it may be a program";
+
+        io.SaveToFile(film, 0);
+        EXPECT_TRUE(io.Aborting());
+        TPixolanMIO list;
+        list.PXMBitmap()->AppendImage(drawn);
+        list.SaveToFile(film);
+        EXPECT_TRUE(list.Aborting());
+        EXPECT_TRUE(ReadFile(film) == before);
+    }
+    EXPECT_FALSE(io.LoadFromFile(Write("program.ts", "export const a = 1;\n"), true));
+}
+
+TEST_F(Films, PhotographsOfAnotherShapeGetBars) {
+    const QString name = folder.filePath("photos.avi");
+    for (const int samples : {3, 1}) { // a palette has to hold the bars, too
+        TPXMultiBitmap list;
+        for (const auto& [width, height] : {std::pair(80, 40), {40, 80}, {20, 10}})
+            list.AppendImage(TPXBitmap(width, height, clLime));
+        TPixolanMIO mio(list);
+        mio.Params(0)->BitsPerSample = 8;
+        mio.Params(0)->SamplesPerPixel = samples;
+        mio.SaveToFileAVI(name, "DIB ");
+        ASSERT_EQ(io.OpenAVIFile(name), 3);
+        const struct {
+            int Frame, X, Green;
+        } cases[] = {{0, 1, 255}, {1, 28, 0}, {1, 32, 255}, {1, 47, 255}, {1, 51, 0}, {2, 1, 255}};
+        for (const auto& [frame, x, green] : cases) {
+            ASSERT_TRUE(io.LoadFromAVI(frame));
+            ASSERT_TRUE(picture.IsSize(80, 40));
+            for (const int y : {0, 39})
+                EXPECT_NEAR(picture.Pixels(x, y).g, green, 2) << frame << ": " << x;
+        }
+    }
+}
+
+// Only whole milliseconds would be too slow or too fast for the film's sound. A GIF has hundredths of a
+// second, and players show less than two of them as ten.
+TEST_F(Films, KeepTheirSpeedInFilmsAndAnimations) {
+    Shell(folder.path(), R"(
+        for rate in 24 30000/1001 60; do
+            ffmpeg -v error -f lavfi -i testsrc=s=32x32:r=$rate:d=2 -c:v mpeg4 ${rate%/*}.mp4
+        done)");
+    const auto measure = [&](const char* name) {
+        return Shell(folder.path(), QString("ffprobe -v error -count_packets -show_entries "
+                                            "stream=nb_read_packets:format=duration -of csv=p=0 %1")
+                                        .arg(name))
+            .simplified();
+    };
+    const struct {
+        const char *Film, *AsAVI, *AsGIF;
+    } cases[] = {{"24.mp4", "48 2.000000", "48 2.000000"},
+                 {"30000.mp4", "60 2.002000", "60 2.000000"},
+                 {"60.mp4", "120 2.000000", "100 2.000000"}};
+    for (const auto& [film, asAVI, asGIF] : cases) {
+        SCOPED_TRACE(film);
+        TPXMultiBitmap list;
+        TPixolanMIO mio(list);
+        ASSERT_TRUE(mio.LoadFromMediaFile(folder.filePath(film)));
+        mio.SaveToFileAVI(folder.filePath("a.avi"), "MJPG");
+        EXPECT_EQ(measure("a.avi"), asAVI);
+        TPXMultiBitmap again;
+        ASSERT_TRUE(TPixolanMIO(again).LoadFromFile(folder.filePath("a.avi")));
+        for (TPXMultiBitmap* each : {&list, &again}) {
+            ASSERT_TRUE(each->SaveToFile(folder.filePath("a.gif")));
+            EXPECT_EQ(measure("a.gif"), asGIF);
+        }
+    }
 }
 
 TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
@@ -335,7 +413,7 @@ TEST_F(Films, ListsTakeAndGiveWholeFilms) {
     list.Clear();
     ASSERT_TRUE(mio.LoadFromMediaFile(Film("h264.mkv")));
     ASSERT_EQ(list.Count(), 50);
-    EXPECT_EQ(list.ImageDelayTime(7), 33);
+    EXPECT_NEAR(list.ImageDelayTime(7), 33.367, 0.001);
 
     const QString name = folder.filePath("list.avi");
     list.SetImageDelayTime(0, 40);

@@ -158,6 +158,15 @@ TEST_F(MultiIO, AnAnimationHasRoomForItsLargestFrameAndKeepsTheDelays) {
     ASSERT_TRUE(list.SaveToFile(fFolder.filePath("a.gif")));
     TPXMultiBitmap frames(fFolder.filePath("a.gif"));
     EXPECT_EQ(frames.ImageWidth(1), 30);
+    // Upright and wide photographs have the same middle.
+    TPXBitmap small;
+    frames.CopyToPXBitmap(2, small);
+    const TSize beside{(30 - list.ImageWidth(2)) / 2, (20 - list.ImageHeight(2)) / 2};
+    for (const auto& [x, y, alpha] : {std::tuple(beside.Width - 1, 10, 0),
+                                      {beside.Width, 10, 255},
+                                      {15, beside.Height - 1, 0},
+                                      {15, beside.Height, 255}})
+        EXPECT_EQ(small.Alpha(x, y), alpha) << x << ' ' << y;
     EXPECT_EQ(frames.ImageDelayTime(0), 100);
     EXPECT_EQ(frames.ImageDelayTime(2), 50);
     EXPECT_EQ(frames.Params(2)->GIF_DelayTime, 0) << "and so it is saved";

@@ -1081,6 +1081,23 @@ TEST_F(Grid, APictureThatIsSavedAgainAndAgainKeepsItsMetadataTrue) {
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Copyright, "Ada");
 }
 
+TEST_F(Grid, FramesThatWereNeverSeenKeepTheirNewTimes) {
+    TPXMultiBitmap list;
+    for (int number = 0; number < 40; ++number)
+        list.SetImageDelayTime(list.AppendImage(NumberedPicture(number, 9, 9)), 70);
+    const QString file = folder.filePath("film.gif");
+    ASSERT_TRUE(list.Write(file));
+    ASSERT_TRUE(view.LoadFromFileOnDemand(file));
+    EXPECT_EQ(view.ImageDelayTime(39), 70);
+    for (int idx = 0; idx < 40; ++idx)
+        view.SetImageDelayTime(idx, 500);
+    view.MIO().SaveToFile(file);
+    TPXMultiBitmap saved(file);
+    ASSERT_EQ(saved.Count(), 40);
+    for (int idx = 0; idx < 40; ++idx)
+        EXPECT_EQ(saved.ImageDelayTime(idx), 500) << idx;
+}
+
 TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
     TPXMultiBitmap list;
     for (int number : {10, 20, 30, 40})
@@ -1093,7 +1110,7 @@ TEST_F(Grid, PlaysTheFramesOfAnAnimationInOrder) {
 
     ASSERT_TRUE(view.LoadFromFileOnDemand(TestData("video/h264.mp4"), true));
     NumberShown(4);
-    EXPECT_EQ(view.ImageDelayTime(4), 42);
+    EXPECT_NEAR(view.ImageDelayTime(4), 41.708, 0.001);
     while (view.ImageCount() > 4)
         view.DeleteImage(4);
 

@@ -140,14 +140,14 @@ TGifFrameBlocks EncodeDifference(const TGifDifference& difference, const TIOPara
     return EncodeGIFFrame(*difference.Frame, params);
 }
 
-void PutOnGIFScreen(TPXBitmap& picture, TSize screen) {
+void PutOnGIFScreen(TPXBitmap& picture, TSize screen, TPoint place) {
     TPXBitmap whole(std::max(screen.Width, picture.Width()), std::max(screen.Height, picture.Height()),
                     clBlack, 0);
     if (whole.IsSize(picture.Width(), picture.Height()))
         return;
     picture.SetPixelFormat(px24RGB);
     picture.AlphaChannel(); // created if there is none
-    picture.CopyRectTo(whole, 0, 0, 0, 0, picture.Width(), picture.Height(), true);
+    picture.CopyRectTo(whole, 0, 0, place.X, place.Y, picture.Width(), picture.Height(), true);
     whole.SwitchTo(picture);
 }
 

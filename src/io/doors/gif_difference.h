@@ -72,8 +72,8 @@ int64_t DrawOnGround(const TPXBitmap& frame, TPoint place, const TPXBitmap& grou
 // `shown` are the parameters of the picture that is shown.
 TGifFrameBlocks EncodeDifference(const TGifDifference& difference, const TIOParams& shown);
 
-// Extends the first frame to the whole screen. Otherwise many programs would fill the space beside it with
-// one of its colours.
-void PutOnGIFScreen(TPXBitmap& picture, TSize screen);
+// Extends a frame to the whole screen, on which the picture lies at `place`. Many programs would otherwise
+// fill the space beside the first frame with one of its colours.
+void PutOnGIFScreen(TPXBitmap& picture, TSize screen, TPoint place = {});
 
 }

@@ -221,10 +221,45 @@ void TPXCustomMultiBitmap::SetImageBackground(int idx, TColor value) {
     DoImageChanged(idx, false);
 }
 
+// Returns the exact time of a film's frame. `TIOParams::ImageDelayTime` rounds it to milliseconds, and so a
+// film would run at another speed than its sound.
+static double DelayInFile(TIOParams& params) {
+    switch (params.FileType) {
+    case ioAVI:
+        return params.AVI_FrameDelayTime;
+    case ioWMV:
+    case ioMPEG:
+        return params.MEDIAFILE_FrameDelayTime;
+    case ioDICOM:
+        return params.DICOM_FrameTime();
+    default:
+        return params.ImageDelayTime();
+    }
+}
+
+static void SetDelayInFile(TIOParams& params, double value) {
+    if (params.FileType == ioAVI) {
+        params.AVI_FrameDelayTime = value;
+        params.GIF_DelayTime = int(std::clamp(value / 10, 0.0, 65535.0));
+    } else if (params.FileType == ioWMV || params.FileType == ioMPEG) {
+        params.MEDIAFILE_FrameDelayTime = value;
+    } else {
+        params.SetImageDelayTime(RoundCoordinate(value));
+    }
+}
+
+// Returns the parameters with what the entry's file says. A view that reads the file later would replace what
+// is set before.
+static TIOParams& ParamsOfFile(TPXCustomMultiBitmap& list, int idx) {
+    if (IPXMultiBitmapOwner* view = list.Owner())
+        view->ObtainImageNow(idx, true, true);
+    return *list.Params(idx);
+}
+
 double TPXCustomMultiBitmap::ImageDelayTime(int idx) {
     if (!HasIndex(idx))
         return 0;
-    const int fromFile = fIsVirtual ? 0 : Params(idx)->ImageDelayTime();
+    const double fromFile = fIsVirtual ? 0 : DelayInFile(ParamsOfFile(*this, idx));
     return fromFile != 0 ? fromFile : GetImageInfo(idx)->DTime;
 }
 
@@ -233,7 +268,7 @@ void TPXCustomMultiBitmap::SetImageDelayTime(int idx, double value) {
         return;
     GetImageInfo(idx)->DTime = value;
     if (!fIsVirtual)
-        Params(idx)->SetImageDelayTime(RoundCoordinate(value));
+        SetDelayInFile(ParamsOfFile(*this, idx), value);
     DoImageChanged(idx, false);
 }
 

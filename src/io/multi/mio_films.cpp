@@ -7,14 +7,11 @@
 namespace pixolan {
 
 static void LoadFrames(TPixolanMIO& io, TFilmFrames& frames, TIOFileType fileType, const QString& fileName) {
-    const int delayTime = int(std::min(FrameDelay(frames), 1e9));
     io.LoadImages(fileType, frames.Count(), [&](TPXImageRead& frame) {
         if (!ReadFilmFrame(frames, frame.Index, frame.Bitmap, frame.Params))
             io.SetAborting(true);
         frame.Params.Filename = fileName;
-        frame.DelayTime = delayTime;
-        if (fileType == ioAVI)
-            frame.Params.GIF_DelayTime = delayTime / 10;
+        frame.DelayTime = std::min(FrameDelay(frames), 1e9);
     });
 }
 

@@ -80,23 +80,63 @@ static TSize SizeOf(TPXCustomMultiBitmap& list, int idx) {
     return {list.ImageWidth(idx), list.ImageHeight(idx)};
 }
 
-static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
+// Gives the frames of an animation whole hundredths of a second. All together they last as long as the
+// pictures of the list.
+class TGifTimes {
+public:
+    // Returns nothing for a frame that must be left out. Players show a frame of less than two hundredths for
+    // a whole tenth of a second, so a film with more than 50 frames a second would become very slow.
+    std::optional<int> Next(double milliseconds) {
+        constexpr int Shortest = 2, Longest = 0xFFFF;
+        if (!(milliseconds > 1)) // the list doesn't tell the time
+            return 0;
+        fEnd += milliseconds / 10;
+        const int unit = milliseconds < 10 * Shortest ? Shortest : 1;
+        double time = std::round(fEnd / unit) * unit - fWritten;
+        if (fWritten == 0) // there must be a frame
+            time = std::max<double>(time, Shortest);
+        if (time < Shortest)
+            return std::nullopt;
+        if (time > Longest)
+            fEnd = fWritten + Longest;
+        const int written = int(std::min<double>(time, Longest));
+        fWritten += written;
+        return written;
+    }
+
+private:
+    double fEnd = 0; // of the last picture, in hundredths of a second
+    double fWritten = 0;
+};
+
+// Returns False when frames were left out.
+static bool SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
     TSize screen;
     for (const int source : io.ImagesToWrite(selectedOnly)) {
         const TSize size = SizeOf(*io.PXMBitmap(), source);
         screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
         if (!io.DoProgress(0) || !io.HasImageList()) // finding the size may have taken a picture to be made
-            return;
+            return true;
     }
     TWholeFrames animation(screen);
-    bool isTold = false;
+    TGifTimes times;
+    bool isTold = false, isWhole = true;
+    double lastTime = 0;
     io.SaveImages(
         ioGIF, selectedOnly,
         [&](TPXImageWrite& frame) {
             frame.Bitmap.HasAlphaChannel(true);
-            // Only the parameters of a GIF follow the delay time of their entry.
-            if (frame.Params.FileType != ioGIF && frame.Params.GIF_DelayTime == 0)
-                frame.Params.GIF_DelayTime = std::clamp(RoundCoordinate(frame.DelayTime / 10), 0, 0xFFFF);
+            // Only the parameters of a GIF follow the delay time of their entry. Those of an AVI film have
+            // the whole hundredths of it.
+            const int delay = frame.Params.GIF_DelayTime;
+            lastTime = 0;
+            if (frame.Params.FileType != ioGIF && (delay == 0 || delay == int(frame.DelayTime / 10))) {
+                const std::optional<int> time = times.Next(lastTime = frame.DelayTime);
+                isWhole &= time.has_value();
+                if (!time)
+                    return;
+                frame.Params.GIF_DelayTime = *time;
+            }
             // An existing animation keeps its loop count, even after a new title frame. A new one gets the
             // wanted count.
             const bool isAnimation = frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1;
@@ -107,7 +147,15 @@ static void SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
             animation.Add(frame);
         },
         [&] { io.SetAborting(!animation.Write(stream, loopCount)); }, {},
-        [&](const TPXImageCopy& frame) { return animation.Repeat(frame.Index); });
+        [&](const TPXImageCopy&) {
+            // The repeated frame has the time of the last one.
+            const bool isSame = lastTime == 0 || (lastTime >= 20 && std::fmod(lastTime, 10) == 0);
+            if (!isSame || !animation.Repeat())
+                return false;
+            times.Next(lastTime);
+            return true;
+        });
+    return isWhole;
 }
 
 void TPixolanMIO::SaveToStreamGIF(TStream& stream, bool selectedOnly) {
@@ -116,7 +164,10 @@ void TPixolanMIO::SaveToStreamGIF(TStream& stream, bool selectedOnly) {
 
 void TPixolanMIO::SaveToFileGIF(const QString& fileName, bool selectedOnly) {
     constexpr int ForEver = 0;
-    SaveFile(fileName, [&](TStream& file) { SaveGIF(*this, file, selectedOnly, ForEver); });
+    SaveFile(fileName, [&](TStream& file) {
+        if (!SaveGIF(*this, file, selectedOnly, ForEver))
+            fHasWrittenAll = false;
+    });
 }
 
 void TPixolanMIO::SaveToStreamDCX(TStream& stream, bool selectedOnly) {

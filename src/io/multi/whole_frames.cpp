@@ -31,6 +31,7 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
     while (1 << params.BitsPerSample < part.ColorCount)
         ++params.BitsPerSample;
     fAnimation.Add(*part.Frame, params, frame.Progress);
+    ++fCount;
     fDrawsNothing = part.PixelCount == 0;
     fParams.Assign(params);
     TPXBitmap(ground).SwitchTo(fBelow);
@@ -53,8 +54,10 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
         // A picture that was alone in its file doesn't say what happens to it before the next frame.
         if (frame.Params.GIF_Action == ioGIF_None)
             frame.Params.GIF_Action = ioGIF_DrawBackground;
-        if (frame.Index == 0)
-            PutOnGIFScreen(frame.Bitmap, fScreen);
+        // Wide and upright photographs have the same middle, as in the frames between them.
+        PutOnGIFScreen(
+            frame.Bitmap, fScreen,
+            {(fScreen.Width - frame.Bitmap.Width()) / 2, (fScreen.Height - frame.Bitmap.Height()) / 2});
     }
     constexpr int MostColors = 256;
     TIOParams& params = frame.Params;
@@ -72,7 +75,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
         if (LosesColors(frame.Bitmap, params.BitsPerSample))
             break;
         if (const TGifDifference part = DifferenceWithin(0, ground.Left, picture); part.Error == 0) {
-            fChanges.push_back({frame.Index - 1, ground.Action});
+            fChanges.push_back({fCount - 1, ground.Action});
             return AddPart(frame, part, ground.Left, picture);
         }
     }
@@ -81,26 +84,28 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
     // If the last frame was a part, nothing below it may show through this one.
     if (!fBelow.IsEmpty()) {
         if (hiding)
-            fChanges.push_back({frame.Index - 1, hiding->Action});
+            fChanges.push_back({fCount - 1, hiding->Action});
         else
             fChanges.push_back(
-                {frame.Index - 1, ioGIF_DrawBackground,
+                {fCount - 1, ioGIF_DrawBackground,
                  EncodeDifference(DifferenceOf(fBelow, fShown, TGifFrameSize::Whole), fParams)});
     }
     fAnimation.Add(frame.Bitmap, params, frame.Progress, frame.Count > 1);
+    ++fCount;
     fBelow.FreeImage();
     fShown.FreeImage();
     if (few.Bitmap && few.Colors.size() <= size_t(1) << std::min(params.BitsPerSample, 8))
         picture.SwitchTo(fShown);
 }
 
-bool TWholeFrames::Repeat(int index) {
+bool TWholeFrames::Repeat() {
     const bool isPart = !fBelow.IsEmpty();
     if (isPart && !fDrawsNothing)
         return false; // it would be drawn on another ground
     if (isPart)
-        fChanges.push_back({index - 1, ioGIF_DontRemove});
+        fChanges.push_back({fCount - 1, ioGIF_DontRemove});
     fAnimation.RepeatLast();
+    ++fCount;
     return true;
 }
 

@@ -18,7 +18,7 @@ public:
 
     void Add(TPXImageWrite& frame);
     // Adds the last frame once more. Returns False when it must be added like any other.
-    bool Repeat(int index);
+    bool Repeat();
     // See TGifAnimation for `loopCount`. Returns False on failure.
     bool Write(TStream& stream, std::optional<int> loopCount) const;
 
@@ -29,6 +29,7 @@ private:
 
     const TSize fScreen; // has room for all frames
     TGifAnimation fAnimation;
+    int fCount = 0;                        // of frames
     std::vector<TGifFrameChange> fChanges; // needed by the frames that follow
     TPXBitmap fShown;                      // what the last frame shows; empty if it has lost colours
     // If the last frame draws only a part: what lies below it, what is left when it is cleared, and its

@@ -10,6 +10,7 @@
 #include "platform/desktop/dialogs.h"
 #include "platform/video/film_files.h"
 #include "processing/convert/color_reduction.h"
+#include "processing/transitions/transitions.h"
 
 namespace pixolan {
 
@@ -144,13 +145,14 @@ bool TAVIWriter::AddFrame(const TPXBitmap& bitmap, bool withPalette) {
     }
     if (!EndRepetition())
         return false;
-    TVideoPicture picture = PictureOf(bitmap, fSetup.Layout);
-    // Stretching mixes colours, so it must come before the palette is made.
-    if (fSetup.Layout == TPixelLayout::Palette8 && picture && picture->Size() != fSetup.Size) {
-        TPXBitmap fitted(bitmap);
-        fitted.Resample(fSetup.Size.Width, fSetup.Size.Height, rfNone);
-        picture = PictureOf(fitted, fSetup.Layout);
+    // A picture of another shape gets bars, as stretching would make people slim or broad.
+    std::unique_ptr<TPXBitmap> framed;
+    if (TSize{bitmap.Width(), bitmap.Height()} != fSetup.Size) {
+        TPXBitmap flat(bitmap);
+        LayOverWhite(flat);
+        framed = PictureInFrame(flat, fSetup.Size, clBlack, /*canStretch=*/true, rfWICCubicHQ);
     }
+    const TVideoPicture picture = PictureOf(framed ? *framed : bitmap, fSetup.Layout);
     fFailed = !picture || !fFile.WritePicture(*picture, fFrames) ||
               !WriteSoundUpTo((fFrames + 1) * fSetup.FrameRate.Period());
     fWritten = ++fFrames;

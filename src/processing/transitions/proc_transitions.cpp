@@ -6,24 +6,19 @@
 
 namespace pixolan {
 
-namespace {
-
-// Returns the picture in the middle of a frame of that size.
-std::unique_ptr<TPXBitmap> Framed(const TPXBitmap& picture, TSize size, TColor background,
-                                  const TPixolanProc::TTransitionImages& images) {
+std::unique_ptr<TPXBitmap> PictureInFrame(const TPXBitmap& picture, TSize size, TColor background,
+                                          bool canStretch, TResampleFilter filter) {
     auto frame = std::make_unique<TPXBitmap>(size.Width, size.Height, ColorToRGB(background));
     if (picture.IsEmpty() || frame->IsEmpty())
         return frame;
-    const TSize fitted = CalcFitSize({picture.Width(), picture.Height()}, size, false, images.StretchSmall);
+    const TSize fitted = CalcFitSize({picture.Width(), picture.Height()}, size, false, canStretch);
     TPXRenderOptions options;
-    options.Filter = picture.IsSize(fitted.Width, fitted.Height) ? rfNone : images.Filter;
+    options.Filter = picture.IsSize(fitted.Width, fitted.Height) ? rfNone : filter;
     picture.RenderToTPXBitmap(
         *frame,
         {(size.Width - fitted.Width) / 2, (size.Height - fitted.Height) / 2, fitted.Width, fitted.Height},
         {0, 0, picture.Width(), picture.Height()}, options);
     return frame;
-}
-
 }
 
 void TPixolanProc::PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBitmap* end,
@@ -54,8 +49,10 @@ void TPixolanProc::PrepareTransitionBitmaps(const TPXBitmap* start, const TPXBit
     };
     engine->StartRect = seen(images.StartRect);
     engine->EndRect = seen(images.EndRect);
-    engine->PrepareBitmap(*Framed(*start, size, engine->Background, images),
-                          *Framed(*end, size, engine->Background, images));
+    const auto framed = [&](const TPXBitmap& picture) {
+        return PictureInFrame(picture, size, engine->Background, images.StretchSmall, images.Filter);
+    };
+    engine->PrepareBitmap(*framed(*start), *framed(*end));
     if (panZoom)
         engine->SetFullImage(*start);
     fTransition = std::move(engine);

@@ -1,6 +1,8 @@
 // The frames of a transition from one picture to another, or of a pan or zoom over one picture.
 #pragma once
 
+#include <memory>
+
 #include <QImage>
 
 #include "bitmap/pxxBitmaps.h"
@@ -32,6 +34,10 @@ struct TPXPanZoomRects {
 };
 // `effectZoom` tells by how many percent the closer view is enlarged.
 TPXPanZoomRects CalcPanZoomRects(TSize display, TSize image, TPXPanZoomType type, int effectZoom);
+
+// Returns the whole picture in the middle of a frame of that size. `canStretch` enlarges a smaller one.
+std::unique_ptr<TPXBitmap> PictureInFrame(const TPXBitmap& picture, TSize size, TColor background,
+                                          bool canStretch, TResampleFilter filter);
 
 class TPXTransitionEffects {
 public:
