@@ -21,6 +21,7 @@ class TPixolanIO;
 class TPXBitmap;
 class TPXICC;
 class TIOParams;
+struct TPXShownFilm;
 
 struct TPXIOOutcome {
     bool HasFailed = false;
@@ -117,6 +118,9 @@ public:
         // picture stays.
         std::exception_ptr RaisedAfterLoad;
     } Run;
+    // The film of the last picture that was loaded, if it comes from one. Only used by the thread of the
+    // running operation
+    std::shared_ptr<TPXShownFilm> ShownFilm;
     // Whether the caller is a handler of the running operation. What a handler does with the component isn't
     // part of that operation.
     bool HasCalledHandler() const { return HandlerDepth() > Run.Depth; }

@@ -109,6 +109,7 @@ bool TPixolanIO::ReplacePicture(const std::function<void(TPXBitmap& picture)>& m
     TIOParams& params = Params();
     TPictureFacts before(*this);
     PictureSource = {.MergedFile = PictureSource.MergedFile};
+    fOperation->ShownFilm.reset();
     std::unique_ptr<TPXBitmap> picture = RoomForPicture(*this);
     try {
         const TTemporarily worked(fWorkerBitmap, picture.get(), forView);

@@ -17,20 +17,35 @@ TPXVideoState& TPixolanIO::VideoState() {
     return *fVideoState;
 }
 
-// Called by `LoadFromFile`. A film that the program itself has opened stays open.
+struct TPXShownFilm {
+    TFileStamp File;
+    TIOFileType FileType;
+    std::unique_ptr<TFilmFrames> Frames;
+};
+
+// Called by `LoadFromFile`. The film stays open until another picture is loaded, as opening it for each frame
+// would mean decoding it from the last key frame on. A film that the program itself has opened isn't touched.
 void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
     CheckBitmapAvailable(false);
-    const std::unique_ptr<TFilmFrames> frames =
-        fileType == ioAVI ? OpenAVIFrames(fileName) : TFilmFrames::Open(fileName);
-    if (!frames)
+    const std::shared_ptr<TPXIOOperation> operation = fOperation; // a handler may end the component
+    std::shared_ptr<TPXShownFilm> film = std::move(operation->ShownFilm);
+    if (const TFileStamp file = StampOf(fileName);
+        !film || film->File != file || film->FileType != fileType) {
+        film.reset(); // there may be no memory for two decoders
+        film = std::make_shared<TPXShownFilm>(TPXShownFilm{
+            file, fileType, fileType == ioAVI ? OpenAVIFrames(fileName) : TFilmFrames::Open(fileName)});
+    }
+    if (!film->Frames)
         return void(RefuseWork(MissingForFilms()));
+    TFilmFrames& frames = *film->Frames;
     LoadPicture(fileName, fileType, [&](TPXBitmap& picture) {
         TIOParams& params = Params();
-        params.SetImageCount(frames->Count());
+        params.SetImageCount(frames.Count());
         (fileType == ioAVI ? params.AVI_FrameDelayTime : params.MEDIAFILE_FrameDelayTime) =
-            FrameDelay(*frames);
-        ReadFilmFrame(*frames, params.ImageIndex(), picture, params);
+            FrameDelay(frames);
+        ReadFilmFrame(frames, params.ImageIndex(), picture, params);
     });
+    operation->ShownFilm = std::move(film);
 }
 
 // The picture and its parameters stay until a frame replaces them.
