@@ -12,6 +12,7 @@
 #include "params/io_params.h"
 #include "processing/pixolanproc.h"
 #include "processing/rows/allocation.h"
+#include "support/numbered_films.h"
 #include "support/read_file.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -56,6 +57,32 @@ TEST(Saving, CanBeCalledOffInTheMiddle) {
         EXPECT_EQ(ReadFile(name), "old");
         EXPECT_EQ(QDir(folder.path()).count(), 3); // with "." and ".."
     }
+}
+
+// The user may take many pictures out of one film. What is drawn on a frame is saved with it.
+TEST(Saving, AFrameLeavesItsFilmOpenWhereItWas) {
+    const QTemporaryDir folder;
+    TPixolanView view;
+    ASSERT_TRUE(view.IO().LoadFromFile(Film("h264.mp4") + "::31", true));
+    const auto expectFilm = [&](int frame) {
+        EXPECT_EQ(view.IO().Params().Filename, Film("h264.mp4"));
+        EXPECT_EQ(view.IO().Params().ImageIndex(), frame);
+        EXPECT_EQ(view.IO().Params().ImageCount(), 50);
+        EXPECT_FALSE(view.Modified());
+    };
+    for (const char* name : {"a.png", "a.jpg"}) {
+        view.SetModified(true);
+        ASSERT_TRUE(SavePicture(view, folder.filePath(name)));
+        expectFilm(31);
+        EXPECT_EQ(NumberShown(TPXBitmap(folder.filePath(name))), 31);
+    }
+    EXPECT_EQ(view.IO().Seek(pxioSeekNext), 32);
+    view.LayersAdd(pxsRectangle, TRect{0, 0, 10, 10}, clRed, 1, clRed);
+    ASSERT_TRUE(SavePicture(view, folder.filePath("b.png")));
+    expectFilm(32);
+    EXPECT_EQ(TPXBitmap(folder.filePath("b.png")).Pixels(5, 5).r, 255);
+    ASSERT_TRUE(SavePicture(view, folder.filePath("b.qzn")));
+    EXPECT_EQ(view.IO().Params().Filename, folder.filePath("b.qzn")) << "layers are edited further there";
 }
 
 // A picture without a resolution is shown with a default one, which isn't written to its file. A file may
