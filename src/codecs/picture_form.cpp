@@ -178,12 +178,53 @@ void TPictureForm::AdjustAlpha() {
     }
 }
 
-// Lays all visible pixels over white and makes them opaque. Resampling leaves faint waves beside each edge;
-// they become clear, as they would be a white rim on a dark page.
+// Resampling leaves faint waves beside each edge. They become clear, as they would be a white rim on a dark
+// page.
+static constexpr uint8_t FaintestSeen = 8;
+
+// Makes the translucent pixels of smooth edges opaque or clear. Laid over white, they would be a white rim on
+// other pages. An edge has opaque pixels near one side and clear ones near the other. A shadow is wider, and
+// a thin stroke, which must not disappear, has clear pixels on both sides.
+static void SharpenEdges(TPXBitmap& alpha) {
+    constexpr int Widest = 3;
+    constexpr uint8_t Half = 128, Opaque = 247;
+    const TPXBitmap smooth(alpha);
+    const auto at = [&](int x, int y) {
+        const bool isInside = x >= 0 && y >= 0 && x < smooth.Width() && y < smooth.Height();
+        return isInside ? int(smooth.Scanline(y)[x]) : -1;
+    };
+    const auto isEdge = [&](int x, int y, int stepX, int stepY) {
+        bool hasOpaque = false, hasClear = false;
+        for (int i = 1; i <= Widest; ++i) {
+            const int behind = at(x - i * stepX, y - i * stepY);
+            hasOpaque |= at(x + i * stepX, y + i * stepY) >= Opaque;
+            hasClear |= behind >= 0 && behind < FaintestSeen;
+        }
+        // At a slant, only the corner of a figure counts, and not the place where a thin stroke joins a thick
+        // one.
+        const bool isCorner = at(x, y) < std::min(at(x + stepX, y), at(x, y + stepY));
+        return hasOpaque && hasClear && (stepX == 0 || stepY == 0 || isCorner);
+    };
+    constexpr std::pair<int, int> Steps[] = {{1, 0}, {-1, 0}, {0, 1},  {0, -1},
+                                             {1, 1}, {1, -1}, {-1, 1}, {-1, -1}};
+    for (int y = 0; y < alpha.Height(); ++y)
+        for (int x = 0; x < alpha.Width(); ++x) {
+            uint8_t& value = alpha.Scanline(y)[x];
+            if (value >= Opaque)
+                value = 255; // resampling leaves waves inside the figure, too
+            else if (value >= FaintestSeen && std::ranges::any_of(Steps, [&](auto step) {
+                         return isEdge(x, y, step.first, step.second);
+                     }))
+                value = value >= Half ? 255 : 0;
+        }
+}
+
+// Lays shadows and other translucent parts over white, and makes them opaque.
 void TPictureForm::MakeAlphaOnOff() {
-    constexpr uint8_t FaintestSeen = 8;
     auto alpha = std::make_unique<TPXBitmap>(*fBitmap->FittedAlphaChannel());
-    LayOverWhite(Copy());
+    SharpenEdges(*alpha);
+    Copy().ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*alpha));
+    LayOverWhite(*fCopy);
     for (int y = 0; y < alpha->Height(); ++y)
         for (uint8_t& value : std::span(alpha->Scanline(y), size_t(alpha->Width())))
             value = value >= FaintestSeen ? 255 : 0;

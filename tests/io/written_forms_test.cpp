@@ -93,6 +93,30 @@ double MeanDifference(QByteArrayView found, QByteArrayView wanted) {
 
 }
 
+// A GIF has no translucent pixels. Laid over white, those of a smooth edge would be a rim on every other
+// page. But a shadow can't be seen otherwise.
+TEST_F(WrittenForms, SmoothFiguresHaveNoRimInAGIF) {
+    Run(R"(
+        convert -size 90x90 xc:none -fill navy -draw 'circle 45,45 45,9' figure.png
+        convert figure.png -filter Lanczos -resize 50% smaller.png
+        convert -size 90x90 xc:none -fill black -draw 'circle 45,45 45,20' -blur 0x8 shadow.png)");
+    for (const auto& [name, hasGreys] :
+         {std::pair("figure.png", false), {"smaller.png", false}, {"shadow.png", true}}) {
+        SCOPED_TRACE(name);
+        TPXBitmap(fFolder->filePath(name)).Write(fFolder->filePath("a.gif"), ioGIF);
+        const QImage saved(fFolder->filePath("a.gif"));
+        int seen = 0, pale = 0;
+        for (int y = 0; y < saved.height(); ++y)
+            for (int x = 0; x < saved.width(); ++x)
+                if (const QRgb color = saved.pixel(x, y); qAlpha(color) != 0) {
+                    ++seen;
+                    pale += qRed(color) > 60;
+                }
+        EXPECT_GT(seen, saved.width() * saved.height() / 4);
+        EXPECT_EQ(pale > 0, hasGreys);
+    }
+}
+
 TEST_F(WrittenForms, ShowWhatTheViewShowed) {
     const struct {
         const char* Name;
@@ -328,7 +352,8 @@ TEST_F(WrittenForms, AReducedLogoHasNoWhiteRimInAGif) {
     logo.PXBitmap()->AlphaFillRect(30, 30, 59, 59, 255);
     TPixolanProc(*logo.PXBitmap()).Resample(50, 50, rfLanczos3, false);
     logo.SaveToFile(fFolder->filePath("logo.gif"), 0);
-    EXPECT_EQ(Run("convert logo.gif -trim -format '%wx%h' info:"), "18x18") << "16.7 pixels a side";
+    EXPECT_EQ(Run("convert logo.gif -trim -format '%wx%h' info:"), "16x16") << "16.7 pixels a side";
+    EXPECT_EQ(Run("convert logo.gif -background red -flatten -format %k info:"), "1");
 }
 
 // Other programs use the size in the directory of the icon.
