@@ -156,9 +156,11 @@ void TForm1::Capture(TPXCSSource source, const QString& fileName) {
             const QString desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
             if (desktop.isEmpty())
                 throw EPXException(QStringLiteral("Could not find Documents folder location."));
-            const QString name = QDir(desktop).filePath(fileName);
-            setWindowTitle(name);
+            // No file is written: the name only tells what was captured.
+            const QString name = QDir(desktop).filePath(fileName), notSaved = QStringLiteral(" (not saved)");
+            setWindowTitle(name + notSaved);
             ShowFileName(name);
+            StatusPanels[spFolder]->setText(StatusPanels[spFolder]->text() + notSaved);
         }
         PixolanView1->Update();
     }

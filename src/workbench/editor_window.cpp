@@ -15,6 +15,7 @@
 #include <QStatusBar>
 #include <QVBoxLayout>
 
+#include "acquisition/pxxAcquire.h"
 #include "actions/commands/action_list.h"
 #include "actions/menus/button_icons.h"
 #include "actions/pxxActions.h"
@@ -374,7 +375,9 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
     menu.addAction(LookupMsgWord(PXMsg_ContactSheetsOfTheFolder), [this] { PrintFolder(); })
         ->setEnabled(fFolder.ImageCount() > 0);
     menu.addSeparator();
-    menu.addAction(LookupMsgWord(PXMsg_SelectScanner), [this] { fView.IO().SelectAcquireSource({}, 0); });
+    menu.addAction(LookupMsgWord(PXMsg_SelectScanner), [this] {
+        fView.IO().SelectAcquireSource({pxaTwain}, 0); // the other kinds have the same scanners
+    });
     menu.addAction(LookupMsgWord(PXMsg_ScanToFile), [this] { ScanToFile(); });
     menu.addSeparator();
     menu.addAction(&fQuit);

@@ -171,6 +171,8 @@ bool TPXAcquireParams::SetSourceByStr(const QString& text) {
 bool TPXAcquireParams::SelectSource(TPXAcquireApis apis, int deviceGlyphHue) {
     LookAgain(apis);
     if (apis == TPXAcquireApis{pxaTwain}) {
+        if (SourceCount(pxaTwain) == 0) // the dialog would be empty
+            throw EPXException(NoSources);
         QString name;
         return AttachedTwainParams &&
                TwainSelectSourceDialog(name, AttachedTwainParams->TwainShared, OwnerWindow(fOwner), true) &&
