@@ -550,13 +550,15 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
     Shell("convert -size 16x16 gradient: -depth 16 deep.tif; convert -size 16x16 xc:red -colorspace CMYK "
           "ad.jpg; convert -size 16x16 xc:red -fill none -draw 'point 0,0' hand.ico\n"
           "(printf '\\0\\0\\2'; tail -c +4 hand.ico) > hand.cur\n"
+          "ffmpeg -v error -i film.mp4 -c copy broadcast.ts\n"
           "echo '<svg xmlns=\"http://www.w3.org/2000/svg\"><circle r=\"40\"/></svg>' > disc.svg");
     QString title;
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
     const std::tuple<QString, QString, QString> cases[] = {
         {"album.zip/album/a.ppm", "a.ppm", "a.qzn"}, {"film.mp4", "film.jpeg", "film.qzn"},
         {"deep.tif", "deep (2).tif", "deep.qzn"},    {"ad.jpg", "ad (2).jpg", "ad.qzn"},
-        {"hand.cur", "hand.png", "hand.qzn"},        {"disc.svg", "disc.png", "disc.qzn"}};
+        {"hand.cur", "hand.png", "hand.qzn"},        {"disc.svg", "disc.png", "disc.qzn"},
+        {"broadcast.ts", "broadcast.jpeg", "broadcast.qzn"}};
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);
         EXPECT_EQ(ProposedName(saveLayers, &title), flat);

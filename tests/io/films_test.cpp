@@ -174,6 +174,7 @@ TEST_F(Films, OfAllContainersOpenByNameAndAreNeverReplacedByPictures) {
         for name in a.mp4 a.MOV a.m4v a.3gp a.MTS a.ts a.flv; do
             ffmpeg -v error -i %1 -c copy -an $name
         done
+        ffmpeg -v error -i %1 -c:v mjpeg -q:v 2 -an camera.MOV
         cp %2 a.webm; cp %3 a.asf)")
                              .arg(Film("h264.mp4"), Film("vp8.webm"), Film("wmv2.wmv")));
     Draw(0);

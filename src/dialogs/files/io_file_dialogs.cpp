@@ -6,6 +6,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/editing/way_back.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 #include "io/picture/image_index.h"
 #include "io/pxmio.h"
 #include "platform/desktop/dialog_filter.h"
@@ -51,8 +52,9 @@ QString NameToPropose(const QString& pictureName, TIOFileType offered) {
     if (!format || GetFileTypeByFileName(pictureName) == offered)
         return ExtractFileName(pictureName);
     const QString name = ExtractFileName(pictureName);
-    return name.chopped(ExtensionInFilter(name, GetFileFormatMasks(true, true, true)).size()) +
-           QLatin1Char('.') + format->SuitableExtension();
+    const QString masks = GetFileFormatMasks(true, true, true) + ';' + UnlistedFilmMasks;
+    return name.chopped(ExtensionInFilter(name, masks).size()) + QLatin1Char('.') +
+           format->SuitableExtension();
 }
 
 template <typename Component>

@@ -23,6 +23,7 @@
 #include "io/editing/lossless_turns.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 #include "io/picture/image_index.h"
 #include "io/picture/inks_of_file.h"
 #include "io/picture/picture_number.h"
@@ -473,7 +474,7 @@ TIOFileType TypeToPropose(TPixolanIO& io) {
         return ioPNG;
     const TIOFileType own = ListedType(name, io);
     const TPXFileFormatInfo* format = GetFileFormatInfoByType(own);
-    const bool isFilm = !format && CanReadFileExtension(name, true); // films aren't in the list of formats
+    const bool isFilm = !format && IsFilmName(name); // films aren't in the list of formats
     const bool isOfDrawing = own == ioSVG && io.PictureSource.IsFlat;
     return isFilm || own == ioRAW ? ioJPEG : isOfDrawing || (format && !format->WriteFunction) ? ioPNG : own;
 }

@@ -25,6 +25,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 #include "io/pxxSevenZip.h"
 #include "platform/files/streams.h"
 
@@ -215,6 +216,9 @@ TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode) {
     try {
         TFileStream file(fileName, fmOpenRead);
         content = DetectStreamFormat(file);
+        // The pictures in the films of many cameras are JPEG files.
+        if (content == ioJPEG && IsFilmName(fileName) && FindJpegStart(file) > 0)
+            content = 0;
         if (named && named->FileType == ioRAW) {
             // Many cameras write TIFF files that only differ from ordinary ones by their name. An ordinary
             // one may have such a name, too.

@@ -49,21 +49,25 @@ static bool LosesColors(const TPXBitmap& picture, int bits) {
 }
 
 void TWholeFrames::Add(TPXImageWrite& frame) {
-    // A frame at a position of its own is a part of the picture.
-    if (frame.Params.GIF_XPos == 0 && frame.Params.GIF_YPos == 0 && !frame.Params.GIF_RAWLoad) {
-        // A picture that was alone in its file doesn't say what happens to it before the next frame.
-        if (frame.Params.GIF_Action == ioGIF_None)
-            frame.Params.GIF_Action = ioGIF_DrawBackground;
-        // Wide and upright photographs have the same middle, as in the frames between them.
-        PutOnGIFScreen(
-            frame.Bitmap, fScreen,
-            {(fScreen.Width - frame.Bitmap.Width()) / 2, (fScreen.Height - frame.Bitmap.Height()) / 2});
-    }
     constexpr int MostColors = 256;
     TIOParams& params = frame.Params;
+    TPoint place{};
+    // A frame at a position of its own is a part of the picture.
+    const bool isPicture = params.GIF_XPos == 0 && params.GIF_YPos == 0 && !params.GIF_RAWLoad;
+    if (isPicture) {
+        // A picture that was alone in its file doesn't say what happens to it before the next frame.
+        if (params.GIF_Action == ioGIF_None)
+            params.GIF_Action = ioGIF_DrawBackground;
+        // Wide and upright photographs have the same middle, as in the frames between them.
+        place = {(fScreen.Width - frame.Bitmap.Width()) / 2, (fScreen.Height - frame.Bitmap.Height()) / 2};
+        if (fCount == 0)
+            PutOnGIFScreen(frame.Bitmap, fScreen, std::exchange(place, {}));
+    }
     TPXBitmap picture(frame.Bitmap);
     picture.SetPixelFormat(px24RGB);
     picture.AlphaChannel(); // created if there is none
+    if (isPicture)
+        PutOnGIFScreen(picture, fScreen, place);
     const bool isOnWholeScreen = params.GIF_XPos == 0 && params.GIF_YPos == 0;
     const std::vector<TGifGround> grounds = isOnWholeScreen ? Grounds() : std::vector<TGifGround>();
 
@@ -90,6 +94,8 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
                 {fCount - 1, ioGIF_DrawBackground,
                  EncodeDifference(DifferenceOf(fBelow, fShown, TGifFrameSize::Whole), fParams)});
     }
+    params.GIF_XPos += place.X;
+    params.GIF_YPos += place.Y;
     fAnimation.Add(frame.Bitmap, params, frame.Progress, frame.Count > 1);
     ++fCount;
     fBelow.FreeImage();
