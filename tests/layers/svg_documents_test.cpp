@@ -93,6 +93,14 @@ TEST(LayersAsSvg, ATextKeepsItsDirectionAndBlanks) {
     }
 }
 
+TEST(LayersAsSvg, BlanksBehindAWordDoNotMoveIt) {
+    TPixolanView view;
+    ASSERT_EQ(Import(view, "<text x='50' y='50' xml:space='preserve'>Hill          </text>"
+                           "<text x='50' y='80'>Hill</text>"),
+              2);
+    EXPECT_EQ(view.GetLayer(1).PosX(), view.GetLayer(2).PosX());
+}
+
 TEST(LayersAsSvg, ColouredWordsStandInTheOrderOfTheirLine) {
     const QString first = "שלום", second = "עולם";
     for (const auto& [direction, order] : {std::pair("ltr", std::array{0, 2, 1, 3}), {"rtl", {3, 2, 1, 0}}}) {

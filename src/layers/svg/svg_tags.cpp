@@ -382,7 +382,11 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     const auto first = [&](QStringView name, double whole) {
         return ParseSVGLength(FirstOfSVGList(reader.Element.Attribute(name)), whole, 0, text.Style.FontSize);
     };
-    const double size = std::max(text.Style.FontSize, 0.0), width = SVGTextWidth(text.Text, text.Style);
+    // Blanks at the end count for the anchor, but a layer doesn't show them.
+    const double size = std::max(text.Style.FontSize, 0.0), whole = SVGTextWidth(text.Text, text.Style);
+    while (text.Text.endsWith(u' '))
+        text.Text.chop(1);
+    const double width = SVGTextWidth(text.Text, text.Style);
     const double x = first(u"x", context.ViewBox.width()) + first(u"dx", context.ViewBox.width());
     const double y = first(u"y", context.ViewBox.height()) + first(u"dy", context.ViewBox.height());
     const QString& baseline = reader.Style[TSVGStyle::DominantBaseline];
@@ -392,8 +396,8 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
     text.Baseline = baseline == u"text-before-edge" ? y + ascent
                     : baseline == u"middle"         ? y + ascent - height / 2
                                                     : y;
-    text.Box = {QRectF(x - reader.Style.AnchorIn(width), text.Baseline - ascent, width, height),
-                reader.Transform};
+    const double left = x - reader.Style.AnchorIn(whole) + (reader.Style.IsRightToLeft() ? whole - width : 0);
+    text.Box = {QRectF(left, text.Baseline - ascent, width, height), reader.Transform};
     text.Style.FontSize = reader.Scaled(size);
     return !text.Text.isEmpty();
 }

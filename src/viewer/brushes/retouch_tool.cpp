@@ -148,8 +148,7 @@ void TPXRetouchToolInteraction::PaintDab(const TRect& dab) {
     case pxrmWarp:
         return Warp(dab);
     default:
-        ForEachRunOf(fStroke->Overlay, {dab.Left, dab.Top, dab.Right + 1, dab.Bottom + 1},
-                     EffectiveBrushShape() == pxcsCircle,
+        ForEachRunOf(fStroke->Overlay, dab, EffectiveBrushShape() == pxcsCircle,
                      [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
     }
 }
