@@ -93,6 +93,24 @@ TEST(LayersAsSvg, ATextKeepsItsDirectionAndBlanks) {
     }
 }
 
+// Letters of a layer are as large as whole pixels.
+TEST(LayersAsSvg, LinesKeepTheEndByWhichTheyAreAligned) {
+    for (const char* anchor : {"start", "middle", "end"}) {
+        TPixolanView view;
+        ASSERT_EQ(
+            Import(view, QString("<g font-size='7.4' text-anchor='%1'><text x='150' y='50'>Hill</text>"
+                                 "<text x='150' y='70'>A hill from which nobody has come back</text></g>")
+                             .arg(anchor)),
+            2);
+        const auto anchorOf = [&](int index) {
+            TPXLayer& layer = view.GetLayer(index);
+            return layer.PosX() + (*anchor == 's' ? 0 : *anchor == 'm' ? layer.Width() / 2 : layer.Width());
+        };
+        EXPECT_NEAR(anchorOf(1), 150, 3) << anchor;
+        EXPECT_NEAR(anchorOf(2), anchorOf(1), 1) << anchor;
+    }
+}
+
 TEST(LayersAsSvg, BlanksBehindAWordDoNotMoveIt) {
     TPixolanView view;
     ASSERT_EQ(Import(view, "<text x='50' y='50' xml:space='preserve'>Hill          </text>"

@@ -293,13 +293,19 @@ void TPXTextLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& conte
     RequireSize(Width(), Height());
     // Moves the letters to their place in the file. They may not be in the middle of the layer.
     const TRect own = LayerRect();
-    TDPoint middle = ShownLines().Middle;
+    const TLines lines = ShownLines();
+    TDPoint middle = lines.Middle;
     if (Flip() == fdHorizontal)
         middle.X = own.Left + own.Right - middle.X;
     else if (Flip() == fdVertical)
         middle.Y = own.Top + own.Bottom - middle.Y;
-    SetPosX(own.Left + RoundCoordinate(box.center().x() - middle.X));
-    SetPosY(own.Top + RoundCoordinate(box.center().y() - middle.Y));
+    // The letters may be a little larger or smaller than in the file, which mustn't move the end by which
+    // lines are aligned.
+    const QTransform& m = text.Box.Transform;
+    const double growth = (box.width() - lines.Size.Width) / std::max(std::hypot(m.m11(), m.m12()), 1e-9),
+                 shift = (text.Anchor - 0.5) * growth;
+    SetPosX(own.Left + RoundCoordinate(box.center().x() + shift * m.m11() - middle.X));
+    SetPosY(own.Top + RoundCoordinate(box.center().y() + shift * m.m12() - middle.Y));
 }
 
 }

@@ -398,6 +398,7 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
                                                     : y;
     const double left = x - reader.Style.AnchorIn(whole) + (reader.Style.IsRightToLeft() ? whole - width : 0);
     text.Box = {QRectF(left, text.Baseline - ascent, width, height), reader.Transform};
+    text.Anchor = reader.Style.AnchorIn(1);
     text.Style.FontSize = reader.Scaled(size);
     return !text.Text.isEmpty();
 }

@@ -125,6 +125,7 @@ struct TSVGText {
     // The line of text, as high as the font's ascent and descent.
     TSVGBox Box;
     double Baseline = 0; // in the units of the source
+    double Anchor = 0;   // the share of the width that lies left of the text's position
 };
 
 // These return false for an element of another kind, and for one with nothing to show. Malformed numbers
