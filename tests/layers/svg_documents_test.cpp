@@ -111,6 +111,19 @@ TEST(LayersAsSvg, LinesKeepTheEndByWhichTheyAreAligned) {
     }
 }
 
+TEST(LayersAsSvg, WordsOfSmallLettersDoNotOverlapTheNextOnes) {
+    const auto gapAt = [](double size) {
+        TPixolanView view;
+        EXPECT_EQ(Import(view, QString("<text x='10' y='50' font-size='%1'>A hill from which nobody has come "
+                                       "back <tspan fill='red'>in time</tspan></text>")
+                                   .arg(size)),
+                  2);
+        return view.GetLayer(2).PosX() - view.GetLayer(1).PosX() - view.GetLayer(1).Width();
+    };
+    EXPECT_NEAR(gapAt(7.55), gapAt(8), 1);
+    EXPECT_NEAR(gapAt(8.45), gapAt(8), 1);
+}
+
 TEST(LayersAsSvg, BlanksBehindAWordDoNotMoveIt) {
     TPixolanView view;
     ASSERT_EQ(Import(view, "<text x='50' y='50' xml:space='preserve'>Hill          </text>"

@@ -31,7 +31,7 @@ struct TSVGScale {
     double Mean() const { return (std::abs(X) + std::abs(Y)) / 2; }
 };
 TSVGScale GetSVGTransformScale(const QTransform& transform);
-// Whether right angles become others.
+// Whether the transform changes right angles.
 bool IsSlanting(const QTransform& transform);
 // Whether the transform does more than rotate, mirror and enlarge.
 bool IsStretching(const QTransform& transform);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "foundation/geometry/geometry.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
 
@@ -12,7 +13,8 @@ namespace {
 
 class TSpanSplitter {
 public:
-    explicit TSpanSplitter(const TSVGContext& context) : fContext(context) {}
+    TSpanSplitter(const TSVGContext& context, double layerScale)
+        : fContext(context), fLayerScale(layerScale) {}
 
     std::vector<TSVGSpan> Split(const TSVGElement& text, const TSVGStyle& style) {
         Read(text, style);
@@ -61,6 +63,9 @@ private:
     void Add(const QString& characters, const TSVGStyle& style) {
         TSVGTextStyle font;
         ReadSVGTextStyle(style, fContext, font);
+        // The letters of a layer are as large as whole pixels.
+        if (fLayerScale > 0)
+            font.FontSize = std::max(RoundCoordinate(font.FontSize * fLayerScale), 1) / fLayerScale;
         const auto passBlank = [&] {
             if (!fLine.empty() && !std::exchange(fAfterBlank, true))
                 fPen.rx() += SVGTextWidth(QStringLiteral(" "), font);
@@ -115,6 +120,7 @@ private:
     }
 
     const TSVGContext& fContext;
+    const double fLayerScale;
     std::vector<TSVGSpan> fSpans;
     std::vector<TRun> fLine; // since the last position
     QPointF fPen;
@@ -124,8 +130,8 @@ private:
 }
 
 std::vector<TSVGSpan> SplitSVGText(const TSVGElement& text, const TSVGStyle& style,
-                                   const TSVGContext& context) {
-    return TSpanSplitter(context).Split(text, style);
+                                   const TSVGContext& context, double layerScale) {
+    return TSpanSplitter(context, layerScale).Split(text, style);
 }
 
 }

@@ -66,7 +66,7 @@ QSizeF LimitSVGPage(QSizeF size);
 
 // Text between these characters runs from right to left, whatever is around it.
 inline constexpr QChar RightToLeftStart(0x202B), RightToLeftEnd(0x202C);
-// An invisible letter of that direction
+// Invisible letters that only have a direction
 inline constexpr QChar LeftToRightMark(0x200E), RightToLeftMark(0x200F);
 
 }

@@ -7,6 +7,7 @@
 
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_export.h"
+#include "layers/svg/svg_path.h"
 #include "layers/svg/svg_values.h"
 
 namespace pixolan {
@@ -215,7 +216,10 @@ private:
     }
 
     void VisitSpans(const TSVGElement& text, const TScope& scope) {
-        for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context))
+        const QTransform shown =
+            scope.Transform * QTransform::fromScale(fWalk.Context.ScaleX, fWalk.Context.ScaleY);
+        const double layerScale = fWalk.TakePicture ? GetSVGTransformScale(shown).Mean() : 0;
+        for (const TSVGSpan& span : SplitSVGText(text, scope.Style, fWalk.Context, layerScale))
             if (!span.Style.IsInvisible())
                 Emit(pxstText, {span.Style, scope.Transform, scope.Link, scope.UseSize, scope.Viewport},
                      span.Style, [&](TPXSVGTag& tag) {

@@ -57,8 +57,9 @@ struct TSVGSpan {
     QString Content; // a text element of its own
     TSVGStyle Style;
 };
-// Returns the pieces of a text element in their order. `style` is that of the element itself.
+// Returns the pieces of a text element in their order. `style` is that of the element itself. For layers,
+// `layerScale` is the number of their pixels in a unit of the element; otherwise it is 0.
 std::vector<TSVGSpan> SplitSVGText(const TSVGElement& text, const TSVGStyle& style,
-                                   const TSVGContext& context);
+                                   const TSVGContext& context, double layerScale);
 
 }
