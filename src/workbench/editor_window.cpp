@@ -445,15 +445,19 @@ void TEditorWindow::MeasureIn(TPXUnits unit) {
 
 // Hides all other parts of the window, or restores them.
 void TEditorWindow::ShowOnlyPicture(bool on) {
-    if (on)
+    if (on) {
+        fPlaceBefore = saveGeometry();
         for (QWidget* part : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
             if (part != centralWidget() && part->isVisible() && !part->isWindow())
                 fHidden.append(part);
+    }
     for (QWidget* part : fHidden)
         if (part)
             part->setVisible(!on);
-    if (!on)
+    if (!on) {
+        fPlaceBefore.clear();
         fHidden.clear();
+    }
     setWindowState(windowState().setFlag(Qt::WindowFullScreen, on));
     fView.setFocus();
 }
@@ -482,9 +486,11 @@ void TEditorWindow::KeepArrangementIn(const QString& fileName) {
 void TEditorWindow::SaveArrangement() {
     if (!fArrangement)
         return;
+    // The window manager hasn't yet given the window its old size when the full screen ends here.
+    const QByteArray place = fPlaceBefore.isEmpty() ? saveGeometry() : fPlaceBefore;
     if (isFullScreen())
         fFullScreen.trigger();
-    fArrangement->setValue(PlaceKey, saveGeometry());
+    fArrangement->setValue(PlaceKey, place);
     fArrangement->setValue(PartsKey, saveState(ArrangementVersion));
     fArrangement->setValue(UnitKey, int(PXGlobalSettings().DefaultMeasureUnit()));
     fArrangement->setValue(OrderKey, int(fFolder.SortOrder()));

@@ -198,6 +198,7 @@ private:
     std::map<int, TPXAction*> fButtonTools;
     std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
     QList<QPointer<QWidget>> fHidden; // in full-screen mode
+    QByteArray fPlaceBefore;          // the window's place and size before full-screen mode
     TPXFileDragDrop fDrops;
     bool fIsOpening = false; // the view still shows the previous picture
     bool fHadDocument = false;

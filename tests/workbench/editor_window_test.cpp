@@ -1835,6 +1835,19 @@ TEST_F(EditorWindow, ADocumentIsReadByWheelAndArrowKeys) {
     EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1b.pdf"));
 }
 
+TEST_F(EditorWindow, ADocumentKeepsItsPlaceWhenTheWindowChangesItsWidth) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
+    window.GoTo(folder.filePath("1b.pdf"));
+    Rest();
+    const QSize before = window.size();
+    for (const QSize size : {QSize(before.width() / 2, before.height()), before}) {
+        window.resize(size);
+        Rest();
+        EXPECT_EQ(view.PdfViewer().PageIndex(), 0);
+        EXPECT_EQ(view.ViewY(), 0);
+    }
+}
+
 TEST_F(EditorWindow, AFaxIsPrintedWholeAndWithWhatWasWrittenOnIt) {
     TPXMultiBitmap pages;
     for (const TColor color : {clRed, clBlue, clLime})

@@ -280,7 +280,10 @@ void TPixolanView::ApplyAutoFit() {
         return;
     double zoom = Zoom();
     DoViewChanging(2, zoom);
+    const double top = fViewY * f100DZoomY;
     ZoomAtCenter(TAxis::Both, std::max(GetIdealZoom(fAutoStretch, fAutoShrink, fFitMode), 0.01));
+    if (ShownDocument()) // readers look for their place at the top
+        fViewY = std::min(RoundCoordinate(top * fZoomD100Y), GetMaxViewXY().Y);
     UpdateExtents();
     UpdateSourceAndTables();
     DoViewChange(0);
