@@ -124,6 +124,12 @@ void TEditorFolder::AddKeys() {
     };
     auto* rename = new TPXFolderMViewRenameSelectedFile(this);
     rename->BindTo(this);
+    // In the picture, the key edits the selected text.
+    rename->OnUpdate = [this](TPXAction& command, bool& handled) {
+        TPXLayer* layer = fView.CurrentLayer();
+        if ((handled = !hasFocus() && layer && layer->SupportsFeature(pxlfTextEditing)))
+            command.setEnabled(false);
+    };
     fView.addAction(add(rename, {Qt::Key_F2}));
     connect(add(new QAction(this), {Qt::Key_Return, Qt::Key_Enter}), &QAction::triggered, [this] {
         if (GetImageType(SelectedImage()) == pxftFolder)

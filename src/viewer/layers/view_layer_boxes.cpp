@@ -8,6 +8,7 @@
 #include "viewer/input/interaction_rules.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/layers/plain_text_editor.h"
+#include "viewer/painting/dashed_lines.h"
 #include "viewer/painting/grips.h"
 #include "viewer/pixolanview.h"
 
@@ -20,6 +21,12 @@ constexpr size_t RotateGrip = pxRotate - pxTopLeft;
 constexpr TRect NoGrip{-1, 0, -1, 0};
 // The distance from a layer's edge to its rotation grip, in grip sizes.
 constexpr int RotateGripDistance = 6;
+
+// Lines look equally wide on every screen.
+TPen PenOnScreen(TPen pen, const QWidget& view) {
+    pen.SetWidth(pen.Width() * FrameThickness(view));
+    return pen;
+}
 
 std::array<TPoint, 4> TurnedCorners(TPXLayer& layer) {
     return static_cast<TPXImageLayer&>(layer).RotatedClientAreaPts();
@@ -144,7 +151,7 @@ TRect TPixolanView::MarkedArea(int index) {
                 area |= grip.ToQt();
     if (layer.GroupIndex() != 0)
         area |= GroupMarkerBox(layer.UpdateClientAreaBox(false)).ToQt();
-    const int pen = fLayerBoxPen.Width() + 1;
+    const int pen = PenOnScreen(fLayerBoxPen, *this).Width() + 1;
     area.adjust(-pen, -pen, pen, pen);
     return Bounds(area.x(), area.y(), area.width(), area.height());
 }
@@ -186,7 +193,7 @@ void TPixolanView::DrawLayerBox(TCanvas& canvas, int index) {
     if (layer.IsMask() && index > 0 && LayerAt(index - 1).Selected() &&
         LayerAt(index - 1).ClientAreaBox() == box)
         return;
-    canvas.Pen() = fLayerBoxPen;
+    canvas.Pen() = PenOnScreen(fLayerBoxPen, *this);
     canvas.Brush().SetStyle(bsClear);
     if (layer.IsRotatedImageLayer())
         canvas.Polygon(TurnedCorners(layer));
@@ -218,7 +225,7 @@ void TPixolanView::DrawLayerRotateGrip(TPXBitmap& dest, int layer) {
         PointAtAngle(from, RotateGripDistance * fLayersGripStyle.Size,
                      LayerAt(layer).GetRotationForInteraction(fLayerMouse->RotatesAlternate) - 270);
     TCanvas& canvas = dest.Canvas();
-    canvas.Pen() = fLayerBoxPen;
+    canvas.Pen() = PenOnScreen(fLayerBoxPen, *this);
     canvas.MoveTo(from.X, from.Y);
     canvas.LineTo(to.X, to.Y);
     canvas.Pen() = {};
