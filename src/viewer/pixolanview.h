@@ -1286,11 +1286,8 @@ private:
     std::vector<int> LayersOf(int index);
     std::unique_ptr<TPXLayer> CreateBackgroundLayer();
     std::unique_ptr<TPXLayer> CreateLayerFor(const TNewLayer& wanted);
-    const TPXICC* DocumentProfile();
     // Like `BringFromElsewhere`, but a picture without a profile has the document's colours already.
     void BringToDocumentColors(TPXBitmap& picture);
-    // While the result lives, the layer's picture names the document's profile as its own.
-    TControlScope NamedProfile(TPXLayer& layer);
     void CascadeLayer(TPXLayer& layer);
     void GiveOwnIdentity(TPXLayer& newcomer);
     int NewGroupIndex() const;

@@ -225,7 +225,9 @@ static bool BlendsUnnamed(const TPXLayer& layer) {
 }
 
 static TPsdPicture RenderLook(TPXLayer& layer, TPXLayer* mask) {
-    TPlacedBitmap look = LookOf(layer, mask, {1, 1}, {.Filter = rfWICCubicHQ, .RotationFilter = pxrBicubic});
+    TPlacedBitmap look =
+        LookOf(layer, mask, {1, 1},
+               {.Filter = rfWICCubicHQ, .RotationFilter = pxrBicubic, .Colors = DocumentColorsOf(layer)});
     if (BlendsUnnamed(layer))
         BlendWithStack(look, layer);
     const TPoint corner{look.Rect().Left, look.Rect().Top};

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "bitmap/color_profile/icc.h"
 #include "foundation/colors/blending.h"
 #include "foundation/colors/compositing.h"
 #include "layers/kinds/line_layer.h"
@@ -157,7 +158,10 @@ TLayerExport ExportOf(TPXLayer& layer, bool asPicture) {
     if (!isWhole && !castsShadow)
         return {};
     const double scale = blends || background ? 1 : ScaleFor(layer);
-    TPlacedBitmap look = LookOf(layer, mask, {scale, scale}, {.ShadowOnly = !isWhole});
+    TPlacedBitmap look =
+        LookOf(layer, mask, {scale, scale}, {.ShadowOnly = !isWhole, .Colors = DocumentColorsOf(layer)});
+    if (const TPXICC* const profile = DocumentProfileOf(layer))
+        look.Change().ColorProfile().Assign(*profile);
     // Files use the bitmap's own alpha channel, so a separate one has to be put into it.
     if (look.Alpha() != look->AlphaChannelOpt())
         look.Change();

@@ -5,8 +5,10 @@
 
 #include <QTransform>
 
+#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_border.h"
@@ -207,7 +209,7 @@ TPlacedBitmap Upright(TPXImageLayer& layer, TSize size, TResampleFilter filter) 
 void SmoothEdges(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     const TColor color = layer.EdgeSmoothingColor();
     if (how.Shades && color != clNone && !layer.InnerGlow.Enabled && !CastsShadow(layer, how))
-        ApplyInnerShadow(look.Change(), {0, 0, scale, ColorToTRGB(color)});
+        ApplyInnerShadow(look.Change(), {0, 0, scale, how.Colors.FromScreen(ColorToTRGB(color))});
 }
 
 // Feathering softens edges next to transparent pixels. An opaque photograph has none, so its outermost pixels
@@ -253,13 +255,18 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
     }
     if (!how.Shades)
         return;
+    const auto shadowOf = [&](const TPXVSoftShadow& effect) {
+        TShadow shadow = ScaledShadow(effect, scale);
+        shadow.Color = how.Colors.FromScreen(shadow.Color);
+        return shadow;
+    };
     if (layer.InnerGlow.Enabled)
-        ApplyInnerShadow(look.Change(), ScaledShadow(layer.InnerGlow, scale));
+        ApplyInnerShadow(look.Change(), shadowOf(layer.InnerGlow));
     if (CastsShadow(layer, how)) {
         constexpr int everything = 256;
         const TSize before = BitmapSize(*look);
         ApplySoftShadow(
-            look.Change(), ScaledShadow(layer.SoftShadow, scale),
+            look.Change(), shadowOf(layer.SoftShadow),
             {.Intensity = layer.SoftShadow.Intensity,
              .AdaptSize = look.Own.Width() >= before.Width,
              .AlphaThreshold = how.ShadowOnly ? everything : PXGlobalSettings().LayerShadowAlphaThreshold()});
@@ -326,12 +333,35 @@ TDRect TPlacedBitmap::Extent() const {
     return {left, top, left + fBitmap->Width() * x, top + fBitmap->Height() * y};
 }
 
+const TPXICC* DocumentProfileOf(TPXLayer& layer) {
+    TPXLayer& lowest = layer.Owner() ? layer.Owner()->GetLayer(0) : layer;
+    return lowest.Kind() == pxlkImage ? ProfileForDocument(lowest.Bitmap()->ColorProfileOpt()) : nullptr;
+}
+
+TDocumentColors DocumentColorsOf(TPXLayer& layer) {
+    return TDocumentColors(DocumentProfileOf(layer));
+}
+
+void NameDocumentProfile(TPXLayer& layer) {
+    const TPXICC* const profile = DocumentProfileOf(layer);
+    TPXBitmap* const picture = layer.Kind() == pxlkImage && !layer.IsMask() ? layer.Bitmap() : nullptr;
+    if (profile && picture && ScreenFormats.Has(picture->PixelFormat()))
+        picture->ColorProfile().Assign(*profile);
+}
+
+TColor InDocument(TPXLayer& layer, TColor chosen) {
+    const TDocumentColors colors = DocumentColorsOf(layer);
+    return colors.AreSRGB() || chosen == clNone ? chosen : colors.FromScreen(ColorToTRGB(chosen)).ToColor();
+}
+
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how) {
     const TSize size = UprightPixels(layer, scale);
     const double meanScale = (scale.X + scale.Y) / 2;
     auto* picture = dynamic_cast<TPXImageLayer*>(&layer);
     TPlacedBitmap look =
         picture ? Upright(*picture, size, how.Filter) : layer.Drawn(size, PartToDraw(layer, scale, how), how);
+    if (!picture && !how.Colors.AreSRGB())
+        how.Colors.FromScreen(look.Change());
     SmoothEdges(look, layer, meanScale, how);
     if (mask)
         ApplyMask(look, layer, *mask, meanScale);
@@ -339,7 +369,8 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
         look.Change(); // painting uses only the bitmap's own alpha
     if (picture) {
         if (const int border = layer.ScaledBorderWidth(meanScale); border > 0)
-            DrawBorder(look.Change(), layer.BorderColor(), border);
+            DrawBorder(look.Change(), how.Colors.FromScreen(ColorToTRGB(layer.BorderColor())).ToColor(),
+                       border);
         if (layer.Rotate() != 0)
             Turn(look, layer, meanScale, how);
         // The handler gets the layer's index, which a layer outside the view doesn't have.

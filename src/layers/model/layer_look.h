@@ -7,11 +7,13 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/soft_shadow.h"
 #include "processing/bitmap_methods/shown_part.h"
+#include "processing/convert/document_colors.h"
 
 class QTransform;
 
 namespace pixolan {
 
+class TPXICC;
 class TPXLayer;
 
 // A bitmap and its place in the picture. A bitmap that belongs to someone else is copied before its first
@@ -91,9 +93,10 @@ struct TLookOptions {
     bool EnableAlpha = true;  // drawn layers are transparent around their figure
     bool FastDrawing = false; // drawn layers may leave out their smoothing
     bool Feathers = true;
-    bool Shades = true;      // inner glow, soft shadow, smoothed edges
-    bool CastsShadow = true; // has no effect on the background
-    bool ShadowOnly = false; // the soft shadow without the layer itself
+    bool Shades = true;          // inner glow, soft shadow, smoothed edges
+    bool CastsShadow = true;     // has no effect on the background
+    bool ShadowOnly = false;     // the soft shadow without the layer itself
+    TDocumentColors Colors = {}; // of the document in which the look will lie
     // The part of a drawn layer that is needed, in pixels of the picture from the layer's corner; the rest
     // may be missing. Empty if all of it is needed.
     std::optional<TDRect> Seen;
@@ -121,6 +124,16 @@ struct TKeptLook {
     TPlacedBitmap Look;
     TPoint Position; // of the layer, for which `Look.Place` is valid
 };
+
+// Returns the profile of the document that the layer belongs to, which is that of its lowest layer; null
+// stands for sRGB. A layer without a view counts as the lowest.
+const TPXICC* DocumentProfileOf(TPXLayer& layer);
+TDocumentColors DocumentColorsOf(TPXLayer& layer);
+// Makes the layer's picture name that profile as its own. Files need it, while in a view all pictures have
+// the document's colours anyway.
+void NameDocumentProfile(TPXLayer& layer);
+// Returns a colour that the user has chosen as the pixels of that document have it.
+TColor InDocument(TPXLayer& layer, TColor chosen);
 
 // Renders the layer, seen through `mask` if there is one, with `scale` pixels for each pixel of the picture.
 // Effects are measured in pixels of the picture and applied in this order: smoothed edges, the mask at its

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cmath>
 
-#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/color_profile/icc.h"
 #include "foundation/colors/blending.h"
 #include "foundation/colors/color_spaces.h"
@@ -152,8 +151,10 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
     const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
     const bool isNothing = !layer.Visible() || (bitmap && bitmap->IsEmpty()),
                isCropped = background && (layer.Cropped() || settings.Cropped);
-    const TLookOptions how{
-        .Filter = settings.Filter, .RotationFilter = settings.RotationFilter, .CastsShadow = castsShadow};
+    const TLookOptions how{.Filter = settings.Filter,
+                           .RotationFilter = settings.RotationFilter,
+                           .CastsShadow = castsShadow,
+                           .Colors = settings.Colors};
     const auto look = [&]() -> TPlacedBitmap {
         if (isNothing) {
             TRect place = isCropped ? Intersection(layer.LayerRect(), *background) : layer.LayerRect();
@@ -246,6 +247,9 @@ static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& 
 }
 
 void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
+    // Pictures that are added later are converted to this profile.
+    if (const TPXICC* const profile = DocumentProfileOf(lowest))
+        merged.ColorProfile().Assign(*profile);
     const TPXBitmap* const picture = lowest.Kind() == pxlkImage ? lowest.Bitmap() : nullptr;
     if (!picture)
         return;
@@ -256,9 +260,6 @@ void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
     turns.Place *= lowest.OntoPicture();
     turns.PutOnCanvas({-corner.X, -corner.Y}, {merged.Width(), merged.Height()});
     merged.SetTurns(turns);
-    // Pictures that are added later are converted to this profile.
-    if (const TPXICC* const profile = ProfileForDocument(picture->ColorProfileOpt()))
-        merged.ColorProfile().Assign(*profile);
 }
 
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
@@ -277,6 +278,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
 
     TMergeSettings how = settings;
     how.Cropped = settings.Cropped && firstIsBackground;
+    how.Colors = DocumentColorsOf(first);
 
     // The picture has room for all layers from the start. Otherwise it would be copied each time that it
     // grows.
@@ -343,7 +345,8 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
 
 TRect TPXLayer::MergeWithLayer(TPXLayer& upper, TPXLayer* mask, bool cropToLower, bool lowerIsNotBackground,
                                TColor backgroundColor, TResampleFilter filter, TPXBitmap& dest) {
-    const TMergeSettings settings{.Filter = filter, .RotationFilter = pxrBilinear};
+    const TMergeSettings settings{
+        .Filter = filter, .RotationFilter = pxrBilinear, .Colors = DocumentColorsOf(*this)};
     TMergePart below = MergePartOf({this}, settings, true, std::nullopt);
     TMergePart above = MergePartOf({&upper, mask}, settings, true, std::nullopt);
     if (IsEmptyBackground(*this))

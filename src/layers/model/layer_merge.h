@@ -23,6 +23,7 @@ struct TMergeSettings {
     TPXAntialiasMode RotationFilter = pxrFast;
     bool Cropped = false; // to the background layer
     TRect Room = {};      // also covered by the result, if that contains the background
+    TDocumentColors Colors = {};
 };
 
 // The upper or the lower side of a merge.

@@ -133,6 +133,7 @@ TLookOptions TPXLayer::LookOptionsFor(const TPXBitmap& dest, int layerIndex,
             .Feathers = effects && !(fast && left.Has(pxleNoFeathering)),
             .Shades = effects && !(fast && left.Has(pxleNoSoftShadows)),
             .CastsShadow = layerIndex > 0,
+            .Colors = DocumentColorsOf(fOwner->GetLayer(0)),
             .Seen = PartInSight(dest)};
 }
 

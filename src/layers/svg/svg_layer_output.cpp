@@ -213,6 +213,7 @@ QString TPXTextLayer::GetAsSVG() {
 }
 
 QString SvgLayer(TPXLayer& layer) {
+    NameDocumentProfile(layer);
     auto* text = dynamic_cast<TPXTextLayer*>(&layer);
     const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
     // Readers without support for groups would blend the parts with each other.

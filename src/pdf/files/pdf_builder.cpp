@@ -15,6 +15,7 @@
 #include "foundation/tasks/progress.h"
 #include "layers/model/layer_export.h"
 #include "layers/model/layer_host.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "pdf/document/page_space.h"
@@ -152,6 +153,7 @@ void TPXPDFBuilder::AddLayer(TPXLayer& layer) {
     const bool isEmpty = layer.Kind() == pxlkImage && layer.Bitmap()->IsEmpty();
     if (!layer.Visible() || layer.IsMask() || isEmpty)
         return;
+    NameDocumentProfile(layer);
     const TBlendModeName* mode = layer.LayerIndex() > 0 ? BlendModeName(layer.Operation()) : nullptr;
     const double opacity = std::clamp(layer.CombinedOpacity(), 0.0, 1.0);
     if (mode || opacity < 1)

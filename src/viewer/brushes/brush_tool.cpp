@@ -5,6 +5,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
+#include "layers/model/layer_look.h"
 #include "processing/analysis/statistics.h"
 #include "processing/effects/distortion.h"
 #include "processing/rows/allocation.h"
@@ -110,9 +111,8 @@ bool TPXBrushToolInteraction::ErasesWith(TMouseButton button, bool pen) const {
 
 TRGB TPXBrushToolInteraction::PaintColor() const {
     if (EffectiveBrushFill() != pxbfEraser)
-        return ColorToTRGB(BrushColor);
-    return ColorToTRGB(EraserColor == clDefault || EraserColor == clNone ? fParent.Background()
-                                                                         : EraserColor);
+        return InPicture(BrushColor);
+    return InPicture(EraserColor == clDefault || EraserColor == clNone ? fParent.Background() : EraserColor);
 }
 
 TGrain TPXBrushToolInteraction::Grain(TPXCursorShape shape, TRGB color, int alphaMin, int alphaMax) const {
@@ -246,6 +246,7 @@ const TPXBitmap& TPXBrushToolInteraction::DabSource(TSize size) {
         fBrushTempSrc = DrawSample(sample);
         FitDabTo(*fBrushTempSrc, size);
     }
+    DocumentColorsOf(fParent.GetLayer(0)).FromScreen(*fBrushTempSrc);
     return *fBrushTempSrc;
 }
 

@@ -108,7 +108,7 @@ void TPXCloneToolInteraction::PaintDab(const TRect& dab) {
     source.Offset(fCloneSourceOffset.X, fCloneSourceOffset.Y);
     const TRect inside = Intersection(source, fStroke->PictureRect);
     const std::unique_ptr<TPXBitmap> pixels = inside.IsEmpty() ? nullptr : PictureBefore(inside);
-    const TRGB background = ColorToTRGB(fParent.Background());
+    const TRGB background = InPicture(fParent.Background());
     const int strength = RoundCoordinate(CurrentOpacity() * 255);
     std::vector<uint8_t> alpha(static_cast<size_t>(dab.Width()));
     ForEachRunOf(

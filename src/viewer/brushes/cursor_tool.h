@@ -192,6 +192,8 @@ protected:
         bool HasGrown = false; // beyond its first dab
     };
     const TPXBitmap& Picture() const;
+    // Returns a colour that the user has chosen as the pixels of the picture have it.
+    TRGB InPicture(TColor chosen) const;
     bool PictureIsOpaque() const; // has no alpha
     // Returns a part of the picture as it was before the stroke.
     std::unique_ptr<TPXBitmap> PictureBefore(const TRect& area) const;

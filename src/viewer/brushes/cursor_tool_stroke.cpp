@@ -6,6 +6,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/tasks/occupancy.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/cursor_tool.h"
 #include "viewer/pixolanview.h"
@@ -98,6 +99,10 @@ void TPXCursorToolInteraction::OpenStroke(TPoint point) {
 bool TPXCursorToolInteraction::StrokeHasItsPicture() const {
     return fStroke && fStroke->Layer.IsCurrent() && fParent.IsPXBitmapValid(true) &&
            Picture().IsSize(fStroke->PictureRect.Right, fStroke->PictureRect.Bottom);
+}
+
+TRGB TPXCursorToolInteraction::InPicture(TColor chosen) const {
+    return ColorToTRGB(InDocument(fParent.GetLayer(0), chosen));
 }
 
 const TPXBitmap& TPXCursorToolInteraction::Picture() const {
@@ -205,7 +210,7 @@ TRect TPXCursorToolInteraction::OverlayAreaFor(const TRect& wanted) const {
 }
 
 void TPXCursorToolInteraction::ColorNewArea(const TRect& area) {
-    fStroke->Overlay.FillColors(area, ColorToTRGB(fParent.Background()));
+    fStroke->Overlay.FillColors(area, InPicture(fParent.Background()));
 }
 
 std::unique_ptr<TPXBitmap> TPXCursorToolInteraction::PictureBefore(const TRect& area) const {

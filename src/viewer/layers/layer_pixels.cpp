@@ -71,8 +71,8 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
     FixLayerSize(layer, settings);
     bitmap.AlphaChannel();
     if (layer.ScaledBorderWidth(1) > 0) {
-        DrawLayerBorder(bitmap, {0, 0, bitmap.Width(), bitmap.Height()}, layer.BorderColor(),
-                        layer.BorderWidth());
+        DrawLayerBorder(bitmap, {0, 0, bitmap.Width(), bitmap.Height()},
+                        InDocument(layer, layer.BorderColor()), layer.BorderWidth());
         layer.SetBorderWidth(0);
     }
     if (QuarterTurnsOf(angle) < 0 && TPXPixelFormats{px1g, px8p}.Has(bitmap.PixelFormat()))

@@ -1,17 +1,10 @@
 // The colours of a document. Its files have one profile for all layers.
-#include "codecs/color_conversion.h"
-#include "foundation/definitions/pixel_formats.h"
+#include "bitmap/color_profile/color_matching.h"
 #include "io/picture/picture_number.h"
-#include "io/pixolanio.h"
-#include "params/io_params.h"
+#include "layers/model/layer_look.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
-
-const TPXICC* TPixolanView::DocumentProfile() {
-    return ProfileForDocument(fPixolanIO ? &fPixolanIO->Params() : nullptr,
-                              LayerAt(0).Bitmap()->ColorProfileOpt());
-}
 
 const TPXBitmap* TPixolanView::BackgroundBelowFile() {
     const TPXBitmap* const background = LayerAt(0).Bitmap();
@@ -24,11 +17,11 @@ int TPixolanView::ShownPicture() {
 }
 
 void TPixolanView::BringToDocumentColors(TPXBitmap& picture) {
-    BringToProfile(picture, DocumentProfile());
+    BringToProfile(picture, DocumentProfileOf(LayerAt(0)));
 }
 
 void TPixolanView::BringFromElsewhere(TPXBitmap& picture) {
-    pixolan::BringFromElsewhere(picture, DocumentProfile());
+    pixolan::BringFromElsewhere(picture, DocumentProfileOf(LayerAt(0)));
 }
 
 static TPXBitmap* PictureOf(TPXLayer& layer) {
@@ -38,17 +31,6 @@ static TPXBitmap* PictureOf(TPXLayer& layer) {
 void TPixolanView::BringFromElsewhere(TPXLayer& layer) {
     if (TPXBitmap* const picture = PictureOf(layer))
         BringFromElsewhere(*picture);
-}
-
-TControlScope TPixolanView::NamedProfile(TPXLayer& layer) {
-    const TPXICC* const profile = DocumentProfile();
-    TPXBitmap* const bitmap = PictureOf(layer);
-    if (!profile || !bitmap || !ScreenFormats.Has(bitmap->PixelFormat()))
-        return AtEnd([] {});
-    const auto own = std::make_shared<TPXICC>();
-    own->Assign(bitmap->ColorProfile());
-    bitmap->ColorProfile().Assign(*profile);
-    return AtEnd([bitmap, own] { bitmap->ColorProfile().Assign(*own); });
 }
 
 }

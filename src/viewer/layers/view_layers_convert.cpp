@@ -51,6 +51,8 @@ std::unique_ptr<TPXLayer> Converted(TPXLayer& layer, const TPixolanView::TLayerC
         return polyline;
     }
     auto image = std::make_unique<TPXImageLayer>(layer.Owner(), layer, how.QualityFactor, how.CropAlpha);
+    if (!image->IsMask())
+        DocumentColorsOf(layer).FromScreen(*image->Bitmap());
     if (!how.SmoothEdges)
         image->SetApplySmoothing(clNone);
     return image;

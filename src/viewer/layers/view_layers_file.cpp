@@ -86,7 +86,8 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     for (size_t i = 0; i < layers.size(); ++i) {
         if (progress)
             Fire(progress, &IO(), int((i + 1) * 100 / (layers.size() + 1)));
-        const TControlScope named = IsMemoryVersion(header.Version) ? AtEnd([] {}) : NamedProfile(*layers[i]);
+        if (!IsMemoryVersion(header.Version))
+            NameDocumentProfile(*layers[i]);
         const TControlScope whole = Temporarily(fLayersCropped, fLayersCropped && !leavesBackground);
         layers[i]->SaveToStream(stream, false, header.Compression, header.Version, quality);
     }

@@ -205,7 +205,7 @@ void TPixolanView::CropBackgroundTo(const TRect& wanted, int fillAlpha, bool all
     const double scaleY = bitmap.Height() > 1 ? double(old.Height()) / bitmap.Height() : 1;
     const TEdges pixels{RoundCoordinate(add.Left / scaleX), RoundCoordinate(add.Top / scaleY),
                         RoundCoordinate(add.Right / scaleX), RoundCoordinate(add.Bottom / scaleY)};
-    const double fill = ColorToRGB(fBackground);
+    const double fill = ColorToRGB(InDocument(background, fBackground));
     const bool remains =
         bitmap.Width() + pixels.Left + pixels.Right > 0 && bitmap.Height() + pixels.Top + pixels.Bottom > 0;
     if (remains)

@@ -72,7 +72,7 @@ std::unique_ptr<TPXLayer> TPixolanView::CreateLayerFor(const TNewLayer& wanted) 
             layer = std::make_unique<TPXImageLayer>(this, fPXBitmap);
         else
             layer = std::make_unique<TPXImageLayer>(this, PXBitmap_Width(), PXBitmap_Height());
-        layer->Bitmap()->Fill(double(ColorToRGB(fBackground)));
+        layer->Bitmap()->Fill(double(ColorToRGB(InDocument(LayerAt(0), fBackground))));
     }
     if (size.Width > 0)
         layer->SetWidth(size.Width);

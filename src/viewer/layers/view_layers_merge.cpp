@@ -18,7 +18,8 @@ static EPXException LayersChangedMeanwhile() {
 }
 
 TMergeSettings TPixolanView::MergeSettings() const {
-    return {fBackground, LayersMergeFilter, LayersRotationFilter, fLayersCropped};
+    return {InDocument(*fLayers.front(), fBackground), LayersMergeFilter, LayersRotationFilter,
+            fLayersCropped};
 }
 
 // Keeps handlers from changing the pictures while they are being merged.
@@ -175,11 +176,12 @@ void TPixolanView::LayersDrawTo(TPXBitmap& destination, bool adjustBitmap) {
             stored += StoredPixels(*layer);
         CheckMergedArea(RectangleToRect(all), stored);
     }
+    const TColor background = ColorToRGB(InDocument(LayerAt(0), fBackground));
     if (destination.IsEmpty() && adjustBitmap)
-        destination.Allocate(all.width, all.height, ColorToRGB(fBackground));
+        destination.Allocate(all.width, all.height, background);
     destination.SetPixelFormat(px24RGB);
     if (adjustBitmap)
-        destination.Resize(all.width, all.height, ColorToRGB(fBackground));
+        destination.Resize(all.width, all.height, background);
     if (destination.IsEmpty())
         return;
 

@@ -3,14 +3,12 @@
 
 #include <QTimer>
 
-#include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxgdiplus.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/painting/background.h"
-#include "viewer/painting/screen_colors.h"
 #include "viewer/painting/shading.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
@@ -105,11 +103,6 @@ void TPixolanView::PaintRect(const TRect& rect) {
         PaintToEx(*fBackBuffer, &rect, true, true);
         if (rect == AreaInsideRulers())
             fIsPaintedInHaste = DrawsInHaste();
-        if (PXGlobalSettings().ApplyColorProfileOnRendering() && !ShownDocument())
-            // The profile is the picture's own: the IO parameters may already belong to the next picture.
-            BringToScreenColors(
-                *fBackBuffer, Intersection(fBackBuffer->Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)),
-                ProfileForDocument(LayerAt(0).Bitmap()->ColorProfileOpt()));
         PaintVideo();
         Fire(OnDrawBackBuffer, *this);
         fLayerMouse->PaintRubberBand(*fBackBuffer);

@@ -9,6 +9,7 @@
 #include "layers/model/layer_look.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
 
@@ -33,6 +34,13 @@ static bool BlendsBesidePicture(TPixolanView& view) {
             return true;
     }
     return false;
+}
+
+// Returns the colours in which layers are painted over each other. The screen's would be too few for that,
+// and some modes would blend them otherwise than in a file.
+static TDocumentColors PaintedColors(TPXLayer& background) {
+    return PXGlobalSettings().ApplyColorProfileOnRendering() ? DocumentColorsOf(background)
+                                                             : TDocumentColors();
 }
 
 // Clips the canvas to `part`, whose last column and row belong to it. The pixels outside are painted already
@@ -82,8 +90,12 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         dest.Changed();
     if (!document)
         ApplySoftCrop(dest);
-    if (drawBackground && first && !fInteractionList.PaintBackgroundExclusive(dest))
-        PaintBackground(dest, fBackgroundOuter);
+    if (drawBackground) {
+        PaintedColors(LayerAt(0))
+            .ToScreen(dest, Intersection(dest.Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)));
+        if (first && !fInteractionList.PaintBackgroundExclusive(dest))
+            PaintBackground(dest, fBackgroundOuter);
+    }
     if (!drawGadgets)
         return;
     if (!document || !ForbidsLayers())
@@ -139,6 +151,9 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
             PaintBackground(dest, fBackgroundOuter);
         if (index == 0 && fBackgroundOuter != clNone && transparent)
             PaintBackground(dest, clNone, true);
+        if (transparent || LayersCount() > 1 || !LooksLikeItsBitmap(layer)) // the background shows
+            PaintedColors(LayerAt(0))
+                .FromScreen(dest, Intersection(dest.Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)));
     }
 
     if (!fInteractionList.PaintLayerExclusive(dest, index)) {

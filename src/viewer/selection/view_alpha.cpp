@@ -5,6 +5,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/fitting.h"
+#include "layers/model/layer_look.h"
 #include "processing/component/selection_box.h"
 #include "processing/geometry/projection.h"
 #include "processing/painting/painting.h"
@@ -37,7 +38,7 @@ bool TPixolanView::HasAlphaChannel(bool validate) {
 void TPixolanView::RemoveAlphaChannel(bool merge) {
     if (!IsPXBitmapValid(true))
         return;
-    fPXBitmap->RemoveAlphaChannel(merge, fBackground);
+    fPXBitmap->RemoveAlphaChannel(merge, InDocument(LayerAt(0), fBackground));
     Update();
 }
 
@@ -148,7 +149,8 @@ void TPixolanView::CopySelectionToBitmap(TPXBitmap& dest, bool fillBackground) {
             present.Empty();
         fVectorizedSelection->RasterizeTo(present);
     }
-    const TColor unselected = fillBackground || !fEnableAlphaChannel ? fBackground : clNone;
+    const TColor unselected =
+        fillBackground || !fEnableAlphaChannel ? InDocument(LayerAt(0), fBackground) : clNone;
     const TPXBitmap* picture = fPXBitmap;
     std::optional<TPXBitmap> colors; // greys and palettes may lack the background colour
     if (unselected != clNone && (GreyFormats.Has(picture->PixelFormat()) || picture->PixelFormat() == px8p)) {

@@ -63,7 +63,7 @@ public:
         fView.UpdateRect({x - reach, y - reach, x + reach + 1, y + reach + 1}, false);
     }
     void SetProgressTask(TPXTask task) override { fView.SetProgressTask(task); }
-    TColor Background() override { return fView.Background(); }
+    TColor Background() override { return InDocument(fView.GetLayer(0), fView.Background()); }
     void SetBackground(TColor color) override { fView.SetBackground(color); }
     void LeaveLegacyBitmap() override { fView.SetLegacyBitmap(false); }
     bool RotatePage(int clockwiseQuarters) override {

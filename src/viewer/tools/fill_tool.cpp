@@ -5,6 +5,7 @@
 #include "bitmap/mask/mask.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
+#include "layers/model/layer_look.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/input/cursor_images.h"
@@ -23,7 +24,7 @@ void ApplySelectedColor(TPixolanView& view, TColor color, TPXColorSelectActions 
     if (actions.Has(pxccBackground))
         view.SetBackground(color);
     if (actions.Has(pxccChromaKeyColor))
-        view.ChromaKeyOptions.KeyColor = color;
+        view.ChromaKeyOptions.KeyColor = InDocument(view.GetLayer(0), color);
     if (actions.Has(pxccBrushColor))
         view.BrushTool().BrushColor = color;
     if (actions.Has(pxccFillColor))
@@ -71,13 +72,13 @@ std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(
 }
 
 TColor TPXFillToolInteraction::ColorOf(const TTarget& target) {
-    const TPXBitmap* bitmap = fParent.GetLayer(target.Layer).Bitmap();
+    TPXLayer& layer = fParent.GetLayer(target.Layer);
+    const TPXBitmap* bitmap = layer.Bitmap();
     if (!bitmap || bitmap->IsEmpty())
         return fParent.Background();
-    return bitmap
-        ->Pixels(std::min(target.Pixel.X, bitmap->Width() - 1),
-                 std::min(target.Pixel.Y, bitmap->Height() - 1))
-        .ToColor();
+    const TRGB pixel = bitmap->Pixels(std::min(target.Pixel.X, bitmap->Width() - 1),
+                                      std::min(target.Pixel.Y, bitmap->Height() - 1));
+    return (layer.Kind() == pxlkImage ? DocumentColorsOf(layer).ToScreen(pixel) : pixel).ToColor();
 }
 
 bool TPXFillToolInteraction::MouseMoveExclusive(TShiftState, int x, int y, bool) {
@@ -137,8 +138,8 @@ void TPXFillToolInteraction::Fill(const TTarget& target, TShiftState shift) {
     const int tolerance = Tolerance + (wide ? WiderTolerance : 0);
     if ((fMode == pxftmColorFill) != shift.Has(ssAlt)) {
         Outlive(fParent, [&] {
-            fParent.Proc().CastColor(x, y, ColorFillValue, tolerance, SampleSize, MaxFilter || wide,
-                                     ColorFillAlpha);
+            fParent.Proc().CastColor(x, y, InDocument(fParent.GetLayer(0), ColorFillValue), tolerance,
+                                     SampleSize, MaxFilter || wide, ColorFillAlpha);
         });
         DoUserInteraction(pxiColorFill, int(ColorFillValue));
     } else {

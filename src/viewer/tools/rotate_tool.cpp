@@ -8,6 +8,7 @@
 #include "foundation/pxwords.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/text/numbers.h"
+#include "layers/model/layer_look.h"
 #include "processing/component/processed_view.h"
 #include "processing/geometry/rotation.h"
 #include "processing/pixolanproc.h"
@@ -211,13 +212,14 @@ void TPXRotateToolInteraction::Turn(TPXBitmap& picture, const TPXTurn& turn, TPX
     };
     if (turn.FlipVertical)
         FlipBitmap(picture, fdVertical);
-    const TColor view = fParent.Background();
+    const auto inDocument = [this](TColor color) { return InDocument(fParent.GetLayer(0), color); };
+    const TColor view = inDocument(fParent.Background());
     if (AutoCrop)
         RotateAndCropBitmap(picture, turn.Angle, smoothing, view, CropAlgorithm,
                             double(picture.Height()) / picture.Width(), progress);
     else
-        picture.RotateEx(turn.Angle, smoothing, BackgroundColor == pxBackgroundColor ? view : BackgroundColor,
-                         progress);
+        picture.RotateEx(turn.Angle, smoothing,
+                         BackgroundColor == pxBackgroundColor ? view : inDocument(BackgroundColor), progress);
 }
 
 void TPXRotateToolInteraction::KeepOriginal() {
