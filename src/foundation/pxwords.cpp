@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QHash>
 #include <QLibraryInfo>
 #include <QLocale>
@@ -143,18 +144,22 @@ bool IsUserEnglish() {
 }
 
 // Makes Qt use the current language where Qt has a translation: on the buttons of questions and in its
-// dialogs for files, colours and fonts. In Arabic, windows are mirrored.
+// dialogs for files, colours and fonts. In Arabic and Hebrew, windows are mirrored.
 void FollowLanguageInQt() {
     static QPointer<QTranslator> current;
     delete current;
     const TMsgLanguage language = PXGlobalSettings().CurrentMsgLanguage();
-    {
-        TWordStore& store = Store();
+    const bool hasWords = [language, &store = Store()] {
         std::shared_lock lock(store.Lock);
-        if (!store.FromFiles.contains(language))
-            return;
-    }
+        return store.FromFiles.contains(language);
+    }();
     const QLocale locale = language == msUser ? QLocale::system() : QLocale(Languages[language].Code);
+    static bool isMirrored = false; // by this function; the program may mirror its windows itself
+    const bool isRightToLeft = hasWords && locale.textDirection() == Qt::RightToLeft;
+    if (std::exchange(isMirrored, isRightToLeft) != isRightToLeft)
+        QGuiApplication::setLayoutDirection(isRightToLeft ? Qt::RightToLeft : Qt::LayoutDirectionAuto);
+    if (!hasWords)
+        return;
     auto words = std::make_unique<QTranslator>(QCoreApplication::instance());
     if (words->load(locale, "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(current = words.release());

@@ -10,6 +10,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
+#include "layers/model/layer_look.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "viewer/input/file_drag_drop.h"
@@ -156,7 +157,7 @@ void TPixolanView::Clear() {
     WaitForImageReady();
     CheckNotWritten(fPixolanIO.get(), fPXBitmap);
     if (fPXBitmapValid) {
-        fPXBitmap->Fill(double(ColorToRGB(fBackground)));
+        fPXBitmap->Fill(double(ColorToRGB(InDocument(LayerAt(0), fBackground))));
         fPXBitmap->RemoveAlphaChannel();
         fPXBitmap->ResetSettings();
     }

@@ -394,6 +394,17 @@ TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
     }
 }
 
+TEST_F(Grid, APictureWithAHoleShowsNoShadowThere) {
+    TPXBitmap frame(120, 90, clBlue);
+    frame.AlphaFillRect(20, 20, 99, 69, 0);
+    ASSERT_TRUE(frame.Write(folder.filePath("frame.png")));
+    view.AppendImage(folder.filePath("frame.png"));
+    const QColor without = ColorShown(0);
+    view.SoftShadow.Enabled = true;
+    view.Update();
+    EXPECT_EQ(ColorShown(0), without);
+}
+
 TEST_F(Grid, SortingDeletingAndClosingWhileItLoads) {
     auto fill = [&] {
         for (int i = 1; i <= 60; ++i) {

@@ -47,7 +47,8 @@ std::unique_ptr<TPXBitmap> Styled(const TPXBitmap& thumbnail, const TPXCell::TLo
         shown->RemoveAlphaChannel();
     if (!shown->IsSize(look.Size.Width, look.Size.Height))
         shown->Resample(look.Size.Width, look.Size.Height, look.Filter);
-    if (const TPXVSoftShadow& shadow = look.Shadow; shadow.Enabled)
+    // The shadow of a picture with transparent parts would show through them.
+    if (const TPXVSoftShadow& shadow = look.Shadow; shadow.Enabled && !shown->HasAlphaChannel(true))
         ApplySoftShadow(*shown, {shadow.OffsetX(), shadow.OffsetY(), shadow.Radius, shadow.ShadowColor},
                         {.Intensity = shadow.Intensity});
     return shown;
