@@ -19,6 +19,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 
 #include <QPointer>
 #include <QTimer>
@@ -68,7 +69,11 @@ public:
     void Close() override;
     bool DocValid() const { return fDocument->Active(); }
     TPdfDocument& Document() { return *fDocument; }
-    void SaveToStream(TStream& stream);
+    // The stream is that of the file `fileName`, if it has one.
+    void SaveToStream(TStream& stream, const QString& fileName = {});
+    // Whether notes hide parts of their pages. In the saved file, others can remove them.
+    bool HidesPartOfPages();
+    QString FileWithPictures; // in this file, such pages become pictures
     void MarkSaved(const QString& fileName);
     bool LosesSignature() override;
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
@@ -216,6 +221,7 @@ private:
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
+    bool HidesPartOfPage(int page);
     void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
     bool IsWorkInSight();
@@ -258,6 +264,7 @@ private:
     bool fAllowLayers = false;
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
+    std::set<int> fPartlyHidden; // the numbers of pages with notes that were drawn when the user left them
     bool fSynced = false;
     bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again
     bool fShowsButtons = false;

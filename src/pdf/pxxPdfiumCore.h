@@ -175,6 +175,8 @@ public:
     // change.
     bool ArePagesChanged() const { return fOrder != fOrderInFile; }
     void NotePagesSaved() { fOrderInFile = fOrder; }
+    // Returns a number that the page keeps when it is moved.
+    int PageNumber(int page) const { return fOrder.at(size_t(page)).Number; }
     QSizeF PageSize(int page) const;
     TPXPdfPageRotation GetPageRotation(int page) const;
     void SetPageRotation(int page, TPXPdfPageRotation rotation);
@@ -239,6 +241,8 @@ public:
     // Draws over the page what `draw` adds to the builder, in page points or in the coordinates that `toPage`
     // converts to them.
     void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw, const QTransform& toPage = {});
+    // Replaces all that the page shows by a picture of it, so that nobody can uncover what was hidden.
+    void TurnIntoPicture(int page);
 
 private:
     friend class TPdfObject;

@@ -754,6 +754,40 @@ TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
         }
 }
 
+TEST_F(FileCommands, ABarOnAPageOfADocumentIsBurnedInWhenTheUserWantsThat) {
+    WritePdf("deed.pdf", {"Smith", "Jones"});
+    TPXPdfViewer& document = view.PdfViewer();
+    document.SetEnabled(true);
+    document.SetAllowLayers(true);
+    for (const bool isPageLeft : {false, true})
+        for (const auto button : {QMessageBox::Save, QMessageBox::Yes}) {
+            ASSERT_TRUE(OpenPicture(view, {Path("deed.pdf")}));
+            view.LayersAdd(pxsRectangle, TRect{0, 0, 300, 150}, clBlue, 1, clBlue);
+            document.SetPageIndex(isPageLeft);
+            const auto expectSaved = [&] {
+                EXPECT_FALSE(view.Modified());
+                EXPECT_EQ(Shell("pdftotext new.pdf - | grep -c Smith || true").trimmed(),
+                          button == QMessageBox::Yes ? "1" : "0");
+                EXPECT_EQ(Shell("pdftotext new.pdf - | grep -c Jones").trimmed(), "1");
+                EXPECT_EQ(
+                    Shell(
+                        "pdftoppm -r 20 -l 1 new.pdf | convert - -posterize 2 -format '%[hex:p{9,9}]' info:"),
+                    "0000FF");
+            };
+            {
+                const hand::TInDialog<QMessageBox> user(
+                    [=](QMessageBox& box) { box.button(button)->click(); });
+                Choose(For<TPixolanViewPromptToSave>(view), Path("new.pdf"));
+                EXPECT_EQ(user.Count, 1);
+            }
+            expectSaved();
+            view.SetModified(true);
+            EXPECT_EQ(Choose(For<TPixolanViewSave>(view), {}), 0);
+            expectSaved();
+            Shell("rm new.pdf");
+        }
+}
+
 TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
     Shell("convert -size 64x32 xc:red -fill lime -draw 'rectangle 32,0 63,31' -quality 95 photo.jpg");
     const QByteArray photo = Bytes("photo.jpg");

@@ -10,6 +10,7 @@
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
+#include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
 #include "viewer/services/covered_picture.h"
@@ -116,8 +117,11 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
 // A bar that covers a name looks permanent, but in a file that keeps layers anybody can remove it. Returns
 // False if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
-    if (name == AboutLayers(view).CoveredFile || LayersSavedIn(name, view) == TKeptLayers::None ||
-        !HidesPartOfPicture(view))
+    TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
+    const bool keepsLayers =
+        document ? GetFileTypeByFileName(name) == ioPDF : LayersSavedIn(name, view) != TKeptLayers::None;
+    if (name == AboutLayers(view).CoveredFile || !keepsLayers ||
+        !(document ? document->HidesPartOfPages() : HidesPartOfPicture(view)))
         return true;
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
@@ -128,8 +132,14 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
                         {QMessageBox::Yes, LookupMsgWord(PXMsg_KeepLayers)}});
     if (answer == QMessageBox::Cancel)
         return false;
+    const QString flatFile = answer == QMessageBox::Save ? name : QString();
+    if (document) {
+        document->FileWithPictures = flatFile;
+        AboutLayers(view).CoveredFile = name;
+        return true;
+    }
     view.IO().PictureSource.MergedFile = name;
-    AboutLayers(view) = {.FlatFile = answer == QMessageBox::Save ? name : QString(), .CoveredFile = name};
+    AboutLayers(view) = {.FlatFile = flatFile, .CoveredFile = name};
     return true;
 }
 
@@ -268,7 +278,9 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     });
     const bool areWanted =
         std::exchange(AboutLayers(view).AreWanted, false) && LayersKeptIn(name) == TKeptLayers::All;
-    if (merging == TMerging::IfAgreed && !name.isEmpty() && !allPages && !view.AttachedPdfViewer()) {
+    // No command merges the pages of a document with what lies on them.
+    const bool mayKeepLayers = merging == TMerging::IfAgreed || view.AttachedPdfViewer();
+    if (mayKeepLayers && !name.isEmpty() && !allPages) {
         if (name == AboutLayers(view).FlatFile) // the user may now want to keep the layers
             AboutLayers(view) = {};
         if (!areWanted && !Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
@@ -331,7 +343,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, merging);
-    if (merging == TMerging::IfAgreed && !view.AttachedPdfViewer() &&
+    if ((merging == TMerging::IfAgreed || view.AttachedPdfViewer()) &&
         !Guarded(view, [&] { return AskOnceToBurnIn(name, view); }))
         return false;
     if (merging == TMerging::IfAgreed && !IsAgreed(LossIn(name, view), name, view)) {

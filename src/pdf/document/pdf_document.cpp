@@ -3,6 +3,7 @@
 #include "pdf/pxxPdfiumCore.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include <QTemporaryFile>
@@ -365,6 +366,23 @@ void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)
         TPXPDFBuilder builder(structure, page, toPage);
         draw(builder);
         builder.FinishPage();
+    });
+}
+
+void TPdfDocument::TurnIntoPicture(int page) {
+    constexpr double ScanDPI = 300, MostPixels = 40e6;
+    const QSizeF points = PageSize(page);
+    const double scale = std::min(ScanDPI / 72, std::sqrt(MostPixels / (points.width() * points.height())));
+    TPXBitmap picture;
+    RenderPage(page,
+               {.Size = {RoundCoordinate(points.width() * scale), RoundCoordinate(points.height() * scale)}},
+               picture);
+    Change(page, [&](IPdfStructure& structure) {
+        TPXPDFBuilder builder(structure, -1, {});
+        const int look = builder.AddPage({RoundCoordinate(points.width()), RoundCoordinate(points.height())});
+        builder.AddImage({0, 0, points.width(), points.height()}, picture, 0, 1, TIOParams());
+        builder.FinishPage();
+        structure.ReplacePage(page, look);
     });
 }
 

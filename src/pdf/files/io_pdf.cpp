@@ -61,11 +61,11 @@ void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
     });
 }
 
-void WriteDocument(TPixolanIO& io, TStream& stream) {
+void WriteDocument(TPixolanIO& io, TStream& stream, const QString& fileName = {}) {
     if (TPXPdfViewer* viewer = ViewerWithDocument(io)) {
         TProgressRec progress = io.ProgressOnView();
         NotifyProgress(progress, 0);
-        viewer->SaveToStream(stream);
+        viewer->SaveToStream(stream, fileName);
         return;
     }
     TPXPDFBuilder builder;
@@ -190,7 +190,7 @@ void TPixolanIO::SaveToStreamPDF(TStream& stream) {
 void TPixolanIO::SaveToFilePDF(const QString& fileName) {
     const auto write = [&] {
         TFileReplacement file(fileName);
-        WriteDocument(*this, file.Stream());
+        WriteDocument(*this, file.Stream(), fileName);
         if (Aborting())
             return;
         file.Commit();

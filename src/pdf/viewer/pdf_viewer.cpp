@@ -14,6 +14,7 @@
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
+#include "viewer/services/covered_picture.h"
 
 namespace pixolan {
 
@@ -166,12 +167,39 @@ void TPXPdfViewer::Close() {
     fDocument->Close();
     fPageIndex = 0;
     fPageModified = fNotesStay = false;
+    fPartlyHidden.clear();
+    FileWithPictures.clear();
     Rearrange();
 }
 
-void TPXPdfViewer::SaveToStream(TStream& stream) {
+void TPXPdfViewer::SaveToStream(TStream& stream, const QString& fileName) {
     fParent.LayersCancelEditor(true);
-    HasNotes() ? CopyWithNotes()->SaveToStream(stream) : fDocument->SaveToStream(stream);
+    const bool hidesForGood = !fileName.isEmpty() && fileName == FileWithPictures && HidesPartOfPages();
+    if (!HasNotes() && !hidesForGood)
+        return fDocument->SaveToStream(stream);
+    const std::unique_ptr<TPdfDocument> copy = HasNotes() ? CopyWithNotes() : fDocument->Copy();
+    for (int page = 0; hidesForGood && page < PageCount(); ++page)
+        if (HidesPartOfPage(page))
+            copy->TurnIntoPicture(page);
+    copy->SaveToStream(stream);
+}
+
+bool TPXPdfViewer::HidesPartOfPage(int page) {
+    if (fPartlyHidden.contains(fDocument->PageNumber(page)))
+        return true;
+    if (page != fPageIndex || !HasNotes())
+        return false;
+    const TSize size{PageRect().Width(), PageRect().Height()};
+    TPXBitmap below;
+    fDocument->RenderPage(page, RenderingAt(size), below);
+    return HidesPartOf(below, Bounds(0, 0, size.Width, size.Height), fParent);
+}
+
+bool TPXPdfViewer::HidesPartOfPages() {
+    for (int page = 0; page < PageCount(); ++page)
+        if (HidesPartOfPage(page))
+            return true;
+    return false;
 }
 
 bool TPXPdfViewer::LosesSignature() {
@@ -266,7 +294,10 @@ bool TPXPdfViewer::LeavePage() {
     const bool modified = fParent.Modified();
     try {
         const TTemporarily silence(fDocument->OnChange, {});
+        const bool hidesPart = HidesPartOfPage(fPageIndex);
         DrawNotes(*fDocument);
+        if (hidesPart)
+            fPartlyHidden.insert(fDocument->PageNumber(fPageIndex));
     } catch (const EPlatformError&) {
         fNotesStay = true;
         DoUserInteraction(pxiPdfError, 0);

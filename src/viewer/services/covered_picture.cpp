@@ -26,32 +26,33 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
 
 // A background of one colour, such as the sheet below a drawing, has nothing to hide. `part` lies in the
 // layer, and excludes its right column and bottom row.
-static bool HasOneColor(TPXLayer& background, const TRect& part) {
-    const TPXBitmap& bitmap = *background.Bitmap();
-    if (bitmap.IsBlank() || !bitmap.IsSize(background.Width(), background.Height()))
+static bool HasOneColor(const TPXBitmap& bitmap, TSize shown, const TRect& part) {
+    if (bitmap.IsBlank() || !bitmap.IsSize(shown.Width, shown.Height))
         return bitmap.IsBlank();
     return TPXBitmap(bitmap, {part.Left, part.Top, part.Right - 1, part.Bottom - 1}).IsBlank();
 }
 
 bool HidesPartOfPicture(TPixolanView& view) {
     TPXLayer& background = view.GetLayer(0);
-    const std::optional<TRect> picture = CroppingRect(background);
-    if (!picture)
-        return false;
+    const std::optional<TRect> place = CroppingRect(background);
+    return place && HidesPartOf(*background.Bitmap(), *place, view);
+}
+
+bool HidesPartOf(const TPXBitmap& picture, const TRect& place, TPixolanView& view) {
     constexpr double Opaque = 0.9; // nothing can be seen behind it
     // Letters are about that high on a page. A thinner line, such as that of an arrow, hides none.
-    const int thickLine = std::max(picture->Width(), picture->Height()) / 100;
+    const int thickLine = std::max(place.Width(), place.Height()) / 100;
     for (int i = 1; i < view.LayersCount(); ++i) {
         const TPXLayer& layer = view.GetLayer(i);
         const bool isFilled =
             layer.Kind() != pxlkLine && layer.FillColor() != clNone && layer.FillOpacity() >= Opaque;
         const bool isThick = layer.Kind() != pxlkImage && layer.Kind() != pxlkText &&
                              layer.BorderColor() != clNone && layer.BorderWidth() >= std::max(thickLine, 4);
-        TRect covered = Intersection(layer.LayerRect(), *picture);
-        covered.Offset(-picture->Left, -picture->Top);
+        TRect covered = Intersection(layer.LayerRect(), place);
+        covered.Offset(-place.Left, -place.Top);
         if (layer.Visible() && !layer.IsMask() && layer.CombinedOpacity() >= Opaque &&
             (layer.Kind() == pxlkImage || isFilled || isThick) && !covered.IsEmpty() &&
-            !HasOneColor(background, covered))
+            !HasOneColor(picture, {place.Width(), place.Height()}, covered))
             return true;
     }
     return false;

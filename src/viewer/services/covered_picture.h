@@ -3,8 +3,11 @@
 
 #include <QString>
 
+#include "platform/geometry.h"
+
 namespace pixolan {
 
+class TPXBitmap;
 class TPixolanView;
 enum class TKeptLayers : uint8_t;
 
@@ -22,5 +25,7 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view);
 
 // Whether a figure, a thick line or a pasted picture hides something of the picture below it.
 bool HidesPartOfPicture(TPixolanView& view);
+// The same for any picture that lies below the layers above layer 0, at `place`.
+bool HidesPartOf(const TPXBitmap& picture, const TRect& place, TPixolanView& view);
 
 }
