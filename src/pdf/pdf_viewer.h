@@ -71,7 +71,7 @@ public:
     TPdfDocument& Document() { return *fDocument; }
     // The stream is that of the file `fileName`, if it has one.
     void SaveToStream(TStream& stream, const QString& fileName = {});
-    // Whether notes hide parts of their pages. In the saved file, others can remove them.
+    // Whether notes or pasted pictures hide parts of their pages. In the saved file, others can remove them.
     bool HidesPartOfPages();
     QString FileWithPictures; // in this file, such pages become pictures
     void MarkSaved(const QString& fileName);
@@ -222,6 +222,7 @@ private:
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
     bool HidesPartOfPage(int page);
+    bool DoesStampHidePart(int page);
     void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
     bool IsWorkInSight();
@@ -264,7 +265,9 @@ private:
     bool fAllowLayers = false;
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
-    std::set<int> fPartlyHidden; // the numbers of pages with notes that were drawn when the user left them
+    // The numbers of pages with such notes, which were drawn when the user left them, and of those upon which
+    // opaque pictures were pasted.
+    std::set<int> fPartlyHidden, fPastedUpon;
     bool fSynced = false;
     bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again
     bool fShowsButtons = false;

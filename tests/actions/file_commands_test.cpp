@@ -1,5 +1,6 @@
 #include <optional>
 
+#include <QClipboard>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPdfWriter>
@@ -759,11 +760,19 @@ TEST_F(FileCommands, ABarOnAPageOfADocumentIsBurnedInWhenTheUserWantsThat) {
     TPXPdfViewer& document = view.PdfViewer();
     document.SetEnabled(true);
     document.SetAllowLayers(true);
-    for (const bool isPageLeft : {false, true})
+    QImage bar(300, 150, QImage::Format_RGB32);
+    bar.fill(Qt::blue);
+    for (const QString way : {"drawn", "drawn on a page that was left", "pasted"})
         for (const auto button : {QMessageBox::Save, QMessageBox::Yes}) {
+            SCOPED_TRACE(qPrintable(way));
             ASSERT_TRUE(OpenPicture(view, {Path("deed.pdf")}));
-            view.LayersAdd(pxsRectangle, TRect{0, 0, 300, 150}, clBlue, 1, clBlue);
-            document.SetPageIndex(isPageLeft);
+            if (way == "pasted") {
+                QApplication::clipboard()->setImage(bar);
+                EXPECT_TRUE(document.PasteFromClipboard(0, 0));
+            } else {
+                view.LayersAdd(pxsRectangle, TRect{0, 0, 300, 150}, clBlue, 1, clBlue);
+            }
+            document.SetPageIndex(way.endsWith("left"));
             const auto expectSaved = [&] {
                 EXPECT_FALSE(view.Modified());
                 EXPECT_EQ(Shell("pdftotext new.pdf - | grep -c Smith || true").trimmed(),

@@ -168,6 +168,7 @@ void TPXPdfViewer::Close() {
     fPageIndex = 0;
     fPageModified = fNotesStay = false;
     fPartlyHidden.clear();
+    fPastedUpon.clear();
     FileWithPictures.clear();
     Rearrange();
 }
@@ -185,7 +186,8 @@ void TPXPdfViewer::SaveToStream(TStream& stream, const QString& fileName) {
 }
 
 bool TPXPdfViewer::HidesPartOfPage(int page) {
-    if (fPartlyHidden.contains(fDocument->PageNumber(page)))
+    const int number = fDocument->PageNumber(page);
+    if (fPartlyHidden.contains(number) || (fPastedUpon.contains(number) && DoesStampHidePart(page)))
         return true;
     if (page != fPageIndex || !HasNotes())
         return false;
@@ -193,6 +195,17 @@ bool TPXPdfViewer::HidesPartOfPage(int page) {
     TPXBitmap below;
     fDocument->RenderPage(page, RenderingAt(size), below);
     return HidesPartOf(below, Bounds(0, 0, size.Width, size.Height), fParent);
+}
+
+bool TPXPdfViewer::DoesStampHidePart(int page) {
+    const QSize points = fDocument->PageSize(page).toSize();
+    const TSize size{points.width(), points.height()};
+    TPXBitmap below;
+    fDocument->RenderPage(page, {.Size = size, .Options = {.Annotations = false}}, below);
+    return std::ranges::any_of(fDocument->Annotations(page), [&](const TPdfAnnotation& each) {
+        const TRect covered = Intersection(each.GetBounds().ToRect(), Bounds(0, 0, size.Width, size.Height));
+        return each.AnnotType() == patStamp && !covered.IsEmpty() && !HasOneColor(below, size, covered);
+    });
 }
 
 bool TPXPdfViewer::HidesPartOfPages() {

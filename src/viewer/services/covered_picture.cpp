@@ -24,9 +24,7 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
     return fileName == AboutLayers(view).FlatFile ? TKeptLayers::None : LayersKeptIn(fileName);
 }
 
-// A background of one colour, such as the sheet below a drawing, has nothing to hide. `part` lies in the
-// layer, and excludes its right column and bottom row.
-static bool HasOneColor(const TPXBitmap& bitmap, TSize shown, const TRect& part) {
+bool HasOneColor(const TPXBitmap& bitmap, TSize shown, const TRect& part) {
     if (bitmap.IsBlank() || !bitmap.IsSize(shown.Width, shown.Height))
         return bitmap.IsBlank();
     return TPXBitmap(bitmap, {part.Left, part.Top, part.Right - 1, part.Bottom - 1}).IsBlank();
