@@ -217,6 +217,21 @@ TEST_F(LayerStack, NoWordOfACaptionIsLostWhenItsPhotographIsResized) {
         }
 }
 
+TEST_F(LayerStack, APolygonKeepsItsShareOfAPhotographThatIsResized) {
+    for (const int lineWidth : {1, 2, 5})
+        for (const double factor : {0.5, 0.25, 3.0}) {
+            view.Assign(TPXBitmap(400, 300, clWhite));
+            auto& polygon = static_cast<TPXPolylineLayer&>(
+                view.GetLayer(view.LayersAdd(std::vector<TPoint>{{41, 30}, {81, 30}, {81, 70}, {41, 70}},
+                                             true, clNone, lineWidth, clRed)));
+            view.SetLayersCurrent(0);
+            view.Proc().Resample(factor, rfTriangle);
+            EXPECT_NEAR(polygon.CalculateArea(pxuPixels), 1600 * factor * factor, 1e-6) << lineWidth;
+            view.Proc().Resample(1 / factor, rfTriangle);
+            EXPECT_EQ(polygon.GetPoints(2, pxpbBitmap), TDPoint(81, 70)) << lineWidth;
+        }
+}
+
 TEST_F(LayerStack, AnAngleIsTheSameInASmallerPicture) {
     for (const double factor : {0.5, 0.33, 0.13}) {
         view.Assign(TPXBitmap(960, 540, clWhite));

@@ -7,6 +7,7 @@
 #include "foundation/geometry/measuring.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
@@ -160,6 +161,16 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
         ScaleDetails(layer, before, factor);
         angle->SetPointsD(points,
                           scaled.KeepsAngles() ? std::optional(angleBefore.SweepAngle()) : std::nullopt);
+        return;
+    }
+    // The box of a polygon also holds its line, which is rarely scaled exactly. Its area may be measured.
+    auto* polygon = dynamic_cast<TPXPolylineLayer*>(&layer);
+    if (polygon && polygon->AutoSize() && !polygon->EnableComplexPath() && polygon->Rotate() == 0) {
+        TPXDPointArray points = static_cast<TPXPolylineLayer&>(before).GetPoints(pxpbBitmap);
+        for (TDPoint& point : points)
+            point = scaled.Exact(point);
+        ScaleDetails(layer, before, factor);
+        polygon->SetPointsD(points, pxpbBitmap);
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
