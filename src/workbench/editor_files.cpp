@@ -206,6 +206,7 @@ void TEditorWindow::ShowNothing() {
     statusBar()->clearMessage();
     fView.PdfViewer().SetEnabled(false);
     fView.ClearAll();
+    fScale.TakePicture();
     ForgetChanges(fView);
 }
 

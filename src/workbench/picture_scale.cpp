@@ -60,6 +60,8 @@ const TPXTurns& TPictureScale::Turns() const {
 }
 
 void TPictureScale::TakePicture() {
+    if (fScaled && fScaled->File.isEmpty())
+        fScaled.reset(); // nothing tells whether the next picture without a file is from the same camera
     const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
     fPicture = {fView.IO().Params().Filename, {picture.Width(), picture.Height()}, fView.ExactDpi()};
     ForgetLine();

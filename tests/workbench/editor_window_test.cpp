@@ -2030,6 +2030,16 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     EXPECT_TRUE(window.Open(folder.filePath("other.png")));
     EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels"));
 
+    EXPECT_TRUE(window.Open(folder.filePath("1.png")));
+    EXPECT_EQ(measure(), "50 Microns");
+    window.ShowNothing();
+    view.Assign(TPXBitmap(3000, 2000, clRed)); // as from the clipboard
+    Rest();
+    view.SetMouseInteractGeneral({miMeasureLength});
+    EXPECT_NE(measure(), "50 Microns");
+    view.SetModified(false);
+    EXPECT_TRUE(window.Open(folder.filePath("other.png")));
+
     // A figure is copied with its decimals, and an angle doesn't depend on where it was begun.
     auto& figure = *window.statusBar()->findChild<QLabel*>();
     hand.Drag({{100, 100}, {200, 170}});

@@ -10,7 +10,8 @@ namespace pixolan {
 
 bool DescribesOtherSides(const QByteArray& description, TSize page, int samplesPerPixel) {
     static const QRegularExpression Sides(QStringLiteral("^(?:\\{\"shape\": *\\[|shape=\\()([\\d, ]*)"));
-    const QRegularExpressionMatch found = Sides.match(QString::fromLatin1(description));
+    constexpr int Enough = 200; // some descriptions are megabytes long
+    const QRegularExpressionMatch found = Sides.match(QString::fromLatin1(description.left(Enough)));
     QString own = QStringLiteral("%1,%2").arg(page.Height).arg(page.Width);
     if (samplesPerPixel > 1)
         own += QStringLiteral(",%1").arg(samplesPerPixel);

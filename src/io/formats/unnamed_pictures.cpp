@@ -19,7 +19,7 @@ static bool MayBeUnnamed(const QString& fileName) {
 }
 
 bool IsUnnamedPicture(const QString& fileName) try {
-    if (!MayBeUnnamed(fileName))
+    if (!MayBeUnnamed(fileName) || !CheckFileExists(fileName)) // also if its disk doesn't answer
         return false;
     TFileStream file(fileName, fmOpenRead);
     return DicomIsValidStream(file);
