@@ -86,7 +86,8 @@ private:
         std::function<void(const QImage&, QPoint place, const TSVGPictureLook&)> TakePicture = {};
     };
 
-    static QString ReadText(const QString& fileName, TStream* stream);
+    QString ReadText(const QString& fileName, TStream* stream);
+    int64_t CountedSize(const QString& content) const;
     bool DoParse(const QString& content, const TDestination& destination);
     void ReadHeader(const TSVGElement& svg);
     bool ReportProgress(int percent, int& lastPercent);
@@ -99,6 +100,7 @@ private:
     QString fSvgTitle;
     TColor fSvgBackground = clNone;
     QString fSvgRawFileContent;
+    QByteArray fPacked; // the compressed file that is being read
     TSVGDefinitions fDefinitions;
 };
 

@@ -132,12 +132,8 @@ bool IsSlow(const QPainter& painter, const QPainterPath& inPixels, double penWid
            (ReachesFar(inPixels, penWidth, painter.window()) || HasLongEdges(inPixels));
 }
 
-}
-
-void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
+void FillPartByPart(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
     const QPainterPath inPixels = painter.transform().map(figure);
-    if (!IsSlow(painter, inPixels, 0))
-        return painter.fillPath(figure, brush);
     const QRect window = painter.window().adjusted(-1, -1, 1, 1);
     if (!inPixels.controlPointRect().intersects(window))
         return;
@@ -154,10 +150,19 @@ void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& bru
     TFilling(painter, figure.fillRule(), brush).Fill(visible, window);
 }
 
+}
+
+void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
+    if (IsSlow(painter, painter.transform().map(figure), 0))
+        FillPartByPart(painter, figure, brush);
+    else
+        painter.fillPath(figure, brush);
+}
+
 void StrokeFigure(QPainter& painter, const QPainterPath& figure, const QPen& pen) {
     const bool isHairline = pen.widthF() <= 1; // drawn without an area to fill
     if (!isHairline && IsSlow(painter, painter.transform().map(figure), pen.widthF()))
-        FillFigure(painter, QPainterPathStroker(pen).createStroke(figure), pen.brush());
+        FillPartByPart(painter, QPainterPathStroker(pen).createStroke(figure), pen.brush());
     else
         painter.strokePath(figure, pen);
 }

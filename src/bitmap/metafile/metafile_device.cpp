@@ -248,7 +248,11 @@ QBrush TMetafileDevice::Colored(const QBrush& brush) {
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
-    if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped, !brush.gradient()))
+    const bool isPlain = brush.style() == Qt::SolidPattern, isPattern = !isPlain && !brush.gradient();
+    if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped, isPlain))
+        return;
+    // A pattern takes as long as two translucent colours.
+    if (isPattern && !fPainted.TakeFill(mapped, false))
         return;
     if (State.OpaqueBack && brush.style() >= Qt::HorPattern && brush.style() <= Qt::DiagCrossPattern)
         FillFigure(Painter(), mapped, State.BackColor);

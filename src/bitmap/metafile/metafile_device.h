@@ -7,6 +7,7 @@
 
 #include <array>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include <QFont>
@@ -183,6 +184,7 @@ private:
     std::optional<QRegion> fPainterClip;
     TBudget fWork{100'000'000}; // in rectangles of regions
     TPaintingBudget fPainted;
+    std::set<std::pair<QString, int>> fUsedFonts; // by name and size
     std::vector<TState> fSaved;
     std::vector<TObject> fObjects;
     size_t fFirstFree = 0; // no object below this one is free

@@ -20,6 +20,35 @@ bool IsUprightRectangle(const QPainterPath& path) {
            a.y() == b.y() && b.x() == c.x() && c.y() == d.y() && d.x() == a.x() && a == path.elementAt(4);
 }
 
+// Fills the rectangles of a region, which are as many subpaths in one direction. For a thousand long ones, the
+// painter would take a second. Returns false if the path has anything else.
+bool FillRectangles(QImage& mask, const QPainterPath& path) {
+    const auto rectangle = [&](int first) {
+        return QRectF(path.elementAt(first), QPointF(path.elementAt(first + 2)));
+    };
+    const auto isClockwise = [](const QRectF& r) { return (r.width() > 0) == (r.height() > 0); };
+    if (path.fillRule() != Qt::WindingFill || path.elementCount() % 5 != 0)
+        return false;
+    for (int i = 0; i < path.elementCount(); i += 5) {
+        const QPointF a = path.elementAt(i), b = path.elementAt(i + 1), c = path.elementAt(i + 2),
+                      d = path.elementAt(i + 3);
+        if (!path.elementAt(i).isMoveTo() || a != path.elementAt(i + 4) || a.y() != b.y() || b.x() != c.x() ||
+            c.y() != d.y() || d.x() != a.x() || isClockwise(rectangle(i)) != isClockwise(rectangle(0)))
+            return false;
+        for (int k = i + 1; k < i + 5; ++k)
+            if (!path.elementAt(k).isLineTo())
+                return false;
+    }
+    for (int i = 0; i < path.elementCount(); i += 5) {
+        const QRectF sides = rectangle(i).normalized();
+        const QRect inside =
+            QRect(sides.topLeft().toPoint(), sides.bottomRight().toPoint() - QPoint(1, 1)) & mask.rect();
+        for (int y = inside.top(); y <= inside.bottom(); ++y)
+            std::fill_n(mask.scanLine(y) + inside.left(), inside.width(), uint8_t(255));
+    }
+    return true;
+}
+
 QRegion RegionOfMask(const QImage& mask, QPoint origin) {
     std::vector<QRect> runs;
     size_t band = 0; // where the runs of the rows above begin
@@ -54,7 +83,8 @@ QRegion TMetafileDevice::PixelsOf(const QPainterPath& mapped) {
         return {};
     fWork.Take(mask.sizeInBytes() / PixelsPerRectangle);
     mask.fill(0);
-    QPainter(&mask).fillPath(mapped.translated(-box.topLeft()), Qt::black);
+    if (const QPainterPath path = mapped.translated(-box.topLeft()); !FillRectangles(mask, path))
+        QPainter(&mask).fillPath(path, Qt::black);
     return RegionOfMask(mask, box.topLeft());
 }
 
@@ -126,6 +156,9 @@ void TMetafileDevice::InvertArea(const QPainterPath& area) {
 
 void TMetafileDevice::FrameArea(const QPainterPath& area, const QBrush& brush, QPointF thickness) {
     const QRegion pixels = PixelsOf(Mapped(area));
+    constexpr int64_t combinations = 8;
+    if (!fWork.Take(combinations * pixels.rectCount()))
+        return;
     const QRectF pen = ToPixels().mapRect(BoxAt({}, thickness));
     const QPoint width = Nearby({pen.width(), pen.height()}).toPoint();
     const int dx = std::max(width.x(), 1), dy = std::max(width.y(), 1);

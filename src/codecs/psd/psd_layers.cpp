@@ -180,12 +180,18 @@ void MergeIntoBase(TPXLayer& layer, TPXLayer* mask, TPXLayer& base) {
     if (mask)
         ApplyMask(*picture.AlphaChannel(), *mask->Bitmap(),
                   {mask->PosX() - layer.PosX(), mask->PosY() - layer.PosY()});
+    // Only the part below the layer is copied, as a document may have thousands of small layers.
     TPXBitmap& ground = *base.Bitmap();
-    auto shape = std::make_unique<TPXBitmap>(*ground.AlphaChannel());
-    ground.RemoveAlphaChannel();
-    ground.MergeWithAlpha(picture, layer.PosX() - base.PosX(), layer.PosY() - base.PosY(), -1, -1, 255,
-                          rfNone, layer.Operation(), false, 0, 0, layer.Opacity());
-    ground.ReplaceAlphaChannel(std::move(shape));
+    const TPoint corner{layer.PosX() - base.PosX(), layer.PosY() - base.PosY()};
+    const TRect part = Intersection(Bounds(corner.X, corner.Y, picture.Width(), picture.Height()),
+                                    Bounds(0, 0, ground.Width(), ground.Height()));
+    if (part.IsEmpty())
+        return;
+    TPXBitmap changed(part.Width(), part.Height(), ground.PixelFormat());
+    ground.CopyRectTo(changed, part.Left, part.Top, 0, 0, part.Width(), part.Height());
+    changed.MergeWithAlpha(picture, corner.X - part.Left, corner.Y - part.Top, -1, -1, 255, rfNone,
+                           layer.Operation(), false, 0, 0, layer.Opacity());
+    changed.CopyRectTo(ground, 0, 0, part.Left, part.Top, part.Width(), part.Height());
 }
 
 // ---- From a layer to pixels for the file ----

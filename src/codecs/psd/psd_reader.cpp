@@ -39,6 +39,12 @@ struct TLayerRecord {
     QString Name;
 };
 
+// The last unclipped layer, for the layers that are clipped to it. What all its pixels tell is found out once.
+struct TClippingBase {
+    size_t Index;
+    std::optional<bool> Fades = {}, IsOpaque = {};
+};
+
 struct TLayerPictures {
     std::unique_ptr<TPXBitmap> Image;
     std::unique_ptr<TPXBitmap> Mask;
@@ -63,7 +69,7 @@ private:
     bool ReadLayer(const TLayerRecord& record, TPsdLayers& layers, bool isForAlpha, TRowProgress& progress);
     bool ReadLayerChannel(const TLayerRecord& record, const TChannelRecord& channel, TLayerPictures& pictures,
                           TRowProgress& progress);
-    void ClipLayer(TPsdLayers& layers, size_t index) const;
+    void ClipLayer(TPsdLayers& layers, size_t index);
     void PlaceStack(std::span<std::unique_ptr<TPXLayer>> layers);
     void ReadMergedImage(TPXBitmap& bitmap, TPXLayer* onlyLayer);
     void FinishPicture(TPXBitmap& bitmap);
@@ -82,7 +88,7 @@ private:
     TPsdResources fResources;
     bool fUsesProfile = false;
     bool fIsOpaque = false;              // the number of layers tells that there is no alpha
-    std::optional<size_t> fClippingBase; // the last unclipped layer, if it has pixels
+    std::optional<TClippingBase> fClippingBase; // if it has pixels
 };
 
 }
@@ -305,24 +311,29 @@ static TPXLayer* MaskOf(const TPsdLayers& layers, size_t index) {
 // A document shows a clipped layer only on the next unclipped one below it, with which it fades and
 // disappears. We crop layers to the background. Where that looks different, the clipped layer gets a mask;
 // and if the lower layer would shine through, both are merged into one.
-void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) const {
+void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) {
     TPXLayer& layer = *layers[index];
     if (!fClippingBase)
         return layer.SetCropped(true);
-    TPXLayer &base = *layers[*fClippingBase], *mask = MaskOf(layers, index);
-    TPXLayer* baseMask = MaskOf(layers, *fClippingBase);
+    const size_t baseIndex = fClippingBase->Index;
+    TPXLayer &base = *layers[baseIndex], *mask = MaskOf(layers, index);
+    TPXLayer* baseMask = MaskOf(layers, baseIndex);
+    const auto once = [](std::optional<bool>& answer, auto&& findOut) {
+        return answer ? *answer : answer.emplace(findOut());
+    };
     if (layer.Visible() && base.Visible() && base.Bitmap()->PixelFormat() == px24RGB &&
-        FadesWithBase(base, baseMask)) {
+        once(fClippingBase->Fades, [&] { return FadesWithBase(base, baseMask); })) {
         MergeIntoBase(layer, mask, base);
         layers.erase(layers.begin() + ptrdiff_t(index), layers.end());
         return;
     }
-    layer.SetCropped(*fClippingBase == 0);
+    layer.SetCropped(baseIndex == 0);
     layer.SetVisible(layer.Visible() && base.Visible());
     layer.SetOpacity(layer.Opacity() * base.Opacity());
     const TRect canvas{0, 0, int(fHeader.Columns), int(fHeader.Rows)};
     const bool isOnCanvas = layer.Cropped() && !baseMask && base.LayerRect() == canvas &&
-                            base.Bitmap()->AlphaChannel()->SyncFull();
+                            once(fClippingBase->IsOpaque,
+                                 [&] { return base.Bitmap()->AlphaChannel()->SyncFull(); });
     auto seen = isOnCanvas ? nullptr : ClippingMask(layer, mask, base, baseMask);
     if (!seen)
         return;
@@ -360,7 +371,7 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     if (isClipped)
         ClipLayer(layers, index);
     else
-        fClippingBase = index;
+        fClippingBase = {index};
     return true;
 }
 
@@ -390,7 +401,11 @@ bool TPSDReaderContext::FindLayerCount(int64_t end) {
 // Thousands of layers may each claim a modest picture. Their total size is limited like that of a single
 // picture: by what their data can stand for, and by the available memory.
 void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) const {
+    constexpr size_t MostLayers = 8000; // more than other programs can make
     constexpr int64_t Ordinary = 1 << 30;
+    if (records.size() > MostLayers && fParams.PSD_SelectLayer.isEmpty())
+        throw EImageDataError("PSD", FormatTextDot("%d layers are more than a document can have",
+                                                   int64_t(records.size())));
     int64_t data = 0;
     for (const TLayerRecord& record : records)
         for (const TChannelRecord& channel : record.Channels)

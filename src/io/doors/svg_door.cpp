@@ -28,8 +28,8 @@ namespace pixolan {
 static constexpr TIOFileType ioDrawnSVG = 4118;
 
 // Returns an empty text for a damaged document.
-static QByteArray MendedSVG(const QString& text) {
-    const TSVGDocument document(text);
+static QByteArray MendedSVG(const QString& text, int64_t countedSize) {
+    const TSVGDocument document(text, {}, countedSize);
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
@@ -38,16 +38,16 @@ static QByteArray MendedSVG(const QString& text) {
 // the document is damaged: then the parser draws a part of it. `text` is the document as the parser has read
 // it, which tolerates more errors than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
-                        TProgressRec& progress, bool& isPartial) try {
+                        int64_t countedSize, TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };
-    return Engine<ISvgEngine>().Draw(document, page, picture, goesOn);
+    return Engine<ISvgEngine>().Draw(document, page, picture, goesOn, countedSize);
 } catch (const EEngineMissing&) {
     return {};
 } catch (const EPlatformError& error) {
     const auto* withoutEnd = dynamic_cast<const ESvgWithoutEnd*>(&error);
     isPartial = withoutEnd != nullptr;
-    if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text); !mended.isEmpty())
-        return DrawWhole(mended, {}, picture, page, progress, isPartial);
+    if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text, countedSize); !mended.isEmpty())
+        return DrawWhole(mended, {}, picture, page, countedSize, progress, isPartial);
     ReportFailureReason(error.Text());
     if (!withoutEnd)
         return {};
@@ -62,15 +62,17 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
         return drawer->ReadFunction(load.Stream, load.Bitmap, load.Params, load.Progress);
     // The engine starts while the document is being read.
     const bool isDrawn = load.Bitmap && drawer && IsEngineAvailable<ISvgEngine>();
-    const QByteArray bytes = UnpackSVG(load.Stream.ReadBytes(BytesLeft(load.Stream)));
-    TMemoryStream document(bytes);
+    const QByteArray file = load.Stream.ReadBytes(BytesLeft(load.Stream));
+    TMemoryStream document(file);
     TPXSVGParser parser;
     parser.ProcessDefines = true;
     parser.Progress = &load.Progress;
     bool isPartial = false;
     if (isDrawn)
         parser.DrawDocument = [&](QSize picture, QSizeF page) {
-            return DrawWhole(bytes, parser.SvgRawContent(), picture, page, load.Progress, isPartial);
+            const QByteArray bytes = UnpackSVG(file);
+            return DrawWhole(bytes, parser.SvgRawContent(), picture, page,
+                             CountedSVGSize(file, bytes.size()), load.Progress, isPartial);
         };
     TPXBitmap unused;
     if (!parser.ParseSVG({}, &document, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,

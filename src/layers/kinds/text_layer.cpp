@@ -97,11 +97,18 @@ void TPXTextLayer::LoadTextFromFile(const QString& fileName) {
     }
     TPXCharStyle plain;
     plain.SetFont(*fFont);
-    TPXRichText document;
-    document.SetDefaultStyle(plain);
-    IsRTF(bytes) ? document.SetContent(ReadRTF(bytes, plain)) : document.SetText(DecodeTextFile(bytes));
+    TPXTextContent content;
+    if (IsRTF(bytes)) {
+        content = ReadRTF(bytes, plain);
+    } else {
+        TPXRichText document;
+        document.SetDefaultStyle(plain);
+        document.SetText(DecodeTextFile(bytes));
+        content = ContentOf(document.Document(), 0, document.Length());
+    }
+    content.EndsParagraph = true;
     SetEnableFormatting(true);
-    SetRichText(document.RTFText());
+    SetRichText(QString::fromLatin1(WriteRTF(content)));
 }
 
 void TPXTextLayer::SetTextStyling(const TPXCanvasTextStyling& styling) {

@@ -176,11 +176,12 @@ void TPXLayer::SetModified(bool modified) {
 // The place in the stack
 
 int TPXLayer::LayerIndex() const {
-    if (!fOwner)
-        return -1;
-    for (int i = 0; i < fOwner->LayersCount(); ++i)
-        if (&fOwner->GetLayer(i) == this)
-            return i;
+    // Each change of a layer asks for its index, so the search begins where the last one ended.
+    static thread_local int last = 0;
+    const int count = fOwner ? fOwner->LayersCount() : 0;
+    for (int step = 0; step < count; ++step)
+        if (const int i = (last % count + step) % count; &fOwner->GetLayer(i) == this)
+            return last = i;
     return -1;
 }
 

@@ -49,7 +49,7 @@ void TPXRichEdit::InsertTextObject(const TPXTextObject& object) {
     const int start = SelStart();
     Quietly([&] {
         Replace(unUnknown, [&](QTextCursor& cursor) {
-            InsertObjectAt(cursor, object, DecodePicture(object, MostPicturePixels), TypingStyle(cursor));
+            InsertObjectAt(cursor, object, DecodePicture(object), TypingStyle(cursor));
         });
         SetSelection(start, SelStart(), true);
     });
@@ -88,7 +88,7 @@ void TPXRichEdit::InsertImage(const QString& fileName, bool sizeable) {
 
 bool TPXRichEdit::SaveSelectedImage(TPXBitmap& dest) const {
     const std::optional<TPXTextObject> object = SelectedObject();
-    const QImage image = object ? DecodePicture(*object, MostPicturePixels) : QImage();
+    const QImage image = object ? DecodePicture(*object) : QImage();
     if (!image.isNull())
         dest.Assign(image);
     return !image.isNull();

@@ -156,7 +156,7 @@ void TPXRichEdit::InsertData(QTextCursor& cursor, const QMimeData& data, const Q
         if (const QImage image = picture.Picture.isEmpty() ? data.imageData().value<QImage>() : QImage();
             !image.isNull())
             picture = PictureObject(image);
-        if (const QImage image = DecodePicture(picture, MostPicturePixels); !image.isNull())
+        if (const QImage image = DecodePicture(picture); !image.isNull())
             InsertObjectAt(cursor, picture, image, style);
     } else {
         InsertPlain(cursor, data.text());

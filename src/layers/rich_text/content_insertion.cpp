@@ -148,15 +148,14 @@ private:
                 InsertText(run.Text, CharFormat(run.Style), paragraph);
                 continue;
             }
-            const QImage image =
-                run.Object->Shown.isNull() ? DecodePicture(*run.Object, fPixelsLeft) : run.Object->Shown;
-            fPixelsLeft -= int64_t(image.width()) * image.height();
+            QImage image =
+                run.Object->Shown.isNull() ? DecodePicture(*run.Object, fPictures) : run.Object->Shown;
             TPXTextObject object = *run.Object;
             const int height =
                 object.Size.Height > 0 ? object.Size.Height / TwipsPerPixel : std::max(image.height(), 1);
             if (!fPictureHeight.Take(std::min(height, LongestTwips / TwipsPerPixel)))
                 object.Size = {SmallPicture, SmallPicture};
-            InsertObjectAt(fCursor, object, image, run.Style);
+            InsertObjectAt(fCursor, object, std::move(image), run.Style);
         }
     }
 
@@ -259,7 +258,7 @@ private:
     std::set<std::pair<QString, int>> fFonts; // by name and size
     std::optional<TPXParaStyle> fLastParagraph;
     QTextBlockFormat fLastBlockFormat;
-    int64_t fPixelsLeft = MostPicturePixels;
+    TPictureBudget fPictures;
     TBudget fPictureHeight{MostPictureHeight};
     TBudget fWordWork{MostWordWork};
     int64_t fCellsLeft = MostCells;

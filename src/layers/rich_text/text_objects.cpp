@@ -1,7 +1,9 @@
 #include "layers/rich_text/text_objects.h"
 
 #include <atomic>
+#include <ctime>
 
+#include <QPixmap>
 #include <QTextDocument>
 #include <QUrl>
 #include <QtEndian>
@@ -37,7 +39,13 @@ int64_t ClaimedPixels(TPXPictureKind kind, const QByteArray& bytes) {
     return 0;
 }
 
-QImage DrawMetafile(const TPXTextObject& object, int64_t mostPixels) {
+double ProcessorSeconds() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
+
+QImage DrawMetafile(const TPXTextObject& object, TPictureBudget& budget) {
     TMemoryStream stream(object.Picture);
     const TPXMetafile metafile(stream);
     const auto side = [](int twips, int own) {
@@ -45,10 +53,18 @@ QImage DrawMetafile(const TPXTextObject& object, int64_t mostPixels) {
     };
     const int width = side(object.Size.Width, metafile.Width()),
               height = side(object.Size.Height, metafile.Height());
-    if (int64_t(width) * height > mostPixels)
+    if (int64_t(width) * height > budget.Pixels || budget.DrawingSeconds <= 0)
         return {};
+    budget.Pixels -= int64_t(width) * height;
+    TPXBitmap drawn(width, height, px32RGB, clWhite); // with alpha 0
+    drawn.SetAlphaLocation(iaRGBA);
+    const double start = ProcessorSeconds(), end = start + budget.DrawingSeconds;
+    drawn.PXCanvas().Draw(metafile, 0, 0, width, height, [&](int) { return ProcessorSeconds() < end; });
+    budget.DrawingSeconds = end - ProcessorSeconds();
     TPXBitmap bitmap;
-    DrawGraphicToBitmap(metafile, bitmap, width, height);
+    bitmap.CopyFromTBitmap(drawn.VclBitmap());
+    if (bitmap.HasAlphaChannel() && bitmap.AlphaChannel()->IsBlank())
+        bitmap.RemoveAlphaChannel();
     return ImageOfBitmap(bitmap);
 }
 
@@ -110,12 +126,18 @@ QImage ImageOfBitmap(const TPXBitmap& bitmap) {
     return images.front();
 }
 
-QImage DecodePicture(const TPXTextObject& object, int64_t mostPixels) try {
+QImage DecodePicture(const TPXTextObject& object) {
+    TPictureBudget budget;
+    return DecodePicture(object, budget);
+}
+
+QImage DecodePicture(const TPXTextObject& object, TPictureBudget& budget) try {
     if (object.PictureKind == TPXPictureKind::EMF || object.PictureKind == TPXPictureKind::WMF)
-        return DrawMetafile(object, mostPixels);
+        return DrawMetafile(object, budget);
     const int64_t pixels = ClaimedPixels(object.PictureKind, object.Picture);
-    if (pixels == 0 || pixels > mostPixels)
+    if (pixels == 0 || pixels > budget.Pixels)
         return {};
+    budget.Pixels -= pixels;
     if (object.PictureKind == TPXPictureKind::DIB)
         return ReadPackedDib(object.Picture);
     TPXBitmap bitmap;
@@ -135,7 +157,7 @@ TPXTextObject PictureObject(const QImage& image) {
     return {.Picture = stream.Bytes()};
 }
 
-void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, const QImage& image,
+void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, QImage image,
                     const TPXCharStyle& style) {
     QSizeF size(object.Size.Width, object.Size.Height);
     if (size.isEmpty())
@@ -143,11 +165,12 @@ void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, const QIma
                               : QSizeF(image.size()) * TwipsPerPixel;
     if (size.width() > LongestTwips || size.height() > LongestTwips)
         size.scale(LongestTwips, LongestTwips, Qt::KeepAspectRatio);
+    // Qt's layout needs a pixmap, and would convert an image again for each line that it breaks.
+    QPixmap shown = QPixmap::fromImage(ReadyToShow(std::move(image), size / TwipsPerPixel));
     // Qt would look for a file of the picture's name if the document had no such resource.
     static std::atomic<uint64_t> count;
     const QString name = QStringLiteral("picture:%1").arg(++count);
-    cursor.document()->addResource(QTextDocument::ImageResource, QUrl(name),
-                                   ReadyToShow(image, size / TwipsPerPixel));
+    cursor.document()->addResource(QTextDocument::ImageResource, QUrl(name), std::move(shown));
     QTextImageFormat format;
     format.setName(name);
     format.setWidth(TwipsToLayout(std::max(RoundCoordinate(size.width()), TwipsPerPixel)));

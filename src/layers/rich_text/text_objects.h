@@ -28,16 +28,21 @@ struct TPXTextObject {
     QImage Shown; // the decoded picture, so that a copy needn't decode it again
 };
 
-inline constexpr int64_t MostPicturePixels = 100'000'000; // in one text
+// The limits for all pictures of one text together.
+struct TPictureBudget {
+    int64_t Pixels = 100'000'000;
+    double DrawingSeconds = 1; // of this thread's processor time, for metafiles
+};
 
-// Returns a null image for bytes that are no picture of their kind, or for more than `mostPixels`. A metafile
-// is drawn at twice the object's size.
-QImage DecodePicture(const TPXTextObject& object, int64_t mostPixels);
+// Returns a null image for bytes that are no picture of their kind, or for more than the budget allows. A
+// metafile is drawn at twice the object's size, and as far as the time allows.
+QImage DecodePicture(const TPXTextObject& object, TPictureBudget& budget);
+QImage DecodePicture(const TPXTextObject& object);
 TPXTextObject PictureObject(const QImage& image);
 QImage ImageOfBitmap(const TPXBitmap& bitmap);
 
 // `image` is the decoded picture. A null image is shown as a grey field.
-void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, const QImage& image,
+void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, QImage image,
                     const TPXCharStyle& style);
 std::optional<TPXTextObject> ObjectOf(const QTextCharFormat& format);
 // Returns the format with another style. It remains the format of the same picture or table cell.

@@ -128,8 +128,9 @@ QString TSVGElement::Title() const {
     return {};
 }
 
-TSVGDocument::TSVGDocument(const QString& text, std::function<bool()> goesOn)
-    : fText(text.trimmed()), fWork(ReadingSteps, fText.size(), std::move(goesOn)) {
+TSVGDocument::TSVGDocument(const QString& text, std::function<bool()> goesOn, int64_t countedSize)
+    : fText(text.trimmed()), fCountedSize(countedSize < 0 ? fText.size() : countedSize),
+      fWork(ReadingSteps, fCountedSize, std::move(goesOn)) {
     try {
         Read();
         if (fError.isEmpty())
@@ -144,7 +145,7 @@ TSVGDocument::TSVGDocument(const QString& text, std::function<bool()> goesOn)
 }
 
 void TSVGDocument::Read() {
-    constexpr int stepsOfPiece = 50;
+    constexpr int stepsOfPiece = 150, stepsOfLetter = 5; // entities can multiply the letters
     fTop = {};
     fWork.Take(ComparedXmlAttributes(fText));
     QXmlStreamReader reader(fText);
@@ -165,6 +166,7 @@ void TSVGDocument::Read() {
                 element.Attributes.emplace_back(prefixes.Usual(attribute.qualifiedName()),
                                                 attribute.value().toString());
                 isAsWritten &= element.Attributes.back().first == attribute.qualifiedName();
+                fWork.Take(stepsOfLetter * attribute.value().size());
             }
             // No attribute value contains a less-than sign, so the last one begins the tag.
             element.End = std::clamp<qsizetype>(reader.characterOffset(), 1, fText.size());
@@ -182,6 +184,7 @@ void TSVGDocument::Read() {
             }
             break;
         case QXmlStreamReader::Characters:
+            fWork.Take(stepsOfLetter * reader.text().size());
             siblings.push_back({.Name = {}, .Text = reader.text().toString()});
             break;
         case QXmlStreamReader::Comment:
@@ -227,7 +230,7 @@ void TSVGDocument::ApplyStyleSheets() {
     TSVGStyleSheet sheet;
     const auto read = [&](const auto& self, const TSVGElement& element) -> void {
         if (element.Name == u"style")
-            sheet.Read(element.InnerText());
+            sheet.Read(element.InnerText(), fWork);
         for (const TSVGElement& child : element.Children)
             self(self, child);
     };
@@ -321,8 +324,17 @@ QString TSVGDocument::Content(const TSVGElement& element) const {
     return content;
 }
 
+static bool IsPacked(const QByteArray& file) {
+    return file.startsWith("\x1F\x8B");
+}
+
+int64_t CountedSVGSize(const QByteArray& file, int64_t unpacked) {
+    constexpr int64_t usualShrinking = 10;
+    return IsPacked(file) ? std::min<int64_t>(unpacked, usualShrinking * file.size()) : unpacked;
+}
+
 QByteArray UnpackSVG(const QByteArray& file) {
-    if (!file.startsWith("\x1F\x8B"))
+    if (!IsPacked(file))
         return file;
     // Compression reduces drawings to a tenth, and regular ones to a thirtieth.
     const int64_t largest = std::min<int64_t>((8 << 20) + 40 * int64_t(file.size()), 64 << 20);

@@ -42,13 +42,15 @@ inline constexpr int DeepestSVGUse = 32, DeepestSVGElement = 512;
 class TSVGDocument {
 public:
     // Reading a long text takes seconds. `goesOn` is called meanwhile, and later when work is taken from the
-    // budget. If it returns false, the rest of the document is missing.
-    explicit TSVGDocument(const QString& text, std::function<bool()> goesOn = {});
+    // budget. If it returns false, the rest of the document is missing. The budget grows with `countedSize`,
+    // which is the length of the text if it is negative.
+    explicit TSVGDocument(const QString& text, std::function<bool()> goesOn = {}, int64_t countedSize = -1);
     TSVGDocument(const TSVGDocument&) = delete;
     TSVGDocument& operator=(const TSVGDocument&) = delete;
 
     const QString& Error() const { return fError; } // empty for a valid text
     qsizetype Length() const { return fText.size(); }
+    int64_t CountedSize() const { return fCountedSize; }
     // The budget for all work on the document, where an element can refer to many others.
     TWorkBudget& Work() const { return fWork; }
     // The root element and everything before it.
@@ -75,6 +77,7 @@ private:
     void IndexIds(const TSVGElement& element) const;
 
     QString fText;
+    const int64_t fCountedSize;
     mutable TWorkBudget fWork;
     QString fError;
     TSVGElement fTop;
@@ -85,6 +88,9 @@ private:
 
 // Returns the content of a file, which may be compressed as a whole.
 QByteArray UnpackSVG(const QByteArray& file);
+// Returns the size of a document that its time and memory are limited by. `unpacked` is the size of its text.
+// A few kilobytes can unpack to megabytes, so a compressed file counts as ten times as large as it is.
+int64_t CountedSVGSize(const QByteArray& file, int64_t unpacked);
 
 // These read the first element in a text; empty if there is none.
 QString GetSVGAttribute(const QString& element, QStringView name);

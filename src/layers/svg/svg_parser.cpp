@@ -1,6 +1,7 @@
 #include <functional>
 
 #include <QPainter>
+#include <QScopeGuard>
 
 #include "bitmap/canvas/painting_budget.h"
 #include "bitmap/pxxBitmaps.h"
@@ -87,10 +88,17 @@ TRect TPXSVGParser::SvgViewBox() const {
 }
 
 QString TPXSVGParser::ReadText(const QString& fileName, TStream* stream) {
-    if (stream)
-        return DecodeTextFile(UnpackSVG(stream->ReadBytes(stream->Size() - stream->Position())));
-    TFileStream file(fileName, fmOpenRead);
-    return ReadText(fileName, &file);
+    if (!stream) {
+        TFileStream file(fileName, fmOpenRead);
+        return ReadText(fileName, &file);
+    }
+    const QByteArray file = stream->ReadBytes(stream->Size() - stream->Position()), text = UnpackSVG(file);
+    fPacked = text.constData() == file.constData() ? QByteArray() : file;
+    return DecodeTextFile(text);
+}
+
+int64_t TPXSVGParser::CountedSize(const QString& content) const {
+    return CountedSVGSize(fPacked, content.size());
 }
 
 void TPXSVGParser::ReadHeader(const TSVGElement& svg) {
@@ -132,7 +140,8 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
     fSvgRawFileContent = content;
     Reset();
     try {
-        TSVGDocument document(content, [&] { return !Progress || NotifyProgress(*Progress, 0); });
+        TSVGDocument document(
+            content, [&] { return !Progress || NotifyProgress(*Progress, 0); }, CountedSize(content));
         if (document.Root().Name != u"svg" || IsCalledOff())
             return false;
         if (ProcessDefines)
@@ -235,7 +244,9 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXSVGTags& tags, bool conve
 }
 
 bool TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXSVGTags& tags, bool convertTags) {
-    return ParseSVG(ReadText(fileName, stream), tags, convertTags);
+    const QString content = ReadText(fileName, stream);
+    const auto forget = qScopeGuard([&] { fPacked.clear(); });
+    return ParseSVG(content, tags, convertTags);
 }
 
 bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize importSize, bool maintainAR,
@@ -263,7 +274,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
             drawing.Painter().drawImage(QPoint(), whole);
             isDrawn = true;
         }
-        painted.emplace(QRect({}, drawing.Size()), content.size());
+        painted.emplace(QRect({}, drawing.Size()), CountedSize(content));
         wanted = {target.Width, target.Height};
         mayBeOnePicture = drawing.Size() != wanted;
         if (isDrawn && !mayBeOnePicture)
@@ -330,6 +341,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
 bool TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXBitmap& bitmap, TSize importSize,
                             bool maintainAR, bool nativePixelFormat, bool paramsOnly) {
     const QString content = ReadText(fileName, stream);
+    const auto forget = qScopeGuard([&] { fPacked.clear(); });
     return paramsOnly ? DoParse(content, {.ConvertTags = false, .IsLimited = false})
                       : ParseSVG(content, bitmap, importSize, maintainAR, nativePixelFormat);
 }

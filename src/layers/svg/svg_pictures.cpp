@@ -248,7 +248,7 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
         text += document.Content(child);
     fDocument = (text + QLatin1String("</svg>")).toUtf8();
     constexpr int64_t least = 5000, bytesOfMillisecond = 1000;
-    fMillisecondsLeft = least + fDocument.size() / bytesOfMillisecond;
+    fMillisecondsLeft = least + document.CountedSize() / bytesOfMillisecond;
 }
 
 TSVGPictures::~TSVGPictures() = default;

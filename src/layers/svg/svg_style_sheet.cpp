@@ -10,6 +10,8 @@ namespace pixolan {
 namespace {
 
 constexpr int IdWeight = 10000, kClassWeight = 100;
+// A selector, each of its parts and each rule take a microsecond to read, and some hundred bytes.
+constexpr int64_t StepsOfPart = 300;
 
 QString WithoutComments(QStringView sheet) {
     QString text;
@@ -36,7 +38,7 @@ TSVGSelected::TSVGSelected(const TSVGElement& element) : Name(element.Name), Id(
         Classes.insert(name);
 }
 
-std::vector<TSVGStyleSheet::TCompound> TSVGStyleSheet::ReadSelector(QStringView selector) {
+std::vector<TSVGStyleSheet::TCompound> TSVGStyleSheet::ReadSelector(QStringView selector, TWorkBudget& work) {
     std::vector<TCompound> compounds;
     bool isChild = false;
     const QString spaced = selector.toString().replace(u'>', QLatin1String(" > "));
@@ -47,6 +49,7 @@ std::vector<TSVGStyleSheet::TCompound> TSVGStyleSheet::ReadSelector(QStringView 
         }
         TCompound compound{.IsChild = std::exchange(isChild, false)};
         while (!word.isEmpty()) {
+            work.Take(StepsOfPart);
             const auto isPart = [](QChar c) {
                 return c.isLetterOrNumber() || c == u'-' || c == u'_' || c.unicode() > 127;
             };
@@ -67,7 +70,7 @@ std::vector<TSVGStyleSheet::TCompound> TSVGStyleSheet::ReadSelector(QStringView 
     return compounds;
 }
 
-void TSVGStyleSheet::Read(QString sheet) {
+void TSVGStyleSheet::Read(QString sheet, TWorkBudget& work) {
     sheet = WithoutComments(sheet);
     for (qsizetype start = 0, open; (open = sheet.indexOf(u'{', start)) >= 0;) {
         const qsizetype close = EndOfBlock(sheet, open);
@@ -75,6 +78,7 @@ void TSVGStyleSheet::Read(QString sheet) {
         start = close + 1;
         if (selectors.startsWith(u'@'))
             continue;
+        work.Take(StepsOfPart * (1 + selectors.count(u',')));
         TRule rule;
         for (QStringView declaration : QStringView(sheet).sliced(open + 1, close - open - 1).tokenize(u';')) {
             const qsizetype mark = declaration.indexOf(u'!');
@@ -82,7 +86,7 @@ void TSVGStyleSheet::Read(QString sheet) {
             declarations.append(declaration.first(mark < 0 ? declaration.size() : mark)).append(u';');
         }
         for (const QString& selector : selectors.split(u',')) {
-            rule.Selector = ReadSelector(selector);
+            rule.Selector = ReadSelector(selector, work);
             if (rule.Selector.empty())
                 continue;
             rule.Weight = 0;

@@ -24,7 +24,7 @@ class TSVGStyleSheet {
 public:
     // Adds the rules of a sheet. Selectors with more than names, classes, ids and ancestors are ignored, and
     // so are rules for other media.
-    void Read(QString sheet);
+    void Read(QString sheet, TWorkBudget& work);
     bool IsEmpty() const { return fRules.empty(); }
     // Returns the style of the last element in `path`, which begins at the root. `style` is that element's
     // own.
@@ -47,7 +47,7 @@ private:
         bool Matches(const std::vector<TSVGSelected>& path, TWorkBudget& work) const;
     };
 
-    static std::vector<TCompound> ReadSelector(QStringView selector);
+    static std::vector<TCompound> ReadSelector(QStringView selector, TWorkBudget& work);
 
     std::vector<TRule> fRules;
     QMultiHash<QString, size_t> fRulesOf; // by "#id", or else ".class", or else the name of the last compound

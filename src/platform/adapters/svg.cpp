@@ -22,8 +22,10 @@ constexpr TEngineName Reader{"svg_reader", ISvgEngine::EngineName.Package};
 
 class TSvgDrawing final : public ISvgDrawing {
 public:
-    TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn, bool hasOneQuestion = false)
-        : fUnsent(document), fBytes(document.size()), fGoesOn(goesOn), fProcess(Reader, hasOneQuestion) {}
+    TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn, bool hasOneQuestion = false,
+                int64_t countedSize = INT64_MAX)
+        : fUnsent(document), fBytes(std::min<int64_t>(document.size(), countedSize)), fGoesOn(goesOn),
+          fProcess(Reader, hasOneQuestion) {}
 
     QSizeF Size() override {
         if (!fSize)
@@ -58,7 +60,7 @@ private:
     // Large documents get more time and memory, as they may be maps that take long to draw.
     TReaderLimits Limits(int64_t pixels) const {
         constexpr double LeastSeconds = 3, MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
-        constexpr int64_t UsualMemory = int64_t(3) << 29, MemoryPerByte = 100, MemoryPerPixel = 40;
+        constexpr int64_t UsualMemory = int64_t(1) << 30, MemoryPerByte = 100, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // Small drawings don't ask for the available memory, as that takes as long as drawing an icon.
         return {std::min(std::max(LeastSeconds, double(fBytes) / BytesPerSecond) +
@@ -82,7 +84,7 @@ private:
     }
 
     QByteArray fUnsent; // the document, until it is sent with the first question
-    const int64_t fBytes;
+    const int64_t fBytes; // by which its time and memory are limited
     const std::function<bool()> fGoesOn;
     TReaderProcess fProcess;
     std::optional<QSizeF> fSize;
@@ -107,9 +109,10 @@ public:
     }
 
     QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
-                const std::function<bool()>& goesOn) override {
-        return UnlessMissing(
-            [&] { return TSvgDrawing(document, goesOn, true).Draw(size, QRect({}, picture), {}); });
+                const std::function<bool()>& goesOn, int64_t countedSize) override {
+        return UnlessMissing([&] {
+            return TSvgDrawing(document, goesOn, true, countedSize).Draw(size, QRect({}, picture), {});
+        });
     }
 
 private:

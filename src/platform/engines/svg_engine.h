@@ -55,9 +55,10 @@ public:
     // `goesOn`, which returns false to end them with an error.
     virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
                                               const std::function<bool()>& goesOn = {}) = 0;
-    // Draws a document without opening it first, which costs less.
+    // Draws a document without opening it first, which costs less. Large documents get more time and memory;
+    // `countedSize` is for those that count as smaller than they are.
     virtual QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
-                        const std::function<bool()>& goesOn = {}) = 0;
+                        const std::function<bool()>& goesOn = {}, int64_t countedSize = INT64_MAX) = 0;
 };
 
 }

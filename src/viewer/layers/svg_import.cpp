@@ -5,6 +5,7 @@
 #include <memory>
 
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 
 #include "bitmap/pxxBitmaps.h"
@@ -42,16 +43,19 @@ bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& 
     return layer || !IsSVGFigure(tag.TagType);
 }
 
-// Returns the document as it looks when it is opened as a picture, or null when it can't be opened.
-static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QString& document) {
-    // The declaration names the file's encoding, which no longer applies.
+// The declaration names the file's encoding, which no longer applies to the text.
+static QByteArray AsFile(const QString& document) {
     const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*>"));
-    const QByteArray text = QString(document).remove(declaration).toUtf8();
+    return QString(document).remove(declaration).toUtf8();
+}
+
+// Returns the document as it looks when it is opened as a picture, or null when it can't be opened.
+static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QByteArray& document) {
     auto bitmap = std::make_unique<TPXBitmap>();
     {
         TPixolanIO reader(*bitmap);
         reader.OnProgress = ProgressOfPart(view.IO(), reader);
-        TMemoryStream file(text);
+        TMemoryStream file(document);
         if (!reader.LoadFromStream(file, ioSVG))
             return nullptr;
     }
@@ -98,7 +102,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
     std::vector<std::unique_ptr<TPXLayer>> figures;
     const auto prepare = [&] {
         page = LimitSVGPage({SvgWidth(), SvgHeight()});
-        collector.Begin(page, content.size());
+        collector.Begin(page, CountedSize(content));
         return page;
     };
     bool isWhole = false;
@@ -116,7 +120,7 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
             figures = collector.Release();
         } catch (const ESVGBeyondLayers&) {
             collector.Release(); // makes room for the picture
-            figures.push_back(PictureOf(*view, content));
+            figures.push_back(PictureOf(*view, fPacked.isEmpty() ? AsFile(content) : fPacked));
             isWhole = figures.front() != nullptr;
         }
     });
@@ -150,7 +154,9 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
 
 int TPXSVGParser::ParseSVG(const QString& fileName, TStream* stream, TPXView& view, bool append,
                            bool improveLayout) {
-    return ParseSVG(ReadText(fileName, stream), view, append, improveLayout);
+    const QString content = ReadText(fileName, stream);
+    const auto forget = qScopeGuard([&] { fPacked.clear(); });
+    return ParseSVG(content, view, append, improveLayout);
 }
 
 }
