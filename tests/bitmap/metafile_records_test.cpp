@@ -243,6 +243,33 @@ TEST(MetafileRecords, PlaceableSizeComesFromItsUnits) {
     EXPECT_EQ(TPXMetafile(file).Width(), 20);
 }
 
+// The frames are those of a fine grid, and the lines cross each other on a picture hardly larger than the
+// pen.
+TEST(MetafileRecords, FramesOfGridsAndLinesOfWidePensEnd) {
+    constexpr int side = 1000, frames = 10, scribbles = 40, points = 3000;
+    TNumbers grid;
+    for (int i = 0; i < side; i += 2)
+        grid = grid + TNumbers{i, 0, i + 1, side, 0, i, side - i % 7, i + 1};
+    const int64_t count = int64_t(grid.size()) / 4;
+    const TNumbers frame =
+        TNumbers{72,         0, 0, side, side, 32 + 16 * count, kBlackBrush, 1, 1, 32, 1, count,
+                 16 * count, 0, 0, side, side} +
+        grid;
+    std::mt19937 random(1);
+    TNumbers scribble{4, 0, 0, side, side, points};
+    for (int i = 0; i < 2 * points; ++i)
+        scribble.push_back(int64_t(random() % side));
+    const TRecords finer{{17, 8}, {9, side, side}, {11, 100, 100}}; // units for the coordinates above
+    TRecords framed = finer, scribbled = finer;
+    framed.insert(framed.end(), frames, frame);
+    scribbled.insert(scribbled.end(), {{38, 1, 0x10000, 200, 0, 255}, {37, 1}});
+    scribbled.insert(scribbled.end(), scribbles, scribble);
+    const std::clock_t start = std::clock();
+    EXPECT_NE(Play(Emf(framed), side).Image.pixel(0, 0), kWhite);
+    EXPECT_EQ(Play(Emf(scribbled), 128).Image.pixel(64, 64), kRed);
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+}
+
 TEST(MetafileRecords, IntricateClipsEnd) {
     std::mt19937 random(1);
     const auto any = [&] { return int64_t(random() % 100); };

@@ -11,12 +11,15 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/icon_directory.h"
 #include "codecs/dicom/dicom_elements.h"
+#include "codecs/psd/psd_layers.h"
+#include "foundation/colors/color_spaces.h"
 #include "io/editing/jpeg_transforms.h"
 #include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "io/pxxSevenZip.h"
+#include "layers/pxxLayers.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_document.h"
 #include "processing/pixolanproc.h"
@@ -283,13 +286,55 @@ TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
+// Joins the header of gzip and the data without the header of zlib.
+QByteArray Packed(const QByteArray& drawing) {
+    return QByteArray("\x1F\x8B\x08\0\0\0\0\0\0\3", 10) + qCompress(drawing).mid(6);
+}
+
+// What these drawings may cost depends on the size of their files, which is some kilobytes.
+TEST(GreedyFiles, PackedDrawingsCostNoMoreThanTheirFileIsWorth) {
+    const std::clock_t start = std::clock();
+    for (const char* rule : {"a,", "a ", "a{}"}) {
+        const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><style>" +
+                                   QByteArray(rule).repeated(2'400'000) + "b{}</style></svg>";
+        const QByteArray file = Packed(drawing);
+        EXPECT_EQ(CountedSVGSize(file, drawing.size()), 10 * file.size());
+        TMemoryStream stream(file);
+        TPXBitmap bitmap;
+        TPXSVGParser parser;
+        parser.ProcessDefines = true;
+        EXPECT_FALSE(parser.ParseSVG({}, &stream, bitmap, {-1, -1}, true, false, true)) << rule;
+    }
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(std::clock() - start, 12 * CLOCKS_PER_SEC);
+#endif
+}
+
+TEST(GreedyFiles, SmallLayersThatAreClippedToALargeOneChangeOnlyWhatTheyCover) {
+    constexpr int side = 3000, layers = 3000;
+    auto ground = std::make_unique<TPXBitmap>(side, side, clLime);
+    ground->AlphaChannel()->Fill(100);
+    TPXImageLayer base(nullptr, std::move(ground));
+    TPXImageLayer dot(nullptr, std::make_unique<TPXBitmap>(1, 1, clRed));
+    const std::clock_t start = std::clock();
+    for (int i = 0; i < layers; ++i) {
+        dot.SetPosX(i - 1);
+        MergeIntoBase(dot, nullptr, base);
+    }
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+    TPXBitmap& merged = *base.Bitmap();
+    EXPECT_EQ(merged.Pixels(layers - 2, 0), ColorToTRGB(clRed));
+    EXPECT_EQ(merged.Pixels(layers - 1, 0), ColorToTRGB(clLime));
+    EXPECT_EQ(merged.Pixels(0, 1), ColorToTRGB(clLime));
+    EXPECT_EQ(merged.Alpha(0, 0), 100);
+}
+
 // A small file may unpack to a large drawing, but not to one that takes half a minute to read.
 TEST(GreedyFiles, PackedDrawingsAreReadAsFarAsDrawingsShrink) {
     for (const int megabytes : {7, 40}) {
         const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'>" +
                                    QByteArray(megabytes << 20, ' ') + "<rect width='9' height='9'/></svg>";
-        // Joins the header of gzip and the data without the header of zlib.
-        const QByteArray file = QByteArray("\x1F\x8B\x08\0\0\0\0\0\0\3", 10) + qCompress(drawing).mid(6);
+        const QByteArray file = Packed(drawing);
         EXPECT_EQ(UnpackSVG(file) == drawing, megabytes == 7) << megabytes;
     }
 }

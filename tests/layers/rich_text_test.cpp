@@ -150,6 +150,27 @@ TEST(RichText, HostileFilesEndInSomeText) {
     }
 }
 
+TEST(RichText, PicturesOfOneTextShareABudget) {
+    QImage dots(20, 20, QImage::Format_RGB32);
+    dots.fill(Qt::red);
+    const TPXTextObject picture = PictureObject(dots);
+    TPXTextObject damaged = picture;
+    damaged.Picture.truncate(40);
+    TPictureBudget budget{.Pixels = 1300};
+    EXPECT_TRUE(DecodePicture(damaged, budget).isNull());
+    EXPECT_FALSE(DecodePicture(picture, budget).isNull());
+    EXPECT_FALSE(DecodePicture(picture, budget).isNull());
+    EXPECT_TRUE(DecodePicture(picture, budget).isNull());
+
+    const QByteArray drawing = TFileStream(TestData("metafiles/figures.emf"), fmOpenRead).ReadBytes(1 << 20);
+    const TPXTextObject metafile{
+        .PictureKind = TPXPictureKind::EMF, .Picture = drawing, .Size = {1500, 1500}};
+    TPictureBudget enough, late{.DrawingSeconds = 0};
+    EXPECT_EQ(DecodePicture(metafile, enough).size(), QSize(200, 200));
+    EXPECT_LT(enough.DrawingSeconds, TPictureBudget().DrawingSeconds);
+    EXPECT_TRUE(DecodePicture(metafile, late).isNull());
+}
+
 // Each level of nested tables doubles the work of the layout.
 TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
     const auto tables = [](const TPXRichText& text) {

@@ -39,7 +39,8 @@ struct TLayerRecord {
     QString Name;
 };
 
-// The last unclipped layer, for the layers that are clipped to it. What all its pixels tell is found out once.
+// The last unclipped layer, for the layers that are clipped to it. What all its pixels tell is found out
+// once.
 struct TClippingBase {
     size_t Index;
     std::optional<bool> Fades = {}, IsOpaque = {};
@@ -87,7 +88,7 @@ private:
     std::array<TRGB, 256> fPalette = {};
     TPsdResources fResources;
     bool fUsesProfile = false;
-    bool fIsOpaque = false;              // the number of layers tells that there is no alpha
+    bool fIsOpaque = false;                     // the number of layers tells that there is no alpha
     std::optional<TClippingBase> fClippingBase; // if it has pixels
 };
 
@@ -331,9 +332,9 @@ void TPSDReaderContext::ClipLayer(TPsdLayers& layers, size_t index) {
     layer.SetVisible(layer.Visible() && base.Visible());
     layer.SetOpacity(layer.Opacity() * base.Opacity());
     const TRect canvas{0, 0, int(fHeader.Columns), int(fHeader.Rows)};
-    const bool isOnCanvas = layer.Cropped() && !baseMask && base.LayerRect() == canvas &&
-                            once(fClippingBase->IsOpaque,
-                                 [&] { return base.Bitmap()->AlphaChannel()->SyncFull(); });
+    const bool isOnCanvas =
+        layer.Cropped() && !baseMask && base.LayerRect() == canvas &&
+        once(fClippingBase->IsOpaque, [&] { return base.Bitmap()->AlphaChannel()->SyncFull(); });
     auto seen = isOnCanvas ? nullptr : ClippingMask(layer, mask, base, baseMask);
     if (!seen)
         return;
@@ -404,8 +405,8 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
     constexpr size_t MostLayers = 8000; // more than other programs can make
     constexpr int64_t Ordinary = 1 << 30;
     if (records.size() > MostLayers && fParams.PSD_SelectLayer.isEmpty())
-        throw EImageDataError("PSD", FormatTextDot("%d layers are more than a document can have",
-                                                   int64_t(records.size())));
+        throw EImageDataError(
+            "PSD", FormatTextDot("%d layers are more than a document can have", int64_t(records.size())));
     int64_t data = 0;
     for (const TLayerRecord& record : records)
         for (const TChannelRecord& channel : record.Channels)

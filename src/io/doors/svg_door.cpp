@@ -71,8 +71,8 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     if (isDrawn)
         parser.DrawDocument = [&](QSize picture, QSizeF page) {
             const QByteArray bytes = UnpackSVG(file);
-            return DrawWhole(bytes, parser.SvgRawContent(), picture, page,
-                             CountedSVGSize(file, bytes.size()), load.Progress, isPartial);
+            return DrawWhole(bytes, parser.SvgRawContent(), picture, page, CountedSVGSize(file, bytes.size()),
+                             load.Progress, isPartial);
         };
     TPXBitmap unused;
     if (!parser.ParseSVG({}, &document, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,

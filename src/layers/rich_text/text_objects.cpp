@@ -11,6 +11,7 @@
 #include "bitmap/metafile/metafile_record.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
+#include "platform/controls/messages.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
 
@@ -165,12 +166,14 @@ void InsertObjectAt(QTextCursor& cursor, const TPXTextObject& object, QImage ima
                               : QSizeF(image.size()) * TwipsPerPixel;
     if (size.width() > LongestTwips || size.height() > LongestTwips)
         size.scale(LongestTwips, LongestTwips, Qt::KeepAspectRatio);
-    // Qt's layout needs a pixmap, and would convert an image again for each line that it breaks.
-    QPixmap shown = QPixmap::fromImage(ReadyToShow(std::move(image), size / TwipsPerPixel));
+    image = ReadyToShow(std::move(image), size / TwipsPerPixel);
+    // On the GUI thread, Qt's layout needs a pixmap, and would convert an image again for each line that it
+    // breaks.
+    const QVariant shown = IsGuiThread() ? QVariant(QPixmap::fromImage(std::move(image))) : QVariant(image);
     // Qt would look for a file of the picture's name if the document had no such resource.
     static std::atomic<uint64_t> count;
     const QString name = QStringLiteral("picture:%1").arg(++count);
-    cursor.document()->addResource(QTextDocument::ImageResource, QUrl(name), std::move(shown));
+    cursor.document()->addResource(QTextDocument::ImageResource, QUrl(name), shown);
     QTextImageFormat format;
     format.setName(name);
     format.setWidth(TwipsToLayout(std::max(RoundCoordinate(size.width()), TwipsPerPixel)));

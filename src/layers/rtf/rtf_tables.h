@@ -27,7 +27,7 @@ private:
     bool GoTo(int depth);
 
     std::vector<TLevel> fLevels{1};
-    TBudget fNested{10'000}; // each level doubles the work of laying a table out
+    TBudget fNested{5'000}; // each level doubles the work of laying a table out
 };
 
 // The description of a row: the words from \trowd to the last \cellx.

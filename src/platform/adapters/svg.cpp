@@ -83,7 +83,7 @@ private:
         throw withoutEnd;
     }
 
-    QByteArray fUnsent; // the document, until it is sent with the first question
+    QByteArray fUnsent;   // the document, until it is sent with the first question
     const int64_t fBytes; // by which its time and memory are limited
     const std::function<bool()> fGoesOn;
     TReaderProcess fProcess;
@@ -108,8 +108,8 @@ public:
         });
     }
 
-    QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
-                const std::function<bool()>& goesOn, int64_t countedSize) override {
+    QImage Draw(const QByteArray& document, QSizeF size, QSize picture, const std::function<bool()>& goesOn,
+                int64_t countedSize) override {
         return UnlessMissing([&] {
             return TSvgDrawing(document, goesOn, true, countedSize).Draw(size, QRect({}, picture), {});
         });
