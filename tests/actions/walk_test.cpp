@@ -6,6 +6,8 @@
 #include <random>
 
 #include <QDir>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QTextEdit>
 
 #include "actions/command_fixture.h"
@@ -480,6 +482,9 @@ private:
                 view.Proc().Undo();
             // Undo may have led back to the state of the file.
             if (view.Modified()) {
+                // A figure may cover what is on the page.
+                const hand::TInDialog<QMessageBox> user(
+                    [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
                 EXPECT_EQ(ByCommand<TPixolanViewSave>({}), 0);
             }
             EXPECT_FALSE(view.Modified());
