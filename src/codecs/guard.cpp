@@ -183,11 +183,11 @@ bool TInflater::IsComplete() {
     return fResult == Z_STREAM_END || (Read(&more, 1) == 0 && fResult == Z_STREAM_END);
 }
 
-QByteArray InflateBounded(const void* data, int64_t size, int64_t limit) {
+QByteArray InflateBounded(const void* data, int64_t size, int64_t& room) {
     TInflater inflater(data, size);
     QByteArray output;
-    for (int64_t step = 4096; output.size() < limit; step = output.size()) {
-        const int64_t before = output.size(), wanted = std::min(step, limit - before);
+    for (int64_t step = 4096; output.size() < room; step = output.size()) {
+        const int64_t before = output.size(), wanted = std::min(step, room - before);
         output.resize(before + wanted);
         const int64_t got = inflater.Read(output.data() + before, wanted);
         if (got < wanted) {
@@ -195,6 +195,7 @@ QByteArray InflateBounded(const void* data, int64_t size, int64_t limit) {
             break;
         }
     }
+    room -= output.size();
     return inflater.IsComplete() ? output : QByteArray();
 }
 

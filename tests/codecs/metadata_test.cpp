@@ -14,6 +14,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
+#include "codecs/png/png_metadata.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/system/heif_table.h"
 #include "foundation/pxsettings.h"
@@ -71,18 +72,61 @@ TEST(Metadata, ComesWithPNG) {
     EXPECT_EQ(params.EXIF_Orientation(), 6);
 }
 
-// A small file can contain texts and profiles that are huge when decompressed.
+// A small file can contain texts and profiles that are huge when decompressed. They and damaged ones don't
+// affect the others.
 TEST(Metadata, HasALimitInPNG) {
-    const QByteArray bomb = qCompress(QByteArray(65 << 20, ' '), 1).mid(4);
-    QByteArray file = FileBytes("metadata/texts.png");
+    const auto packed = [](const char* type, const QByteArray& data, int damage = 0) {
+        QByteArray bytes = qCompress(data, 1).mid(4);
+        bytes.back() = char(bytes.back() + damage);
+        return Chunk(type, QByteArray("it\0\0", 4) + bytes);
+    };
+    const QByteArray bomb(65 << 20, ' '), sound = packed("zTXt", "sound"),
+                                          damaged = packed("zTXt", QByteArray(20'000, ' '), 1),
+                                          profile = packed("iCCP", AdobeRGBProfile());
+    const struct {
+        const char* Name;
+        QByteArray Chunks;
+        bool HasText;
+        bool HasProfile;
+        bool IsWhole;
+    } cases[] = {
+        {"a damaged text", damaged + sound + profile, true, true, true},
+        {"a huge text", packed("zTXt", bomb) + profile, false, true, false},
+        {"a huge profile", packed("iCCP", bomb) + sound, true, false, true},
+    };
+    for (const auto& [name, chunks, hasText, hasProfile, isWhole] : cases) {
+        QByteArray file = FileBytes("metadata/texts.png");
+        constexpr int EndOfHeader = 33;
+        file.insert(EndOfHeader, chunks);
+        TMemoryStream stream(file);
+        TIOParams params;
+        EXPECT_EQ(ReadPngMetadata(stream, params), isWhole) << name;
+        EXPECT_EQ(params.PNG_Chunks.contains("it=sound"), hasText) << name;
+        EXPECT_TRUE(params.PNG_Chunks.contains("Comment=hello")) << name;
+        EXPECT_EQ(params.InputICCProfile_Assigned(), hasProfile) << name;
+    }
+}
+
+// Thumbnails take a while to decode, and a file may have thousands of them.
+TEST(Metadata, HasOneExifBlockInPNG) {
+    const auto exif = [](const char* camera) {
+        TIOParams params;
+        params.EXIF_Make = camera;
+        return BuildExifBlock(params, false);
+    };
+    const auto text = [](const QByteArray& block) {
+        return Chunk("tEXt", QByteArray("Raw profile type exif\0\nexif\n 9\n", 31) + block.toHex());
+    };
     constexpr int EndOfHeader = 33;
-    file.insert(EndOfHeader, Chunk("zTXt", QByteArray("Bomb\0\0", 6) + bomb) +
-                                 Chunk("iCCP", QByteArray("Bomb\0\0", 6) + bomb));
-    TMemoryStream stream(file);
-    TIOParams params;
-    EXPECT_TRUE(ReadParams(PngReadStream, stream, params));
-    EXPECT_FALSE(params.InputICCProfile_Assigned());
-    EXPECT_EQ(params.PNG_Chunks.value(0), "Comment=hello");
+    for (const QByteArray& chunks : {Chunk("eXIf", exif("first")) + Chunk("eXIf", exif("second")),
+                                     text(exif("first")) + text(exif("second"))}) {
+        QByteArray file = FileBytes("png/gray1.png");
+        file.insert(EndOfHeader, chunks);
+        TMemoryStream stream(file);
+        TIOParams params;
+        ReadPngMetadata(stream, params);
+        EXPECT_EQ(params.EXIF_Make, "first");
+    }
 }
 
 // Browsers use the profile, then the sRGB chunk, then the numbers, and ignore damaged ones.

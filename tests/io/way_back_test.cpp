@@ -59,6 +59,11 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         convert -size 16x16 xc:red xc:red xc:blue layers.psd
         cp layers.psd document.jpg
         convert -size 16x16 xc:gray -define png:bit-depth=16 -define png:color-type=0 deep.png
+        # A text that is too long to be read when it is unpacked
+        convert -size 16x16 xc:red small.png
+        perl -MCompress::Zlib -0777 -ne '$text = "zTXtWorkflow\0\0" . compress("a" x 12e6);
+            print substr($_, 0, 33), pack("N", length($text) - 4), $text, pack("N", crc32($text)), substr($_, 33)' \
+            small.png > workflow.png
         convert -size 16x16 gradient: -depth 32 deeper.tif
         convert -size 16x16 gradient: -depth 16 -define quantum:format=signed signed.tif
         convert -size 16x16 gradient:gray20-gray70 -depth 32 -compress zip \
@@ -116,7 +121,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"pile.tif", TWayBack::None, false},      {"pile-msb.tif", TWayBack::None, false},
         {"pile-64.tif", TWayBack::None, false},   {"metamorph.stk", TWayBack::None, false},
         {"zeiss.lsm", TWayBack::None, false},     {"manager.tif", TWayBack::None, false},
-        {"long.heic", TWayBack::None, true},
+        {"long.heic", TWayBack::None, true},      {"small.png", TWayBack::WholeFile, true},
+        {"workflow.png", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

@@ -37,23 +37,30 @@ struct TText {
 class TMetadataReader {
 public:
     TMetadataReader(TIOParams& params, int64_t fileSize)
-        : fParams(params), fRoom(std::min<int64_t>((8 << 20) + 40 * fileSize, MaxInflatedMetadata)) {}
+        : fParams(params), fRoom(std::min<int64_t>((8 << 20) + 40 * fileSize, MaxInflatedMetadata)),
+          fRoomForProfile(fRoom) {}
 
     void ReadChunk(const QByteArray& type, const QByteArray& data);
     // Called after all chunks: makes a profile of what they say about the colours, if the file has none.
     void TakeColors();
+    bool HasAllTexts() const { return fHasAllTexts; }
 
 private:
     void ReadProfile(QByteArray data);
-    QByteArray Inflate(const QByteArray& data);
+    void ReadExif(const QByteArray& block);
+    QByteArray InflateText(const QByteArray& data);
     TText ReadText(const QByteArray& type, const QByteArray& data);
     void TakeText(const TText& text);
     void TakeRawProfile(const QByteArray& kind, const QByteArray& block);
 
     TIOParams& fParams;
-    // All pieces share one limit, as a small file could otherwise hold any number of large ones. Texts shrink
+    // All texts share one limit, as a small file could otherwise hold any number of large ones. Texts shrink
     // to a tenth, and regular ones to a thirtieth.
     int64_t fRoom;
+    // The profile has its own limit, so that the colours never depend on the texts.
+    int64_t fRoomForProfile;
+    bool fHasAllTexts = true;
+    bool fHasExif = false;
     bool fIsGray = false;
     bool fIsSRGB = false;
     double fGamma = 0;
@@ -73,11 +80,10 @@ static QByteArray TakeField(QByteArray& data) {
     return field;
 }
 
-QByteArray TMetadataReader::Inflate(const QByteArray& data) {
-    constexpr int64_t MostForAByte = 1032;
-    const QByteArray inflated = InflateBounded(data.constData(), data.size(), fRoom);
-    fRoom -= inflated.isEmpty() ? std::min<int64_t>(fRoom, data.size() * MostForAByte) : inflated.size();
-    return inflated;
+QByteArray TMetadataReader::InflateText(const QByteArray& data) {
+    const QByteArray text = InflateBounded(data.constData(), data.size(), fRoom);
+    fHasAllTexts = fHasAllTexts && (!text.isEmpty() || fRoom > 0);
+    return text;
 }
 
 TText TMetadataReader::ReadText(const QByteArray& type, const QByteArray& data) {
@@ -85,7 +91,7 @@ TText TMetadataReader::ReadText(const QByteArray& type, const QByteArray& data) 
     text.Value = data;
     text.Key = TakeField(text.Value);
     if (type == "zTXt") {
-        text.Value = Inflate(text.Value.mid(1));
+        text.Value = InflateText(text.Value.mid(1));
     } else if (type == "iTXt") {
         text.IsUnicode = true;
         const bool isCompressed = text.Value.startsWith('\1');
@@ -93,7 +99,7 @@ TText TMetadataReader::ReadText(const QByteArray& type, const QByteArray& data) 
         TakeField(text.Value); // language
         TakeField(text.Value); // keyword in that language
         if (isCompressed)
-            text.Value = Inflate(text.Value);
+            text.Value = InflateText(text.Value);
     }
     return text;
 }
@@ -154,12 +160,18 @@ std::vector<TPngText> PngTexts(const TIOParams& params) {
     return texts;
 }
 
+// A file has this data once. Its thumbnail can take a while, so further ones are ignored.
+void TMetadataReader::ReadExif(const QByteArray& block) {
+    if (!std::exchange(fHasExif, true))
+        ParseExifBlock(block, fParams, IsExifMarker(block));
+}
+
 void TMetadataReader::TakeRawProfile(const QByteArray& kind, const QByteArray& block) {
     if (block.isEmpty())
         return;
     // An APP1 marker of a JPEG file contains EXIF data or an XMP packet.
     if (kind == "exif" || (kind == "APP1" && IsExifMarker(block))) {
-        ParseExifBlock(block, fParams, IsExifMarker(block));
+        ReadExif(block);
     } else if (kind == "APP1") {
         ReadXmpMarkers({block}, fParams);
     } else if (kind == "xmp") {
@@ -194,7 +206,8 @@ void TMetadataReader::TakeText(const TText& text) {
 void TMetadataReader::ReadProfile(QByteArray data) {
     TakeField(data); // name
     TPXICC profile;
-    profile.LoadFromBuffer(Inflate(data.mid(1)));
+    data.remove(0, 1);
+    profile.LoadFromBuffer(InflateBounded(data.constData(), data.size(), fRoomForProfile));
     if (profile.IsValid() && profile.InputColorSpace() == (fIsGray ? "GRAY" : "RGB "))
         fParams.InputICCProfile().Assign(profile);
 }
@@ -208,7 +221,7 @@ void TMetadataReader::ReadChunk(const QByteArray& type, const QByteArray& data) 
     if (type == "IHDR")
         fIsGray = data.size() > 9 && !(data[9] & pngRGB);
     else if (type == "eXIf")
-        ParseExifBlock(data, fParams, IsExifMarker(data));
+        ReadExif(data);
     else if (type == "iCCP")
         ReadProfile(data);
     else if (type == "sRGB")
@@ -235,13 +248,13 @@ void TMetadataReader::TakeColors() {
         fParams.InputICCProfile().LoadFromBuffer(profile);
 }
 
-void ReadPngMetadata(TStream& stream, TIOParams& params) {
+bool ReadPngMetadata(TStream& stream, TIOParams& params) {
     params.PNG_TextKeys.clear();
     params.PNG_TextValues.clear();
     params.PNG_Chunks.clear();
-    PeekStream(stream, false, [&] {
+    return PeekStream(stream, true, [&] {
         if (stream.ReadBytes(Signature.size()) != Signature)
-            return false;
+            return true;
         TMetadataReader reader(params, BytesLeft(stream));
         QByteArrayList readable = {"IHDR", "iCCP", "sRGB", "gAMA", "cHRM"};
         if (params.GetMetaData)
@@ -255,7 +268,7 @@ void ReadPngMetadata(TStream& stream, TIOParams& params) {
             const int64_t next = stream.Position() + length + 4; // behind the checksum
             if (type == "IEND" || length > BytesLeft(stream)) {
                 reader.TakeColors();
-                return true;
+                return reader.HasAllTexts();
             }
             if (length <= MaxInflatedMetadata && readable.contains(type)) {
                 try {

@@ -13,6 +13,7 @@
 #include "codecs/jpeg/jpeg_engine.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/picture_form.h"
+#include "codecs/png/png_metadata.h"
 #include "codecs/psd/psd.h"
 #include "codecs/simple/pnm.h"
 #include "codecs/tiff/tiff.h"
@@ -295,6 +296,13 @@ static bool HasCompanions(const QString& fileName) {
     return false;
 }
 
+// Whether the file is a PNG file with texts that are too long to be read
+static bool HasUnreadTexts(const QString& fileName) {
+    TFileStream file(fileName, fmOpenRead);
+    TIOParams texts;
+    return !ReadPngMetadata(file, texts);
+}
+
 // Returns the type as it is in the list of formats, where a plug-in may have its own row for a type that the
 // library writes.
 static TIOFileType ListedType(const QString& fileName, TPixolanIO& io) {
@@ -374,6 +382,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         return {TWayBack::TurnedFile};
     if (HasCompanions(fileName))
         return {TWayBack::None, "its film or further photographs would be lost"};
+    if (HasUnreadTexts(fileName))
+        return {TWayBack::None, "its long texts would be lost"};
     const bool isAlone = GetFileImageCount(fileName) <= 1;
     const int index = isAlone ? 0 : io.Params().ImageIndex();
     const bool isMerged = io.AttachedPixolan() && io.AttachedPixolan()->LayersCount() > 1 &&
@@ -419,10 +429,10 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
         const char* obstacle = ObstacleOfPSD(fileName, source);
         return *obstacle ? FormatText("%s: %s.", name, obstacle) : QString();
     }
-    const bool isAlone =
-        HoldsLayers(fileName)
-            ? !(isSource && (source.IsFlat || source.IsReduced))
-            : HoldsOnePictureAlone(fileName) && !(fileName == source.Holder.Name && HasCompanions(fileName));
+    const bool isAlone = HoldsLayers(fileName)
+                             ? !(isSource && (source.IsFlat || source.IsReduced))
+                             : HoldsOnePictureAlone(fileName) && !HasUnreadTexts(fileName) &&
+                                   !(fileName == source.Holder.Name && HasCompanions(fileName));
     return isAlone ? QString()
                    : FormatText("%s holds more than this picture. All the rest would be lost.", name);
 }
