@@ -49,6 +49,13 @@ QByteArray Text(int x, int y, const QByteArray& text) {
         .replace("%3", text);
 }
 
+QByteArray Settings(int count, int times) {
+    QByteArray settings;
+    for (int i = 0; i < count; ++i)
+        settings += "/S" + QByteArray::number(i) + " gs ";
+    return settings.repeated(times);
+}
+
 QByteArray Picture(const QByteArray& place) {
     return "q " + place + " cm BI /W 1 /H 1 /CS /RGB /BPC 8 /F /AHx ID 20a040> EI Q\n";
 }
@@ -139,6 +146,7 @@ TEST(PdfPageAsLayers, ShowsWhatThePageDoesAndItsTextsAndPicturesCanBeMoved) {
         {"more texts than anybody can use",
          OnePage((Text(20, 150, "A") + Text(20, 20, "B")).repeated(10'000)),
          {}},
+        {"more settings than can be compared", OnePage(Settings(900, 300) + Text(20, 150, "A")), {}},
         {"endless nesting",
          OnePage(Text(20, 150, "A") + QByteArray("q ").repeated(100'000) + Text(20, 20, "B")),
          {}},

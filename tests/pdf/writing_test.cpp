@@ -758,8 +758,8 @@ TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
         document->DrawImage(0, pixel, {}, 1);
     for (const int page : {1, 0, 1})
         document->DrawImage(page, pixel, {}, 0.5);
-    EXPECT_EQ(document->Content(0).Bytes.count(" Do "), count + 1);
-    EXPECT_EQ(document->Content(1).Bytes.count(" Do "), 2);
+    EXPECT_EQ(document->Content(0, {}).Bytes.count(" Do "), count + 1);
+    EXPECT_EQ(document->Content(1, {}).Bytes.count(" Do "), 2);
     // Drawing takes half a minute if each call copies the existing content.
     EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
 }

@@ -182,7 +182,7 @@ void Reconcile(TPageInParts& page, const QImage& whole, const std::function<bool
 TPageInParts TakeApart(IPdfStructure& document, int page, const QImage& whole, QRgb paper,
                        const std::function<bool()>& goesOn) {
     TPageInParts result{whole};
-    const std::vector<TPdfPortion> portions = CutIntoPortions(document, page);
+    const std::vector<TPdfPortion> portions = CutIntoPortions(document, page, goesOn);
     if (portions.size() == 1 && portions.front().Kind == TPdfPortion::Drawing)
         return result;
     std::vector<QByteArray> contents;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "pdf/parts/content_state.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -15,6 +16,10 @@ constexpr size_t MostPortions = 500;
 constexpr size_t MostSettings = 1000; // at one level
 constexpr size_t MostLevels = 1000;
 constexpr qsizetype MostBytes = 64 << 20;
+// Each operation may be compared with all settings at its level, and takes the time of 20 comparisons
+// besides.
+constexpr TDocumentCost Comparisons{100e6, 0};
+constexpr int64_t ComparisonsOfAnOperation = 20;
 
 // The start of a line of text, in user space.
 struct TTextLine {
@@ -66,15 +71,22 @@ struct TLevel : TPdfContentState {
 
 class TPageCutter {
 public:
-    TPageCutter(IPdfStructure& document, int page)
-        : fDocument(document), fPage(page), fContent(document.Content(page)) {}
+    TPageCutter(IPdfStructure& document, int page, const std::function<bool()>& goesOn)
+        : fDocument(document), fPage(page), fContent(document.Content(page, goesOn)),
+          fWork(Comparisons, 0, goesOn) {}
 
     std::vector<TPdfPortion> Cut() {
-        for (fAt = 0; fAt < fContent.Operations.size(); ++fAt) {
-            Take(fContent.Operations[fAt]);
-            if (fCuts.size() > MostPortions || fBytes > MostBytes || fLevels.size() > MostLevels ||
-                Now().Settings.size() > MostSettings)
-                return {{TPdfPortion::Drawing, fContent.Bytes}};
+        const std::vector<TPdfPortion> whole{{TPdfPortion::Drawing, fContent.Bytes}};
+        try {
+            for (fAt = 0; fAt < fContent.Operations.size(); ++fAt) {
+                fWork.Take(int64_t(Now().Settings.size()) + ComparisonsOfAnOperation);
+                Take(fContent.Operations[fAt]);
+                if (fCuts.size() > MostPortions || fBytes > MostBytes || fLevels.size() > MostLevels ||
+                    Now().Settings.size() > MostSettings)
+                    return whole;
+            }
+        } catch (const EPlatformError&) {
+            return whole;
         }
         std::vector<TPdfPortion> portions;
         for (size_t i = 0; i < fCuts.size(); ++i) {
@@ -255,6 +267,7 @@ private:
     IPdfStructure& fDocument;
     const int fPage;
     const TPdfContent fContent;
+    TWorkBudget fWork;
     size_t fAt = 0; // index of the current operation
     std::vector<TLevel> fLevels{TLevel()};
     QByteArrayList fMarks; // the open marks, between which optional content may be hidden
@@ -274,8 +287,9 @@ private:
 
 }
 
-std::vector<TPdfPortion> CutIntoPortions(IPdfStructure& document, int page) {
-    return TPageCutter(document, page).Cut();
+std::vector<TPdfPortion> CutIntoPortions(IPdfStructure& document, int page,
+                                         const std::function<bool()>& goesOn) {
+    return TPageCutter(document, page, goesOn).Cut();
 }
 
 }

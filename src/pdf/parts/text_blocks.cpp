@@ -56,7 +56,7 @@ QByteArray WithoutText(const TPdfOperation& operation) {
 
 }
 
-TPdfTextBlocks::TPdfTextBlocks(IPdfStructure& document, int page) : fContent(document.Content(page)) {
+TPdfTextBlocks::TPdfTextBlocks(IPdfStructure& document, int page) : fContent(document.Content(page, {})) {
     Read(document, page, true);
     if (fBlocks.size() > MostBlocks) {
         fBlocks.clear();

@@ -319,13 +319,22 @@ public:
 
     // Content
 
-    TPdfContent Content(int page) override {
-        return Guarded([&] {
-            TBytesPipeline bytes;
+    TPdfContent Content(int page, const std::function<bool()>& goesOn) override {
+        constexpr int64_t MostBytes = 64 << 20;
+        constexpr TDocumentCost Operations{2e6, 0}; // about a microsecond each
+        return Guarded([&]() -> TPdfContent {
+            TBytesPipeline bytes(MostBytes);
             Page(page).pipePageContents(&bytes);
-            TOperationReader reader;
-            Page(page).parsePageContents(&reader);
-            return TPdfContent{bytes.Bytes, std::move(reader.Operations)};
+            if (!bytes.IsWhole())
+                return {};
+            TWorkBudget work(Operations, 0, goesOn);
+            TOperationReader reader(&work);
+            try {
+                Page(page).parsePageContents(&reader);
+            } catch (const EPlatformError&) {
+                return {};
+            }
+            return {bytes.Bytes, std::move(reader.Operations)};
         });
     }
 
@@ -616,7 +625,9 @@ private:
     TObject FormOf(IPdfStructure& source, int page) {
         auto& from = static_cast<TQpdfStructure&>(source);
         TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
-        SetDeflated(form, from.Content(page).Bytes);
+        TBytesPipeline content;
+        from.Page(page).pipePageContents(&content);
+        SetDeflated(form, content.Bytes);
         return fPdf.copyForeignObject(form);
     }
 

@@ -178,7 +178,8 @@ public:
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
                           const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {}) = 0;
 
-    virtual TPdfContent Content(int page) = 0;
+    // Returns no operations when there are too many to take a page apart, or when `goesOn` answers false.
+    virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;
     // Writes an unprotected document with a copy of the page for each of the contents. The copies are upright
     // or turned like the page, and have no annotations.

@@ -13,6 +13,7 @@
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFMatrix.hh>
 
+#include "platform/budget.h"
 #include "platform/engines/pdf_engine.h"
 
 namespace pixolan {
@@ -56,21 +57,29 @@ void SetDeflated(TObject stream, const QByteArray& data);
 // the writer keeps the coding of streams.
 void RunFilters(QPDF& pdf);
 
-// Collects the bytes of a stream.
+// Collects the bytes of a stream, and leaves out what comes after `most` of them.
 class TBytesPipeline final : public Pipeline {
 public:
-    TBytesPipeline() : Pipeline("bytes", nullptr) {}
+    explicit TBytesPipeline(int64_t most = INT64_MAX) : Pipeline("bytes", nullptr), fRoom(most) {}
     void write(const unsigned char* data, size_t size) override {
-        Bytes.append(reinterpret_cast<const char*>(data), qsizetype(size));
+        if (fRoom.Take(int64_t(size)))
+            Bytes.append(reinterpret_cast<const char*>(data), qsizetype(size));
     }
     void finish() override {}
+    bool IsWhole() const { return !fRoom.IsSpent(); }
 
     QByteArray Bytes;
+
+private:
+    TBudget fRoom;
 };
 
 // Reads the operators of a page's content, or of a default appearance.
 class TOperationReader final : public TObject::ParserCallbacks {
 public:
+    // Each operation takes one of the budget, which is borrowed.
+    explicit TOperationReader(TWorkBudget* work = nullptr) : fWork(work) {}
+
     void handleObject(TObject object, size_t offset, size_t length) override {
         if (std::exchange(fAtStart, false))
             fNext.Start = qsizetype(offset);
@@ -80,6 +89,8 @@ public:
             fNext.Name = QByteArray::fromStdString(object.unparse());
         if (!object.isOperator())
             return;
+        if (fWork)
+            fWork->Take(1);
         fNext.Operator = QByteArray::fromStdString(object.getOperatorValue());
         fNext.End = qsizetype(offset + length);
         Operations.push_back(std::exchange(fNext, {}));
@@ -90,6 +101,7 @@ public:
     std::vector<TPdfOperation> Operations;
 
 private:
+    TWorkBudget* fWork;
     TPdfOperation fNext;
     bool fAtStart = true;
 };
