@@ -257,4 +257,14 @@ profile = struct.pack('>I', 800000) + profile[4:].ljust(799996, b'\0')
 start = 8 + len(pixels)
 pack('shared_records.tif', tiff(1000, 16, pixels, [(33723, 1, len(keywords), start),
                                                    (34675, 7, len(profile), start + len(keywords))], keywords + profile))
+
+# TIFF: thousands of pages that name the same long texts, the same fields of a camera, and the same strips.
+letters = b'a' * 500000
+pack('shared_texts.tif', tiff(2000, 16, pixels, [(tag, 2, len(letters), start) for tag in (
+    269, 270, 271, 272, 285, 305, 306, 315, 316, 337, 33432)], letters))
+fields = struct.pack('<H', 4000) + b''.join(
+    struct.pack('<HHII', 40000 + number, 2, 48000, start) for number in range(4000)) + bytes(4)
+pack('shared_fields.tif', tiff(2000, 16, pixels, [(34665, 4, 1, start)], fields))
+strips = struct.pack('<I', 8) * 60000
+pack('shared_strips.tif', tiff(3000, 16, pixels, [(324, 4, 60000, start), (325, 4, 60000, start)], strips))
 packed.close()

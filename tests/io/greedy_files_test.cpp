@@ -1,5 +1,6 @@
 // Tests small files that ask for a lot of work. Each load ends after a moment, with an error or with what was
 // drawn until then. Without a limit it would succeed after a long time.
+#include <array>
 #include <ctime>
 
 #include <QFileInfo>
@@ -97,18 +98,20 @@ TEST(GreedyFiles, DicomFramesShareTheirTagsUntilOneIsChanged) {
     EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes minutes if each frame has its own tags
 }
 
+QByteArray IconsOfOnePicture(uint16_t count) {
+    const QTemporaryDir folder;
+    EXPECT_TRUE(TPXBitmap(256, 256, clRed).Write(folder.filePath("red.png")));
+    const QByteArray png = TFileStream(folder.filePath("red.png"), fmOpenRead).ReadBytes(INT64_MAX);
+    const TIconDirectoryHeader header{0, itIcon, count};
+    const TIconDirectoryEntry entry{
+        0, 0, 0, 0, 1, 32, uint32_t(png.size()), uint32_t(sizeof header + count * sizeof entry)};
+    return QByteArray(reinterpret_cast<const char*>(&header), sizeof header) +
+           QByteArray(reinterpret_cast<const char*>(&entry), sizeof entry).repeated(count) + png;
+}
+
 // One file has less than a byte per frame, and all icons of the other are the same picture.
 TEST(GreedyFiles, ListsEndBeforeTheyAreMuchLargerThanTheirFile) {
-    const QTemporaryDir folder;
-    ASSERT_TRUE(TPXBitmap(256, 256, clRed).Write(folder.filePath("red.png")));
-    const QByteArray png = TFileStream(folder.filePath("red.png"), fmOpenRead).ReadBytes(INT64_MAX);
-    constexpr uint16_t Icons = 3000;
-    const TIconDirectoryHeader header{0, itIcon, Icons};
-    const TIconDirectoryEntry entry{
-        0, 0, 0, 0, 1, 32, uint32_t(png.size()), sizeof header + Icons * sizeof entry};
-    const QByteArray icons = QByteArray(reinterpret_cast<const char*>(&header), sizeof header) +
-                             QByteArray(reinterpret_cast<const char*>(&entry), sizeof entry).repeated(Icons) +
-                             png;
+    const QByteArray icons = IconsOfOnePicture(3000);
     const QByteArray pixels = DicomFile(10'000, 0);
     for (const auto& [file, type] : {std::pair(icons, ioICO), {pixels, ioDICOM}}) {
         TPixolanMIO list;
@@ -234,6 +237,49 @@ TEST(GreedyFiles, PagesShareTheirKeywordsAndProfile) {
     last.IPTC_Info().SetStrings(0, "other");
     EXPECT_EQ(first.IPTC_Info().Strings(0), "abc");
     EXPECT_EQ(last.IPTC_Info().Strings(12'999), "abc");
+}
+
+// Returns a texture file with thousands of pictures of 4 x 4 pixels.
+QByteArray TextureArray() {
+    constexpr uint32_t Pictures = 9000;
+    std::array<uint32_t, 37> header{0x20534444, 124, 0x1007, 4, 4};
+    header[19] = 32;
+    header[20] = 4;
+    header[21] = 0x30315844; // "DX10"
+    header[32] = 71;
+    header[33] = 3;
+    header[35] = Pictures;
+    return QByteArray(reinterpret_cast<const char*>(header.data()), sizeof header) +
+           QByteArray(Pictures * 8, '\x55');
+}
+
+// Each image is cheap, but reading every one of them would take from ten seconds to minutes if it looked
+// through all the others, or through what they share.
+TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
+#ifdef __SANITIZE_ADDRESS__
+    constexpr int seconds = 60;
+#else
+    constexpr int seconds = 8;
+#endif
+    const TPackedFiles file;
+    const auto write = [&](const char* name, const QByteArray& bytes) {
+        TFileStream(file(name), fmCreate).WriteBuffer(bytes.constData(), bytes.size());
+    };
+    write("icons.ico", IconsOfOnePicture(20'000));
+    write("array.dds", TextureArray());
+    const struct {
+        const char* Name;
+        bool IsRead; // a file whose pages have too much is refused
+    } cases[] = {{"shared_texts.tif", false},
+                 {"shared_fields.tif", false},
+                 {"shared_strips.tif", true},
+                 {"icons.ico", true},
+                 {"array.dds", true}};
+    for (const auto& [name, isRead] : cases) {
+        const std::clock_t start = std::clock();
+        EXPECT_EQ(TIOMultiParams().Read(file(name), true), isRead) << name;
+        EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC) << name;
+    }
 }
 
 TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {

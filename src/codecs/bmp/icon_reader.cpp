@@ -23,13 +23,15 @@ namespace pixolan {
 // Returns the number of images, or -1 when the stream has no such directory.
 static int CountImages(TStream& stream, TIconType type) {
     return PeekStream(stream, -1, [&] {
-        const int64_t start = stream.Position();
         TIconDirectoryHeader header;
         if (!stream.TryReadValue(header) || header.Reserved != 0 || header.Type != type || header.Count == 0)
             return -1;
-        for (int i = 0; i < header.Count; ++i) {
-            const auto entry = stream.ReadValue<TIconDirectoryEntry>();
-            if (entry.Reserved != 0 || entry.DataSize == 0 || entry.DataOffset < stream.Position() - start)
+        std::vector<TIconDirectoryEntry> entries(header.Count);
+        ReadExactly(stream, entries.data(), int64_t(entries.size() * sizeof entries[0]), "ICO");
+        int64_t end = sizeof header; // of the entry
+        for (const TIconDirectoryEntry& entry : entries) {
+            end += sizeof entry;
+            if (entry.Reserved != 0 || entry.DataSize == 0 || entry.DataOffset < end)
                 return -1;
         }
         return BytesLeft(stream) > 0 ? int(header.Count) : -1;

@@ -587,7 +587,8 @@ static TTIFFDirectory DirectoryOf(const TPXTIFFIFDReader& reader, int64_t& room)
 
 QByteArray ExifBlockOfPage(const TPXTIFFIFDReader& page, const TPXTIFFIFDReader& exif,
                            const TPXTIFFIFDReader& gps, const TPXTIFFIFDReader& interoperability) {
-    int64_t room = 16 << 20; // values may overlap, but not again and again
+    // Values may overlap, but not again and again.
+    int64_t room = std::min<int64_t>(16 << 20, page.Stream->Size());
     auto directoryOf = [&](const TPXTIFFIFDReader& reader) { return DirectoryOf(reader, room); };
     auto hang = [&](TTIFFDirectory& parent, uint16_t pointer, TTIFFDirectory directory) {
         if (!directory.Entries.empty())

@@ -1,6 +1,7 @@
 #include "codecs/jpeg/jpeg_resources.h"
 
 #include <algorithm>
+#include <functional>
 
 #include <QtEndian>
 
@@ -23,8 +24,8 @@ static QByteArray JoinedResources(const QList<QByteArray>& segments) {
 
 // A resource consists of a signature, a number, a name behind its length, and data behind its size; name and
 // data are padded to even lengths. A damaged resource takes all that is left.
-static QList<QByteArray> SplitResources(QByteArrayView rest) {
-    QList<QByteArray> resources;
+static QList<QByteArrayView> SplitResources(QByteArrayView rest) {
+    QList<QByteArrayView> resources;
     while (!rest.isEmpty()) {
         constexpr qsizetype NameAt = 6;
         qsizetype length = rest.size();
@@ -35,10 +36,20 @@ static QList<QByteArray> SplitResources(QByteArrayView rest) {
                                   sizeAt + 4 +
                                       ((qsizetype(qFromBigEndian<uint32_t>(rest.data() + sizeAt)) + 1) & ~1));
         }
-        resources << rest.first(length).toByteArray();
+        resources << rest.first(length);
         rest = rest.sliced(length);
     }
     return resources;
+}
+
+// Returns one block with the resources for which the condition holds.
+static QByteArray ResourcesThat(QByteArrayView resources,
+                                const std::function<bool(QByteArrayView)>& condition) {
+    QByteArray kept;
+    for (const QByteArrayView resource : SplitResources(resources))
+        if (condition(resource))
+            kept.append(resource);
+    return kept;
 }
 
 static QList<QByteArray> SplitIntoSegments(const QByteArray& resources) {
@@ -50,12 +61,10 @@ static QList<QByteArray> SplitIntoSegments(const QByteArray& resources) {
 }
 
 QByteArray WithoutThumbnailResource(const QByteArray& resources) {
-    QList<QByteArray> kept = SplitResources(resources);
-    kept.removeIf([](const QByteArray& resource) {
+    return ResourcesThat(resources, [](QByteArrayView resource) {
         // An older kind of thumbnail has red and blue exchanged.
-        return resource.startsWith("8BIM\x04\x0C") || resource.startsWith("8BIM\x04\x09");
+        return !resource.startsWith("8BIM\x04\x0C") && !resource.startsWith("8BIM\x04\x09");
     });
-    return kept.join();
 }
 
 QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments) {
@@ -71,31 +80,28 @@ QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments) {
 
 TDPoint ReadResolutionResource(const QList<QByteArray>& segments) {
     constexpr qsizetype Size = 16, FixedPoint = 1 << 16;
-    for (const QByteArray& resource : SplitResources(JoinedResources(segments)))
+    const QByteArray resources = JoinedResources(segments);
+    for (const QByteArrayView resource : SplitResources(resources))
         if (resource.startsWith("8BIM\x03\xED") && resource.size() > Size) {
-            const char* data = resource.constEnd() - Size;
+            const char* data = resource.end() - Size;
             return {double(qFromBigEndian<uint32_t>(data)) / FixedPoint,
                     double(qFromBigEndian<uint32_t>(data + Size / 2)) / FixedPoint};
         }
     return {};
 }
 
-static bool IsIPTCResource(const QByteArray& resource) {
+static bool IsIPTCResource(QByteArrayView resource) {
     return resource.startsWith(IPTCResourceStart);
 }
 
 QByteArray WithoutIPTCResource(const QByteArray& resources) {
-    QList<QByteArray> kept = SplitResources(resources);
-    kept.removeIf(IsIPTCResource);
-    return kept.join();
+    return ResourcesThat(resources, std::not_fn(IsIPTCResource));
 }
 
 QByteArray RightsResources(const QByteArray& resources) {
-    QList<QByteArray> kept = SplitResources(resources);
-    kept.removeIf([](const QByteArray& resource) {
-        return !resource.startsWith("8BIM\x04\x0A") && !resource.startsWith("8BIM\x04\x0B");
+    return ResourcesThat(resources, [](QByteArrayView resource) {
+        return resource.startsWith("8BIM\x04\x0A") || resource.startsWith("8BIM\x04\x0B");
     });
-    return kept.join();
 }
 
 QByteArray RightsResources(const QList<QByteArray>& segments) {
@@ -103,8 +109,9 @@ QByteArray RightsResources(const QList<QByteArray>& segments) {
 }
 
 bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc) {
-    for (const QByteArray& resource : SplitResources(JoinedResources(segments)))
-        if (IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource))
+    const QByteArray resources = JoinedResources(segments);
+    for (const QByteArrayView resource : SplitResources(resources))
+        if (IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource.toByteArray()))
             return true;
     // Early programs wrote the datasets in other containers, or without any.
     return std::ranges::any_of(
@@ -116,10 +123,9 @@ std::optional<QList<QByteArray>> ReplaceIPTCResource(const QList<QByteArray>& se
     const QByteArray alone = iptc.SaveToStandardBuffer(true);
     if (alone.size() > LongestMarkerData)
         return std::nullopt;
-    QList<QByteArray> others = SplitResources(JoinedResources(segments));
-    others.removeIf(IsIPTCResource);
+    const QByteArray others = WithoutIPTCResource(JoinedResources(segments));
     // At the front, the datasets are in a single segment, and no damaged resource hides them.
-    QList<QByteArray> result = SplitIntoSegments(alone.mid(SegmentHeader.size()) + others.join() + more);
+    QList<QByteArray> result = SplitIntoSegments(alone.mid(SegmentHeader.size()) + others + more);
     for (const QByteArray& segment : segments)
         if (!segment.startsWith(SegmentHeader) && !TPXIPTCInfoList().LoadFromStandardBuffer(segment))
             result << segment;

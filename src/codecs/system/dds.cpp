@@ -128,10 +128,8 @@ class TDDSDecoder final : public IFrameDecoder {
 public:
     explicit TDDSDecoder(const QByteArray& file);
 
-    int FrameCount() override { return int(fFrames.size()); }
-    TFrameFacts Facts(int index) override {
-        return {.Size = fFrames[size_t(index)].Size, .Format = Format()};
-    }
+    int FrameCount() override { return fFrameCount; }
+    TFrameFacts Facts(int index) override { return {.Size = Frame(index).Size, .Format = Format()}; }
     QImage Decode(int index, int) override;
 
 private:
@@ -139,16 +137,28 @@ private:
         QSize Size;
         int64_t Offset;
     };
+    // All frames of one size in a layer, one behind the other
+    struct TLevel {
+        QSize Size;
+        int64_t Frames;
+    };
 
     QImage::Format Format() const;
     int64_t BytesOf(QSize size) const;
-    void ListFrames(const TDDSHeader& header, int64_t layers, int64_t offset);
+    void CountFrames(const TDDSHeader& header, int64_t layers);
+    TFrame Frame(int index) const;
     void DecodeBlocks(const uint8_t* data, QImage& image) const;
     void DecodePlain(const uint8_t* data, QImage& image) const;
 
     const QByteArray fFile;
     TDDSPixels fPixels;
-    std::vector<TFrame> fFrames;
+    std::vector<TLevel> fLevels; // of each layer; all layers are alike
+    struct {
+        int64_t Frames = 0;
+        int64_t Bytes = 0;
+    } fLayer;
+    int64_t fStart = 0; // of the first layer
+    int fFrameCount = 0;
 };
 
 TDDSDecoder::TDDSDecoder(const QByteArray& file) : fFile(file) {
@@ -165,27 +175,45 @@ TDDSDecoder::TDDSDecoder(const QByteArray& file) : fFile(file) {
     } else {
         fPixels = PixelsOf(header);
     }
-    ListFrames(header, layers, stream.Position());
-    if (fFrames.empty())
+    fStart = stream.Position();
+    CountFrames(header, layers);
+    if (fFrameCount == 0)
         Refuse("the file is cut off");
 }
 
-// Lists only the frames that the file really holds.
-void TDDSDecoder::ListFrames(const TDDSHeader& header, int64_t layers, int64_t offset) {
-    constexpr size_t MostFrames = 65536;
+// Counts only the frames that the file really holds.
+void TDDSDecoder::CountFrames(const TDDSHeader& header, int64_t layers) {
+    constexpr int64_t MostFrames = 32768; // more than any graphics card takes
     const uint32_t levels = std::clamp(header.MipMapCount, 1u, 32u),
                    depth = header.Caps2 & IsVolume ? header.Depth : 1;
-    for (int64_t layer = 0; layer < layers; ++layer)
-        for (uint32_t level = 0; level < levels; ++level) {
-            const QSize size(int(std::max(header.Width >> level, 1u)),
-                             int(std::max(header.Height >> level, 1u)));
-            for (uint32_t slices = std::max(depth >> level, 1u); slices > 0; --slices) {
-                if (BytesOf(size) > fFile.size() - offset || fFrames.size() == MostFrames)
-                    return;
-                fFrames.push_back({size, offset});
-                offset += BytesOf(size);
-            }
-        }
+    for (uint32_t level = 0; level < levels; ++level) {
+        const QSize size(int(std::max(header.Width >> level, 1u)), int(std::max(header.Height >> level, 1u)));
+        fLevels.push_back({size, std::clamp<int64_t>(depth >> level, 1, MostFrames)});
+        fLayer.Frames += fLevels.back().Frames;
+        fLayer.Bytes += fLevels.back().Frames * BytesOf(size);
+    }
+    int64_t left = fFile.size() - fStart;
+    const int64_t whole = std::min(layers, left / fLayer.Bytes);
+    int64_t count = whole * fLayer.Frames;
+    left -= whole * fLayer.Bytes;
+    for (const TLevel& level : fLevels) {
+        const int64_t frames = whole < layers ? std::min(level.Frames, left / BytesOf(level.Size)) : 0;
+        count += frames;
+        left -= frames * BytesOf(level.Size);
+        if (frames < level.Frames)
+            break;
+    }
+    fFrameCount = int(std::min(count, MostFrames));
+}
+
+TDDSDecoder::TFrame TDDSDecoder::Frame(int index) const {
+    int64_t offset = fStart + index / fLayer.Frames * fLayer.Bytes, before = index % fLayer.Frames;
+    const TLevel* level = fLevels.data();
+    for (; before >= level->Frames; ++level) {
+        before -= level->Frames;
+        offset += level->Frames * BytesOf(level->Size);
+    }
+    return {level->Size, offset + before * BytesOf(level->Size)};
 }
 
 int64_t TDDSDecoder::BytesOf(QSize size) const {
@@ -202,7 +230,7 @@ QImage::Format TDDSDecoder::Format() const {
 }
 
 QImage TDDSDecoder::Decode(int index, int) {
-    const TFrame& frame = fFrames[size_t(index)];
+    const TFrame frame = Frame(index);
     const auto* data = reinterpret_cast<const uint8_t*>(fFile.constData()) + frame.Offset;
     QImage image(frame.Size, Format());
     fPixels.Compression == dcNone ? DecodePlain(data, image) : DecodeBlocks(data, image);

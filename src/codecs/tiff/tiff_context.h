@@ -124,6 +124,8 @@ struct TTIFFReaderContext {
 
 // tiff_tags.cpp
 void ReadTIFFTags(TTIFFReaderContext& page);
+// Reads where the strips or tiles are, which only the pixels need: a page may have many thousands.
+void ReadTIFFBlockPlaces(TTIFFReaderContext& page);
 void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount);
 
 // tiff_blocks.cpp

@@ -171,6 +171,7 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
             throw EImageDataError("TIFF", "samples of different or impossible sizes");
         if (!bitmap)
             return;
+        ReadTIFFBlockPlaces(page);
 
         // What is left of a damaged page is also turned upright and gets its colours.
         RunCodec(progress, [&] { ReadPixels(page, *bitmap, alphaMask, progress, options); });

@@ -142,11 +142,6 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
         page.YCbCrSubSampling[size_t(i)] = value == 0 ? 2 : value;
     }
     page.YCbCrCoding = ReadYCbCrCoding(ifd, page.BitsPerSample);
-    page.StripOffsets = ifd.ReadArrayIntegers(273);
-    page.StripByteCounts = ifd.ReadArrayIntegers(279);
-    page.TileOffsets = ifd.ReadArrayIntegers(324);
-    page.TileByteCounts = ifd.ReadArrayIntegers(325);
-
     page.JPEGTables = ifd.ReadRawData(347);
     page.JPEGProc = ReadInt(ifd, 512, 0);
     page.JPEGInterchangeFormat = ifd.ReadInteger(513, 0, 0);
@@ -160,6 +155,13 @@ void ReadTIFFTags(TTIFFReaderContext& page) {
         (page.PhotometricInterpretation == tpRGB || !ifd.HasTag(262)))
         page.PhotometricInterpretation = page.Compression <= tcGroup4 ? tpWhiteIsZero : tpBlackIsZero;
     page.ColorMap = ReadColorMap(ifd, page.BitsPerSample);
+}
+
+void ReadTIFFBlockPlaces(TTIFFReaderContext& page) {
+    page.StripOffsets = page.MainIFD.ReadArrayIntegers(273);
+    page.StripByteCounts = page.MainIFD.ReadArrayIntegers(279);
+    page.TileOffsets = page.MainIFD.ReadArrayIntegers(324);
+    page.TileByteCounts = page.MainIFD.ReadArrayIntegers(325);
 }
 
 static TIOTIFFCompression CompressionParam(const TTIFFReaderContext& page) {

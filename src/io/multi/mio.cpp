@@ -363,7 +363,7 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
                              int64_t fileSize) {
     return AddingImages([&] {
         TBudget pixels(DecodedPixels, fileSize);
-        TSharedMetadata metadata;
+        TSharedMetadata metadata(fileSize);
         TProgressRec silent = InitProgressRecNoEvent(fAborting, false);
         int idx = InsertionIndex(), known = List().Count();
         // A handler may have removed images.
@@ -395,7 +395,13 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
                 params.FileType = fileType;
                 params.Filename = fLoadingFileName;
             }
-            metadata.Share(params);
+            if (!metadata.Share(params, &bitmap)) {
+                ReportFailureReason(
+                    QStringLiteral(
+                        "Image %1: those before it have more metadata than a file of this size may")
+                        .arg(index + 1));
+                return SetAborting(true);
+            }
             params.TakeFormAsRead();
             if (fAborting && !image.IsPartial)
                 return;

@@ -64,7 +64,9 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
                 const auto now = later(read);
                 now ? now->SwitchTo(page.Bitmap) : SetAborting(true);
                 FollowProfile(read, page.Params);
-                pixelsAtOnce.Take(int64_t(page.Bitmap.Width()) * page.Bitmap.Height());
+                // Each row may be a strip of its own, which takes the time of many pixels.
+                constexpr int64_t PixelsOfRow = 200;
+                pixelsAtOnce.Take((page.Bitmap.Width() + PixelsOfRow) * page.Bitmap.Height());
             }
             page.Count = page.Params.ImageCount();
             page.Pending = later;
@@ -148,7 +150,7 @@ static TBudget IconPixels(TStream& stream) {
 }
 
 static void CountIcon(TPXImageRead& icon, TBudget& pixels) {
-    if (!pixels.Take(int64_t(icon.Bitmap.Width()) * icon.Bitmap.Height()))
+    if (!pixels.Take(std::max(int64_t(icon.Bitmap.Width()) * icon.Bitmap.Height(), PixelsOfAnEntry)))
         icon.IsTooMuch = true;
 }
 

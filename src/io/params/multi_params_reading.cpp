@@ -16,7 +16,11 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
                           const std::function<bool(TPixolanIO&)>& readOne) {
     TPixolanIO io;
     TBudget entries(DecodedPixels, bytes);
-    TSharedMetadata metadata;
+    TSharedMetadata metadata(bytes);
+    const auto isTooMuch = [](int images) {
+        ReportFailureReason(QStringLiteral("A file of this size can't have %1 images").arg(images));
+        return false;
+    };
     list.Clear();
     for (int index = 0, count = 1; index < count; ++index) {
         io.Params().SetImageIndex(index);
@@ -26,12 +30,11 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
         if (!isRead) {
             if (!readOne(io))
                 return false;
-            metadata.Share(io.Params());
+            if (!metadata.Share(io.Params()))
+                return isTooMuch(io.Params().ImageCount());
         }
-        if (!entries.Take(PixelsOfAnEntry)) {
-            ReportFailureReason(QStringLiteral("A file of this size can't have %1 images").arg(count));
-            return false;
-        }
+        if (!entries.Take(PixelsOfAnEntry))
+            return isTooMuch(count);
         if (index == 0)
             count = io.Params().ImageCount();
         list.Allocate(index + 1);
@@ -43,8 +46,10 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
 }
 
 bool TIOMultiParams::Read(const QString& fileName, TIOFileType format) {
+    // Found here once, and not for each image
+    const TIOFileType type = format != 0 ? format : DetectFileFormat(fileName, dmContentThenExtension);
     return ReadAllImages(*this, StampOf(fileName).Size,
-                         [&](TPixolanIO& io) { return io.ParamsFromFile(fileName, format); });
+                         [&](TPixolanIO& io) { return io.ParamsFromFile(fileName, type); });
 }
 
 bool TIOMultiParams::Read(const QString& fileName, bool useExtension) {
@@ -53,15 +58,16 @@ bool TIOMultiParams::Read(const QString& fileName, bool useExtension) {
 
 bool TIOMultiParams::Read(TStream& stream, TIOFileType format) {
     const int64_t start = stream.Position();
+    const TIOFileType type = format != 0 ? format : DetectStreamFormat(stream);
     return ReadAllImages(*this, BytesLeft(stream), [&](TPixolanIO& io) {
         stream.SetPosition(start);
-        return io.ParamsFromStream(stream, format);
+        return io.ParamsFromStream(stream, type);
     });
 }
 
 bool TIOMultiParams::Read(const void* buffer, int64_t bufferSize, TIOFileType format) {
-    return ReadAllImages(*this, bufferSize,
-                         [&](TPixolanIO& io) { return io.ParamsFromBuffer(buffer, bufferSize, format); });
+    TMemoryStream stream(QByteArray::fromRawData(static_cast<const char*>(buffer), bufferSize));
+    return Read(stream, format);
 }
 
 }

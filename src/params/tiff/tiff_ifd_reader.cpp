@@ -241,9 +241,19 @@ std::vector<int64_t> TPXTIFFIFDReader::ReadArrayIntegers(uint16_t tag) const {
     const TEntry& entry = fEntries[size_t(index)];
     const int typeSize = GetTiffDataTypeSize(entry.Type);
     QByteArray bytes = ReadValues(entry, 0, GetDataLengthInBytes(index));
-    values.reserve(size_t(typeSize ? bytes.size() / typeSize : 0));
-    for (const char* p = bytes.constData(); typeSize && p + typeSize <= bytes.constEnd(); p += typeSize)
-        values.push_back(DecodeItem(entry.Type, p));
+    values.resize(size_t(typeSize ? bytes.size() / typeSize : 0));
+    const char* p = bytes.constData();
+    // Large files have many strips, whose places are of this type.
+    if (entry.Type == tdLong)
+        for (int64_t& value : values) {
+            value = LittleEndian ? qFromLittleEndian<uint32_t>(p) : qFromBigEndian<uint32_t>(p);
+            p += typeSize;
+        }
+    else
+        for (int64_t& value : values) {
+            value = DecodeItem(entry.Type, p);
+            p += typeSize;
+        }
     return values;
 }
 
