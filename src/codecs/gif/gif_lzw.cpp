@@ -89,19 +89,25 @@ class TStrings {
 public:
     explicit TStrings(int roots) {
         for (int i = 0; i < roots; ++i)
-            fEntries[size_t(i)] = {0, 1, uint8_t(i), uint8_t(i)};
+            fEntries[size_t(i)] = {0, 1, uint8_t(i), uint8_t(i), true};
     }
 
     uint8_t First(int code) const { return fEntries[size_t(code)].First; }
 
     void Add(int code, int prefix, uint8_t last) {
         const TEntry& start = fEntries[size_t(prefix)];
-        fEntries[size_t(code)] = {uint16_t(prefix), uint16_t(start.Length + 1), start.First, last};
+        fEntries[size_t(code)] = {uint16_t(prefix), uint16_t(start.Length + 1), start.First, last,
+                                  start.IsOfOneColor && last == start.First};
     }
 
     // Writes at most `MostCodes` pixels. Returns their number.
     int Write(int code, uint8_t* pixels) const {
-        const int length = fEntries[size_t(code)].Length;
+        const TEntry& entry = fEntries[size_t(code)];
+        const int length = entry.Length;
+        if (entry.IsOfOneColor) { // the longest strings are those of blank areas
+            std::fill_n(pixels, length, entry.First);
+            return length;
+        }
         for (int i = length - 1; i >= 0; --i) {
             pixels[i] = fEntries[size_t(code)].Last;
             code = fEntries[size_t(code)].Prefix;
@@ -115,6 +121,7 @@ private:
         uint16_t Length;
         uint8_t First;
         uint8_t Last;
+        bool IsOfOneColor;
     };
     std::array<TEntry, MostCodes> fEntries = {};
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 
 #include <QtEndian>
 
@@ -16,38 +17,38 @@ static constexpr QByteArrayView IPTCResourceStart = "8BIM\x04\x04";
 // Resources that are too long for one segment continue in the next.
 static QByteArray JoinedResources(const QList<QByteArray>& segments) {
     QByteArray resources;
+    resources.reserve(std::transform_reduce(segments.begin(), segments.end(), qsizetype(0), std::plus(),
+                                            [](const QByteArray& segment) { return segment.size(); }));
     for (const QByteArray& segment : segments)
         if (segment.startsWith(SegmentHeader))
-            resources += segment.mid(SegmentHeader.size());
+            resources.append(QByteArrayView(segment).sliced(SegmentHeader.size()));
     return resources;
 }
 
-// A resource consists of a signature, a number, a name behind its length, and data behind its size; name and
-// data are padded to even lengths. A damaged resource takes all that is left.
-static QList<QByteArrayView> SplitResources(QByteArrayView rest) {
-    QList<QByteArrayView> resources;
-    while (!rest.isEmpty()) {
-        constexpr qsizetype NameAt = 6;
-        qsizetype length = rest.size();
-        if (rest.size() > NameAt) {
-            const qsizetype sizeAt = NameAt + ((uint8_t(rest[NameAt]) + 2) & ~1);
-            if (sizeAt + 4 <= rest.size())
-                length = std::min(length,
-                                  sizeAt + 4 +
-                                      ((qsizetype(qFromBigEndian<uint32_t>(rest.data() + sizeAt)) + 1) & ~1));
-        }
-        resources << rest.first(length);
-        rest = rest.sliced(length);
+// Removes the first resource from `rest`, and returns it. It consists of a signature, a number, a name behind
+// its length, and data behind its size; name and data are padded to even lengths. A damaged resource takes
+// all that is left.
+static QByteArrayView TakeResource(QByteArrayView& rest) {
+    constexpr qsizetype NameAt = 6;
+    qsizetype length = rest.size();
+    if (rest.size() > NameAt) {
+        const qsizetype sizeAt = NameAt + ((uint8_t(rest[NameAt]) + 2) & ~1);
+        if (sizeAt + 4 <= rest.size())
+            length = std::min(
+                length, sizeAt + 4 + ((qsizetype(qFromBigEndian<uint32_t>(rest.data() + sizeAt)) + 1) & ~1));
     }
-    return resources;
+    const QByteArrayView resource = rest.first(length);
+    rest = rest.sliced(length);
+    return resource;
 }
 
 // Returns one block with the resources for which the condition holds.
-static QByteArray ResourcesThat(QByteArrayView resources,
-                                const std::function<bool(QByteArrayView)>& condition) {
+template <typename T>
+static QByteArray ResourcesThat(QByteArrayView resources, T&& condition) {
     QByteArray kept;
-    for (const QByteArrayView resource : SplitResources(resources))
-        if (condition(resource))
+    kept.reserve(resources.size());
+    while (!resources.isEmpty())
+        if (const QByteArrayView resource = TakeResource(resources); condition(resource))
             kept.append(resource);
     return kept;
 }
@@ -81,8 +82,9 @@ QList<QByteArray> WithoutThumbnailResource(const QList<QByteArray>& segments) {
 TDPoint ReadResolutionResource(const QList<QByteArray>& segments) {
     constexpr qsizetype Size = 16, FixedPoint = 1 << 16;
     const QByteArray resources = JoinedResources(segments);
-    for (const QByteArrayView resource : SplitResources(resources))
-        if (resource.startsWith("8BIM\x03\xED") && resource.size() > Size) {
+    for (QByteArrayView rest = resources; !rest.isEmpty();)
+        if (const QByteArrayView resource = TakeResource(rest);
+            resource.startsWith("8BIM\x03\xED") && resource.size() > Size) {
             const char* data = resource.end() - Size;
             return {double(qFromBigEndian<uint32_t>(data)) / FixedPoint,
                     double(qFromBigEndian<uint32_t>(data + Size / 2)) / FixedPoint};
@@ -110,8 +112,9 @@ QByteArray RightsResources(const QList<QByteArray>& segments) {
 
 bool ReadIPTCResource(const QList<QByteArray>& segments, TPXIPTCInfoList& iptc) {
     const QByteArray resources = JoinedResources(segments);
-    for (const QByteArrayView resource : SplitResources(resources))
-        if (IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource.toByteArray()))
+    for (QByteArrayView rest = resources; !rest.isEmpty();)
+        if (const QByteArrayView resource = TakeResource(rest);
+            IsIPTCResource(resource) && iptc.LoadFromStandardBuffer(resource.toByteArray()))
             return true;
     // Early programs wrote the datasets in other containers, or without any.
     return std::ranges::any_of(

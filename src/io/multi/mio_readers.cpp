@@ -99,7 +99,7 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     TGIFComposition composition;
     std::shared_ptr<TStoredGIF> stored;
     // Showing a frame of one pixel takes the whole screen, however few bits its pixels have.
-    TBudget screens({500e6, DecodedPixels.PerByte}, length);
+    TBudget screens({250e6, 100}, length);
     double delayTime = DefaultDelayTime;
     const auto read = [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
