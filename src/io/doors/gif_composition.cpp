@@ -70,8 +70,13 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
         const uint8_t* sourceAlpha = frameAlpha ? frameAlpha->Scanline(y - place.Y) - place.X : nullptr;
         TRGB* target = fPicture.Row<TRGB>(y);
         uint8_t* targetAlpha = alpha.Scanline(y);
+        if (!sourceAlpha) {
+            std::copy_n(source + fLastRect.Left, fLastRect.Width(), target + fLastRect.Left);
+            std::fill_n(targetAlpha + fLastRect.Left, fLastRect.Width(), 255);
+            continue;
+        }
         for (int x = fLastRect.Left; x < fLastRect.Right; ++x)
-            if (!sourceAlpha || sourceAlpha[x] != 0) {
+            if (sourceAlpha[x] != 0) {
                 target[x] = source[x];
                 targetAlpha[x] = 255;
             }
