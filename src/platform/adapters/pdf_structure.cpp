@@ -323,10 +323,14 @@ public:
         constexpr int64_t MostBytes = 64 << 20;
         constexpr TDocumentCost Operations{2e6, 0}; // about a microsecond each
         return Guarded([&]() -> TPdfContent {
-            TBytesPipeline bytes(MostBytes);
-            Page(page).pipePageContents(&bytes);
-            if (!bytes.IsWhole())
+            // The library keeps a whole unpacked stream in memory before it passes on the first byte.
+            TLengthCheck length(MostBytes);
+            for (TObject& stream : Page(page).getPageContents())
+                stream.pipeStreamData(&length, 0, qpdf_dl_generalized, true);
+            if (!length.IsPassed())
                 return {};
+            TBytesPipeline bytes;
+            Page(page).pipePageContents(&bytes);
             TWorkBudget work(Operations, 0, goesOn);
             TOperationReader reader(&work);
             try {

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <set>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -57,18 +58,28 @@ void SetDeflated(TObject stream, const QByteArray& data);
 // the writer keeps the coding of streams.
 void RunFilters(QPDF& pdf);
 
-// Collects the bytes of a stream, and leaves out what comes after `most` of them.
+// Collects the bytes of a stream.
 class TBytesPipeline final : public Pipeline {
 public:
-    explicit TBytesPipeline(int64_t most = INT64_MAX) : Pipeline("bytes", nullptr), fRoom(most) {}
+    TBytesPipeline() : Pipeline("bytes", nullptr) {}
     void write(const unsigned char* data, size_t size) override {
-        if (fRoom.Take(int64_t(size)))
-            Bytes.append(reinterpret_cast<const char*>(data), qsizetype(size));
+        Bytes.append(reinterpret_cast<const char*>(data), qsizetype(size));
     }
     void finish() override {}
-    bool IsWhole() const { return !fRoom.IsSpent(); }
 
     QByteArray Bytes;
+};
+
+// Finds out whether streams have at most that many bytes together. Unpacking ends where they have more.
+class TLengthCheck final : public Pipeline {
+public:
+    explicit TLengthCheck(int64_t most) : Pipeline("length", nullptr), fRoom(most) {}
+    void write(const unsigned char*, size_t size) override {
+        if (!fRoom.Take(int64_t(size)))
+            throw std::length_error("the stream is too long");
+    }
+    void finish() override {}
+    bool IsPassed() const { return !fRoom.IsSpent(); }
 
 private:
     TBudget fRoom;
