@@ -17,6 +17,27 @@ namespace pixolan {
 
 static constexpr int PreambleSize = 128;
 
+namespace {
+
+// The tags of the last file with several frames, which are mostly read one after the other. Files whose bytes
+// are equal up to the pixels have equal tags, so nobody needs to say that it is the same file.
+struct TKnownTags {
+    int64_t Start = 0; // of the first element
+    int64_t FileSize = 0;
+    QByteArray Bytes; // up to the value of the pixel data
+    bool AreSorted = false;
+    TPXDicomTags Tags;
+    TDicomElementHeader Pixels;
+    int64_t ThumbPos = -1;
+
+    bool IsAt(TStream& stream) const {
+        return stream.Position() == Start && stream.Size() == FileSize &&
+               PeekStream(stream, false, [&] { return stream.ReadBytes(Bytes.size()) == Bytes; });
+    }
+};
+
+}
+
 bool DicomIsValidStream(TStream& stream) {
     return PeekStream(stream, false,
                       [&] { return stream.ReadBytes(PreambleSize + 4).mid(PreambleSize) == "DICM"; });
@@ -55,7 +76,19 @@ void TDicomReadContext::ReadHeader() {
 }
 
 void TDicomReadContext::ReadTags(TIOParams& params) {
+    static thread_local std::unique_ptr<TKnownTags> known;
+    const bool isSorted = params.DICOM_Tags().Sorted(),
+               hasPixels = PXGlobalSettings().DICOMKeepMainImageTag();
     RunCodec(fProgress, [&] {
+        if (known && !hasPixels && known->AreSorted == isSorted && known->IsAt(fStream)) {
+            fPixels = known->Pixels;
+            fThumbPos = known->ThumbPos;
+            fImagePos = known->Start + known->Bytes.size();
+            fStream.SetPosition(fImagePos);
+            params.DICOM_Tags().Assign(known->Tags);
+            return TakeImage(params);
+        }
+        const int64_t start = fStream.Position();
         TPXDicomTags tags;
         tags.SetSorted(false);
         TDicomElementReader reader(fStream);
@@ -64,19 +97,14 @@ void TDicomReadContext::ReadTags(TIOParams& params) {
         const QString damage = reader.Damage();
         if (fPixels) {
             fImagePos = fStream.Position();
-            if (PXGlobalSettings().DICOMKeepMainImageTag())
+            if (hasPixels)
                 reader.ReadValue(*fPixels, tags);
             fStream.SetPosition(fImagePos);
         }
-        if (params.DICOM_Tags().Sorted())
+        if (isSorted)
             tags.Sort();
         params.DICOM_Tags().Assign(tags);
-
-        fImage.RescaleIntercept = params.DICOM_RescaleIntercept;
-        fImage.RescaleSlope = params.DICOM_RescaleSlope;
-        fImage.WindowCenter = params.DICOM_WindowCenter;
-        fImage.WindowWidth = params.DICOM_WindowWidth;
-        fImage.TakeFrom(tags);
+        TakeImage(params);
 
         if (fImage.TransferSyntax == "1.2.840.10008.1.2.1.99")
             throw EImageDataError("DICOM", "files that are deflated as a whole are not supported");
@@ -89,7 +117,29 @@ void TDicomReadContext::ReadTags(TIOParams& params) {
             throw EImageDataError("DICOM", "the file has neither a signature nor data elements");
         if (!damage.isEmpty())
             throw EPXException(damage);
+
+        constexpr int64_t mostKept = 16 << 20;
+        if (!fPixels || hasPixels || fImage.FrameCount < 2 || fImagePos - start > mostKept)
+            return;
+        fStream.SetPosition(start);
+        known = std::make_unique<TKnownTags>();
+        known->Start = start;
+        known->FileSize = fStream.Size();
+        known->Bytes = fStream.ReadBytes(fImagePos - start);
+        known->AreSorted = isSorted;
+        known->Tags.Assign(params.DICOM_Tags());
+        known->Pixels = *fPixels;
+        known->ThumbPos = fThumbPos;
+        fStream.SetPosition(fImagePos);
     });
+}
+
+void TDicomReadContext::TakeImage(TIOParams& params) {
+    fImage.RescaleIntercept = params.DICOM_RescaleIntercept;
+    fImage.RescaleSlope = params.DICOM_RescaleSlope;
+    fImage.WindowCenter = params.DICOM_WindowCenter;
+    fImage.WindowWidth = params.DICOM_WindowWidth;
+    fImage.TakeFrom(params.DICOM_Tags());
 }
 
 void TDicomReadContext::ImageToParams(TIOParams& params) const {

@@ -45,6 +45,7 @@ public:
     TStream& Stream() { return fStream; }
 
 private:
+    void TakeImage(TIOParams& params);
     void ImageToParams(TIOParams& params) const;
     void TakeWindowOfLUTSequence(TIOParams& params);
     void ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream* imageStream);

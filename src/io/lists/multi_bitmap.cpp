@@ -357,14 +357,22 @@ void TPXCustomMultiBitmap::MakeImage(int idx) {
 // Those nearest to the one that was just loaded stay.
 void TPXCustomMultiBitmap::DropSpareImages(int idx) {
     constexpr int64_t mostPixels = 100'000'000;
+    // For small pictures it is enough to go through the list now and then.
+    constexpr int interval = 64;
+    const auto pixelsOf = [&](TPXVirtualImageList::THandle image) {
+        return int64_t(fImageList->GetImageWidth(image)) * fImageList->GetImageHeight(image);
+    };
+    const TPXImageInfo* loaded = GetImageInfo(idx);
+    if (loaded && loaded->image && pixelsOf(loaded->image) < mostPixels / interval &&
+        fImageList->ImageCount() % interval != 0)
+        return;
     int64_t pixels = 0;
     for (int distance = 1; distance < Count(); ++distance)
         for (const int other : {idx - distance, idx + distance}) {
             TPXImageInfo* info = GetImageInfo(other);
             if (!info || !info->image || fImageList->IsLent(info->image))
                 continue;
-            pixels +=
-                int64_t(fImageList->GetImageWidth(info->image)) * fImageList->GetImageHeight(info->image);
+            pixels += pixelsOf(info->image);
             if (pixels > mostPixels && (info->Make || (fOwner && fOwner->IsSpare(other))))
                 fImageList->Delete(std::exchange(info->image, nullptr));
         }
