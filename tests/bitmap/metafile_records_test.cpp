@@ -267,7 +267,9 @@ TEST(MetafileRecords, FramesOfGridsAndLinesOfWidePensEnd) {
     const std::clock_t start = std::clock();
     EXPECT_NE(Play(Emf(framed), side).Image.pixel(0, 0), kWhite);
     EXPECT_EQ(Play(Emf(scribbled), 128).Image.pixel(64, 64), kRed);
+#ifndef __SANITIZE_ADDRESS__
     EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+#endif
 }
 
 TEST(MetafileRecords, IntricateClipsEnd) {

@@ -98,6 +98,32 @@ TEST(GreedyFiles, DicomFramesShareTheirTagsUntilOneIsChanged) {
     EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes minutes if each frame has its own tags
 }
 
+TEST(GreedyFiles, DicomFramesThatAreReadOneByOneShareTheirTagsToo) {
+    QByteArray file = DicomFile(1000, 60'000);
+    TPixolanIO io;
+    const auto read = [&](int frame) {
+        TMemoryStream stream(file);
+        io.Params().SetImageIndex(frame);
+        EXPECT_TRUE(io.LoadFromStream(stream, ioDICOM)) << frame;
+    };
+    read(0);
+    TIOParams first;
+    first.Assign(io.Params());
+    const std::clock_t start = std::clock();
+    for (int frame = 1; frame < 1000; ++frame)
+        read(frame);
+#ifndef __SANITIZE_ADDRESS__
+    // It takes half a minute if the tags are read for each frame.
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+#endif
+    EXPECT_EQ(&*std::as_const(first.DICOM_Tags()).begin(), &*std::as_const(io.Params().DICOM_Tags()).begin());
+
+    // Another file of the same length has its own tags.
+    file.replace(file.indexOf("x "), 2, "y ");
+    read(1);
+    EXPECT_EQ(io.Params().DICOM_Tags().GetTagString(0x0009, 0x1000), "y ");
+}
+
 QByteArray IconsOfOnePicture(uint16_t count) {
     const QTemporaryDir folder;
     EXPECT_TRUE(TPXBitmap(256, 256, clRed).Write(folder.filePath("red.png")));
@@ -367,7 +393,9 @@ TEST(GreedyFiles, SmallLayersThatAreClippedToALargeOneChangeOnlyWhatTheyCover) {
         dot.SetPosX(i - 1);
         MergeIntoBase(dot, nullptr, base);
     }
+#ifndef __SANITIZE_ADDRESS__
     EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+#endif
     TPXBitmap& merged = *base.Bitmap();
     EXPECT_EQ(merged.Pixels(layers - 2, 0), ColorToTRGB(clRed));
     EXPECT_EQ(merged.Pixels(layers - 1, 0), ColorToTRGB(clLime));
