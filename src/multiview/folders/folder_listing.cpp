@@ -1,6 +1,5 @@
 // What a folder view lists, and how it follows the disk.
 #include <QDir>
-#include <QStorageInfo>
 
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/desktop/file_names.h"
@@ -12,6 +11,7 @@
 #include "multiview/grid/cell.h"
 #include "multiview/pxxFolderMView.h"
 #include "platform/engines/svg_engine.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/native_names.h"
 
 namespace pixolan {
@@ -199,7 +199,7 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool 
 
 std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() const {
     std::vector<TListed> listed;
-    for (const QStorageInfo& volume : QStorageInfo::mountedVolumes()) {
+    for (const QStorageInfo& volume : MountedVolumes()) {
         const bool isDisk = volume.isRoot() || volume.device().startsWith("/dev/") ||
                             volume.device().contains(':') || volume.device().startsWith("//");
         if (volume.isReady() && IsDirectoryPath(volume.rootPath()) &&

@@ -4,9 +4,9 @@
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QStorageInfo>
 #include <QtEndian>
 
+#include "platform/files/disk_answers.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -161,7 +161,7 @@ TMediaTime TimeOfCode(int64_t seconds, int frames, TMediaTime frameTime) {
 }
 
 QString TDiscTables::FindMounted() {
-    for (const QStorageInfo& volume : QStorageInfo::mountedVolumes())
+    for (const QStorageInfo& volume : MountedVolumes())
         if (FolderOfTables(volume.rootPath()) != volume.rootPath())
             return volume.rootPath();
     return {};

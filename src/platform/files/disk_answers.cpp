@@ -118,6 +118,22 @@ bool DiskAnswers(const QString& fileName) {
     return !share || share->Answers();
 }
 
+std::vector<QStorageInfo> MountedVolumes() {
+    std::vector<QStorageInfo> volumes;
+    FILE* const table = setmntent("/proc/self/mounts", "r");
+    mntent mount;
+    char texts[4096];
+    while (table && getmntent_r(table, &mount, texts, sizeof texts)) {
+        const QString folder = QFile::decodeName(mount.mnt_dir);
+        // A look at an automatic mount point would mount it.
+        if (QByteArrayView(mount.mnt_type) != "autofs" && (!IsRemote(mount) || DiskAnswers(folder)))
+            volumes.emplace_back(folder);
+    }
+    if (table)
+        endmntent(table);
+    return volumes;
+}
+
 void LeaveSilentFolder() {
     if (!DiskAnswers(QDir::currentPath()))
         QDir::setCurrent(QDir::homePath());

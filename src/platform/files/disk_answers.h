@@ -1,7 +1,9 @@
 // Network shares whose servers don't answer any more.
 #pragma once
 
-class QString;
+#include <vector>
+
+#include <QStorageInfo>
 
 namespace pixolan {
 
@@ -9,6 +11,10 @@ namespace pixolan {
 // blocks until the server is back, so the GUI thread must ask before it touches a file. Other threads always
 // get true, as they can wait.
 bool DiskAnswers(const QString& fileName);
+
+// Lists the mounted file systems, without shares that don't answer. QStorageInfo::mountedVolumes would wait
+// for their servers.
+std::vector<QStorageInfo> MountedVolumes();
 
 // Leaves the program's current folder for the user's home folder when it is on such a share. Must be called
 // before a file dialog is created, as Qt reads the current folder at once.

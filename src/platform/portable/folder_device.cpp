@@ -10,8 +10,8 @@
 #include <QDir>
 #include <QFile>
 #include <QScopeGuard>
-#include <QStorageInfo>
 
+#include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
 #include "platform/files/native_names.h"
 
@@ -240,7 +240,7 @@ QString VolumeSerial(const QString& deviceFile) {
 
 std::vector<TDrive> ListRemovableDrives() {
     std::vector<TDrive> drives;
-    for (const QStorageInfo& volume : QStorageInfo::mountedVolumes()) {
+    for (const QStorageInfo& volume : MountedVolumes()) {
         if (!volume.device().startsWith("/dev/") || !volume.isReady() || volume.isRoot())
             continue;
         const QFileInfo device(QFileInfo(QFile::decodeName(volume.device())).canonicalFilePath());
