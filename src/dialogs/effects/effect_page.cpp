@@ -158,7 +158,8 @@ std::vector<QWidget*> TEffectPage::NewNumberControls(const TEffectParameter& par
     field->setDecimals(parameter.Decimals);
     field->setSingleStep(parameter.Decimals > 1 ? 0.05 : 1);
     field->setAlignment(Qt::AlignRight);
-    field->setFixedWidth(fontMetrics().horizontalAdvance(QStringLiteral("-000.0")) + 26);
+    field->setRange(-999.9, 999.9); // the widest numbers
+    field->setMinimumWidth(field->sizeHint().width());
     connect(field, &QDoubleSpinBox::valueChanged, this, set);
     OnFill([=, this, &parameter] {
         // Both calls would replace the text while the user is typing.
