@@ -60,7 +60,7 @@ void CheckImageSize(const char* format, int64_t width, int64_t height, TPXPixelF
     constexpr int64_t LongestSide = 10'000'000;
     if (width < 1 || height < 1 || width > LongestSide || height > LongestSide)
         throw EImageDataError(format,
-                              FormatTextDot("a picture of %d x %d pixels, where 1 to %d a side are possible",
+                              FormatTextDot("the picture has %d x %d pixels, but each side must have 1 to %d",
                                             width, height, LongestSide));
 
     constexpr int64_t Ordinary = 64 << 20, LargestBlank = 1 << 30;
@@ -108,8 +108,8 @@ int64_t BytesLeft(TStream& stream) {
 static void CheckLeft(TStream& stream, int64_t count, const char* format) {
     int64_t left = BytesLeft(stream);
     if (count < 0 || count > left)
-        throw EImageDataError(format,
-                              FormatTextDot("%d bytes are missing, the file has %d left", count, left));
+        throw EImageDataError(
+            format, FormatTextDot("%d bytes are needed, but the file has only %d left", count, left));
 }
 
 QByteArray ReadExactly(TStream& stream, int64_t count, const char* format) {

@@ -65,13 +65,13 @@ public:
     // of that size, and when it has been cancelled.
     void Take(int64_t amount) {
         if (!fAmount.Take(amount))
-            throw EPlatformError(QStringLiteral("The file asks for more work than one of its size may"));
+            throw EPlatformError(QStringLiteral("The file would take too much work for its size"));
         fSinceQuestion += amount;
         if (fSinceQuestion < fBetweenQuestions)
             return;
         fSinceQuestion = 0;
         if (fGoesOn && !fGoesOn())
-            throw EPlatformError(QStringLiteral("It was called off"));
+            throw EPlatformError(QStringLiteral("It was cancelled"));
     }
 
 private:

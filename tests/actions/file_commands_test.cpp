@@ -214,7 +214,7 @@ TEST_F(FileCommands, WhatElseTheOwnFileHoldsIsNotReplacedUnasked) {
         const QByteArray before = Bytes(name);
         for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
             const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
-                const bool isAboutRest = box.text().contains("Replace it all the same?");
+                const bool isAboutRest = box.text().contains("Replace it anyway?");
                 box.button(isAboutRest ? answer : QMessageBox::Yes)->click();
             });
             Choose(For<TPixolanViewPromptToSave>(view), Path(name));
@@ -563,7 +563,7 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);
         EXPECT_EQ(ProposedName(saveLayers, &title), flat);
-        EXPECT_EQ(title.endsWith(": its finer colors would be lost"), name == "deep.tif");
+        EXPECT_EQ(title.endsWith(": its higher color depth would be lost"), name == "deep.tif");
         EXPECT_EQ(title.endsWith(": its colors for print would be lost"), name == "ad.jpg");
         view.LayersAdd(pxlkShape);
         EXPECT_EQ(ProposedName(saveLayers), layered);

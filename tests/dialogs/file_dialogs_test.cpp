@@ -325,7 +325,7 @@ TEST_F(FileDialogs, WhatHasNoWayBackIntoItsFileIsSavedBesideIt) {
 TEST_F(FileDialogs, APictureWhoseFolderIsGoneKeepsItsName) {
     TPixolanIO io;
     io.Params().Filename = folder.filePath("gone/photo.png");
-    EXPECT_STREQ(WayBackInto(io.Params().Filename, io).Obstacle, "its folder is gone");
+    EXPECT_STREQ(WayBackInto(io.Params().Filename, io).Obstacle, "its folder no longer exists");
     QString proposed;
     const TInDialog<QFileDialog> user(
         [&](QFileDialog& window) { proposed = Child<QLineEdit>(window, "fileNameEdit").text(); });

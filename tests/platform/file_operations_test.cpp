@@ -208,7 +208,7 @@ TEST_F(FileOperations, WhatCannotGoToTheWastebasketStays) {
 TEST_F(FileOperations, TheQuestionSaysWhetherFoldersGo) {
     const QString file = Put("a.txt", ""), one = Put("one/b.txt", "").chopped(6), two = fTarget;
     const std::pair<QStringList, QString> cases[] = {{{file, file}, "2 files"},
-                                                     {{one, two}, "2 folders with all that they hold"},
+                                                     {{one, two}, "2 folders with all their contents"},
                                                      {{one, file}, "2 files and folders with all"}};
     for (const auto& [names, text] : cases) {
         Answer(QMessageBox::No);

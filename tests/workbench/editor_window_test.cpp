@@ -1764,7 +1764,7 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     window.Folder().OpenParentFolder();
     CallHandler(window.Folder().OnImageSelect, window.Folder(), window.Folder().SelectedImage());
     Rest();
-    EXPECT_TRUE(Notice().endsWith("to look into album.zip.")) << Notice().toStdString();
+    EXPECT_TRUE(Notice().endsWith("to open album.zip.")) << Notice().toStdString();
     EXPECT_TRUE(view.IsEmpty());
 }
 

@@ -153,11 +153,11 @@ void TPixolanMViewProcAction::AutoSave(TPixolanMView& view, const std::function<
         try {
             // the file may have been removed while the user chose an effect
             if (view.ImageFileName(idx) != name)
-                throw EPXException("Another picture has been selected meanwhile.");
+                throw EPXException("Another picture was selected in the meantime.");
             if (!CanAutoSaveChanges(&view))
                 RefuseToChange(name);
             if (view.HasFileChanged(idx))
-                throw EPXException("The file has been changed meanwhile.");
+                throw EPXException("The file was changed in the meantime.");
             save(idx, changed, [&](int percent) { return cancel.GoesOn(percent); });
             isSaved = true;
         } catch (const std::exception& error) {

@@ -46,8 +46,8 @@ bool StepsSize(int id) {
 
 QString SteppingHelp() {
     return PXGlobalSettings().MsgLanguage_IfEnglish(
-        QStringLiteral("\nClick on the upper half for a larger one, on the lower half for a smaller one"
-                       "\nHold down the Shift key to type it"),
+        QStringLiteral("\nClick on the upper half to increase it, on the lower half to decrease it"
+                       "\nHold down the Shift key to type a value"),
         {});
 }
 

@@ -81,8 +81,8 @@ static void ReadPalette(TStream& stream, uint32_t colorsUsed, int entrySize, TBm
 TBmpHeader ReadBmpHeader(TStream& stream, int assumedBitCount) {
     const uint32_t size = stream.ReadValue<uint32_t>();
     if (size < CoreHeaderSize || size > BytesLeft(stream) + 4)
-        throw EImageDataError(
-            "BMP", FormatTextDot("a header of %d bytes, the file has %d left", size, BytesLeft(stream) + 4));
+        throw EImageDataError("BMP", FormatTextDot("the header needs %d bytes, but the file has only %d left",
+                                                   size, BytesLeft(stream) + 4));
     // Fields that a shorter header lacks are 0. The first field is the size.
     QByteArray fields =
         QByteArray(4, '\0') + ReadExactly(stream, std::min<int64_t>(size, LongestHeader) - 4, "BMP");

@@ -82,7 +82,7 @@ void TBmpReader::Read(int64_t dataBytes) {
 void TBmpReader::ReadCompressed(int64_t dataBytes) {
     const bool isRLE4 = fHeader.Coding == bcRLE4;
     if (fHeader.BitCount != (isRLE4 ? 4 : 8))
-        throw EImageDataError("BMP", FormatTextDot("run-length coding %d of pixels with %d bits",
+        throw EImageDataError("BMP", FormatTextDot("run-length coding %d can't have %d bits a pixel",
                                                    fHeader.Coding, fHeader.BitCount));
     const int width = fBitmap.Width(), height = fBitmap.Height();
     // This is enough even if every pixel is a run of its own.

@@ -101,7 +101,7 @@ void TIconReader::DescribeImages() {
     for (int i = 0; i < std::min(fCount, TIOFileForm::MostIconImages); ++i) {
         const auto entry = fStream.ReadValue<TIconDirectoryEntry>();
         if (entry.Reserved != 0 && entry.Width != entry.Height)
-            throw EImageDataError("ICO", "the directory holds something else");
+            throw EImageDataError("ICO", "the directory doesn't list icons");
         fParams.ICO_Sizes[size_t(i)] = entry.Size();
         fParams.ICO_BitCount[size_t(i)] = BitCountFor(entry, fType);
     }

@@ -249,8 +249,8 @@ void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::
             params.BitsPerSample = params.SamplesPerPixel = 1;
         WriteIcon(stream, sizes.size(), progress, [&](size_t i) {
             if (sizes[i].Width < 1 || sizes[i].Height < 1)
-                throw EImageDataError(
-                    "ICO", FormatTextDot("an image of %d x %d pixels", sizes[i].Width, sizes[i].Height));
+                throw EImageDataError("ICO", FormatTextDot("an icon can't have %d x %d pixels",
+                                                           sizes[i].Width, sizes[i].Height));
             const TSize size = FitIcon(sizes[i]);
             TPXBitmap image(bitmap);
             ResizeImage(image, size);

@@ -95,7 +95,7 @@ public:
             return TakeThumbnail(*bitmap);
         if (!isIdentified)
             throw EImageDataError("Camera RAW",
-                                  "the file is of no camera that is known, or hasn't that picture");
+                                  "the camera isn't known, or the file doesn't have this picture");
         if (!bitmap || (fRequest.WantsPreview && ReadPreview(*bitmap, {})))
             return;
         const TSize least{fParams.RAW_EmbeddedJpegMinWidth, fParams.RAW_EmbeddedJpegMinHeight};

@@ -70,7 +70,7 @@ QByteArray TDicomElementReader::Peek(int count) {
 
 int64_t TDicomElementReader::EndOfValue(uint32_t length, int64_t end) const {
     if (length > end - fStream.Position())
-        throw EImageDataError("DICOM", FormatTextDot("a value of %d bytes, where %d are left",
+        throw EImageDataError("DICOM", FormatTextDot("a value needs %d bytes, but only %d are left",
                                                      int64_t(length), end - fStream.Position()));
     return fStream.Position() + length;
 }

@@ -429,8 +429,8 @@ QByteArray BuildExifMarker(TIOParams& params) {
            RemoveLongestValues(tree.Pages[0], shorter.size() - LongestMarkerData))
         shorter = WithMarkerHeader(WriteBlock(tree));
     if (shorter.size() > LongestMarkerData)
-        throw EImageDataError("EXIF", FormatTextDot("%d bytes, where a JPEG marker holds %d", shorter.size(),
-                                                    LongestMarkerData));
+        throw EImageDataError("EXIF", FormatTextDot("%d bytes are too many for a JPEG marker, which holds %d",
+                                                    shorter.size(), LongestMarkerData));
     return shorter;
 }
 

@@ -92,7 +92,7 @@ void TurnFrame(TStream& source, TStream& target, TSize screen, const TPXTurns& t
     target.WriteBytes(fields + table);
     if (!EncodeGIFLZW(target, {picture.Width, picture.Height, isInterlaced}, bits, picture.Pixels().data(),
                       goesOn))
-        throw EImageDataError("GIF", "turning it was called off");
+        throw EImageDataError("GIF", "turning was cancelled");
 }
 
 }

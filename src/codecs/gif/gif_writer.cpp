@@ -102,8 +102,9 @@ static void AddTransparentEntry(TIndexes& picture, int bitsOfOthers) {
 static TIndexes PrepareFrame(TPXBitmap& bitmap, TIOParams& params, int bits, TProgressRec& progress,
                              int bitsOfOthers) {
     if (bitmap.IsEmpty() || bitmap.Width() > 0xFFFF || bitmap.Height() > 0xFFFF)
-        throw EImageDataError("GIF", FormatTextDot("%d x %d pixels, where 1 to 65,535 a side are possible",
-                                                   bitmap.Width(), bitmap.Height()));
+        throw EImageDataError(
+            "GIF", FormatTextDot("the picture has %d x %d pixels, but each side must have 1 to 65,535",
+                                 bitmap.Width(), bitmap.Height()));
     params.BitsPerSample = std::min(params.BitsPerSample, 8);
     TIndexes picture = ToIndexes(bitmap, bits, progress);
     if (bitmap.HasAlphaChannel() || picture.TransparentIndex >= 0)

@@ -192,7 +192,7 @@ int DecodeExtendedJpeg(TJpegScans& scans, bool isYCbCr, TPXBitmap& bitmap, TProg
     const size_t channels = frame.Components.size();
     if (frame.Process != TJpegFrame::Sequential || frame.Precision != 12 || (channels != 1 && channels != 3))
         throw EImageDataError("JPEG",
-                              "of 12-bit frames only sequential ones of grey or three colours are supported");
+                              "only sequential 12-bit frames with grey or three colours are supported");
     TExtendedDecoder decoder(scans, progress);
     AllocateImage(bitmap, "JPEG", frame.Width, frame.Height, channels == 1 ? px16g : px48RGB,
                   {scans.DataSize(), 0, ExpansionJPEG});

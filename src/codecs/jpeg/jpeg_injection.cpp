@@ -336,7 +336,7 @@ QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& cha
         // file, or by the old size.
         const QByteArray fresh = change(rest.mid(at, picture.Size));
         if (fresh.size() > picture.Size)
-            throw EImageDataError("JPEG", "a further picture in the file has no room for its change");
+            throw EImageDataError("JPEG", "another picture in the file has no room for its change");
         rest.replace(at, picture.Size, fresh.leftJustified(picture.Size, 0));
     }
     if (changedIndex != changedPieces.end()) {

@@ -116,7 +116,7 @@ int DicomDecodeLosslessJpeg(TJpegScans& scans, TPXBitmap& bitmap, TProgressRec& 
     const TJpegFrame& frame = scans.Frame();
     const int channels = int(frame.Components.size());
     if (frame.Process != TJpegFrame::Lossless || (channels != 1 && channels != 3))
-        throw EImageDataError("JPEG", "the frame is no lossless one of grey or of three colours");
+        throw EImageDataError("JPEG", "only lossless frames with grey or three colours are supported");
     for (const TJpegFrame::TComponent& component : frame.Components)
         if (component.Across != 1 || component.Down != 1)
             throw EImageDataError("JPEG", "lossless frames with subsampled colours are not supported");

@@ -76,7 +76,7 @@ private:
 
 void TJpegReader::Read() {
     if (!fOptions.WhateverEngine && PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
-        throw EImageDataError("JPEG", "the settings name no engine");
+        throw EImageDataError("JPEG", "no engine is selected in the settings");
     fParams.JPEG_WarningTot = fParams.JPEG_WarningCode = 0;
     const int64_t start = FindJpegStart(fStream);
     if (start < 0)
@@ -104,7 +104,7 @@ void TJpegReader::Read() {
         return;
 
     if (fFileColors == PXJCS_UNKNOWN)
-        throw EImageDataError("JPEG", "the colours are of no known kind");
+        throw EImageDataError("JPEG", "the kind of colours isn't known");
     const TImageData data(dataBytes, 8,
                           fEngine->Decomp_GetArithmeticCode() ? ExpansionUnlimited : ExpansionJPEG);
     CheckSize(data);
@@ -120,8 +120,9 @@ void TJpegReader::Read() {
 void TJpegReader::CheckSize(const TImageData& data) const {
     const int width = fParams.OriginalWidth, height = fParams.OriginalHeight;
     if (fOptions.LongestSide > 0 && std::max(width, height) > fOptions.LongestSide)
-        throw EImageDataError("JPEG", FormatTextDot("%d x %d pixels, where %d a side are possible", width,
-                                                    height, fOptions.LongestSide));
+        throw EImageDataError("JPEG",
+                              FormatTextDot("the picture has %d x %d pixels, but each side can only have %d",
+                                            width, height, fOptions.LongestSide));
     CheckImageSize("JPEG", width, height, px24RGB, data);
 }
 

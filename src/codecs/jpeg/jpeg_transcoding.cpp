@@ -92,7 +92,7 @@ static void ReadSamples(TPXGenericJPEG& engine, TPXBitmap& samples) {
     constexpr TPXPixelFormat formats[] = {pxNull, px8g, pxNull, px24RGB, pxCMYK};
     const auto count = size_t(engine.Decomp_GetOutputComponents());
     if (count >= std::size(formats) || formats[count] == pxNull)
-        throw EImageDataError("JPEG", "the colours are of no known kind");
+        throw EImageDataError("JPEG", "the kind of colours isn't known");
     if (!samples.Allocate(engine.Decomp_GetOutputWidth(), engine.Decomp_GetOutputHeight(), formats[count]))
         throw std::bad_alloc();
     for (int y = 0; y < samples.Height(); ++y) {

@@ -160,7 +160,7 @@ void JpegWriteStreamEx(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TP
         if (bitmap.IsEmpty())
             throw EImageDataError("JPEG", "there is no picture to write");
         if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
-            throw EImageDataError("JPEG", "the settings name no engine");
+            throw EImageDataError("JPEG", "no engine is selected in the settings");
         std::unique_ptr<TPXBitmap> copy;
         TPXBitmap& picture = FlattenedPicture(bitmap, params.JPEG_ColorSpace, copy);
 

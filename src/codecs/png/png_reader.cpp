@@ -202,7 +202,7 @@ void PngReadWhateverEngine(TStream& stream, TPXBitmap* bitmap, TIOParams& params
 void PngReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress) {
     RunCodec(progress, [&] {
         if (PXGlobalSettings().ActivePNGEngine() == pxenNone)
-            throw EImageDataError("PNG", "the settings name no engine");
+            throw EImageDataError("PNG", "no engine is selected in the settings");
         PngReadWhateverEngine(stream, bitmap, params, progress);
     });
 }

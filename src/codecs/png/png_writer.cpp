@@ -231,7 +231,7 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         throw EPXException("Invalid bitmap");
     RunCodec(progress, [&] {
         if (PXGlobalSettings().ActivePNGEngine() == pxenNone)
-            throw EImageDataError("PNG", "the settings name no engine");
+            throw EImageDataError("PNG", "no engine is selected in the settings");
         NormalizeSamples(params);
         TPngPicture picture(bitmap, params);
         TPngHeader header = picture.Header();

@@ -20,7 +20,7 @@ TPsdChannelReader::TPsdChannelReader(TStream& stream, const TPSDHeader& header, 
     if (fCompression == psdPackBits) {
         const int64_t tableSize = rowCount * header.RowLengthSize();
         if (tableSize > fDataSize)
-            throw EImageDataError("PSD", "the data ends among the lengths of its rows");
+            throw EImageDataError("PSD", "the list of row lengths is cut off");
         fRowLengths.CopyFrom(stream, tableSize);
         fRowLengths.SetPosition(0);
         fDataSize -= tableSize;

@@ -96,8 +96,8 @@ private:
 
 TPXPixelFormat TPSDReaderContext::PixelFormat() const {
     if (fHeader.PixelFormat() == pxNull)
-        throw EImageDataError("PSD", FormatTextDot("colour mode %d with %d bits is no known layout",
-                                                   fHeader.Mode, fHeader.Depth));
+        throw EImageDataError(
+            "PSD", FormatTextDot("colour mode %d with %d bits isn't supported", fHeader.Mode, fHeader.Depth));
     return fHeader.PixelFormat();
 }
 
@@ -118,7 +118,7 @@ int64_t TPSDReaderContext::ReadBlockEnd(int lengthSize) {
 void TPSDReaderContext::ReadHeader() {
     fHeader = TPSDHeader::Read(fStream);
     if (fHeader.Version == 0 || std::max(fHeader.Columns, fHeader.Rows) > INT_MAX)
-        throw EImageDataError("PSD", "the file doesn't begin with such a header");
+        throw EImageDataError("PSD", "the file doesn't begin with a valid header");
     fParams.SetImageCount(1);
     fParams.Width = fParams.OriginalWidth = int(fHeader.Columns);
     fParams.Height = fParams.OriginalHeight = int(fHeader.Rows);
@@ -424,8 +424,7 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
                  sizeOf(record.Bounds, PixelFormatBitCount(PixelFormat()) + (record.Clipping ? 16 : 8))) ||
              !memory.Take(sizeOf(record.MaskBounds, 8))))
             throw EImageDataError("PSD",
-                                  FormatTextDot("%d layers take more memory than their %d bytes of data can "
-                                                "stand for, or than there is",
+                                  FormatTextDot("%d layers with %d bytes of data would take too much memory",
                                                 int64_t(records.size()), data));
     }
 }

@@ -50,7 +50,7 @@ static void CheckLayout(const TPcxHeader& header) {
     const bool isPacked = header.Planes == 1 && std::has_single_bit(header.BitsPerPixel);
     const bool hasBitPlanes = header.BitsPerPixel == 1 && header.Planes >= 1 && header.Planes <= 4;
     if (!isPacked && !hasBitPlanes && !IsTrueColor(header))
-        throw EImageDataError("PCX", FormatTextDot("%d planes of %d bits are no known layout", header.Planes,
+        throw EImageDataError("PCX", FormatTextDot("%d planes of %d bits aren't supported", header.Planes,
                                                    header.BitsPerPixel));
     if (header.BytesPerLine < CalcRowLength(header.Width(), header.BitsPerPixel, 8))
         throw EImageDataError("PCX", FormatTextDot("lines of %d bytes can't hold %d pixels",
@@ -184,7 +184,7 @@ void PcxReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         const int64_t dataLength = end - stream.Position();
         if (header.Manufacturer != TPcxHeader::Signature || header.BitsPerPixel > 8 || header.Encoding > 1 ||
             header.Width() < 1 || header.Height() < 1 || dataLength < 0)
-            throw EImageDataError("PCX", "the file doesn't begin with such a header");
+            throw EImageDataError("PCX", "the file doesn't begin with a valid header");
         const TPalette palette = ReadPalette(stream, header, dataLength);
         HeaderToParams(header, palette, params);
         if (bitmap)

@@ -295,7 +295,7 @@ void PxmReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         TByteInput input(stream);
         const TPnmHeader header = ReadHeader(input, &params.PXM_Comments);
         if (header.Kind == 0)
-            throw EImageDataError("PXM", "the file doesn't begin with such a header");
+            throw EImageDataError("PXM", "the file doesn't begin with a valid header");
         if (header.Maximum < 1 || (!header.IsText() && header.Maximum > 65535))
             throw EImageDataError("PXM", "the largest value of a sample must be 1 to 65,535");
         params.FreeColorMap();

@@ -77,7 +77,7 @@ static TPSImage EncodeFax(const TPXBitmap& bitmap, bool isGroup4, TProgressRec& 
 static TPSImage EncodeColorRuns(const TPXBitmap& bitmap, TProgressRec& progress) {
     constexpr int LongestString = 65535;
     if (bitmap.Width() > LongestString)
-        throw EImageDataError("PostScript", FormatTextDot("a row has room for %d pixels", LongestString));
+        throw EImageDataError("PostScript", FormatTextDot("a row can only have %d pixels", LongestString));
     TPSImage image{{}, "colorimage"};
     for (const char* name : {"rstr", "gstr", "bstr"})
         image.Sources << FormatTextDot("/%s %d string def", name, bitmap.Width());

@@ -110,7 +110,8 @@ static std::vector<TRGBA> ReadPalette(TStream& stream, const TTgaHeader& header)
     const QByteArray map = ReadExactly(stream, header.MapLength * entrySize, "TGA");
     const bool isKnownSize = entrySize >= 1 && entrySize <= 4;
     if (!isKnownSize && UsesColorMap(header))
-        throw EImageDataError("TGA", FormatTextDot("colours of %d bits in the palette", header.MapEntryBits));
+        throw EImageDataError(
+            "TGA", FormatTextDot("a palette with colours of %d bits isn't supported", header.MapEntryBits));
     if (isKnownSize)
         for (int i = 0; i < header.MapLength && header.MapFirst + i < int(palette.size()); ++i)
             palette[size_t(header.MapFirst + i)] =
@@ -267,7 +268,7 @@ void TgaReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         params.TGA_XPos = header.XOrigin;
         params.TGA_YPos = header.YOrigin;
         if (!IsKnownLayout(header))
-            throw EImageDataError("TGA", FormatTextDot("type %d with %d bits a pixel is no known layout",
+            throw EImageDataError("TGA", FormatTextDot("type %d with %d bits a pixel isn't supported",
                                                        header.ImageType, header.Depth));
         params.TGA_Descriptor = ReadExactly(stream, header.IdLength, "TGA");
         if (params.TGA_Descriptor.endsWith('\0'))

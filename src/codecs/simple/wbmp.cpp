@@ -35,7 +35,7 @@ void WbmpReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         const int width = ReadNumber(stream), height = ReadNumber(stream);
         if (type != 0 || fixedField != 0 || std::min(width, height) < 1 ||
             std::max(width, height) > LongestSide)
-            throw EImageDataError("WBMP", "the file doesn't begin with such a header");
+            throw EImageDataError("WBMP", "the file doesn't begin with a valid header");
         params.BitsPerSample = params.SamplesPerPixel = 1;
         params.Width = params.OriginalWidth = width;
         params.Height = params.OriginalHeight = height;

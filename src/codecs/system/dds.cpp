@@ -111,7 +111,7 @@ TDDSPixels PixelsOf(const TDDSHeader& header) {
     }
     if (!(header.FormatFlags & (IsRGB | IsLuminance | IsAlphaOnly)) || header.BitCount % 8 != 0 ||
         header.BitCount == 0 || header.BitCount > 32)
-        Refuse("the pixels are of no known kind");
+        Refuse("the pixel format isn't known");
     TMasks masks = header.Masks;
     if (!(header.FormatFlags & (HasAlphaPixels | IsAlphaOnly)))
         masks[3] = 0;

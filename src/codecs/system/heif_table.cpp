@@ -76,7 +76,7 @@ QByteArray Joined(const std::vector<TBox>& boxes) {
 QByteArray& ContentOf(std::vector<TBox>& boxes, const QByteArray& type) {
     const auto found = std::ranges::find(boxes, type, &TBox::Type);
     if (found == boxes.end())
-        throw EImageDataError("HEIF", "the table of contents isn't whole");
+        throw EImageDataError("HEIF", "the table of contents is incomplete");
     return found->Content;
 }
 

@@ -198,8 +198,9 @@ static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap
     const int index = params.ImageIndex(), count = decoder->FrameCount();
     params.SetImageCount(count);
     if (index < 0 || index >= count)
-        throw EImageDataError("System codec",
-                              QStringLiteral("there is no frame %1 among %2").arg(index + 1LL).arg(count));
+        throw EImageDataError(
+            "System codec",
+            QStringLiteral("there is no frame %1, the file has %2").arg(index + 1LL).arg(count));
     const TFrameFacts facts = decoder->Facts(index);
     params.FileType = fileType;
     params.Width = params.OriginalWidth = facts.Size.width();

@@ -255,7 +255,7 @@ void WicWriteStream(TStream& stream, TIOFileType fileType, TPXBitmap& bitmap, TI
         TPXWICWriter writer;
         writer.HEIFCoding = coding;
         if (!writer.Open(stream, fileType))
-            throw EImageDataError("System codec", "none writes this format");
+            throw EImageDataError("System codec", "no codec can write this format");
         if (fileType == ioJPEG && bitmap.PixelFormat() != pxCMYK)
             bitmap.SetPixelFormat(px24RGB);
         writer.PutFrame(bitmap, &params, progress);

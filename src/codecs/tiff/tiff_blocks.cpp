@@ -96,15 +96,16 @@ TBlockReader::TBlockReader(TTIFFReaderContext& page, TPXBitmap& bitmap, TProgres
     if (fOffsets.empty())
         throw EImageDataError("TIFF", "the page has no pixel data");
     if (page.HasPlanes() && page.BitsPerSample % 8 != 0)
-        throw EImageDataError("TIFF", FormatTextDot("separate planes of %d bits", page.BitsPerSample));
+        throw EImageDataError(
+            "TIFF", FormatTextDot("separate planes of %d bits aren't supported", page.BitsPerSample));
     ChooseRowForm();
 
     // Samples beyond those of the picture, and tiles beyond its edges, cost as much as pixels do.
     const double bytes = double(fAcross * fDown) * double(fPlanes.size()) * double(fRowForm.BlockBytes());
     const double most = std::max(1.1e9, TIFFImageData(page).MostSampleBytes());
     if (bytes > most)
-        throw EImageDataError("TIFF",
-                              FormatTextDot("%.0f bytes of samples, at most %.0f can be real", bytes, most));
+        throw EImageDataError(
+            "TIFF", FormatTextDot("the samples take %.0f bytes, but at most %.0f are possible", bytes, most));
 
     // Uncompressed rows can be found without reading those before them.
     constexpr int64_t PieceBytes = 256 << 10;
@@ -121,7 +122,8 @@ void TBlockReader::ChooseRowForm() {
     if (fPage.IsSubsampled()) {
         const auto [h, v] = fPage.YCbCrSubSampling;
         if (h < 1 || h > 4 || v < 1 || v > 4)
-            throw EImageDataError("TIFF", FormatTextDot("colours for %d x %d pixels each", h, v));
+            throw EImageDataError("TIFF",
+                                  FormatTextDot("colours shared by %d x %d pixels aren't supported", h, v));
         // A predictor works on each row's share of the bytes as if they were pixels of three samples.
         const int64_t bytes = DivideUp(fBlockWidth, h) * (h * v + 2);
         const int shares = bytes % v == 0 ? v : 1;

@@ -47,7 +47,7 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
     TTIFFTurnedValues turned;
     if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
         !std::ranges::all_of(tree->Pages, [&](auto& page) { return MakeLittleEndian(page, turned); }))
-        return refuse("TIFF: a page of the file can't change its byte order, as a new one needs it");
+        return refuse("TIFF: a new page needs another byte order, which an old page can't take on");
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());
 }

@@ -17,9 +17,10 @@ namespace pixolan {
 
 void TTIFFJPEGDecoder::Start(const QByteArray& data, int samples) {
     if (PXGlobalSettings().ActiveJPEGEngine() == pxenNone)
-        throw EImageDataError("JPEG", "the settings name no engine");
+        throw EImageDataError("JPEG", "no engine is selected in the settings");
     if (fPage.BitsPerSample != 8)
-        throw EImageDataError("TIFF", FormatTextDot("JPEG data of %d bits", fPage.BitsPerSample));
+        throw EImageDataError("TIFF",
+                              FormatTextDot("JPEG data with %d bits isn't supported", fPage.BitsPerSample));
     if (fEngine) {
         fEngine->Decomp_AbortDecompress();
     } else {

@@ -50,8 +50,9 @@ TTIFFPixelWriter::TTIFFPixelWriter(const TTIFFReaderContext& page, TPXBitmap& bi
         page.PhotometricInterpretation == tpRGB && page.SamplesPerPixel == 1 && page.BitsPerSample == 16;
     if (page.PhotometricInterpretation > tpICCLab || page.PhotometricInterpretation == 7 ||
         (page.SamplesPerPixel < colors && !isPackedRGB))
-        throw EImageDataError("TIFF", FormatTextDot("%d samples of photometric interpretation %d",
-                                                    page.SamplesPerPixel, page.PhotometricInterpretation));
+        throw EImageDataError("TIFF",
+                              FormatTextDot("%d samples with photometric interpretation %d aren't supported",
+                                            page.SamplesPerPixel, page.PhotometricInterpretation));
     // Earlier versions of the library wrote colours that aren't multiplied by the alpha. Their files have a
     // single value for all depths.
     const int extra = fAlphaSample - colors;
@@ -154,7 +155,8 @@ void TTIFFPixelWriter::ToFloats(const uint8_t* samples, int64_t count) {
     case 64:
         return from(double());
     default:
-        throw EImageDataError("TIFF", FormatTextDot("%d-bit numbers with a fraction", fPage.BitsPerSample));
+        throw EImageDataError(
+            "TIFF", FormatTextDot("floating-point samples of %d bits aren't supported", fPage.BitsPerSample));
     }
 }
 

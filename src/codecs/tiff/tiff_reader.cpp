@@ -168,7 +168,7 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
         if ((page.ImageWidth < 1 || page.ImageHeight < 1) && !options.IsExifThumb)
             throw EImageDataError("TIFF", "the page has no size");
         if (page.BitsPerSample == 0)
-            throw EImageDataError("TIFF", "samples of different or impossible sizes");
+            throw EImageDataError("TIFF", "the samples have different or impossible sizes");
         if (!bitmap)
             return;
         ReadTIFFBlockPlaces(page);

@@ -30,7 +30,7 @@ void TTIFFRowReader::Start(const QByteArray& data, int visibleWidth) {
     case tcGroup3:
     case tcGroup4:
         if (fPage.BitsPerSample != 1 || fForm.Samples != 1)
-            throw EImageDataError("TIFF", "fax coding of pixels that have more than one bit");
+            throw EImageDataError("TIFF", "fax compression needs pixels of one bit");
         fFax = std::make_unique<TFax>(fData, fSize, fForm.Width);
         break;
     case tcJPEG:

@@ -143,7 +143,7 @@ static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
     if (operation.Aborting() && !PXGlobalSettings().FileFormats())
         reasons += QStringLiteral("No file format is known before the program has made a TPXLibrary object");
     if (operation.Aborting() && reasons.isEmpty() && !name.isEmpty())
-        reasons += QStringLiteral("There is no picture in it that can be read");
+        reasons += QStringLiteral("It contains no picture that can be read");
     for (QString& reason : reasons) {
         if (!reason.contains(name))
             reason = name + QStringLiteral(": ") + reason;

@@ -69,7 +69,7 @@ private:
         Params.SetImageIndex(++fIndex);
         ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
         if (failed || Frame.IsEmpty())
-            throw EImageDataError("GIF", "a frame behind the changed one can't be read");
+            throw EImageDataError("GIF", "a frame after the changed one can't be read");
         fWork.Take(AreaOf(Frame));
         Shown.Add(Frame,
                   {Params.GIF_XPos, Params.GIF_YPos, Params.GIF_WinWidth, Params.GIF_WinHeight,

@@ -65,7 +65,7 @@ void Rasterize(TPixolanIO& io, const TPXMetafile& metafile, TPXBitmap& picture, 
     if (!picture.Allocate(size.Width, size.Height, ColorToRGB(fill)))
         throw std::bad_alloc();
     if (!Draw(io, metafile, picture.Canvas(), {0, 0, size.Width, size.Height}, smooth)) {
-        ReportFailureReason("The drawing is damaged, or paints too much: a part of it is missing");
+        ReportFailureReason("The drawing is damaged or too complex: a part of it is missing");
         io.SetAborting(true);
     }
 }

@@ -78,7 +78,7 @@ static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {
     if (!parser.ParseSVG({}, &document, load.Bitmap ? *load.Bitmap : unused, size, maintainAR,
                          load.IO.NativePixelFormat(), !load.Bitmap)) {
         if (!isPartial)
-            ReportFailureReason("SVG: the drawing is damaged, or paints too much");
+            ReportFailureReason("SVG: the drawing is damaged or too complex");
         isPartial = true;
     }
     if (isPartial)

@@ -56,7 +56,7 @@ TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayBeDeep,
                       const std::function<void(TPixolanIO&)>& change) {
     // Checked first, as drawing a metafile takes seconds.
     const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    Require(named == 0 || !CanOnlyBeRead(named), "Such files can only be read.");
+    Require(named == 0 || !CanOnlyBeRead(named), "Files of this type can only be read.");
     // The first try has 8 bits per sample, as in a view. Only turning can be done with more.
     for (const bool isDeep : {false, true}) {
         io.Params().NativePixelFormat = isDeep;

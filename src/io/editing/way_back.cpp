@@ -152,7 +152,7 @@ const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int inde
     const int bits =
         isMerged ? 8 : std::clamp(picture->BitCount() / picture->ChannelCount(), 8, MostBitsWritten(type));
     return hasInks && !KeepsInks(fileName, type, io, isMerged) ? "its colors for print would be lost"
-           : stored.BitsPerSample > bits                       ? "its finer colors would be lost"
+           : stored.BitsPerSample > bits                       ? "its higher color depth would be lost"
                                                                : "";
 }
 
@@ -353,17 +353,17 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     if (fileName == source.FileName && source.IsReduced)
         return IsDamaged(fileName, source.Warnings) ? isDamaged : holdsMore;
     if (fileName == source.Holder.Name && HasChanged(source.Holder))
-        return {TWayBack::None, "the file has been changed meanwhile"};
+        return {TWayBack::None, "the file was changed in the meantime"};
     if (IsArchivePath(fileName, true, true))
         return holdsMore;
     // An address, or a file on a camera, isn't in a folder.
     const QString folder = ExtractFilePath(fileName);
     if (fileName.isEmpty() || !(folder.isEmpty() || IsDirectoryPath(folder)))
         return {TWayBack::None, !folder.startsWith(u'/') ? ""
-                                : DiskAnswers(folder)    ? "its folder is gone"
+                                : DiskAnswers(folder)    ? "its folder no longer exists"
                                                          : "its disk doesn't answer"};
     if (CanOnlyBeRead(ListedType(fileName, io)) || io.Params().FileType == ioRAW)
-        return {TWayBack::None, "such files can only be read"};
+        return {TWayBack::None, "files of this type can only be read"};
     // An open document is saved with all its pages.
     if (io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer())
         return LosesSignature(io) ? TFoundWayBack{TWayBack::None, "its electronic signature would be lost"}
@@ -392,7 +392,7 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
         *obstacle)
         return {TWayBack::None, obstacle};
     if (HoldsOtherSamples(fileName, index, io.Params().TIFF_Normalize32fImages))
-        return {TWayBack::None, "its measured values, or what it has beside the colors, would be lost"};
+        return {TWayBack::None, "its measured values or extra channels would be lost"};
     if (isAlone && fileName == source.Holder.Name &&
         source.HeldPicture / WaysToLie != io.ShownPicture() / WaysToLie)
         return holdsAnother;
@@ -407,11 +407,12 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
                : io.Params().TIFF_BigTIFF
                    ? TFoundWayBack{TWayBack::None, "pages can't be put back into a BigTIFF file"}
                : TreeOf(fileName).IsWhole()
-                   ? TFoundWayBack{TWayBack::None, "its other pages can't be written anew"}
+                   ? TFoundWayBack{TWayBack::None, "its other pages can't be rewritten"}
                    : isDamaged;
     return found == ioGIF ? TFoundWayBack{TWayBack::GifFrame} : holdsMore;
 } catch (const EPlatformError&) {
-    return {TWayBack::None, CheckFileExists(SplitFileNameAndIndex(fileName).Name) ? "" : "the file is gone"};
+    return {TWayBack::None,
+            CheckFileExists(SplitFileNameAndIndex(fileName).Name) ? "" : "the file no longer exists"};
 }
 
 QString LossByReplacing(const QString& fileName, TPixolanIO& io) {

@@ -381,10 +381,9 @@ bool TPixolanMIO::LoadImages(TIOFileType fileType, int count, const std::functio
             image.IsTooMuch = pixels.IsSpent();
             read(image);
             if (image.IsTooMuch && !bitmap.IsEmpty() && !image.IsPartial) {
-                ReportFailureReason(
-                    QStringLiteral("Image %1: those before it fill more memory than a file of "
-                                   "this size may")
-                        .arg(index + 1));
+                ReportFailureReason(QStringLiteral("Image %1: the images before it take more memory than a "
+                                                   "file of this size may use")
+                                        .arg(index + 1));
                 return SetAborting(true);
             }
             // Counted as pixels of 24 bits: dozens of blank faxes take no more memory than one photograph.

@@ -133,9 +133,9 @@ bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
     if (caption.isEmpty())
         caption = LookupMsgWord(PXMsg_SaveAs);
     if (HasChanged(fFile))
-        caption += FormatText(" - %s has been changed meanwhile", ExtractFileName(fFile.Name));
+        caption += FormatText(" - %s was changed in the meantime", ExtractFileName(fFile.Name));
     else if (LosesFormats())
-        caption += FormatText(" - %s can hold the words alone", ExtractFileName(fFile.Name));
+        caption += FormatText(" - %s can only hold the words", ExtractFileName(fFile.Name));
     const QString proposed =
         LosesFormats() ? ExtractFilePath(fFile.Name) + ExtractFileNameNoExt(fFile.Name) + ".rtf" : fFile.Name;
     const QPointer<QObject> alive(this);

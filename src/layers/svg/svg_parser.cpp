@@ -306,7 +306,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         paintWaiting();
         paint(tag, context);
         if (painted->IsSpent())
-            throw EPXException("SVG: the drawing fills the picture too often");
+            throw EPXException("SVG: the drawing paints over the whole picture too often");
     };
     const auto beginGroup = [&](const TSVGGroup& group) {
         paintWaiting();

@@ -109,7 +109,7 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     fTurn = std::unique_lock(fFile->Turn, std::defer_lock);
     for (int pauses = 0; !fTurn.try_lock_for(Pause);) {
         if (goesOn && !goesOn())
-            throw EPdfError(QStringLiteral("Reading the PDF document was called off"));
+            throw EPdfError(QStringLiteral("Reading the PDF document was cancelled"));
         // The reader may be waiting for this very thread.
         pauses = fFile->IsReaderWaiting ? pauses + 1 : 0;
         if (pauses == MostPauses) {

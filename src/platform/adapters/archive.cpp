@@ -130,7 +130,7 @@ std::optional<TArchiveMember> TReader::Next() {
     const int format = archive_format(fArchive) & ARCHIVE_FORMAT_BASE_MASK;
     // The format "raw" accepts any bytes, so it only counts for a compressed file.
     if (format == ARCHIVE_FORMAT_RAW && archive_filter_count(fArchive) < 2) {
-        fFailure = QStringLiteral("The file is no archive of a kind that can be read");
+        fFailure = QStringLiteral("The file isn't an archive that can be read");
         return std::nullopt;
     }
     TArchiveMember member;

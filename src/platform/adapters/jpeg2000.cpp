@@ -231,7 +231,7 @@ TDecoded DecodeWhileWanted(const QByteArray& bytes, const TJ2kDecoding& decoding
     constexpr std::chrono::milliseconds Pause{20};
     while (decoded.wait_for(Pause) != std::future_status::ready)
         if (!goesOn())
-            throw EPlatformError("JPEG 2000: reading it was called off");
+            throw EPlatformError("JPEG 2000: reading was cancelled");
     return decoded.get();
 }
 

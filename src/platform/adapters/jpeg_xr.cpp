@@ -21,7 +21,7 @@ PKPixelInfo InfoOf(const PKPixelFormatGUID& format) {
     PKPixelInfo info{};
     info.pGUIDPixFmt = &format;
     if (Failed(PixelFormatLookup(&info, LOOKUP_FORWARD)))
-        throw EPlatformError("JPEG XR: the pixels are of no known kind");
+        throw EPlatformError("JPEG XR: the pixel format isn't known");
     return info;
 }
 

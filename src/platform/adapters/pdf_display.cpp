@@ -107,7 +107,7 @@ private:
         if (result == TOpened::WrongPassword)
             throw EPdfPassword();
         if (result == TOpened::Damaged)
-            throw EPdfError(QStringLiteral("The file is no PDF document, or it is damaged"));
+            throw EPdfError(QStringLiteral("The file isn't a PDF document, or it is damaged"));
         fPageCount = Unpack<int>(stream);
     }
 
@@ -164,7 +164,7 @@ private:
                 throw EPdfBusy(QStringLiteral("The PDF document is still being read"));
             if (fGoesOn && !fGoesOn()) {
                 Drop();
-                throw EPdfError(QStringLiteral("Reading the PDF document was called off"));
+                throw EPdfError(QStringLiteral("Reading the PDF document was cancelled"));
             }
         }
     } catch (const EReaderEnded& error) {

@@ -206,7 +206,7 @@ void TPrinter::NewPage() {
     if (!Device().Pages().newPage()) {
         Abort();
         RenewDevice();
-        throw EPrinterError("The printer takes no further page");
+        throw EPrinterError("The printer accepts no more pages");
     }
     ++fPageNumber;
 }

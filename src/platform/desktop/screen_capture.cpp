@@ -107,7 +107,7 @@ void TScreenReader::TConnection::CopyPixels(xcb_drawable_t source, TPoint from, 
                                                            uint16_t(part.Width()), uint16_t(height), ~0U),
                                              nullptr));
         if (!image)
-            throw EScreenError("The screen does not give its pixels");
+            throw EScreenError("The pixels of the screen can't be read");
 
         const xcb_setup_t* setup = xcb_get_setup(X);
         int bitsPerPixel = 0, rowAlignment = 32;

@@ -401,7 +401,7 @@ QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& l
         if (auto answer = Wait(Pause))
             return *std::move(answer);
         if (goesOn && !goesOn())
-            throw EReaderEnded(QStringLiteral("reading it was called off"));
+            throw EReaderEnded(QStringLiteral("reading was cancelled"));
     }
 }
 

@@ -201,9 +201,9 @@ private:
             if (fOptions.Has(pxfoRenameOnCollision) && !(same && move))
                 to = FreeName(to, isFolder);
             else if (same)
-                throw EFileError("Cannot replace by itself", NameOf(from), EEXIST);
+                throw EFileError("Cannot replace with itself", NameOf(from), EEXIST);
             else if (isFolder && IsFolder(to) && IsInside(from, to))
-                throw EFileError("Cannot join with a folder that holds it", NameOf(from), EINVAL);
+                throw EFileError("Cannot merge with a folder that contains it", NameOf(from), EINVAL);
             else if (isFolder && IsFolder(to))
                 join = true;
             else if (isFolder || IsFolder(to))

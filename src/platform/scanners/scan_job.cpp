@@ -34,7 +34,7 @@ TScanFrame TScanJob::StartFrame() {
     if ((frame.Depth != 1 && frame.Depth != 8 && frame.Depth != 16) || frame.Width < 1 ||
         frame.Width > LongestSide || frame.Height == 0 || frame.Height > LongestSide ||
         frame.BytesPerRow < needed || frame.BytesPerRow > LongestSide * 8)
-        Fail("The scanner describes a page that cannot be");
+        Fail("The scanner describes an impossible page");
     return frame;
 }
 
@@ -98,7 +98,7 @@ void TScanJob::CollectColors(TScanFrame frame) try {
             read = fScanner.Read(block, frame.BytesPerRow, fShouldStop);
             const int64_t end = row + read.Count / frame.BytesPerRow;
             if (end > LongestSide)
-                Fail("The page has no end");
+                Fail("The page is too long");
             page.SetSize(std::max(page.Size(), end * fRowStep));
             for (const uint8_t* source = block.data(); row < end; ++row, source += frame.BytesPerRow)
                 SpreadRow(source, frame, page.Memory() + row * fRowStep);
@@ -108,7 +108,7 @@ void TScanJob::CollectColors(TScanFrame frame) try {
         frame = StartFrame();
         if (frames == 3 || frame.Channels < TScanChannels::Red || frame.Width != fPage.Width ||
             frame.Depth != depth)
-            Fail("The colours of the page don't belong together");
+            Fail("The colours of the page don't match");
     }
     if (page.Size() == 0)
         Fail("The scanner sent nothing");
@@ -134,7 +134,7 @@ int TScanJob::ReadRows(std::span<uint8_t> buffer) {
     }
     const int rows = int(read.Count / fRowStep);
     if (fRowsRead + rows > LongestSide)
-        Fail("The page has no end");
+        Fail("The page is too long");
 
     const int64_t length = fPage.BytesPerRow();
     if (length != fRowStep)

@@ -18,9 +18,9 @@ enum TQuestion : uint8_t {
 
 // %s and %d stand for the files that the question is about.
 constexpr const char16_t* EnglishQuestions[quCount] = {
-    u"\"%s\" exists already. Replace it?", u"Move %s to the wastebasket?",
+    u"\"%s\" already exists. Replace it?", u"Move %s to the wastebasket?",
     u"Delete %s? This can't be undone.",   u"%d files",
-    u"%d folders with all that they hold", u"%d files and folders with all that they hold"};
+    u"%d folders with all their contents", u"%d files and folders with all their contents"};
 
 using TQuestionTexts = QString (*)(TQuestion question);
 // nullptr restores the English texts.

@@ -157,7 +157,7 @@ void TFigureCollector::CountPainting(const TSVGOutline& figure) {
     const TSVGShapeStyle& style = figure.Style;
     if ((style.IsFilled() && !fBudget.TakeFill(path, style.Opacity * style.FillOpacity == 1)) ||
         (style.IsOutlined() && !fBudget.TakeStroke(path, style.Pen())))
-        throw ESVGBeyondLayers("SVG: the drawing fills the picture too often");
+        throw ESVGBeyondLayers("SVG: the drawing paints over the whole picture too often");
 }
 
 void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
@@ -244,7 +244,7 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     // Counts pixels of 24 bits, as elsewhere: a fax takes little room.
     const double hidden = isEmbedded ? std::max(pixels - AreaOf(*figure), 0.0) * picture->BitCount() / 24 : 0;
     if (!fHiddenPixels.Take(int64_t(hidden)))
-        throw ESVGBeyondLayers("SVG: the drawing has too large pictures");
+        throw ESVGBeyondLayers("SVG: the pictures in the drawing are too large");
     fFigures.push_back(std::move(figure));
 }
 
@@ -259,7 +259,7 @@ void TFigureCollector::CountPicture(double pixels) {
     constexpr int weight = 4, bytesOfPixel = 8;
     CountLayer(weight * std::max(pixels, least));
     if (!IsMemoryAvailable(int64_t(pixels * bytesOfPixel)))
-        throw ESVGBeyondLayers("SVG: the drawing has too large pictures");
+        throw ESVGBeyondLayers("SVG: the pictures in the drawing are too large");
 }
 
 void TFigureCollector::Join(TFigures& figures) {

@@ -29,7 +29,7 @@ namespace {
 TPXProgressEvent UntilCalledOff(const TProgressRec& record) {
     return [progress = record](void*, int percent) mutable {
         if (!NotifyProgress(progress, percent))
-            throw EPXException("It was called off");
+            throw EPXException("It was cancelled");
     };
 }
 
