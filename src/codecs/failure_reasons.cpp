@@ -4,6 +4,7 @@
 
 #include <QLoggingCategory>
 
+#include "foundation/pxwords.h"
 #include "platform/events.h"
 
 namespace pixolan {
@@ -20,13 +21,13 @@ TFailureReasons::~TFailureReasons() {
 
 void ReportFailureReason(const QString& reason) {
     if (gCollector && HandlerDepth() <= gCollector->fDepth)
-        gCollector->Texts += reason;
+        gCollector->Texts += TranslateText(reason);
     else
         qCWarning(CodecLog).noquote() << reason;
 }
 
 void ReportFailureReason(const QString& fileName, const QString& reason) {
-    ReportFailureReason(reason.contains(fileName) ? reason : fileName + ": " + reason);
+    ReportFailureReason(reason.contains(fileName) ? reason : fileName + ": " + TranslateText(reason));
 }
 
 }

@@ -95,10 +95,6 @@ void FreeGlobalSettings() {
 
 TPXGlobalSettings::TValues::TValues()
     : AttributionStr(QStringLiteral("Created with Pixolan ") + TPXVersion().VersionStr()),
-      MeasureUnits{QStringLiteral("Pixels"),  QStringLiteral("Inches"),     QStringLiteral("KM"),
-                   QStringLiteral("M"),       QStringLiteral("CM"),         QStringLiteral("MM"),
-                   QStringLiteral("Microns"), QStringLiteral("Nanometers"), QStringLiteral("Feet"),
-                   QStringLiteral("Yards"),   QStringLiteral("Miles")},
       KeyboardShortcuts{
           scCtrl | 'L',   scCtrl | 'E',  scCtrl | 'R',
           scCtrl | 'J',                                // align left, centre, right, justify

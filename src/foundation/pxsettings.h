@@ -264,9 +264,8 @@ public:
 
     // Dialogs
 
-    QString MeasureUnits(TPXUnits unit) const {
-        return Read(Values().MeasureUnits.at(unit));
-    }
+    // Returns the program's own name of the unit, or else the name in the current language.
+    QString MeasureUnits(TPXUnits unit) const;
     void SetMeasureUnits(TPXUnits unit, const QString& name) {
         Write(Values().MeasureUnits.at(unit), name);
     }

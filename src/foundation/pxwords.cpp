@@ -192,13 +192,25 @@ QString LookupMsgWord(TMsgLanguageWords word) {
     return text;
 }
 
+QString TranslateText(const QString& english) {
+    static const QHash<QString, TMsgLanguageWords> numbers = [] {
+        QHash<QString, TMsgLanguageWords> result;
+        for (int i = 0; i < PXMsg_Count; ++i)
+            result.insert(QString::fromUtf16(EnglishWords[i]), TMsgLanguageWords(i));
+        return result;
+    }();
+    const auto found = numbers.constFind(english);
+    return found == numbers.cend() ? english : LookupMsgWord(*found);
+}
+
 QString TranslatedQuestion(TQuestion question) {
     constexpr TMsgLanguageWords words[quCount] = {PXMsg_ReplaceExistingFileX,
                                                   PXMsg_MoveXToTheWastebasket,
                                                   PXMsg_DeleteXForGood,
                                                   PXMsg_XFiles,
                                                   PXMsg_XFolders,
-                                                  PXMsg_XFilesAndFolders};
+                                                  PXMsg_XFilesAndFolders,
+                                                  PXMsg_PrintSetup};
     return LookupMsgWord(words[question]);
 }
 
@@ -304,6 +316,12 @@ TMsgLanguages TPXGlobalSettings::GetLanguages() const {
             msJapanese, msKorean,  msNorwegian, msPolish,    msPortuguese,
             msRussian,  msSerbian, msSlovenian, msSpanish,   msSwedish,
             msTurkish};
+}
+
+QString TPXGlobalSettings::MeasureUnits(TPXUnits unit) const {
+    static_assert(PXMsg_UnitMiles - PXMsg_UnitPixels == pxuMiles, "the words have the order of the units");
+    const QString own = Read(Values().MeasureUnits.at(unit));
+    return own.isNull() ? LookupMsgWord(TMsgLanguageWords(PXMsg_UnitPixels + int(unit))) : own;
 }
 
 QString TPXGlobalSettings::GetLanguageWord(TMsgLanguageWords msg) const {

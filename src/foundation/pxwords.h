@@ -21,6 +21,10 @@ static_assert(PXMsg_EffectOrigin == 950, "the numbers of words are fixed: new on
 // Returns the word in the current language. Callable from any thread.
 QString LookupMsgWord(TMsgLanguageWords word);
 
+// Translates a text that the code names in English, such as the reason of a failure. Texts that aren't among
+// the words come back unchanged.
+QString TranslateText(const QString& english);
+
 // Returns the text of a question that the platform asks the user (SetQuestionTexts).
 enum TQuestion : uint8_t;
 QString TranslatedQuestion(TQuestion question);

@@ -35,6 +35,8 @@
 #include "actions/pxxActionsMulti.h"
 #include "actions/pxxToolbars.h"
 #include "bitmap/lists/multi_bitmap.h"
+#include "bitmap/shapes/shapes.h"
+#include "codecs/failure_reasons.h"
 #include "dialogs/hand.h"
 #include "dialogs/printing/list_forms.h"
 #include "foundation/definitions/temporarily.h"
@@ -47,7 +49,9 @@
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
+#include "params/io_params.h"
 #include "pdf/pdf_viewer.h"
+#include "processing/filters/convolution.h"
 #include "support/printed_pages.h"
 #include "support/read_file.h"
 #include "support/test_data.h"
@@ -2100,10 +2104,15 @@ TEST(EditorWords, NoneStayEnglish) {
     }
     for (const QLabel* label : window.findChildren<QLabel*>())
         look(label->text());
-    // The names of the units come from the program's settings.
-    for (int unit = pxuPixels; unit <= pxuMiles; ++unit)
-        english.removeIf([name = PXGlobalSettings().MeasureUnits(TPXUnits(unit))](QString text) {
-            return text.remove('&') == name;
-        });
+    for (int shape = pxsEllipse; shape <= pxsPan; ++shape)
+        look(GetShapeName(TPXShape(shape)));
+    for (int filter = 0; filter < GetFilterPresetCount(); ++filter)
+        look(GetFilterPresetName(filter));
+    const TFailureReasons reasons;
+    ReportFailureReason("The file is empty");
+    look(reasons.Texts.value(0));
+    TIOParams tiff;
+    tiff.FileType = ioTIFF;
+    look(tiff.FileTypeStr());
     EXPECT_EQ(english.join(" | "), "");
 }

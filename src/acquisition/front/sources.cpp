@@ -6,6 +6,7 @@
 #include "acquisition/pxxDCIM.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
+#include "foundation/pxwords.h"
 #include "foundation/tasks/progress.h"
 #include "platform/desktop/gui_application.h"
 #include "platform/scanners/scan_dialog.h"
@@ -15,7 +16,6 @@
 namespace pixolan {
 
 static constexpr TPXAcquireApi AllApis[] = {pxaTwain, pxaWIA, pxaDCIM};
-static constexpr char NoSources[] = "No acquisition devices could be located on your computer";
 
 static bool Includes(TPXAcquireApis apis, TPXAcquireApi api) {
     return apis.IsEmpty() || apis.Has(api);
@@ -201,7 +201,7 @@ bool TPXAcquireParams::ChooseFromAll(TPXAcquireApis apis, int deviceGlyphHue) {
     if (view)
         view->Fire(view->OnShowDialog, *view, pxfAcquireSource, form);
     if (sources.isEmpty())
-        throw EPXException(NoSources);
+        throw EPXException(LookupMsgWord(PXMsg_NoAcquisitionDevices));
     return form.exec() == QDialog::Accepted && SetSourceByStr(form.SelectedSource());
 }
 
@@ -230,7 +230,7 @@ bool TPXAcquireParams::Acquire(bool multiple, TPXBitmap* bitmap, TIOParams* para
     TPXTwainParams* twain = Twain();
     if (!twain) {
         if (AttachedTwainParams)
-            AttachedTwainParams->SetLastError(TWRC_FAILURE, NoSources);
+            AttachedTwainParams->SetLastError(TWRC_FAILURE, LookupMsgWord(PXMsg_NoAcquisitionDevices));
         return false;
     }
     TProgressRec progress = InitProgressRec(fOwner ? fOwner->Component() : this, Aborting, onProgress);

@@ -201,7 +201,8 @@ TFoundWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
 
 // Checked after the dialog, as the file may have changed meanwhile, and the user may have typed any name.
 QString ObstacleToAllPages(TPixolanView& view, const TFoundWayBack& way, const QString& name) {
-    return way != TWayBack::TiffPage ? ExtractFileName(view.IO().Params().Filename) + ": " + way.Obstacle
+    return way != TWayBack::TiffPage
+               ? ExtractFileName(view.IO().Params().Filename) + ": " + TranslateText(way.Obstacle)
            : GetFileTypeByFileName(name) != ioTIFF ? LookupMsgWord(PXMsg_OnlyTIFFHoldsAllPictures)
                                                    : QString();
 }
@@ -339,7 +340,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     const TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
     // The title explains why a dialog appears, although the user only wanted to save.
     if (!name.isEmpty())
-        options.Title = TitleForOtherName(view, way.Obstacle);
+        options.Title = TitleForOtherName(view, TranslateText(way.Obstacle));
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, merging);

@@ -25,7 +25,7 @@ TPXDPointArray GetShapePoints(TPXShape shape, const TRect& rect, const TPXShapeO
 // Returns the outline in whole pixels. Raises when it has more than 5000 points.
 TPXArrayOfTPoint GetShapeIntPoints(TPXShape shape, const TRect& rect, const TPXShapeOptions& options = {});
 
-// Returns the English name, empty for a number that is no shape (shape_names.cpp).
+// Returns the name in the current language, empty for a number that is no shape (shape_names.cpp).
 QString GetShapeName(TPXShape shape);
 
 // Returns false for the shapes whose outline doesn't end where it began.

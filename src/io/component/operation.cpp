@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "foundation/tasks/progress.h"
 #include "foundation/tasks/questions.h"
 #include "io/background/async_queue.h"
@@ -146,7 +147,7 @@ static void TellReasons(TPXIOOperation& operation, QStringList reasons) {
         reasons += QStringLiteral("It contains no picture that can be read");
     for (QString& reason : reasons) {
         if (!reason.contains(name))
-            reason = name + QStringLiteral(": ") + reason;
+            reason = name + QStringLiteral(": ") + TranslateText(reason);
         ReportFailureReason(reason);
     }
     operation.SetFailureText(operation.Aborting() && !reasons.isEmpty() ? reasons.last() : QString());

@@ -20,6 +20,7 @@
 #include "codecs/tiff/tiff_context.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
 #include "io/archives/archive_paths.h"
 #include "io/editing/lossless_turns.h"
 #include "io/formats/detection.h"
@@ -420,15 +421,15 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
     const bool isDocument = io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer();
     const QString name = ExtractFileName(fileName);
     if (QFileInfo(source.FileName) == QFileInfo(fileName) && LosesSignature(io))
-        return FormatText("%s is signed. Its electronic signature would be lost.", name);
+        return FormatText(LookupMsgWord(PXMsg_XIsSigned), name);
     if (!CheckFileExists(fileName) || (isDocument && TypeToWrite(fileName, io) == ioPDF))
         return {};
     if (const int count = GetFileImageCount(fileName); count > 1)
-        return FormatText("%s holds %d pictures. This one would replace them all.", name, count);
+        return FormatText(LookupMsgWord(PXMsg_XHoldsXPictures), name, count);
     const bool isSource = QFileInfo(source.FileName) == QFileInfo(fileName);
     if (isSource && HoldsLayers(fileName) && DetectFileFormat(fileName, dmContent) == ioPSD) {
         const char* obstacle = ObstacleOfPSD(fileName, source);
-        return *obstacle ? FormatText("%s: %s.", name, obstacle) : QString();
+        return *obstacle ? FormatText("%s: %s.", name, TranslateText(obstacle)) : QString();
     }
     const bool isAlone = HoldsLayers(fileName)
                              ? !(isSource && (source.IsFlat || source.IsReduced))

@@ -62,7 +62,7 @@ bool TFilterBuilder::CanBeListed(const TPXFileFormatInfo& format) const {
 
 void TFilterBuilder::AddEntry(TIOFileType fileType, const QString& name, const QStringList& shown,
                               const QStringList& masks) {
-    fEntries << name + " (" + shown.join(';') + ")|" + masks.join(';');
+    fEntries << TranslateText(name) + " (" + shown.join(';') + ")|" + masks.join(';');
     if (fileType == fDefaultType)
         fDefaultEntries = {fEntries.last()};
 }

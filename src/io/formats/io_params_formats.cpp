@@ -1,4 +1,5 @@
 // The methods of the parameters that need the format registry or the IO component
+#include "foundation/pxwords.h"
 #include "foundation/text/texts.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
@@ -52,7 +53,8 @@ QString TIOParams::FileTypeStr() const {
     if (!format)
         return {};
     return QString("%1 (%2)").arg(
-        format->FullName, JoinWithSeparator(format->SuitableExtension().toUpper(), FormatDetail(*this), " "));
+        TranslateText(format->FullName),
+        JoinWithSeparator(format->SuitableExtension().toUpper(), FormatDetail(*this), " "));
 }
 
 // ---- Reading ----

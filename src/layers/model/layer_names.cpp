@@ -1,6 +1,5 @@
 // Names and descriptions for a list of layers.
 #include "bitmap/shapes/shapes.h"
-#include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
@@ -31,10 +30,8 @@ QString TPXLayer::GetDefaultName(bool mergeDescription, bool appendKind) {
     return appendKind ? name + QLatin1String(": ") + KindStr() : name;
 }
 
-// Shapes have English names only.
 QString TPXShapeLayer::DescribedName(const QString& name) const {
-    return PXGlobalSettings().MsgLanguage_IsEnglish() ? name + QLatin1String(": ") + GetShapeName(fShape)
-                                                      : QString();
+    return name + QLatin1String(": ") + GetShapeName(fShape);
 }
 
 QString TPXTextLayer::DescribedName(const QString& name) const {

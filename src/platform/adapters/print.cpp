@@ -10,6 +10,7 @@
 
 #include "platform/desktop/windows.h"
 #include "platform/engines/print_engine.h"
+#include "platform/text/questions.h"
 
 namespace pixolan {
 
@@ -56,7 +57,7 @@ public:
         QPrintDialog dialog(&fPrinter, parent);
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
                           QPrintDialog::PrintCollateCopies);
-        dialog.setWindowTitle("Print Setup");
+        dialog.setWindowTitle(QuestionText(quPrintSetup));
         if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
             if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
                 button->setText("OK");

@@ -13,14 +13,18 @@ enum TQuestion : uint8_t {
     quManyFiles, // this and the next two replace the name of a file in the two questions above
     quManyFolders,
     quManyFilesAndFolders,
+    quPrintSetup, // the title of a dialog
     quCount
 };
 
 // %s and %d stand for the files that the question is about.
-constexpr const char16_t* EnglishQuestions[quCount] = {
-    u"\"%s\" already exists. Replace it?", u"Move %s to the wastebasket?",
-    u"Delete %s? This can't be undone.",   u"%d files",
-    u"%d folders with all their contents", u"%d files and folders with all their contents"};
+constexpr const char16_t* EnglishQuestions[quCount] = {u"\"%s\" already exists. Replace it?",
+                                                       u"Move %s to the wastebasket?",
+                                                       u"Delete %s? This can't be undone.",
+                                                       u"%d files",
+                                                       u"%d folders with all their contents",
+                                                       u"%d files and folders with all their contents",
+                                                       u"Print Setup"};
 
 using TQuestionTexts = QString (*)(TQuestion question);
 // nullptr restores the English texts.

@@ -2,8 +2,7 @@
 
 #include <deque>
 
-#include <QCoreApplication>
-
+#include "foundation/pxwords.h"
 #include "platform/files/files.h"
 #include "processing/filters/convolution.h"
 
@@ -18,17 +17,16 @@ struct TPreset {
 
 // Adding an element to a deque moves no other, so references stay valid.
 std::deque<TPreset>& Presets() {
-    auto named = [](const char* name) { return QCoreApplication::translate("FilterPresets", name); };
     static std::deque<TPreset> presets{
-        {named("None"), {{{{0, 0, 0}, {0, 1, 0}, {0, 0, 0}}}, 0}},
-        {named("Blur"), {{{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}}, 9}},
-        {named("Edges"), {{{{1, 1, 1}, {1, -8, 1}, {1, 1, 1}}}, 1}},
-        {named("Emboss"), {{{{-1, 0, 1}, {-1, 1, 1}, {-1, 0, 1}}}, 1}},
-        {named("High Pass 1"), {{{{0, -1, 0}, {-1, 5, -1}, {0, -1, 0}}}, 1}},
-        {named("High Pass 2"), {{{{-1, -1, -1}, {-1, 9, -1}, {-1, -1, -1}}}, 1}},
-        {named("High Pass 3"), {{{{1, -2, 1}, {-2, 5, -2}, {1, -2, 1}}}, 1}},
-        {named("Low Pass 1"), {{{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}}, 10}},
-        {named("Low Pass 2"), {{{{1, 2, 1}, {2, 4, 2}, {1, 2, 1}}}, 16}},
+        {"None", {{{{0, 0, 0}, {0, 1, 0}, {0, 0, 0}}}, 0}},
+        {"Blur", {{{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}}, 9}},
+        {"Edges", {{{{1, 1, 1}, {1, -8, 1}, {1, 1, 1}}}, 1}},
+        {"Emboss", {{{{-1, 0, 1}, {-1, 1, 1}, {-1, 0, 1}}}, 1}},
+        {"High Pass 1", {{{{0, -1, 0}, {-1, 5, -1}, {0, -1, 0}}}, 1}},
+        {"High Pass 2", {{{{-1, -1, -1}, {-1, 9, -1}, {-1, -1, -1}}}, 1}},
+        {"High Pass 3", {{{{1, -2, 1}, {-2, 5, -2}, {1, -2, 1}}}, 1}},
+        {"Low Pass 1", {{{{1, 1, 1}, {1, 1, 1}, {1, 1, 1}}}, 10}},
+        {"Low Pass 2", {{{{1, 2, 1}, {2, 4, 2}, {1, 2, 1}}}, 16}},
     };
     return presets;
 }
@@ -54,7 +52,7 @@ const TGraphFilter& GetFilterPreset(TPXFilterPresets index) {
 }
 
 QString GetFilterPresetName(TPXFilterPresets index) {
-    return PresetAt(index).Name;
+    return TranslateText(PresetAt(index).Name);
 }
 
 TPXFilterPresets AddFilterPreset(const TGraphFilter& filter, const QString& name) {
