@@ -151,7 +151,9 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
             PaintBackground(dest, fBackgroundOuter);
         if (index == 0 && fBackgroundOuter != clNone && transparent)
             PaintBackground(dest, clNone, true);
-        if (transparent || LayersCount() > 1 || !LooksLikeItsBitmap(layer)) // the background shows
+        const bool coversAll = !transparent && LooksLikeItsBitmap(layer) &&
+                               layer.Width() == fLayersRect.width && layer.Height() == fLayersRect.height;
+        if (!coversAll)
             PaintedColors(LayerAt(0))
                 .FromScreen(dest, Intersection(dest.Canvas().ClipRect(), Bounds(fOffX, fOffY, fRW, fRH)));
     }
