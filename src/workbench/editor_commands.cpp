@@ -25,6 +25,7 @@
 #include "foundation/pxwords.h"
 #include "io/formats/file_formats.h"
 #include "layers/kinds/line_layer.h"
+#include "params/exif/resolution_unit.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
 #include "platform/text/text.h"
@@ -512,6 +513,10 @@ void TEditorWindow::FollowCommand(QObject& command) {
     // applies after a click in the folder.
     if (pastes)
         fView.setFocus();
+    // Nothing tells the resolution of a new picture from the clipboard, so it is measured in pixels.
+    if (int& unit = fView.IO().Params().EXIF_ResolutionUnit;
+        pastes && fFolder.ShownFile().isEmpty() && unit == ruToldElsewhere)
+        unit = ruNone;
     if ((pastes || Is<TPixolanViewLayersAdd>(command)) && fView.LayersCurrent() > 0) {
         if (pastes ? !fView.Selected() && !ClipboardHasLayers() : Is<TPixolanViewImageLayersAdd>(command))
             FitPicture(fView);

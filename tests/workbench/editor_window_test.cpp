@@ -2037,10 +2037,15 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     EXPECT_TRUE(window.Open(folder.filePath("1.png")));
     EXPECT_EQ(measure(), "50 Microns");
     window.ShowNothing();
-    view.Assign(TPXBitmap(3000, 2000, clRed)); // as from the clipboard
+    QImage copied(3000, 2000, QImage::Format_RGB32);
+    copied.fill(Qt::red);
+    QGuiApplication::clipboard()->setImage(copied);
+    TPixolanViewPasteFromClipboard paste;
+    paste.SetPixolanView(&view);
+    ASSERT_TRUE(paste.Execute());
     Rest();
     view.SetMouseInteractGeneral({miMeasureLength});
-    EXPECT_NE(measure(), "50 Microns");
+    EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels"));
     view.SetModified(false);
     EXPECT_TRUE(window.Open(folder.filePath("other.png")));
 
