@@ -21,6 +21,7 @@
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
+#include "platform/files/disk_answers.h"
 #include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
@@ -158,9 +159,10 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
     }
     MakeRoomForColors(); // a view that isn't shown yet doesn't report whether it has loaded
     if (!loaded)
-        ShowFailure(fileName, isCalledOff ? LookupMsgWord(PXMsg_YouHaveCalledItOff)
-                              : exists    ? fView.IO().FailureText()
-                                          : LookupMsgWord(PXMsg_ThereIsNoSuchFile));
+        ShowFailure(fileName, isCalledOff             ? LookupMsgWord(PXMsg_YouHaveCalledItOff)
+                              : exists                ? fView.IO().FailureText()
+                              : DiskAnswers(fileName) ? LookupMsgWord(PXMsg_ThereIsNoSuchFile)
+                                                      : qt_error_string(ETIMEDOUT)); // "Connection timed out"
     else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of the file was read
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     fLooks.ForgetLayers();

@@ -22,6 +22,7 @@
 #include "io/picture/picture_facts.h"
 #include "layers/model/layer_look.h"
 #include "platform/desktop/message_box.h"
+#include "platform/files/disk_answers.h"
 #include "viewer/services/picture_files.h"
 #include "workbench/editor_window.h"
 
@@ -95,13 +96,14 @@ void TEditorFolder::AddButtons() {
     OnFolderChanged = [=, this, &notice = *new TNotice(*this)](TPixolanFolderMView&) {
         fGap = 0;
         const QDir place(Folder());
-        const bool isClosed = HasRealFolder() && place.exists() && !place.isReadable();
+        const bool answers = DiskAnswers(Folder());
+        const bool isClosed = answers && HasRealFolder() && place.exists() && !place.isReadable();
         notice.Say(isClosed ? LookupMsgWord(PXMsg_YouMayNotLookIntoThisFolder) : QString());
         name->setText(' ' + place.dirName());
         name->setToolTip("<p>" + Folder().toHtmlEscaped());
         // File dialogs begin in the current folder. Removable media are left out, as they couldn't be
         // ejected.
-        if (!Folder().startsWith("/media/") && !Folder().startsWith("/run/media/"))
+        if (answers && !Folder().startsWith("/media/") && !Folder().startsWith("/run/media/"))
             QDir::setCurrent(Folder());
     };
 }

@@ -12,6 +12,7 @@
 #include "io/pixolanio.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
+#include "platform/files/disk_answers.h"
 #include "platform/text/text.h"
 #include "viewer/services/covered_picture.h"
 
@@ -207,10 +208,9 @@ QString ObstacleToAllPages(TPixolanView& view, const TFoundWayBack& way, const Q
                                                    : QString();
 }
 
-// Also recognises the file through a link or by another path.
 bool LeadsToFileOfPicture(TPixolanIO& io, const QString& name) {
-    const QString own = io.Params().Filename, target = QFileInfo(name).canonicalFilePath();
-    return IsFileOfPicture(io, own) && !target.isEmpty() && target == QFileInfo(own).canonicalFilePath();
+    const QString own = io.Params().Filename;
+    return IsFileOfPicture(io, own) && IsSameFile(name, own);
 }
 
 bool MayReplaceAll(TPixolanView& view, const QString& name) {

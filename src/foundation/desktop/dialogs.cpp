@@ -1,9 +1,9 @@
 #include "foundation/desktop/dialogs.h"
 
-#include <QFileInfo>
 #include <QFontInfo>
 #include <QGuiApplication>
 
+#include "foundation/desktop/file_names.h"
 #include "foundation/desktop/folders.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
@@ -55,7 +55,7 @@ bool BrowseForFolder(QString caption, QString& directory, const QString& root, b
     if (caption.isEmpty())
         caption = LookupMsgWord(PXMsg_SelectAFolderToOpen);
     QString start = ResolveFolderToken(directory);
-    if (!QFileInfo(start).isDir())
+    if (!IsDirectoryPath(start))
         start = ResolveFolderToken(root);
     const QString chosen = ExecuteFolderDialog(caption, start, allowNewFolder);
     if (chosen.isEmpty())

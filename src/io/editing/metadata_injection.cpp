@@ -1,7 +1,5 @@
 #include "io/editing/metadata_injection.h"
 
-#include <QFileInfo>
-
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
@@ -21,6 +19,7 @@
 #include "io/formats/detection.h"
 #include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
@@ -53,8 +52,7 @@ static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const Q
 // some. A stream has no name to compare.
 static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFileName) {
     const bool isRead = params.FileType != 0 && params.GetMetaData;
-    const bool isOfFile =
-        isRead && (inputFileName.isEmpty() || QFileInfo(inputFileName) == QFileInfo(params.Filename));
+    const bool isOfFile = isRead && (inputFileName.isEmpty() || IsSameFile(inputFileName, params.Filename));
     return {.XMP = isOfFile || (!isRead && !params.XMP_Info().isEmpty()),
             .IPTC = isOfFile || (!isRead && params.IPTC_Info().Count() > 0)};
 }

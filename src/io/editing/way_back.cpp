@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include <QFileInfo>
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
@@ -420,13 +419,13 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     const bool isDocument = io.AttachedPixolan() && io.AttachedPixolan()->AttachedPdfViewer();
     const QString name = ExtractFileName(fileName);
-    if (QFileInfo(source.FileName) == QFileInfo(fileName) && LosesSignature(io))
+    if (IsSameFile(fileName, source.FileName) && LosesSignature(io))
         return FormatText(LookupMsgWord(PXMsg_XIsSigned), name);
     if (!CheckFileExists(fileName) || (isDocument && TypeToWrite(fileName, io) == ioPDF))
         return {};
     if (const int count = GetFileImageCount(fileName); count > 1)
         return FormatText(LookupMsgWord(PXMsg_XHoldsXPictures), name, count);
-    const bool isSource = QFileInfo(source.FileName) == QFileInfo(fileName);
+    const bool isSource = IsSameFile(fileName, source.FileName);
     if (isSource && HoldsLayers(fileName) && DetectFileFormat(fileName, dmContent) == ioPSD) {
         const char* obstacle = ObstacleOfPSD(fileName, source);
         return *obstacle ? FormatText("%s: %s.", name, TranslateText(obstacle)) : QString();

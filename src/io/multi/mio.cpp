@@ -1,13 +1,13 @@
 // The multi-image IO component: what it is attached to, and the frame in which its operations run
 #include <numeric>
 
-#include <QFileInfo>
 #include <QScopeGuard>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/failure_reasons.h"
 #include "codecs/repeated_texts.h"
 #include "foundation/definitions/temporarily.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
@@ -22,6 +22,7 @@
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 #include "platform/budget.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
 
 namespace pixolan {
@@ -634,8 +635,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
 // Makes the entries independent of a file that is about to be replaced: the new file may have other pages
 // there.
 void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
-    const QFileInfo file(fileName);
-    if (!file.exists() || List().IsVirtual())
+    if (!CheckFileExists(fileName) || List().IsVirtual())
         return;
     const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
     const bool wasModified = List().Modified();
@@ -643,7 +643,7 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
         const TPXImageInfo& info = *List().GetImageInfo(idx);
         const QString source =
             info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
-        if (info.Make || source.isEmpty() || QFileInfo(source) != file)
+        if (info.Make || source.isEmpty() || !IsSameFile(fileName, source))
             continue;
         if (const TPXPictureMaker page = info.IsPartial ? nullptr : UnchangedPage(idx, fileType)) {
             const TIOParams& params = *Params(idx);

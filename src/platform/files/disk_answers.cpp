@@ -11,6 +11,7 @@
 #include <vector>
 
 #include <QDir>
+#include <QFileInfo>
 #include <mntent.h>
 #include <sys/statvfs.h>
 
@@ -132,6 +133,11 @@ std::vector<QStorageInfo> MountedVolumes() {
     if (table)
         endmntent(table);
     return volumes;
+}
+
+bool IsSameFile(const QString& fileName, const QString& other) {
+    return DiskAnswers(fileName) && DiskAnswers(other) && QFileInfo::exists(fileName) &&
+           QFileInfo(fileName) == QFileInfo(other);
 }
 
 void LeaveSilentFolder() {

@@ -16,6 +16,10 @@ bool DiskAnswers(const QString& fileName);
 // for their servers.
 std::vector<QStorageInfo> MountedVolumes();
 
+// Whether both names lead to the same existing file, also through a link or by another path. Returns false
+// when one of them is on a share that doesn't answer.
+bool IsSameFile(const QString& fileName, const QString& other);
+
 // Leaves the program's current folder for the user's home folder when it is on such a share. Must be called
 // before a file dialog is created, as Qt reads the current folder at once.
 void LeaveSilentFolder();
