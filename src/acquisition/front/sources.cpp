@@ -172,7 +172,7 @@ bool TPXAcquireParams::SelectSource(TPXAcquireApis apis, int deviceGlyphHue) {
     LookAgain(apis);
     if (apis == TPXAcquireApis{pxaTwain}) {
         if (SourceCount(pxaTwain) == 0) // the dialog would be empty
-            throw EPXException(NoSources);
+            throw EPXException(LookupMsgWord(PXMsg_NoAcquisitionDevices));
         QString name;
         return AttachedTwainParams &&
                TwainSelectSourceDialog(name, AttachedTwainParams->TwainShared, OwnerWindow(fOwner), true) &&
