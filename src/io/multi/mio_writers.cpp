@@ -1,4 +1,6 @@
 // Saves the images of a list into one file.
+#include <deque>
+
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
 #include "codecs/guard.h"
@@ -213,13 +215,13 @@ void TPixolanMIO::SaveToStreamPS(TStream& stream, bool selectedOnly) {
 
 void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
     const std::vector<int> sources = ImagesToWrite(selectedOnly);
-    std::vector<TPXBitmap> bitmaps(sources.size());
-    std::vector<TIOParams> params(sources.size());
+    std::deque<TPXBitmap> bitmaps; // their addresses stay when more are added
+    std::deque<TIOParams> params;
     std::vector<TIconImage> icons;
     SaveThese(
         ioICO, sources,
         [&](TPXImageWrite& image) {
-            const TIconImage icon{&bitmaps[icons.size()], &params[icons.size()]};
+            const TIconImage icon{&bitmaps.emplace_back(), &params.emplace_back()};
             FitToIcon(image.Bitmap); // as all icons are in memory before the first one is written
             image.Bitmap.SwitchTo(*icon.Bitmap);
             icon.Params->Assign(image.Params);
