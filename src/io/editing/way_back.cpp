@@ -435,7 +435,7 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
                              : HoldsOnePictureAlone(fileName) && !HasUnreadTexts(fileName) &&
                                    !(fileName == source.Holder.Name && HasCompanions(fileName));
     return isAlone ? QString()
-                   : FormatText("%s holds more than this picture. All the rest would be lost.", name);
+                   : FormatText(LookupMsgWord(PXMsg_XHoldsMoreThanThisPicture), name);
 }
 
 // Whether the condition holds for the picture that is going to be saved

@@ -10,7 +10,6 @@
 
 #include "platform/desktop/windows.h"
 #include "platform/engines/print_engine.h"
-#include "platform/text/questions.h"
 
 namespace pixolan {
 
@@ -53,11 +52,11 @@ public:
     bool HasFailed() const override { return fPrinter.printerState() == QPrinter::Error; }
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
-    bool AskForSetup(QWidget* parent) override {
+    bool AskForSetup(QWidget* parent, const QString& title) override {
         QPrintDialog dialog(&fPrinter, parent);
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
                           QPrintDialog::PrintCollateCopies);
-        dialog.setWindowTitle(QuestionText(quPrintSetup));
+        dialog.setWindowTitle(title);
         if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
             if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
                 button->setText("OK");

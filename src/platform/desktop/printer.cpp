@@ -7,6 +7,7 @@
 #include <QPagedPaintDevice>
 
 #include "platform/files/files.h"
+#include "platform/text/questions.h"
 
 namespace pixolan {
 
@@ -148,7 +149,7 @@ bool TPrinter::Ask(const std::function<bool()>& dialog) {
 }
 
 bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
-    return Ask([&] { return Device().AskForSetup(parent); });
+    return Ask([&] { return Device().AskForSetup(parent, QuestionText(quPrintSetup)); });
 }
 
 std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,

@@ -38,7 +38,7 @@ public:
     virtual bool HasFailed() const = 0;
 
     // Show the desktop's dialogs, and return false when the user cancels. `chosen` is empty for all pages.
-    virtual bool AskForSetup(QWidget* parent) = 0;
+    virtual bool AskForSetup(QWidget* parent, const QString& title) = 0;
     virtual bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) = 0;
 };
 
