@@ -111,11 +111,13 @@ private:
 
 }
 
-bool DiskAnswers(const QString& fileName) {
-    if (!CanShowDialogs())
-        return true;
+static TShare* ShareOf(const QString& fileName) {
     static auto* const shares = new TShares;
-    TShare* const share = shares->Find(NativeName(fileName));
+    return shares->Find(NativeName(fileName));
+}
+
+bool DiskAnswers(const QString& fileName) {
+    TShare* const share = CanShowDialogs() ? ShareOf(fileName) : nullptr;
     return !share || share->Answers();
 }
 
@@ -135,6 +137,10 @@ std::vector<QStorageInfo> MountedVolumes() {
     return volumes;
 }
 
+bool IsOnShare(const QString& fileName) {
+    return ShareOf(fileName) != nullptr;
+}
+
 bool IsSameFile(const QString& fileName, const QString& other) {
     return DiskAnswers(fileName) && DiskAnswers(other) && QFileInfo::exists(fileName) &&
            QFileInfo(fileName) == QFileInfo(other);
@@ -143,6 +149,17 @@ bool IsSameFile(const QString& fileName, const QString& other) {
 void LeaveSilentFolder() {
     if (!DiskAnswers(QDir::currentPath()))
         QDir::setCurrent(QDir::homePath());
+}
+
+static QString LastFolder;
+
+QString FolderOfLastDialog() {
+    LeaveSilentFolder();
+    return LastFolder.isEmpty() || !DiskAnswers(LastFolder) ? QDir::currentPath() : LastFolder;
+}
+
+void KeepFolderOfDialog(const QString& folder) {
+    LastFolder = folder;
 }
 
 }
