@@ -8,6 +8,7 @@
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "platform/files/streams.h"
+#include "processing/pixolanproc.h"
 #include "support/printing.h"
 #include "support/test_data.h"
 
@@ -85,6 +86,23 @@ TEST(EngineFormats, AMedicalPictureThatIsCodedAnewIsToldFromTheOldOne) {
     EXPECT_NE(savedInstance(), first);
     io.Params().DICOM_Tags().SetTagString(0x0008, 0x0018, "1.2.3.4");
     EXPECT_EQ(savedInstance(), "1.2.3.4") << "the caller has numbered it himself";
+}
+
+TEST(EngineFormats, AMirroredMedicalPictureDoesNotTellTheOldSidesOfThePatient) {
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(TestData("dicom/rgb.dcm"), true));
+    io.Params().DICOM_Tags().SetTagString(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
+    const auto savedOrientation = [&] {
+        TMemoryStream file;
+        io.SaveToStreamDICOM(file);
+        file.SetPosition(0);
+        TIOParams saved;
+        EXPECT_TRUE(saved.Read(file, ioDICOM));
+        return saved.DICOM_Tags().GetTagString(0x0020, 0x0037).trimmed();
+    };
+    EXPECT_EQ(savedOrientation(), "1\\0\\0\\0\\1\\0");
+    TPixolanProc(*io.PXBitmap()).Flip(fdHorizontal);
+    EXPECT_EQ(savedOrientation(), "");
 }
 
 TEST(EngineFormats, AMedicalReportHasTagsAndSpoilsNoLaterPicture) {

@@ -139,6 +139,20 @@ static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int 
     tags.Sort();
 }
 
+void ForgetOldPlaceInPatient(const TPXBitmap& bitmap, TIOParams& params) {
+    if (bitmap.Turns().Place.isIdentity())
+        return;
+    TPXDicomTags& tags = params.DICOM_Tags();
+    for (uint16_t element : {0x0020, 0x0030, 0x0032, 0x0035, 0x0037})
+        tags.DeleteTag(0x0020, element);
+    for (uint16_t functionalGroups : {0x9229, 0x9230})
+        if (TPXDicomItems* items = tags.GetTagChildren(0x5200, functionalGroups))
+            for (TPXDicomTags& item : *items) {
+                item.DeleteTag(0x0020, 0x9113);
+                item.DeleteTag(0x0020, 0x9116);
+            }
+}
+
 // ---- The file ----
 
 TPXDicomWriteContext::TPXDicomWriteContext(TStream& stream, TIOParams& params, int imagesCount,

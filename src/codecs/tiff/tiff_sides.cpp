@@ -9,9 +9,11 @@
 namespace pixolan {
 
 bool DescribesOtherSides(const QByteArray& description, TSize page, int samplesPerPixel) {
-    static const QRegularExpression Sides(QStringLiteral("^(?:\\{\"shape\": *\\[|shape=\\()([\\d, ]*)"));
-    constexpr int Enough = 200; // some descriptions are megabytes long
-    const QRegularExpressionMatch found = Sides.match(QString::fromLatin1(description.left(Enough)));
+    // As Python's tifffile writes them: among other keys in an object, or alone in old files.
+    static const QRegularExpression Sides(QStringLiteral("(?:^shape=\\(|\"shape\": *\\[)([\\d, ]*)"));
+    if (!description.startsWith('{') && !description.startsWith("shape=("))
+        return false;
+    const QRegularExpressionMatch found = Sides.match(QString::fromLatin1(description));
     QString own = QStringLiteral("%1,%2").arg(page.Height).arg(page.Width);
     if (samplesPerPixel > 1)
         own += QStringLiteral(",%1").arg(samplesPerPixel);

@@ -10,6 +10,7 @@ static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
     params.Height = bitmap.Height();
     params.BitsPerSample = samples.BitsPerSample;
     params.SamplesPerPixel = samples.SamplesPerPixel;
+    ForgetOldPlaceInPatient(bitmap, params);
     // A picture that was put into a report is saved with it, unless the caller only wants the tags.
     const bool hasPicture = params.DICOM_ContainsImage ||
                             (!bitmap.IsEmpty() && params.WantedByCaller(&TIOFileForm::DICOM_ContainsImage));

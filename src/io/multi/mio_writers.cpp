@@ -258,6 +258,7 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
             PrepareDicomFrame(frame.Bitmap, frame.Params);
             if (!file) {
                 first.Assign(frame.Params);
+                ForgetOldPlaceInPatient(frame.Bitmap, first);
                 firstFormat = frame.Bitmap.PixelFormat();
                 progress = frame.Progress;
                 file = BeginDicomWrite(stream, first, first.DICOM_ContainsImage ? frame.Count : 0, true,

@@ -315,7 +315,7 @@ TRect TPXAngleLayer::RenderAngle(TPXCanvas& canvas, const TPXDrawing& drawing) {
                           RoundCoordinate((point.Y - fRealPosY + fOffset.Top) * drawing.ZoomY)});
     // Files store the exact angle, but round the points.
     const double between = Tidy(EndAngle() - StartAngle());
-    const double exact = AsReported(between) == between ? SweepAngle() : 360 - SweepAngle();
+    const double exact = AsReported(between) == between ? TrueSweep() : 360 - TrueSweep();
     const TPXAngleStyle style{.Line = BorderStyle(),
                               .Mode = fAngleMode,
                               .LabelText = fRulerMode == pxrmHintOnly ? QString() : fLabelText,

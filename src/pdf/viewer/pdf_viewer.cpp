@@ -200,11 +200,27 @@ bool TPXPdfViewer::HidesPartOfPage(int page) {
 bool TPXPdfViewer::DoesStampHidePart(int page) {
     const QSize points = fDocument->PageSize(page).toSize();
     const TSize size{points.width(), points.height()};
+    const auto annotations = fDocument->Annotations(page);
+    const auto areaOf = [&](const TPdfAnnotation& each) {
+        return Intersection(each.GetBounds().ToRect(), Bounds(0, 0, size.Width, size.Height));
+    };
+    const auto isStamp = [&](const TPdfAnnotation& each) {
+        return each.AnnotType() == patStamp && !areaOf(each).IsEmpty();
+    };
+    if (std::ranges::none_of(annotations, isStamp))
+        return false;
+    // The engine draws the pages of a document with a form together with their stamps, so nobody can see what
+    // is below them.
+    if (fDocument->CopyOfStructure()->HasForm())
+        return true;
     TPXBitmap below;
     fDocument->RenderPage(page, {.Size = size, .Options = {.Annotations = false}}, below);
-    return std::ranges::any_of(fDocument->Annotations(page), [&](const TPdfAnnotation& each) {
-        const TRect covered = Intersection(each.GetBounds().ToRect(), Bounds(0, 0, size.Width, size.Height));
-        return each.AnnotType() == patStamp && !covered.IsEmpty() && !HasOneColor(below, size, covered);
+    return std::ranges::any_of(annotations, [&](const TPdfAnnotation& stamp) {
+        const auto isNoteBelow = [&](const TPdfAnnotation& other) {
+            return !isStamp(other) && !Intersection(areaOf(other), areaOf(stamp)).IsEmpty();
+        };
+        return isStamp(stamp) &&
+               (!HasOneColor(below, size, areaOf(stamp)) || std::ranges::any_of(annotations, isNoteBelow));
     });
 }
 
