@@ -10,13 +10,12 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "platform/desktop/windows.h"
-#include "platform/files/disk_answers.h"
 
 namespace pixolan {
 
 class TPXCommonDialog::TWindow : public QFileDialog {
 public:
-    explicit TWindow(TPXCommonDialog& owner) : QFileDialog(nullptr, {}, FolderOfLastDialog()), fOwner(owner) {
+    explicit TWindow(TPXCommonDialog& owner) : fOwner(owner) {
         setOptions(DontUseNativeDialog | HideNameFilterDetails);
     }
 

@@ -26,8 +26,7 @@ namespace {
 class TFileDialog : public QFileDialog {
 public:
     TFileDialog(const TFileDialogOptions& options, FileMode mode, AcceptMode acceptMode)
-        : QFileDialog(QApplication::activeWindow(), options.Title, FolderOfLastDialog()),
-          fFilters(ToNameFilters(options.Filter)) {
+        : QFileDialog(QApplication::activeWindow(), options.Title), fFilters(ToNameFilters(options.Filter)) {
         setAcceptMode(acceptMode);
         setFileMode(mode);
         if (!fFilters.isEmpty()) {

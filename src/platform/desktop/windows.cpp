@@ -7,13 +7,10 @@
 #include <QChildEvent>
 #include <QFileDialog>
 #include <QMessageBox>
-#include <QPointer>
 #include <QScreen>
 #include <QShortcut>
 #include <QStyle>
 #include <QWidget>
-
-#include "platform/files/disk_answers.h"
 
 namespace pixolan {
 
@@ -92,27 +89,14 @@ static void LetNothingBeDeleted(QFileDialog& dialog) {
         command->setVisible(false);
 }
 
-// Whenever Qt creates a file dialog, it looks into the folder of the last one. If that is on a share, another
-// folder takes its place, as the server may not answer by then.
-static void LeaveFolderOf(const QFileDialog& dialog) {
-    const QString folder = dialog.directory().path();
-    KeepFolderOfDialog(folder);
-    if (IsOnShare(folder))
-        const QFileDialog elsewhere(nullptr, {}, QDir::homePath());
-}
-
 bool ExecuteModal(QDialog& dialog) {
-    const QPointer files = qobject_cast<QFileDialog*>(&dialog);
-    if (files)
+    if (auto* files = qobject_cast<QFileDialog*>(&dialog))
         LetNothingBeDeleted(*files);
     const TParentGuard guard(dialog);
     const TOwnCursors cursors;
     TPlainQuestions plain;
     dialog.installEventFilter(&plain);
-    const bool isAccepted = dialog.exec() == QDialog::Accepted;
-    if (files)
-        LeaveFolderOf(*files);
-    return isAccepted && !guard.IsParentGone();
+    return dialog.exec() == QDialog::Accepted && !guard.IsParentGone();
 }
 
 }

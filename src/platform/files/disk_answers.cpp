@@ -111,13 +111,11 @@ private:
 
 }
 
-static TShare* ShareOf(const QString& fileName) {
-    static auto* const shares = new TShares;
-    return shares->Find(NativeName(fileName));
-}
-
 bool DiskAnswers(const QString& fileName) {
-    TShare* const share = CanShowDialogs() ? ShareOf(fileName) : nullptr;
+    if (!CanShowDialogs())
+        return true;
+    static auto* const shares = new TShares;
+    TShare* const share = shares->Find(NativeName(fileName));
     return !share || share->Answers();
 }
 
@@ -137,10 +135,6 @@ std::vector<QStorageInfo> MountedVolumes() {
     return volumes;
 }
 
-bool IsOnShare(const QString& fileName) {
-    return ShareOf(fileName) != nullptr;
-}
-
 bool IsSameFile(const QString& fileName, const QString& other) {
     return DiskAnswers(fileName) && DiskAnswers(other) && QFileInfo::exists(fileName) &&
            QFileInfo(fileName) == QFileInfo(other);
@@ -149,17 +143,6 @@ bool IsSameFile(const QString& fileName, const QString& other) {
 void LeaveSilentFolder() {
     if (!DiskAnswers(QDir::currentPath()))
         QDir::setCurrent(QDir::homePath());
-}
-
-static QString LastFolder;
-
-QString FolderOfLastDialog() {
-    LeaveSilentFolder();
-    return LastFolder.isEmpty() || !DiskAnswers(LastFolder) ? QDir::currentPath() : LastFolder;
-}
-
-void KeepFolderOfDialog(const QString& folder) {
-    LastFolder = folder;
 }
 
 }

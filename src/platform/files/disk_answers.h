@@ -24,12 +24,4 @@ bool IsSameFile(const QString& fileName, const QString& other);
 // before a file dialog is created, as Qt reads the current folder at once.
 void LeaveSilentFolder();
 
-// Only for the GUI thread.
-bool IsOnShare(const QString& fileName);
-
-// Returns the folder that the last file dialog showed, or the program's current one if there is none or its
-// disk doesn't answer.
-QString FolderOfLastDialog();
-void KeepFolderOfDialog(const QString& folder);
-
 }
