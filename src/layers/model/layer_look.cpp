@@ -6,6 +6,7 @@
 #include <QTransform>
 
 #include "bitmap/color_profile/color_matching.h"
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/pixel_formats.h"
