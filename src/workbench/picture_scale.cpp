@@ -5,12 +5,14 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QHBoxLayout>
+#include <QLabel>
 
 #include "dialogs/forms/dialog_form.h"
 #include "dialogs/forms/number_field.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/text/numbers.h"
+#include "io/pixolanio.h"
 #include "layers/kinds/line_layer.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
