@@ -556,9 +556,12 @@ TEST_F(FileCommands, APictureThatNeedsAnotherFileKeepsItsTypeAsLongAsItHasNoLaye
     QString title;
     auto& saveLayers = For<TPixolanViewLayersSave>(view);
     const std::tuple<QString, QString, QString> cases[] = {
-        {"album.zip/album/a.ppm", "a.ppm", "a.qzn"}, {"film.mp4", "film.jpeg", "film.qzn"},
-        {"deep.tif", "deep (2).tif", "deep.qzn"},    {"ad.jpg", "ad (2).jpg", "ad.qzn"},
-        {"hand.cur", "hand.png", "hand.qzn"},        {"disc.svg", "disc.png", "disc.qzn"},
+        {"album.zip/album/a.ppm", "a.ppm", "a.qzn"},
+        {"film.mp4", "film.jpeg", "film.qzn"},
+        {"deep.tif", "deep (2).tif", "deep.qzn"},
+        {"ad.jpg", "ad (2).jpg", "ad.qzn"},
+        {"hand.cur", "hand.png", "hand.qzn"},
+        {"disc.svg", "disc.png", "disc.qzn"},
         {"broadcast.ts", "broadcast.jpeg", "broadcast.qzn"}};
     for (const auto& [name, flat, layered] : cases) {
         OpenAndChange(name);

@@ -434,8 +434,7 @@ QString LossByReplacing(const QString& fileName, TPixolanIO& io) {
                              ? !(isSource && (source.IsFlat || source.IsReduced))
                              : HoldsOnePictureAlone(fileName) && !HasUnreadTexts(fileName) &&
                                    !(fileName == source.Holder.Name && HasCompanions(fileName));
-    return isAlone ? QString()
-                   : FormatText(LookupMsgWord(PXMsg_XHoldsMoreThanThisPicture), name);
+    return isAlone ? QString() : FormatText(LookupMsgWord(PXMsg_XHoldsMoreThanThisPicture), name);
 }
 
 // Whether the condition holds for the picture that is going to be saved
