@@ -47,8 +47,6 @@ void SetEditorDefaults() {
     settings.SetUseEXIFDateTime(true); // photographs are sorted by when they were taken
     const bool isMetric = QLocale().measurementSystem() == QLocale::MetricSystem;
     settings.SetDialogMeasureUnit(isMetric ? pxduSelectableDefCm : pxduSelectableDefInches);
-    settings.SetMeasureUnits(pxuPixels, LookupMsgWord(PXMsg_Pixels)); // in the user's language
-    settings.SetMeasureUnits(pxuInches, LookupMsgWord(PXMsg_Inches));
     // Sorting photographs includes renaming, moving and deleting them. "Open" would start another program.
     settings.SetFolderMViewSelectionPopupMenu(settings.FolderMViewSelectionPopupMenu() +
                                               TPixolanMViewButtons{imbFileEdit} -

@@ -78,9 +78,9 @@ void TDicomReadContext::ReadHeader() {
 void TDicomReadContext::ReadTags(TIOParams& params) {
     static thread_local std::unique_ptr<TKnownTags> known;
     const bool isSorted = params.DICOM_Tags().Sorted(),
-               hasPixels = PXGlobalSettings().DICOMKeepMainImageTag();
+               keepsPixels = PXGlobalSettings().DICOMKeepMainImageTag();
     RunCodec(fProgress, [&] {
-        if (known && !hasPixels && known->AreSorted == isSorted && known->IsAt(fStream)) {
+        if (known && !keepsPixels && known->AreSorted == isSorted && known->IsAt(fStream)) {
             fPixels = known->Pixels;
             fThumbPos = known->ThumbPos;
             fImagePos = known->Start + known->Bytes.size();
@@ -97,7 +97,7 @@ void TDicomReadContext::ReadTags(TIOParams& params) {
         const QString damage = reader.Damage();
         if (fPixels) {
             fImagePos = fStream.Position();
-            if (hasPixels)
+            if (keepsPixels)
                 reader.ReadValue(*fPixels, tags);
             fStream.SetPosition(fImagePos);
         }
@@ -119,7 +119,7 @@ void TDicomReadContext::ReadTags(TIOParams& params) {
             throw EPXException(damage);
 
         constexpr int64_t mostKept = 16 << 20;
-        if (!fPixels || hasPixels || fImage.FrameCount < 2 || fImagePos - start > mostKept)
+        if (!fPixels || keepsPixels || fImage.FrameCount < 2 || fImagePos - start > mostKept)
             return;
         fStream.SetPosition(start);
         known = std::make_unique<TKnownTags>();
