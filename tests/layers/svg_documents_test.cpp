@@ -472,6 +472,7 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         {"<use href='#used' x='20'/><use href='#named'/><path id='named' d='M60 60H90V90z'/>", 1},
         {"<text x='5' y='60' font-size='30' transform='scale(1 2) translate(0 -25)'>Hill</text>", 1},
         {"<text x='50' y='5' writing-mode='tb'>Hill</text>", 1},
+        {"<text x='50' y='5' direction='rtl' unicode-bidi='bidi-override'>Hill</text>", 1},
         {"<image width='60' height='60' transform='skewX(30)' href='data:image/gif;base64,"
          "R0lGODdhAQABAIAAAAAAAAAAACwAAAAAAQABAAACAkQBADs='/>",
          1},

@@ -147,7 +147,8 @@ private:
     static bool HoldsMoreThanLetters(const TSVGElement& text, const TSVGStyle& style,
                                      const QTransform& placed) {
         const QString& lines = style[TSVGStyle::WritingMode];
-        if (IsStretching(placed) || lines.startsWith(u"tb") || lines.startsWith(u"vertical"))
+        if (IsStretching(placed) || lines.startsWith(u"tb") || lines.startsWith(u"vertical") ||
+            style[TSVGStyle::LetterOrder].endsWith(u"override"))
             return true;
         const auto isSet = [&](TSVGStyle::TProperty property) {
             const QString& value = style[property];

@@ -56,6 +56,7 @@ public:
         BlendMode,
         Blanks,
         Direction,
+        LetterOrder,
         WritingMode,
         ShapeRendering,
         PaintOrder,
