@@ -11,7 +11,7 @@ static void LoadFrames(TPixolanMIO& io, TFilmFrames& frames, TIOFileType fileTyp
         if (!ReadFilmFrame(frames, frame.Index, frame.Bitmap, frame.Params))
             io.SetAborting(true);
         frame.Params.Filename = fileName;
-        frame.DelayTime = std::min(FrameDelay(frames), 1e9);
+        frame.DelayTime = frame.Params.MEDIAFILE_FrameDelayTime = std::min(frames.Delay(frame.Index), 1e9);
     });
 }
 
@@ -39,6 +39,21 @@ bool TPixolanMIO::LoadFromMediaFile(const QString& fileName) {
     });
 }
 
+// Returns the shortest time of a picture if all still have the times of a film whose rate varies. Otherwise
+// returns 0.
+static double ShortestOfUnevenFilm(TPixolanMIO& io, const std::vector<int>& images) {
+    constexpr double Least = 1000.0 / 120;
+    double shortest = 1e9, longest = 0;
+    for (const int idx : images) {
+        const double time = io.PXMBitmap()->ImageDelayTime(idx);
+        if (time != io.Params(idx)->MEDIAFILE_FrameDelayTime)
+            return 0;
+        shortest = std::min(shortest, time);
+        longest = std::max(longest, time);
+    }
+    return shortest < longest ? std::max(shortest, Least) : 0;
+}
+
 void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec, bool selectedOnly,
                                 const QString& wavFileName) {
     const std::vector<int> images = HasImageList() ? ImagesToWrite(selectedOnly) : std::vector<int>();
@@ -50,7 +65,12 @@ void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec
         return SetAborting(true);
     const bool withPalette = WantsPaletteFilm(*Params(images.front()));
     RunOperation(pxtSaving, [&] {
-        const double delayTime = List().ImageDelayTime(images.front());
+        // The first picture's time counts for all. Frames of an uneven film are repeated instead until the
+        // next one is due, as its sound would no longer fit.
+        const double step = ShortestOfUnevenFilm(*this, images),
+                     delayTime = step > 0 ? step : List().ImageDelayTime(images.front());
+        double end = 0;
+        int count = 0;
         const std::optional<TRatio> rate = AVIRate(1000 / std::clamp(delayTime, 1.0, 1e8));
         if (!rate)
             return SetAborting(true);
@@ -59,7 +79,10 @@ void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec
             ioAVI, selectedOnly,
             [&](TPXImageWrite& image) {
                 if (!file.AddFrame(image.Bitmap, withPalette))
-                    SetAborting(true);
+                    return SetAborting(true);
+                end += image.DelayTime;
+                for (++count; step > 0 && (count + 0.5) * step < end; ++count)
+                    file.RepeatFrame();
             },
             [&] {
                 FreeEntriesFrom(fileName);

@@ -18,7 +18,7 @@ TPXVideoState::~TPXVideoState() {
 
 static void DescribeAVI(TIOParams& params, const TFilmFrames& frames) {
     params.SetImageCount(frames.Count());
-    params.AVI_FrameDelayTime = FrameDelay(frames);
+    params.AVI_FrameDelayTime = frames.Delay(0);
 }
 
 int TPixolanIO::OpenAVIFile(const QString& fileName) {
@@ -28,7 +28,7 @@ int TPixolanIO::OpenAVIFile(const QString& fileName) {
     state.AVIFrames = OpenFrames(fileName, [&] { return OpenAVIFrames(fileName); });
     if (!state.AVIFrames)
         return 0;
-    Params().AVI_FrameDelayTime = FrameDelay(*state.AVIFrames);
+    Params().AVI_FrameDelayTime = state.AVIFrames->Delay(0);
     return state.AVIFrames->Count();
 }
 

@@ -79,9 +79,4 @@ void SetFrameResolution(TIOParams& params, const TFilmFrames& frames) {
         params.UpdateDpi(-1, params.DpiX() * pixelWidth);
 }
 
-double FrameDelay(const TFilmFrames& frames) {
-    const TRatio rate = frames.Format().FrameRate;
-    return 1000.0 * rate.Denominator / rate.Numerator;
-}
-
 }

@@ -23,7 +23,5 @@ void SetFrameSize(TIOParams& params, TSize size);
 // Sets the default resolution. The pixels of most DVDs are wider than high, which is expressed by two
 // different resolutions, as in a fax.
 void SetFrameResolution(TIOParams& params, const TFilmFrames& frames);
-// Returns milliseconds.
-double FrameDelay(const TFilmFrames& frames);
 
 }

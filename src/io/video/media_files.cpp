@@ -42,7 +42,7 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
         TIOParams& params = Params();
         params.SetImageCount(frames.Count());
         (fileType == ioAVI ? params.AVI_FrameDelayTime : params.MEDIAFILE_FrameDelayTime) =
-            FrameDelay(frames);
+            frames.Delay(params.ImageIndex());
         ReadFilmFrame(frames, params.ImageIndex(), picture, params);
     });
     operation->ShownFilm = std::move(film);
@@ -106,7 +106,7 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
         SetFrameSize(Params(), frames->Format().Size);
     }
     Params().SetImageIndex(frameIndex);
-    Params().MEDIAFILE_FrameDelayTime = FrameDelay(*frames);
+    Params().MEDIAFILE_FrameDelayTime = frames->Delay(frameIndex);
     // All layers share the shape of their pixels, so a frame beside other layers is enlarged instead.
     TIOParams film;
     SetFrameResolution(film, *frames);

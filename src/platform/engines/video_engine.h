@@ -17,6 +17,10 @@ class IFilm : public IMediaSource {
 public:
     // Returns what the container's own clock shows at time 0.
     virtual TMediaTime Origin() const = 0;
+    // Returns the times of all pictures and the end of the last one if their rate varies, as in films from
+    // phones and screen recorders. Returns nothing for a constant rate, and for films that would take long to
+    // read. Must be called before the first picture is read.
+    virtual std::vector<TMediaTime> UnevenTimes() = 0;
 };
 
 // None of these containers can refer to other files.

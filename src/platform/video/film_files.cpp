@@ -31,8 +31,11 @@ std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContain
         return nullptr;
     std::unique_ptr<TFilmFrames> frames(new TFilmFrames);
     frames->fFormat = film->Streams()[size_t(stream)].Format;
+    frames->fUnevenTimes = film->UnevenTimes();
     const TMediaTime frameTime = frames->fFormat.FrameRate.Period();
-    const int64_t count = frameTime > 0 ? film->Duration() / frameTime : 0;
+    const int64_t count = !frames->fUnevenTimes.empty() ? int64_t(frames->fUnevenTimes.size()) - 1
+                          : frameTime > 0               ? film->Duration() / frameTime
+                                                        : 0;
     if (count < 1 || count > INT32_MAX)
         return nullptr;
     frames->fCount = int(count);
@@ -40,10 +43,20 @@ std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContain
     return frames;
 }
 
+double TFilmFrames::Delay(int index) const {
+    if (index < 0 || size_t(index) + 1 >= fUnevenTimes.size())
+        return 1000.0 * fFormat.FrameRate.Denominator / fFormat.FrameRate.Numerator;
+    return double(fUnevenTimes[size_t(index) + 1] - fUnevenTimes[size_t(index)]) / MediaMillisecond;
+}
+
 TVideoPicture TFilmFrames::Picture(int index) {
+    if (index < 0 || index >= fCount)
+        return nullptr;
+    const TMediaTime time = !fUnevenTimes.empty()
+                                ? fUnevenTimes[size_t(index)]
+                                : std::llround(double(index) * MediaSecond / fFormat.FrameRate.Value());
     TMediaSample sample;
-    const TMediaTime time = std::llround(double(index) * MediaSecond / fFormat.FrameRate.Value());
-    if (index >= 0 && index < fCount && fFilm->Seek(time))
+    if (fFilm->Seek(time))
         fFilm->Read(sample);
     return sample.Picture;
 }

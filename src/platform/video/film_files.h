@@ -17,6 +17,8 @@ public:
 
     int Count() const { return fCount; }
     const TStreamFormat& Format() const { return fFormat; }
+    // Returns for how long a picture is shown, in milliseconds.
+    double Delay(int index) const;
     // Returns null when the picture can't be read. Rising indexes are the fastest.
     TVideoPicture Picture(int index);
 
@@ -25,6 +27,7 @@ private:
 
     std::unique_ptr<IFilm> fFilm;
     TStreamFormat fFormat;
+    std::vector<TMediaTime> fUnevenTimes; // see IFilm::UnevenTimes
     int fCount = 0;
 };
 

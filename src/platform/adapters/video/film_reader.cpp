@@ -19,6 +19,8 @@ constexpr TMediaTime NearAhead = MediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
+// The largest film that is read as a whole for the times of its pictures, if it has no index of them.
+constexpr int64_t LargestReadFilm = int64_t(512) << 20;
 // How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * MediaSecond;
 
@@ -50,6 +52,15 @@ bool HasIndexBehindPictures(std::span<const uint8_t> head) {
     return false;
 }
 
+// Whether the pictures come at the given rate. Many containers round their times to milliseconds.
+bool AreEven(const std::vector<TMediaTime>& times, TRatio rate) {
+    constexpr double Rounding = 2 * MediaMillisecond;
+    for (size_t i = 0; i < times.size(); ++i)
+        if (std::abs(double(times[i] - times[0]) - double(i) * MediaSecond / rate.Value()) > Rounding)
+            return false;
+    return true;
+}
+
 class TFilmReader final : public IFilm {
 public:
     explicit TFilmReader(TContainers containers) : fContainers(containers) {}
@@ -66,6 +77,7 @@ public:
     void Interrupt() override { fInterrupted = true; }
     void ReadOn() override;
     TMediaTime Origin() const override { return fOrigin; }
+    std::vector<TMediaTime> UnevenTimes() override;
 
 private:
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture };
@@ -75,11 +87,21 @@ private:
     bool HasBrokenOff();
     bool MustBeFetched();
     bool FetchWhole();
+    bool OpenHeader(int flags = 0);
     bool OpenContainer(bool looksAtEnd = true);
     bool Survey();
     void FindOrigin();
     TMediaTime MeasureDuration();
     std::optional<TMediaTime> LastPacketTime();
+
+    TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
+    TMediaTime FrameTime() const { return FrameRate().Period(); }
+    std::optional<TMediaTime> TimeOf(const AVPacket& packet) const;
+    std::vector<TMediaTime> TimesInIndex() const;
+    bool LooksEven();
+    std::vector<TMediaTime> ReadTimes(bool fromIndex);
+    TMediaTime HalfStep() const { return (fUnevenTimes.empty() ? FrameTime() : fShortestStep) / 2; }
+    bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
     TOwned<AVPacket> NextPacket();
     bool HasDoubtfulTime(const AVPacket& packet);
@@ -91,7 +113,6 @@ private:
     std::optional<TMediaTime> NextPictureTime();
     bool DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown);
     bool ReadsOnlyPictures() const;
-    TMediaTime FrameTime() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate.Period(); }
 
     TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
@@ -109,6 +130,8 @@ private:
     TMediaTime fOrigin = 0;
     TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
+    std::vector<TMediaTime> fUnevenTimes; // of all pictures, if known, and of the film's end
+    TMediaTime fShortestStep = 0;         // from one picture to the next
 
     std::deque<TOwned<AVPacket>> fReadAhead;
     std::deque<TMediaSample> fSamples;
@@ -224,13 +247,12 @@ bool TFilmReader::FetchWhole() try {
     return false;
 }
 
-// `looksAtEnd` lets the library read the film's end for the duration, if the container doesn't tell it.
-bool TFilmReader::OpenContainer(bool looksAtEnd) {
+bool TFilmReader::OpenHeader(int flags) {
     avformat_close_input(&fContainer);
     fContainer = avformat_alloc_context();
     fContainer->pb = fBytes.get();
     fContainer->interrupt_callback = InterruptCallback();
-    fContainer->skip_estimate_duration_from_pts = !looksAtEnd;
+    fContainer->flags |= flags;
     fContainer->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EPERM);
     };
@@ -239,8 +261,14 @@ bool TFilmReader::OpenContainer(bool looksAtEnd) {
     options.Set("protocol_whitelist", "none");
     const AVInputFormat* known =
         fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : nullptr;
-    if (avformat_open_input(&fContainer, "", known, &options) < 0)
+    return avformat_open_input(&fContainer, "", known, &options) >= 0;
+}
+
+// `looksAtEnd` lets the library read the film's end for the duration, if the container doesn't tell it.
+bool TFilmReader::OpenContainer(bool looksAtEnd) {
+    if (!OpenHeader())
         return false;
+    fContainer->skip_estimate_duration_from_pts = !looksAtEnd;
     std::vector<AVDictionary*> limits(fContainer->nb_streams);
     for (AVDictionary*& limit : limits)
         av_dict_set_int(&limit, "max_pixels", MostPixels, 0);
@@ -464,8 +492,7 @@ TMediaTime TFilmReader::MeasureDuration() {
         Rewind();
     if (!last || *last < fOrigin || frameTime == 0)
         return 0;
-    const double steps =
-        double(*last - fOrigin) * fStreams[size_t(fMain)].Format.FrameRate.Value() / MediaSecond;
+    const double steps = double(*last - fOrigin) * FrameRate().Value() / MediaSecond;
     return (std::llround(steps) + 1) * frameTime;
 }
 
@@ -497,6 +524,116 @@ TMediaTime TFilmReader::Duration() {
     return *fDuration;
 }
 
+// Returns when a picture is shown, and nothing for other packets.
+std::optional<TMediaTime> TFilmReader::TimeOf(const AVPacket& packet) const {
+    if (packet.stream_index != fTracks[size_t(fMain)].ContainerIndex() || packet.size == 0 ||
+        (packet.flags & AV_PKT_FLAG_DISCARD))
+        return std::nullopt;
+    const AVStream& stream = *fContainer->streams[packet.stream_index];
+    constexpr uint8_t IsShown = 0x10; // other VP8 pictures only help to decode those that follow
+    if (stream.codecpar->codec_id == AV_CODEC_ID_VP8 && !(packet.data[0] & IsShown))
+        return std::nullopt;
+    return ToMediaTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, stream.time_base);
+}
+
+// Returns when the pictures of an MP4 film are decoded. Returns nothing for other films, and for one that is
+// cut into fragments, as each of these has an index of its own.
+std::vector<TMediaTime> TFilmReader::TimesInIndex() const {
+    AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    const int count = avformat_index_get_entries_count(&stream);
+    std::vector<TMediaTime> times;
+    if (fContainer->iformat == av_find_input_format("mp4") && count <= stream.nb_frames &&
+        stream.codecpar->codec_id != AV_CODEC_ID_VP8) // some of its pictures aren't shown
+        for (int i = 0; i < count; ++i)
+            if (const AVIndexEntry& entry = *avformat_index_get_entry(&stream, i);
+                !(entry.flags & AVINDEX_DISCARD_FRAME))
+                times.push_back(ToMediaTime(entry.timestamp, stream.time_base).value_or(0));
+    return times;
+}
+
+// Whether the pictures come at the film's rate, judged by a few places. Leaves the film somewhere in the
+// middle.
+bool TFilmReader::LooksEven() {
+    constexpr int Places = 4;
+    constexpr size_t PicturesThere = 32, MostOutOfOrder = 8;
+    const TMediaTime duration = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
+    for (int place = 0; place < Places && duration > 0; ++place) {
+        if (place > 0 && !Jump(duration * place / Places))
+            continue;
+        std::vector<TMediaTime> times;
+        bool isEnd = false;
+        while (times.size() < PicturesThere && !isEnd) {
+            const TOwned<AVPacket> packet = NextPacket();
+            isEnd = !packet;
+            if (const auto time = packet ? TimeOf(*packet) : std::nullopt)
+                times.push_back(*time);
+        }
+        std::ranges::sort(times);
+        if (!isEnd) // those that belong between the last ones may still follow
+            times.resize(PicturesThere - MostOutOfOrder);
+        if (!AreEven(times, FrameRate()))
+            return false;
+    }
+    return duration > 0;
+}
+
+// Returns when each picture is shown. If an index tells that, the pictures themselves aren't read. The film
+// must be opened again afterwards.
+std::vector<TMediaTime> TFilmReader::ReadTimes(bool fromIndex) {
+    if (avio_seek(fBytes.get(), 0, SEEK_SET) < 0 || !OpenHeader(AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
+        return {};
+    for (AVStream* stream : std::span(fContainer->streams, fContainer->nb_streams))
+        if (stream->index != fTracks[size_t(fMain)].ContainerIndex())
+            stream->discard = AVDISCARD_ALL;
+    if (fromIndex)
+        fBytes->read_packet = [](void*, uint8_t*, int size) { return size; };
+    std::vector<TMediaTime> times;
+    const TOwned<AVPacket> packet(av_packet_alloc());
+    for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
+        if (const auto time = TimeOf(*packet); time && *time >= fOrigin)
+            times.push_back(*time - fOrigin);
+    std::ranges::sort(times);
+    times.erase(std::ranges::unique(times).begin(), times.end());
+    return times;
+}
+
+std::vector<TMediaTime> TFilmReader::UnevenTimes() {
+    // The others don't tell the time of each picture, or have a constant rate by design.
+    const bool hasTimes = std::ranges::any_of(std::array{"mp4", "matroska", "flv", "asf"}, [&](auto name) {
+        return fContainer->iformat == av_find_input_format(name);
+    });
+    if (fMain < 0 || !fStream || !hasTimes || !FrameRate().IsPositive())
+        return {};
+    const std::vector<TMediaTime> index = TimesInIndex();
+    if (!index.empty() && AreEven(index, FrameRate()))
+        return {};
+    if (index.empty() && (LooksEven() || fStream->Size() > LargestReadFilm)) {
+        Forget(false);
+        fDuration = MeasureDuration(); // this also goes back to the beginning
+        return {};
+    }
+    std::vector<TMediaTime> times = ReadTimes(!index.empty());
+    avformat_close_input(&fContainer);
+    fStream->SetPosition(0);
+    fBytes = AccessStream(*fStream, false); // without what the buffer holds in place of skipped pictures
+    fAtBeginning = false;
+    if (!Rewind() || times.empty())
+        return {};
+    if (AreEven(times, FrameRate())) {
+        fDuration = int64_t(times.size()) * FrameTime();
+        return {};
+    }
+    fShortestStep = FrameTime();
+    for (size_t i = 1; i < times.size(); ++i)
+        fShortestStep = std::min(fShortestStep, times[i] - times[i - 1]);
+    const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
+                           ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;
+    times.push_back(end > times.back() ? end : times.back() + FrameTime());
+    fDuration = times.back();
+    return fUnevenTimes = std::move(times);
+}
+
 bool TFilmReader::ReadsOnlyPictures() const {
     return std::ranges::count_if(fTracks, [](const TTrack& t) { return t.Use() != TStreamUse::Skipped; }) ==
            1;
@@ -512,9 +649,19 @@ std::optional<TMediaTime> TFilmReader::NextPictureTime() {
     }
 }
 
+// Whether the picture of `time` is reached sooner by decoding from `last` on than by a jump.
+bool TFilmReader::IsSoonAfter(TMediaTime last, TMediaTime time) const {
+    constexpr int MostPictures = 15;
+    const auto numberOf = [&](TMediaTime shown) {
+        return std::ranges::upper_bound(fUnevenTimes, shown) - fUnevenTimes.begin();
+    };
+    return fUnevenTimes.empty() ? time - last <= std::max(NearAhead, FrameTime() * 3 / 2)
+                                : numberOf(time) - numberOf(last) <= MostPictures;
+}
+
 // Makes the picture of `time` the first sample. `shown` is the picture before the ones that are decoded next.
 bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown) {
-    const TMediaTime half = FrameTime() / 2;
+    const TMediaTime half = HalfStep();
     while (!shown || shown->Time < time - half) {
         const std::optional<TMediaTime> next = NextPictureTime();
         if (!next || (shown && *next > time + half))
@@ -539,14 +686,14 @@ bool TFilmReader::Seek(TMediaTime time) {
         return true;
     if (fMain < 0 || fTracks[size_t(fMain)].Use() != TStreamUse::Decoded)
         return (time > 0 && Jump(time)) || Rewind();
-    const TMediaTime half = FrameTime() / 2;
+    const TMediaTime half = HalfStep();
     // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
     // film can't start in the middle, the library takes the place where it lands for the wanted one.
     const bool landsBlindly = fContainer && fContainer->iformat == av_find_input_format("avi") &&
                               !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
     if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
-        (!mayJump || time - fLastPicture->Time <= std::max(NearAhead, 3 * half)))
+        (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
     // Sound may be stored some way before its picture.
     for (TMediaTime back = ReadsOnlyPictures() ? 0 : MediaSecond; mayJump && back < time;
