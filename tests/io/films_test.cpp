@@ -60,6 +60,51 @@ TEST_F(Films, EveryFrameIsTheRightOneInAnyOrder) {
     }
 }
 
+// Phones and screen recorders write a picture when there is a new one.
+TEST_F(Films, FramesWithTimesOfTheirOwnAreAllReached) {
+    const std::pair<const char*, const char*> films[] = {{"a.mp4", "-c:v libx264"},
+                                                         {"cut.mp4", "-c:v libx264 -movflags frag_keyframe"},
+                                                         {"a.mkv", "-c:v libx264"},
+                                                         {"a.webm", "-c:v libvpx -auto-alt-ref 1"},
+                                                         {"live.webm", "-c:v libvpx -live 1"},
+                                                         {"a.wmv", "-c:v wmv2"}};
+    for (const auto& [name, options] : films) {
+        SCOPED_TRACE(name);
+        // Two of three pictures are left out, later one of three.
+        const QString shown =
+            Shell(folder.path(), QString("ffmpeg -v error -i %1 -an -vf \"select='if(lt(n,25),not(mod(n,3)),"
+                                         "mod(n,3))'\" -fps_mode vfr -b:v 2M %2 %3 && ffprobe -v error "
+                                         "-show_entries frame=pts_time -of csv=p=0 %3")
+                                     .arg(Film("h264.mp4"), options, name));
+        const QStringList times = QString(shown).remove(',').split('\n', Qt::SkipEmptyParts);
+        std::vector<int> numbers;
+        for (int number = 0; number < 50; ++number)
+            if (number < 25 ? number % 3 == 0 : number % 3 != 0)
+                numbers.push_back(number);
+        const int count = int(numbers.size());
+        ASSERT_EQ(times.size(), count);
+        ASSERT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
+        for (const int step : {1, count - 1, 11})
+            for (int i = 0; i < count; ++i) {
+                const int frame = i * step % count;
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                EXPECT_EQ(NumberShown(picture), numbers[size_t(frame)]) << frame << " in steps of " << step;
+                if (frame + 1 < count) {
+                    EXPECT_NEAR(io.Params().MEDIAFILE_FrameDelayTime,
+                                1000 * (times[frame + 1].toDouble() - times[frame].toDouble()), 0.01);
+                }
+            }
+    }
+
+    TPXMultiBitmap list;
+    TPixolanMIO mio(list);
+    ASSERT_TRUE(mio.LoadFromMediaFile(folder.filePath("a.mp4")));
+    mio.SaveToFileAVI(folder.filePath("a.avi"), "MJPG");
+    ASSERT_EQ(io.OpenAVIFile(folder.filePath("a.avi")), 50) << "its sound would no longer fit";
+    ASSERT_TRUE(io.LoadFromAVI(20));
+    EXPECT_EQ(NumberShown(picture), 18);
+}
+
 TEST_F(Films, LoadByNameAndIndex) {
     for (const auto& [name, type] :
          {std::pair{"mpeg4.avi", ioAVI}, {"h264.mp4", ioMPEG}, {"wmv2.wmv", ioWMV}}) {
@@ -171,9 +216,10 @@ TEST_F(Films, UnknownColorsAreTakenForTheUsualOnes) {
 // Phones, cameras, browsers and screen recorders have containers of their own.
 TEST_F(Films, OfAllContainersOpenByNameAndAreNeverReplacedByPictures) {
     Shell(folder.path(), QString(R"(
-        for name in a.mp4 a.MOV a.m4v a.3gp a.MTS a.ts a.flv; do
+        for name in a.mp4 a.MOV a.m4v a.3gp a.MTS a.ts a.flv a.f4v; do
             ffmpeg -v error -i %1 -c copy -an $name
         done
+        cp a.3gp a.3gpp; cp a.mp4 a.LRV
         ffmpeg -v error -i %1 -c:v mjpeg -q:v 2 -an camera.MOV
         cp %2 a.webm; cp %3 a.asf)")
                              .arg(Film("h264.mp4"), Film("vp8.webm"), Film("wmv2.wmv")));
@@ -197,6 +243,24 @@ TEST_F(Films, OfAllContainersOpenByNameAndAreNeverReplacedByPictures) {
         EXPECT_TRUE(ReadFile(film) == before);
     }
     EXPECT_FALSE(io.LoadFromFile(Write("program.ts", "export const a = 1;\n"), true));
+
+    // A name that isn't known may be that of anything.
+    Draw(0);
+    io.Params().FileType = ioPNG;
+    for (const char* source : {"a.mp4", "camera.MOV", "program.ts"}) {
+        const QByteArray before = ReadFile(folder.filePath(source));
+        const QString name = Write("other.mxf", before);
+        io.SaveToFile(name, 0);
+        EXPECT_TRUE(io.Aborting() && ReadFile(name) == before) << source;
+        TPixolanMIO list;
+        list.PXMBitmap()->AppendImage(drawn);
+        list.SaveToFile(name);
+        EXPECT_TRUE(list.Aborting() && ReadFile(name) == before) << source;
+    }
+    for (const char* content : {"", "GIF89a and more than this"}) {
+        io.SaveToFile(Write("picture.old", content), 0);
+        EXPECT_FALSE(io.Aborting()) << content;
+    }
 }
 
 TEST_F(Films, PhotographsOfAnotherShapeGetBars) {

@@ -7,7 +7,6 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/format_methods.h"
-#include "io/formats/video_masks.h"
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
 #include "params/format_table.h"
@@ -36,7 +35,8 @@ void TPixolanIO::SaveToFile(const QString& fileName, TIOFileType imageFormat) {
         return Fail(*this, "A file needs a name");
     if (imageFormat < 1)
         imageFormat = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
-    if (const QString obstacle = ObstacleOfFilmName(fileName, false); imageFormat == 0 && !obstacle.isEmpty())
+    if (const QString obstacle = imageFormat == 0 ? ObstacleOfOtherName(fileName, false) : QString();
+        !obstacle.isEmpty())
         return Fail(*this, obstacle);
     if (imageFormat == ioWEBP && GetFileFormatInfoByType(ioPlugInWebP))
         imageFormat = ioPlugInWebP;

@@ -243,4 +243,18 @@ TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode) {
     return content;
 }
 
+QString ObstacleOfOtherName(const QString& fileName, bool isList) try {
+    if (IsFilmName(fileName))
+        return isList ? "Of films, only AVI files can be written" : "A film can't be made of one picture";
+    if (GetFileSizeByName(fileName) <= 0)
+        return {};
+    TFileStream file(fileName, fmOpenRead);
+    const TIOFileType type = DetectStreamFormat(file);
+    const bool isPicture = type != 0 && type != ioAVI && type != ioPlugInArchive &&
+                           !(type == ioJPEG && FindJpegStart(file) > 0); // as in the films of many cameras
+    return isPicture ? "" : "There is a file of this name that isn't a picture";
+} catch (const EFileError&) {
+    return {}; // saving it will tell the reason
+}
+
 }

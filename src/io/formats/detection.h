@@ -27,6 +27,10 @@ enum TDetectionMode : uint8_t {
 // Returns 0 for a file that is missing or can't be read.
 TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode);
 
+// Returns why a picture, or a list of pictures, can't be saved under a name whose extension stands for no
+// type of picture, or an empty text. A picture would replace a film, or another file that is none.
+QString ObstacleOfOtherName(const QString& fileName, bool isList);
+
 inline constexpr TIOFileType ioPlugInHEIF = 8197;
 
 enum TExtensionLookup : uint8_t {

@@ -8,8 +8,9 @@ namespace pixolan {
 
 inline constexpr char AVIMasks[] = "*.AVI";
 // Phones and cameras write MOV, 3GP and MTS files, browsers and screen recorders WebM and FLV files.
-inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MP4;*.MKV;*.MOV;*.QT;*.M4V;*.3GP;*.3G2;*.WEBM;*.MTS;"
-                                    "*.M2TS;*.M2T;*.MOD;*.VOB;*.FLV;*.OGV";
+inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MPE;*.M2V;*.MP4;*.MKV;*.MOV;*.QT;*.M4V;*.3GP;*.3GPP;*."
+                                    "3G2;*.WEBM;*.MTS;*.M2TS;*.M2T;*.MOD;"
+                                    "*.VOB;*.LRV;*.FLV;*.F4V;*.OGV;*.OGM;*.DIVX";
 inline constexpr char WMVMasks[] = "*.ASF;*.WMV";
 // These films can be opened, but neither folders nor dialogs list them, as translations and programs in
 // TypeScript have such names, too.
@@ -31,14 +32,6 @@ inline TIOFileType MediaTypeOfFileName(const QString& fileName) {
 
 inline bool IsFilmName(const QString& fileName) {
     return MediaTypeOfFileName(fileName) != 0 || FileNameMatchesExtMask(fileName, QLatin1String(AVIMasks));
-}
-
-// Returns why a picture, or a list of pictures, can't be saved under this name, or an empty text. Otherwise a
-// file of another type would replace a film.
-inline QString ObstacleOfFilmName(const QString& fileName, bool isList) {
-    if (!IsFilmName(fileName) || (isList && MediaTypeOfFileName(fileName) == 0))
-        return {};
-    return isList ? "Of films, only AVI files can be written" : "A film can't be made of one picture";
 }
 
 }

@@ -243,7 +243,8 @@ TIOFileType TPixolanMIO::TypeForSaving() {
 
 void TPixolanMIO::SaveToFile(const QString& fileName, TIOFileType fileFormat, bool selectedOnly) {
     const TIOFileType named = fileFormat != 0 ? fileFormat : TypeByExtension(fileName);
-    if (const QString obstacle = ObstacleOfFilmName(fileName, true); named == 0 && !obstacle.isEmpty()) {
+    if (const QString obstacle = named == 0 ? ObstacleOfOtherName(fileName, true) : QString();
+        !obstacle.isEmpty()) {
         ReportFailureReason(fileName, obstacle);
         return SetAborting(true);
     }
