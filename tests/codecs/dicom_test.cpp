@@ -65,7 +65,7 @@ QByteArray RowFile(int bits, const char* hexSamples, const std::function<void(TP
     return writer.Bytes();
 }
 
-QByteArray Written(TIOParams& params, std::initializer_list<TPXBitmap*> frames) {
+QByteArray Written(TIOParams& params, std::initializer_list<TPXBitmap*> frames, const TPXTurns& turns = {}) {
     const TPXBitmap& first = **frames.begin();
     params.Width = first.Width();
     params.Height = first.Height();
@@ -73,7 +73,7 @@ QByteArray Written(TIOParams& params, std::initializer_list<TPXBitmap*> frames) 
     params.BitsPerSample = first.BitCount() / first.ChannelCount();
     TMemoryStream stream;
     TProgressRec progress;
-    auto context = BeginDicomWrite(stream, params, int(frames.size()), true, progress);
+    auto context = BeginDicomWrite(stream, params, int(frames.size()), true, progress, turns);
     for (TPXBitmap* frame : frames)
         AddDicomWriteImage(*context, *frame);
     EndDicomWrite(std::move(context));
@@ -118,6 +118,49 @@ TEST_F(Dicom, AnXRayIsMeasuredInTrueMillimetres) {
             EXPECT_NEAR(25.4 / turned.Params.ExactDpiX(), 0.7, 1e-6);
             EXPECT_NEAR(25.4 / turned.Params.ExactDpiY(), 0.5, 1e-6);
         }
+    }
+}
+
+TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
+    const struct {
+        const char* Name;
+        std::function<void(TPXBitmap&)> Turn;
+        const char *Letters, *Directions, *Position;
+    } cases[] = {
+        {"as read", [](TPXBitmap&) {}, "L\\P", "1\\0\\0\\0\\1\\0", "10\\20\\30"},
+        {"mirrored", [](TPXBitmap& b) { b.Flip(fdHorizontal); }, "R\\P", "-1\\0\\0\\0\\1\\0", "11\\20\\30"},
+        {"turned to the left", [](TPXBitmap& b) { b.Rotate(90); }, "P\\R", "0\\1\\0\\-1\\0\\0", "11\\20\\30"},
+        {"cropped", [](TPXBitmap& b) { b.Crop(1, 1, 2, 1); }, "L\\P", "1\\0\\0\\0\\1\\0", "10.5\\22\\30"},
+        {"resized", [](TPXBitmap& b) { b.Resample(6, 4, rfNone); }, "", "", ""}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.Name);
+        TIOParams params;
+        params.SetFileDpi(25.4 / 0.5, 25.4 / 2);
+        TPXDicomTags& tags = params.DICOM_Tags();
+        for (const auto& [group, element, text] : {std::tuple(0x0008, 0x0008, "ORIGINAL\\PRIMARY\\AXIAL"),
+                                                   {0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.2"},
+                                                   {0x0020, 0x0020, "L\\P"},
+                                                   {0x0020, 0x0032, "10\\20\\30"},
+                                                   {0x0020, 0x0037, "1\\0\\0\\0\\1\\0"},
+                                                   {0x0028, 0x0030, "2\\0.5"}})
+            tags.SetTagString(uint16_t(group), uint16_t(element), text);
+        TPXBitmap picture(3, 2, px8g);
+        each.Turn(picture);
+        if (picture.Turns().Quarters % 2)
+            params.SwapResolutions();
+        const TLoaded saved(Written(params, {&picture}, picture.Turns()));
+        const auto text = [&](uint16_t group, uint16_t element) {
+            TIOParams copy;
+            copy.Assign(saved.Params);
+            return copy.DICOM_Tags().GetTagString(group, element).remove(QChar(0)).trimmed();
+        };
+        EXPECT_EQ(text(0x0020, 0x0020), each.Letters);
+        EXPECT_EQ(text(0x0020, 0x0037), each.Directions);
+        EXPECT_EQ(text(0x0020, 0x0032), each.Position);
+        // The samples no longer are what the scanner has measured.
+        EXPECT_EQ(text(0x0008, 0x0008), "DERIVED\\SECONDARY");
+        EXPECT_EQ(text(0x0008, 0x0016), "1.2.840.10008.5.1.4.1.1.7");
+        EXPECT_EQ(tags.GetTagString(0x0020, 0x0020), "L\\P ") << "the turn may be undone";
     }
 }
 

@@ -88,21 +88,19 @@ TEST(EngineFormats, AMedicalPictureThatIsCodedAnewIsToldFromTheOldOne) {
     EXPECT_EQ(savedInstance(), "1.2.3.4") << "the caller has numbered it himself";
 }
 
-TEST(EngineFormats, AMirroredMedicalPictureDoesNotTellTheOldSidesOfThePatient) {
+TEST(EngineFormats, AMirroredMedicalPictureTellsTheSidesOfThePatientUntilThatIsUndone) {
     TPixolanIO io;
     ASSERT_TRUE(io.LoadFromFile(TestData("dicom/rgb.dcm"), true));
     io.Params().DICOM_Tags().SetTagString(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
-    const auto savedOrientation = [&] {
+    for (const char* orientation : {"-1\\0\\0\\0\\1\\0", "1\\0\\0\\0\\1\\0"}) {
+        TPixolanProc(*io.PXBitmap()).Flip(fdHorizontal);
         TMemoryStream file;
         io.SaveToStreamDICOM(file);
         file.SetPosition(0);
         TIOParams saved;
         EXPECT_TRUE(saved.Read(file, ioDICOM));
-        return saved.DICOM_Tags().GetTagString(0x0020, 0x0037).trimmed();
-    };
-    EXPECT_EQ(savedOrientation(), "1\\0\\0\\0\\1\\0");
-    TPixolanProc(*io.PXBitmap()).Flip(fdHorizontal);
-    EXPECT_EQ(savedOrientation(), "");
+        EXPECT_EQ(saved.DICOM_Tags().GetTagString(0x0020, 0x0037).trimmed(), orientation);
+    }
 }
 
 TEST(EngineFormats, AMedicalReportHasTagsAndSpoilsNoLaterPicture) {

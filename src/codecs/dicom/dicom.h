@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "bitmap/pixels/turns.h"
 #include "codecs/dicom/dicom_writer.h"
 
 namespace pixolan {
@@ -19,15 +20,13 @@ int DicomImageCountFile(const QString& fileName);
 // Reads the frame ImageIndex. For several frames of one file, see dicom_reader.h.
 void DicomReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
 
-// Removes the tags that tell how the picture lies in the patient if it has been turned, mirrored, cropped or
-// resized since it was loaded. Other programs would take the patient's left for the right.
-void ForgetOldPlaceInPatient(const TPXBitmap& bitmap, TIOParams& params);
-
 // A file is written in three steps: the tags, each frame, the end. Frames beyond `imagesCount` are ignored.
-// The parameters contain the size and depth of the frames; `prepareTags` puts these into the tags. All three
-// functions raise EPXException for what can't be written.
+// The parameters contain the size and depth of the frames; `prepareTags` puts these into the tags. `turns`
+// are those of the pictures since the tags were read. All three functions raise EPXException for what can't
+// be written.
 std::unique_ptr<TPXDicomWriteContext> BeginDicomWrite(TStream& stream, TIOParams& params, int imagesCount,
-                                                      bool prepareTags, TProgressRec& progress);
+                                                      bool prepareTags, TProgressRec& progress,
+                                                      const TPXTurns& turns = {});
 void AddDicomWriteImage(TPXDicomWriteContext& context, TPXBitmap& bitmap);
 void EndDicomWrite(std::unique_ptr<TPXDicomWriteContext> context);
 

@@ -139,11 +139,52 @@ static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int 
     tags.Sort();
 }
 
-void ForgetOldPlaceInPatient(const TPXBitmap& bitmap, TIOParams& params) {
-    if (bitmap.Turns().Place.isIdentity())
+static std::vector<double> NumbersOf(const TPXDicomTags& tags, uint16_t element) {
+    std::vector<double> numbers;
+    for (const QString& text : tags.GetTagString(0x0020, element).split('\\'))
+        numbers.push_back(text.trimmed().toDouble());
+    return numbers;
+}
+
+static void SetNumbers(TPXDicomTags& tags, uint16_t element, const std::vector<double>& numbers) {
+    QStringList texts;
+    for (const double number : numbers)
+        texts += QString::number(number + 0.0, 'g', 9); // the sum has no negative zero
+    tags.SetTagString(0x0020, element, texts.join('\\'));
+}
+
+// Returns the opposite of a direction such as "L", or "AH" for one between two, or an empty text.
+static QString OppositeOf(const QString& direction) {
+    constexpr QStringView letters = u"LRAPHF";
+    QString opposite;
+    for (const QChar letter : direction)
+        if (const qsizetype index = letters.indexOf(letter); index >= 0)
+            opposite += letters[index ^ 1];
+    return opposite.size() == direction.size() ? opposite : QString();
+}
+
+// Makes the tags tell how the picture lies in the patient now: other programs would take the left for the
+// right. What can't be told any more is removed.
+static void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns) {
+    constexpr uint16_t Letters = 0x0020, Position = 0x0032, Directions = 0x0037;
+    if (turns.Place.isIdentity() && turns.Picture == 0)
         return;
-    TPXDicomTags& tags = params.DICOM_Tags();
-    for (uint16_t element : {0x0020, 0x0030, 0x0032, 0x0035, 0x0037})
+    // The first pixel, and the steps to its neighbours, in pixels of the picture that was read
+    const QTransform back = turns.Place.inverted();
+    const QPointF first = back.map(QPointF(0.5, 0.5)), across = back.map(QPointF(1.5, 0.5)) - first,
+                  down = back.map(QPointF(0.5, 1.5)) - first;
+    const auto isWholeStep = [](QPointF step) {
+        return std::abs(step.manhattanLength() - 1) < 1e-6 && std::abs(step.x() * step.y()) < 1e-6;
+    };
+    const bool isOnlyTurned =
+        turns.Picture == 0 && turns.Place.isAffine() && isWholeStep(across) && isWholeStep(down);
+
+    TDicomImage image;
+    image.TakeFrom(tags);
+    const std::vector<double> directions = NumbersOf(tags, Directions);
+    std::vector<double> position = NumbersOf(tags, Position);
+    const QStringList letters = tags.GetTagString(0x0020, Letters).trimmed().split('\\');
+    for (const uint16_t element : {Letters, uint16_t(0x0030), Position, uint16_t(0x0035), Directions})
         tags.DeleteTag(0x0020, element);
     for (uint16_t functionalGroups : {0x9229, 0x9230})
         if (TPXDicomItems* items = tags.GetTagChildren(0x5200, functionalGroups))
@@ -151,19 +192,65 @@ void ForgetOldPlaceInPatient(const TPXBitmap& bitmap, TIOParams& params) {
                 item.DeleteTag(0x0020, 0x9113);
                 item.DeleteTag(0x0020, 0x9116);
             }
+    if (!isOnlyTurned)
+        return;
+
+    const auto lettersOf = [&](QPointF step) {
+        const QString& old = letters[std::abs(step.x()) > 0.5 ? 0 : 1];
+        return step.x() + step.y() > 0 ? old : OppositeOf(old);
+    };
+    if (letters.size() == 2 && !lettersOf(across).isEmpty() && !lettersOf(down).isEmpty())
+        tags.SetTagString(0x0020, Letters, lettersOf(across) + '\\' + lettersOf(down));
+    if (directions.size() != 6)
+        return;
+    std::vector<double> turned;
+    for (const QPointF step : {across, down})
+        for (size_t axis = 0; axis < 3; ++axis)
+            turned.push_back(step.x() * directions[axis] + step.y() * directions[axis + 3]);
+    SetNumbers(tags, Directions, turned);
+    if (position.size() != 3 || image.PixelSpacing.X <= 0)
+        return;
+    if (std::abs(across.x()) < 0.5) // the spacing is already that of the turned picture
+        std::swap(image.PixelSpacing.X, image.PixelSpacing.Y);
+    for (size_t axis = 0; axis < 3; ++axis)
+        position[axis] += (first.x() - 0.5) * image.PixelSpacing.X * directions[axis] +
+                          (first.y() - 0.5) * image.PixelSpacing.Y * directions[axis + 3];
+    SetNumbers(tags, Position, position);
+}
+
+// The samples have been mapped to shades of grey or colours, so they aren't what a scanner has measured, and
+// the file isn't a CT picture any more, for example.
+static void DescribeAsDerived(TPXDicomTags& tags, const TIOParams& params, int imagesCount) {
+    constexpr char SecondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
+    const char* const ofSeveral = params.SamplesPerPixel == 3 ? ".4"
+                                  : params.BitsPerSample == 1 ? ".1"
+                                  : params.BitsPerSample == 8 ? ".2"
+                                                              : ".3";
+    const QString kind = SecondaryCapture + QString(imagesCount > 1 ? ofSeveral : "");
+    tags.SetTagString(0x0002, 0x0002, kind);
+    tags.SetTagString(0x0008, 0x0016, kind);
+    tags.SetTagString(0x0008, 0x0008, "DERIVED\\SECONDARY");
+    if (!tags.GetTag(0x0008, 0x0064))
+        tags.SetTagString(0x0008, 0x0064, "WSD"); // made on a workstation
 }
 
 // ---- The file ----
 
 TPXDicomWriteContext::TPXDicomWriteContext(TStream& stream, TIOParams& params, int imagesCount,
-                                           bool prepareTags, const TProgressRec& progress)
+                                           bool prepareTags, const TProgressRec& progress,
+                                           const TPXTurns& turns)
     : fStream(stream, 8192), fProgress(progress), fParams(params), fImagesCount(imagesCount),
       fCompression(WrittenCompression(params.DICOM_Tags())) {
     if (prepareTags)
         PrepareTags(params, fCompression, imagesCount);
     TDicomElementWriter elements(fCompression == pxdcUncompressed_BE);
     // Group 2 describes the file and comes first, even before the lower groups.
+    // The parameters keep the old place in the patient, as the turn may be undone.
     TPXDicomTags description, content = params.DICOM_Tags();
+    if (prepareTags && imagesCount > 0) {
+        TurnInPatient(content, turns);
+        DescribeAsDerived(content, params, imagesCount);
+    }
     for (const TPXDicomTag& tag : content)
         if (tag.Group == 0x0002)
             description.AddTag(tag.Group, tag.Element, tag.DataType, tag.Data);
@@ -262,8 +349,9 @@ void TPXDicomWriteContext::End() {
 }
 
 std::unique_ptr<TPXDicomWriteContext> BeginDicomWrite(TStream& stream, TIOParams& params, int imagesCount,
-                                                      bool prepareTags, TProgressRec& progress) {
-    return std::make_unique<TPXDicomWriteContext>(stream, params, imagesCount, prepareTags, progress);
+                                                      bool prepareTags, TProgressRec& progress,
+                                                      const TPXTurns& turns) {
+    return std::make_unique<TPXDicomWriteContext>(stream, params, imagesCount, prepareTags, progress, turns);
 }
 
 void AddDicomWriteImage(TPXDicomWriteContext& context, TPXBitmap& bitmap) {

@@ -10,11 +10,12 @@
 namespace pixolan {
 
 class TIOParams;
+struct TPXTurns;
 
 class TPXDicomWriteContext {
 public:
     TPXDicomWriteContext(TStream& stream, TIOParams& params, int imagesCount, bool prepareTags,
-                         const TProgressRec& progress);
+                         const TProgressRec& progress, const TPXTurns& turns);
 
     void AddImage(TPXBitmap& bitmap);
     void End();

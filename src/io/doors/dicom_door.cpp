@@ -10,11 +10,11 @@ static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
     params.Height = bitmap.Height();
     params.BitsPerSample = samples.BitsPerSample;
     params.SamplesPerPixel = samples.SamplesPerPixel;
-    ForgetOldPlaceInPatient(bitmap, params);
     // A picture that was put into a report is saved with it, unless the caller only wants the tags.
     const bool hasPicture = params.DICOM_ContainsImage ||
                             (!bitmap.IsEmpty() && params.WantedByCaller(&TIOFileForm::DICOM_ContainsImage));
-    auto context = BeginDicomWrite(save.Stream, params, hasPicture ? 1 : 0, true, save.Progress);
+    auto context =
+        BeginDicomWrite(save.Stream, params, hasPicture ? 1 : 0, true, save.Progress, bitmap.Turns());
     AddDicomWriteImage(*context, bitmap);
     EndDicomWrite(std::move(context));
 }

@@ -258,11 +258,10 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
             PrepareDicomFrame(frame.Bitmap, frame.Params);
             if (!file) {
                 first.Assign(frame.Params);
-                ForgetOldPlaceInPatient(frame.Bitmap, first);
                 firstFormat = frame.Bitmap.PixelFormat();
                 progress = frame.Progress;
                 file = BeginDicomWrite(stream, first, first.DICOM_ContainsImage ? frame.Count : 0, true,
-                                       progress);
+                                       progress, frame.Bitmap.Turns());
             }
             if (!frame.Bitmap.IsSize(first.Width, first.Height))
                 throw EPXException("DICOM saving: Frame sizes do not match");
