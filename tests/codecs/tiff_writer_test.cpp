@@ -173,6 +173,12 @@ TEST_F(TiffWriter, MeasuredValuesKeepTheirNumbers) {
         EXPECT_EQ(seen.TIFF_PhotometInterpret, ioTIFF_WHITEISZERO);
         EXPECT_TRUE(found.Equals(greys)) << format;
     }
+    TPXBitmap greys(1, 1, px32f, 0.25);
+    TMemoryStream stored;
+    TIOParams white;
+    white.TIFF_PhotometInterpret = ioTIFF_WHITEISZERO;
+    ASSERT_EQ(Write(stored, false, greys, white), 1);
+    EXPECT_TRUE(stored.Bytes().contains(QByteArray::fromHex("0000403f"))) << "0.75";
 }
 
 // Python's usual library believes the sides in the description more than those of the page.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <span>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
@@ -70,11 +71,10 @@ void TTIFFWriterContext::Normalize(TIOParams& params) {
     case px1g:
         break;
     case px8g:
-    case px16g: // programs that read the bare numbers expect them as they were
+    case px16g:
+    case px32f: // programs that read the bare numbers expect them as they were
         return become(1, fImage->BitCount(),
                       colors == ioTIFF_WHITEISZERO ? ioTIFF_WHITEISZERO : ioTIFF_BLACKISZERO);
-    case px32f:
-        return become(1, fImage->BitCount(), ioTIFF_BLACKISZERO);
     case px48RGB:
         return become(3, 16, ioTIFF_RGB);
     case pxCMYK:
@@ -229,6 +229,11 @@ void TTIFFWriterContext::GetColors(int y, uint8_t* row) const {
         ConvertColorRow(pixels, pxcmsBGR, row, Photometric == tpCMYK ? pxcmsCMYK : pxcmsCIELab, width,
                         nullptr);
 
+    if (Photometric == tpWhiteIsZero && BitsPerSample == 32) {
+        for (float& grey : std::span(reinterpret_cast<float*>(row), size_t(width)))
+            grey = 1 - grey;
+        return;
+    }
     // In memory, ink is inverted, and set bits are white.
     const int64_t inverted = Photometric == tpCMYK          ? int64_t(width) * 4
                              : Photometric == tpWhiteIsZero ? RowBytes()
