@@ -23,6 +23,7 @@
 #include "support/endless_document.h"
 #include "support/full_disk.h"
 #include "support/missing_block.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -110,6 +111,13 @@ TEST_F(FolderView, ADiscWithMedicalPicturesIsNotEmpty) {
     }
     EXPECT_EQ(view.GetImageType(1), pxftSupportedImage);
     EXPECT_EQ(view.ImageWidth(2), 120);
+
+    Shell(folder.path(), "python3 -m zipfile -c disc.zip README IM00001 IM00002 DICOMDIR");
+    view.SetFolder(folder.filePath("disc.zip"));
+    EXPECT_EQ(Names(), "IM00001 IM00002");
+    EXPECT_EQ(view.GetImageType(1), pxftSupportedImage);
+    EXPECT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
+    EXPECT_EQ(view.ImageWidth(1), 120);
 }
 
 TEST_F(FolderView, IsClosedWhileFilesAreReadThatTakeLong) {

@@ -6,8 +6,10 @@
 
 namespace pixolan {
 
-// Reads the first bytes of a file without an extension, or with one that is only a number. The list of a
-// disc's pictures (DICOMDIR) is none itself.
+// Whether the file has no extension, or one that is only a number. The list of a disc's pictures (DICOMDIR)
+// is none itself.
+bool MayBeUnnamedPicture(const QString& fileName);
+// Also reads the first bytes of such a file, which may be in a ZIP archive or an image of a disc.
 bool IsUnnamedPicture(const QString& fileName);
 
 // Finds such pictures among the files of a folder.

@@ -1,6 +1,7 @@
 // A thumbnail view and the entries of its list.
 #include "foundation/desktop/dialogs.h"
 #include "foundation/tasks/occupancy.h"
+#include "io/archives/archive_paths.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/unnamed_pictures.h"
 #include "io/picture/image_index.h"
@@ -223,9 +224,10 @@ TPXFolderImageType TPXCustomMView::GetImageType(int idx) {
         return pxftFile;
     // A single frame of a film counts as a picture.
     const auto file = SplitFileNameAndIndex(info->Filename);
+    // The members of an archive were looked at when it was listed, which takes longer.
+    const auto isUnnamed = IsArchivePath(file.Name, true, false) ? MayBeUnnamedPicture : IsUnnamedPicture;
     const bool isReadable = cell.Params != TPXCell::TParams::Unread ||
-                            CanReadFileExtension(file.Name, file.Index.has_value()) ||
-                            IsUnnamedPicture(file.Name);
+                            CanReadFileExtension(file.Name, file.Index.has_value()) || isUnnamed(file.Name);
     return isReadable ? pxftSupportedImage : pxftFile;
 }
 
