@@ -394,15 +394,26 @@ TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
     }
 }
 
-TEST_F(Grid, APictureWithAHoleShowsNoShadowThere) {
-    TPXBitmap frame(120, 90, clBlue);
+TEST_F(Grid, TheShadowOfAPictureFallsBesideIt) {
+    TPXBitmap frame(120, 90, clWhite);
     frame.AlphaFillRect(20, 20, 99, 69, 0);
+    frame.AlphaFillRect(0, 0, 9, 9, 0);
     ASSERT_TRUE(frame.Write(folder.filePath("frame.png")));
     view.AppendImage(folder.filePath("frame.png"));
+    const auto countDark = [&] {
+        const QImage cell = view.grab().toImage().copy(view.ImageRect(0).ToQt());
+        int count = 0;
+        for (int y = 0; y < cell.height(); ++y)
+            for (int x = 0; x < cell.width(); ++x)
+                count += qGray(cell.pixel(x, y)) < 230;
+        return count;
+    };
     const QColor without = ColorShown(0);
+    const int darkWithout = countDark();
     view.SoftShadow.Enabled = true;
     view.Update();
-    EXPECT_EQ(ColorShown(0), without);
+    EXPECT_EQ(ColorShown(0), without) << "through the hole";
+    EXPECT_GT(countDark(), darkWithout + 50) << "a white picture needs an edge";
 }
 
 TEST_F(Grid, SortingDeletingAndClosingWhileItLoads) {

@@ -47,10 +47,9 @@ std::unique_ptr<TPXBitmap> Styled(const TPXBitmap& thumbnail, const TPXCell::TLo
         shown->RemoveAlphaChannel();
     if (!shown->IsSize(look.Size.Width, look.Size.Height))
         shown->Resample(look.Size.Width, look.Size.Height, look.Filter);
-    // The shadow of a picture with transparent parts would show through them.
-    if (const TPXVSoftShadow& shadow = look.Shadow; shadow.Enabled && !shown->HasAlphaChannel(true))
+    if (const TPXVSoftShadow& shadow = look.Shadow; shadow.Enabled)
         ApplySoftShadow(*shown, {shadow.OffsetX(), shadow.OffsetY(), shadow.Radius, shadow.ShadowColor},
-                        {.Intensity = shadow.Intensity});
+                        {.Intensity = shadow.Intensity, .CutOut = true});
     return shown;
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -22,6 +24,33 @@ bool IsTrueColor(const TPXBitmap& bitmap) {
 uint8_t Mix(int color, int other, int share) {
     return uint8_t(((255 - share) * color + share * other) / 255);
 }
+
+// The area within the outline of a shape. Its holes belong to it, but not what is cut off at its corners.
+class TOutline {
+public:
+    TOutline(const TPXBitmap& alpha, int threshold)
+        : fRows(size_t(alpha.Height())), fColumns(size_t(alpha.Width())) {
+        for (int y = 0; y < alpha.Height(); ++y)
+            for (int x = 0; x < alpha.Width(); ++x)
+                if (alpha.Scanline(y)[x] >= std::max(threshold, 1)) {
+                    fRows[size_t(y)].Add(x);
+                    fColumns[size_t(x)].Add(y);
+                }
+    }
+    bool Contains(int x, int y) const { return fRows[size_t(y)].Has(x) && fColumns[size_t(x)].Has(y); }
+
+private:
+    struct TSpan {
+        int First = std::numeric_limits<int>::max(), Last = -1;
+
+        void Add(int place) {
+            First = std::min(First, place);
+            Last = place;
+        }
+        bool Has(int place) const { return First <= place && place <= Last; }
+    };
+    std::vector<TSpan> fRows, fColumns;
+};
 
 void Blur(TPXBitmap& mask, const TShadow& shadow, const TPercentEvent& onPercent) {
     const TSize size{mask.Width(), mask.Height()};
@@ -60,6 +89,9 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
     TPXBitmap blurred(alpha);
     Blur(blurred, shadow, onPercent);
+    std::optional<TOutline> cutOut;
+    if (options.CutOut)
+        cutOut.emplace(alpha, options.AlphaThreshold);
 
     // The shadow is as weak below the soft edge of the figure as beside it. Otherwise the edge would get a
     // dark rim.
@@ -79,7 +111,7 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
             uint8_t* row = bitmap.Scanline(y);
             for (int x = 0; x < width; ++x) {
                 const int own = alphaRow[x] < options.AlphaThreshold ? 0 : alphaRow[x];
-                const int dark = shadowRow[size_t(x)] * 100 / divisor;
+                const int dark = cutOut && cutOut->Contains(x, y) ? 0 : shadowRow[size_t(x)] * 100 / divisor;
                 if (own == 0 && dark != 0) {
                     alphaRow[x] = uint8_t(dark);
                     reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;

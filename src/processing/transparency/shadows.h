@@ -23,6 +23,7 @@ struct TSoftShadowOptions {
     int Intensity = 100;    // percent
     bool AdaptSize = true;  // enlarge the bitmap by the extent of the shadow
     int AlphaThreshold = 0; // pixels of the shape with less alpha cast no shadow
+    bool CutOut = false;    // no shadow shows through holes and translucent parts of the shape
 };
 void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadowOptions& options,
                      const TPercentEvent& onPercent = {});
