@@ -7,10 +7,12 @@
 #include "race.h"
 #include "window_benchmarks.h"
 
+#include "bitmap/color_profile/icc.h"
 #include "bitmap/pxxBitmaps.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_merge.h"
+#include "platform/engines/color_management.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -75,6 +77,17 @@ void Panning(benchmark::State& state) {
     Drag(state, editor, {2000, 1000});
 }
 
+// Most phones take photographs in Display P3.
+void PanningAPhonesPhotograph(benchmark::State& state) {
+    TEditor editor;
+    editor.View.IO().LoadFromFile(RacePhoto(), true);
+    editor.View.IO().PXBitmap()->ColorProfile().LoadFromBuffer(
+        RGBProfile(0, {0.3127, 0.3290, 0.68, 0.32, 0.265, 0.69, 0.15, 0.06}));
+    editor.View.Update();
+    editor.View.SetMouseInteractGeneral({miScroll});
+    Drag(state, editor, {2000, 1000});
+}
+
 void MovingALayerAmongTwenty(benchmark::State& state) {
     TEditor editor;
     editor.View.Assign(TPXBitmap(3700, 2100, clWhite));
@@ -135,7 +148,8 @@ void TheNextPictureInScans(benchmark::State& state) {
     ShowAgainAndAgain(state, RacePhoto());
 }
 
-BENCHMARK(Panning)->Iterations(100)->Unit(benchmark::kMillisecond);
+BENCHMARK(Panning)->Iterations(100)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
+BENCHMARK(PanningAPhonesPhotograph)->Iterations(100)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 BENCHMARK(MovingALayerAmongTwenty)->Iterations(30)->Unit(benchmark::kMillisecond);
 BENCHMARK(BeginningABrushStroke)->Iterations(20)->Unit(benchmark::kMillisecond);
 BENCHMARK(FlatteningTwentyLayers)->Iterations(5)->Unit(benchmark::kMillisecond);

@@ -1,6 +1,7 @@
 #include "platform/engines/color_management.h"
 
 #include <algorithm>
+#include <deque>
 #include <mutex>
 #include <vector>
 
@@ -8,6 +9,8 @@
 #include <QStandardPaths>
 
 #include <lcms2.h>
+
+#include "platform/engines/color_tables.h"
 
 namespace pixolan {
 
@@ -73,6 +76,7 @@ class TColorTransform {
 public:
     explicit TColorTransform(cmsHTRANSFORM handle) : Handle(handle, cmsDeleteTransform) {}
     std::unique_ptr<void, decltype(&cmsDeleteTransform)> Handle;
+    std::unique_ptr<const TColorTables> Tables; // null unless they replace the handle
 };
 
 // Keeps the last profile, as the pages of a document mostly have the same one, which may be megabytes long.
@@ -172,14 +176,49 @@ QByteArray PressProfile() {
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from,
-                                                            TColorLayout fromLayout, const TColorProfile& to,
-                                                            TColorLayout toLayout) {
+static std::shared_ptr<const TColorTransform> NewColorTransform(const TColorProfile& from,
+                                                                TColorLayout fromLayout,
+                                                                const TColorProfile& to,
+                                                                TColorLayout toLayout) {
     // Without the cache of the last colour, threads can share the transform.
     cmsHTRANSFORM handle =
         cmsCreateTransform(from.Handle.get(), FormatOf(fromLayout), to.Handle.get(), FormatOf(toLayout),
                            INTENT_PERCEPTUAL, cmsFLAGS_NOCACHE | cmsFLAGS_HIGHRESPRECALC);
-    return handle ? std::make_shared<TColorTransform>(handle) : nullptr;
+    if (!handle)
+        return nullptr;
+    const auto transform = std::make_shared<TColorTransform>(handle);
+    if (fromLayout == TColorLayout::BGR && toLayout == TColorLayout::BGR)
+        transform->Tables = TColorTables::Of(from.Handle.get(), to.Handle.get(), handle);
+    return transform;
+}
+
+// Keeps the last transforms, as the photographs of a folder mostly have the same profile.
+std::shared_ptr<const TColorTransform> CreateColorTransform(const TColorProfile& from,
+                                                            TColorLayout fromLayout, const TColorProfile& to,
+                                                            TColorLayout toLayout) {
+    struct TKnown {
+        QByteArray From, To;
+        TColorLayout FromLayout, ToLayout;
+        std::shared_ptr<const TColorTransform> Transform;
+    };
+    constexpr size_t MostKnown = 4;
+    static std::mutex lock;
+    static std::deque<TKnown> last;
+    {
+        const std::lock_guard guard(lock);
+        const auto known = std::ranges::find_if(last, [&](const TKnown& each) {
+            return each.FromLayout == fromLayout && each.ToLayout == toLayout && each.From == from.Bytes &&
+                   each.To == to.Bytes;
+        });
+        if (known != last.end())
+            return known->Transform;
+    }
+    const auto transform = NewColorTransform(from, fromLayout, to, toLayout);
+    const std::lock_guard guard(lock);
+    last.push_front({from.Bytes, to.Bytes, fromLayout, toLayout, transform});
+    if (last.size() > MostKnown)
+        last.pop_back();
+    return transform;
 }
 
 // Compares colours and not names: there are profiles of "linear sRGB", and the usual one has many names.
@@ -204,7 +243,10 @@ bool IsSRGB(const TColorProfile& profile) {
 }
 
 void TransformColors(const TColorTransform& transform, const void* input, void* output, int count) {
-    cmsDoTransform(transform.Handle.get(), input, output, cmsUInt32Number(count));
+    if (transform.Tables)
+        transform.Tables->Convert(static_cast<const uint8_t*>(input), static_cast<uint8_t*>(output), count);
+    else
+        cmsDoTransform(transform.Handle.get(), input, output, cmsUInt32Number(count));
 }
 
 }
