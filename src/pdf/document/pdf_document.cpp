@@ -369,10 +369,15 @@ void TPdfDocument::DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)
     });
 }
 
-void TPdfDocument::TurnIntoPicture(int page) {
+double TPdfDocument::ScaleOfPicture(int page, double dpi) const {
     constexpr double ScanDPI = 300, MostPixels = 40e6;
     const QSizeF points = PageSize(page);
-    const double scale = std::min(ScanDPI / 72, std::sqrt(MostPixels / (points.width() * points.height())));
+    return std::min(std::max(dpi, ScanDPI) / 72, std::sqrt(MostPixels / (points.width() * points.height())));
+}
+
+void TPdfDocument::TurnIntoPicture(int page) {
+    const QSizeF points = PageSize(page);
+    const double scale = ScaleOfPicture(page);
     TPXBitmap picture;
     RenderPage(page,
                {.Size = {RoundCoordinate(points.width() * scale), RoundCoordinate(points.height() * scale)}},

@@ -277,10 +277,8 @@ void TPXPdfViewer::RenderWithNotes(TSize size, TPXBitmap& picture) {
 }
 
 double TPXPdfViewer::MakePicture(TPXBitmap& picture) {
-    constexpr double ScanDPI = 300, MostPixels = 40e6;
+    const double scale = fDocument->ScaleOfPicture(fPageIndex, fSettings.DPI);
     const QSizeF points = TurnedSize(fViewRotation, fDocument->PageSize(fPageIndex));
-    const double scale = std::min(std::max<double>(fSettings.DPI, ScanDPI) / 72,
-                                  std::sqrt(MostPixels / (points.width() * points.height())));
     const QSize size = (points * scale).toSize().expandedTo({1, 1});
     RenderWithNotes({size.width(), size.height()}, picture);
     return scale * 72;
