@@ -25,31 +25,40 @@ uint8_t Mix(int color, int other, int share) {
     return uint8_t(((255 - share) * color + share * other) / 255);
 }
 
-// The area within the outline of a shape. Its holes belong to it, but not what is cut off at its corners.
-class TOutline {
+// Keeps a shadow out from under its shape, including the holes, but not what is cut off at the corners.
+class TCutOut {
 public:
-    TOutline(const TPXBitmap& alpha, int threshold)
+    TCutOut(const TPXBitmap& alpha, int threshold)
         : fRows(size_t(alpha.Height())), fColumns(size_t(alpha.Width())) {
         for (int y = 0; y < alpha.Height(); ++y)
             for (int x = 0; x < alpha.Width(); ++x)
-                if (alpha.Scanline(y)[x] >= std::max(threshold, 1)) {
+                if (const int own = alpha.Scanline(y)[x]; own >= std::max(threshold, 1)) {
+                    fMost = std::max(fMost, own);
                     fRows[size_t(y)].Add(x);
                     fColumns[size_t(x)].Add(y);
                 }
     }
-    bool Contains(int x, int y) const { return fRows[size_t(y)].Has(x) && fColumns[size_t(x)].Has(y); }
+    // Returns what is left of the shadow `dark` at a place where the shape has the alpha `own`. Without a
+    // shadow below it, the soft edge of the shape would have steps.
+    int Shade(int dark, int x, int y, int own) const {
+        const bool isInside = fRows[size_t(y)].Has(x) && fColumns[size_t(x)].Has(y);
+        return isInside ? 0 : dark * (fMost - own) / fMost;
+    }
 
 private:
+    static constexpr int SoftEdge = 2;
+
     struct TSpan {
-        int First = std::numeric_limits<int>::max(), Last = -1;
+        int First = std::numeric_limits<int>::max() - SoftEdge, Last = -1;
 
         void Add(int place) {
             First = std::min(First, place);
             Last = place;
         }
-        bool Has(int place) const { return First <= place && place <= Last; }
+        bool Has(int place) const { return First + SoftEdge <= place && place <= Last - SoftEdge; }
     };
     std::vector<TSpan> fRows, fColumns;
+    int fMost = 1;
 };
 
 void Blur(TPXBitmap& mask, const TShadow& shadow, const TPercentEvent& onPercent) {
@@ -89,7 +98,7 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
     const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
     TPXBitmap blurred(alpha);
     Blur(blurred, shadow, onPercent);
-    std::optional<TOutline> cutOut;
+    std::optional<TCutOut> cutOut;
     if (options.CutOut)
         cutOut.emplace(alpha, options.AlphaThreshold);
 
@@ -111,7 +120,9 @@ void ApplySoftShadow(TPXBitmap& bitmap, const TShadow& shadow, const TSoftShadow
             uint8_t* row = bitmap.Scanline(y);
             for (int x = 0; x < width; ++x) {
                 const int own = alphaRow[x] < options.AlphaThreshold ? 0 : alphaRow[x];
-                const int dark = cutOut && cutOut->Contains(x, y) ? 0 : shadowRow[size_t(x)] * 100 / divisor;
+                int dark = shadowRow[size_t(x)] * 100 / divisor;
+                if (cutOut)
+                    dark = cutOut->Shade(dark, x, y, own);
                 if (own == 0 && dark != 0) {
                     alphaRow[x] = uint8_t(dark);
                     reinterpret_cast<TRGB&>(row[int64_t(x) * step]) = shadow.Color;
