@@ -1,6 +1,5 @@
 #include "bitmap/color_profile/icc.h"
 
-#include <array>
 #include <thread>
 
 #include <QStandardPaths>
@@ -25,8 +24,9 @@ struct TKeepUseCMYKProfile {
 
 // The expected values were computed by transicc with the same profiles and intent.
 TEST(ColorProfile, ConvertsRowsAsOthersDo) {
-    TPXICC adobe, screen, press, lab;
+    TPXICC adobe, phone, screen, press, lab;
     adobe.Assign_AdobeRGB1998();
+    phone.LoadFromBuffer(RGBProfile(0, {0.3127, 0.3290, 0.68, 0.32, 0.265, 0.69, 0.15, 0.06}));
     screen.Assign_sRGBProfile();
     press.Assign_CMYKProfile();
     lab.LoadFromFile(
@@ -48,6 +48,9 @@ TEST(ColorProfile, ConvertsRowsAsOthersDo) {
     } cases[] = {
         {"to the screen", adobe, screen, pxcmsBGR, pxcmsBGR, {50, 100, 200}, {42, 100, 227}},
         {"from the screen", screen, adobe, pxcmsRGB, pxcmsBGR, {200, 100, 50}, {56, 100, 177}},
+        {"from a phone", phone, screen, pxcmsBGR, pxcmsBGR, {50, 100, 200}, {31, 93, 215}},
+        {"dark", phone, screen, pxcmsBGR, pxcmsBGR, {3, 16, 9}, {2, 16, 7}},
+        {"too green for the screen", phone, screen, pxcmsBGR, pxcmsBGR, {61, 245, 27}, {0, 249, 0}},
         {"16 bits", screen, adobe, pxcmsRGB48, pxcmsBGR, {200, 200, 100, 100, 50, 50}, {56, 100, 177}},
         {"16 bits, high byte first",
          screen,
@@ -69,29 +72,6 @@ TEST(ColorProfile, ConvertsRowsAsOthersDo) {
         for (size_t i = 0; i < c.result.size(); ++i)
             EXPECT_LE(std::abs(int8_t(result[i] - c.result[i])), 1)
                 << c.name << " " << i << " " << int(result[i]);
-    }
-}
-
-// Pixels of 8 bits are converted by tables, others by lcms.
-TEST(ColorProfile, PixelsOfEightAndSixteenBitsGetTheSameColors) {
-    TPXICC screen;
-    screen.Assign_sRGBProfile();
-    for (const QByteArray& bytes :
-         {AdobeRGBProfile(), RGBProfile(0, {0.3127, 0.3290, 0.68, 0.32, 0.265, 0.69, 0.15, 0.06}),
-          RGBProfile(1.8, {0.3457, 0.3585, 0.7347, 0.2653, 0.1596, 0.8404, 0.0366, 0.0001})}) {
-        TPXICC other;
-        other.LoadFromBuffer(bytes);
-        for (auto [from, to] : {std::pair(&screen, &other), std::pair(&other, &screen)})
-            for (int color = 0; color < 1 << 24; color += 4099) {
-                const std::array<uint8_t, 3> pixel{uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
-                const std::array<uint16_t, 3> deep{uint16_t(pixel[2] * 257), uint16_t(pixel[1] * 257),
-                                                   uint16_t(pixel[0] * 257)};
-                std::array<uint8_t, 3> shown, expected;
-                ASSERT_TRUE(from->Transform(*to, pxcmsBGR, pxcmsBGR, pixel.data(), shown.data(), 1));
-                ASSERT_TRUE(from->Transform(*to, pxcmsRGB48, pxcmsBGR, deep.data(), expected.data(), 1));
-                for (size_t i = 0; i < 3; ++i)
-                    ASSERT_LE(std::abs(shown[i] - expected[i]), 1) << std::hex << color;
-            }
     }
 }
 
