@@ -150,7 +150,6 @@ public:
     // An electronic signature applies to the bytes of a file, so any change invalidates it.
     bool IsSigned() const { return fIsSigned; }
     bool HasLostSignature() const { return fHasLostSignature; } // since it was read or saved
-    const QString& Password() const { return fPassword; }
     std::unique_ptr<TPdfDocument> Copy() const;
     void CopyMetaDataToParams(TIOParams& params) const;
 
@@ -250,6 +249,7 @@ public:
 private:
     friend class TPdfObject;
     friend class TPdfAnnotation;
+    class TKnownPassword;
 
     // What is known about a page so far.
     struct TPage {
@@ -289,6 +289,7 @@ private:
     QByteArray fBytes;
     QString fPassword;
     QString fFileName;
+    std::unique_ptr<const TKnownPassword> fKnownPassword; // null while no document is open
     bool fIsSigned = false;
     bool fHasLostSignature = false;
     std::unique_ptr<IPdfStructure> fStructure;

@@ -337,14 +337,8 @@ void TEditorWindow::PrintFolder() {
 // The pages are loaded one by one during printing, by a grid that isn't shown. A changed page comes from the
 // view. Only documents may have several changed pages, which have to be saved first.
 void TEditorWindow::PrintPages(bool asThumbnails) {
-    const bool isDocument = fView.IsPdfViewerEnabled();
-    if (isDocument && fView.Modified() && !OpenAgain())
+    if (fView.IsPdfViewerEnabled() && fView.Modified() && !OpenAgain())
         return;
-    const auto tellPassword = [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-        handled = isDocument; // the user has given it already
-        password = fView.PdfViewer().Document().Password();
-    };
-    const TTemporarily<TPXPasswordEvent> telling(PXGlobalSettings().OnPassword, tellPassword);
     TPixolanMView pages;
     const int shown = fView.IO().Params().ImageIndex();
     const auto changed = fView.Modified() ? fView.IO().PreparePrintBitmap({.Layers = true}) : nullptr;

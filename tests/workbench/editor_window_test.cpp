@@ -1889,6 +1889,8 @@ TEST_F(EditorWindow, ContactSheetsOfAProtectedDocumentAskForNoPassword) {
     ASSERT_EQ(asked, 1);
     std::optional<TPrintedPages> paper;
     const hand::TInDialog<TfpxPrnForm3> user([&](TfpxPrnForm3& form) {
+        const auto listed = [&] { return BoxOfColor(form.PixolanMView1->grab().toImage(), Qt::white); };
+        EXPECT_TRUE(WaitUntil([&] { return listed().height() > 120; })) << "an icon in place of the page";
         paper.emplace();
         form.btnPrint->click();
     });

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <numeric>
 
 #include <QTemporaryFile>
@@ -99,6 +100,35 @@ std::optional<std::vector<int>> ParsePdfPageRange(const QString& range, int page
     return pages;
 }
 
+// The passwords of open documents. With them the same files can be read again, for example for thumbnails,
+// without asking the user.
+class TPdfDocument::TKnownPassword {
+public:
+    TKnownPassword(const QString& fileName, const QString& password)
+        : fFileName(fileName), fPassword(password) {
+        const std::lock_guard guard(gLock);
+        gKnown.push_back(this);
+    }
+    ~TKnownPassword() {
+        const std::lock_guard guard(gLock);
+        std::erase(gKnown, this);
+    }
+    TKnownPassword(const TKnownPassword&) = delete;
+    TKnownPassword& operator=(const TKnownPassword&) = delete;
+
+    static QString Of(const QString& fileName) {
+        const std::lock_guard guard(gLock);
+        const auto known = std::ranges::find(gKnown, fileName, &TKnownPassword::fFileName);
+        return fileName.isEmpty() || known == gKnown.end() ? QString() : (*known)->fPassword;
+    }
+
+private:
+    const QString fFileName, fPassword;
+
+    static inline std::mutex gLock;
+    static inline std::vector<const TKnownPassword*> gKnown;
+};
+
 TPdfDocument::TPdfDocument() = default;
 TPdfDocument::~TPdfDocument() = default;
 
@@ -107,7 +137,7 @@ TPdfDocument::~TPdfDocument() = default;
 void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, const QString& fileName) {
     std::unique_ptr<QFile> file;
     const QByteArray bytes = ReadDocument(stream, file);
-    QString tried = password;
+    QString tried = password.isEmpty() ? TKnownPassword::Of(fileName) : password;
     std::unique_ptr<IPdfStructure> structure;
     for (int requests = 0; !structure; ++requests) {
         try {
@@ -133,6 +163,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     fFile = std::move(file);
     fPassword = tried;
     fFileName = fileName;
+    fKnownPassword = std::make_unique<TKnownPassword>(fileName, tried);
     fPages.assign(size_t(fDisplay->PageCount()), {});
     fOrder = NewPages(PageCount());
     NotePagesSaved();
@@ -153,11 +184,13 @@ void TPdfDocument::Close() {
     fBytes.clear();
     fFile.reset();
     fPassword.clear();
+    fKnownPassword.reset();
     fFileName.clear();
 }
 
 void TPdfDocument::NoteSaved(const QString& fileName) {
     fFileName = fileName;
+    fKnownPassword = std::make_unique<TKnownPassword>(fileName, fPassword);
     fHasLostSignature = false;
     NotePagesSaved();
 }
