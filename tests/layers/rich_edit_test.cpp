@@ -445,6 +445,55 @@ TEST_F(RichEdit, ScreenReadersKnowItsText) {
     EXPECT_EQ(reader->textInterface()->cursorPosition(), 4);
 }
 
+TEST_F(RichEdit, ScreenMagnifiersFindEachLetter) {
+    edit.SetText("two short lines\nof words");
+    edit.SetZoom(250);
+    edit.SetSelection(20, 21, false);
+    edit.SelAttributes().SetBackColor(clRed);
+    edit.SetSelection(0, 0, false);
+    QAccessibleTextInterface& text = *QAccessible::queryAccessibleInterface(&edit)->textInterface();
+    const QRect letter = text.characterRect(20);
+    const QRect seen = BoxOfColor(edit.grab().toImage(), Qt::red).translated(edit.mapToGlobal(QPoint()));
+    ASSERT_GT(seen.width(), 10);
+    for (const auto& [told, is] :
+         {std::pair(letter.topLeft(), seen.topLeft()), std::pair(letter.bottomRight(), seen.bottomRight())})
+        EXPECT_LE((told - is).manhattanLength(), 6);
+    EXPECT_EQ(text.offsetAtPoint(letter.center()), 20);
+    EXPECT_EQ(text.offsetAtPoint(letter.center() + QPoint(0, 1000)), -1);
+
+    // The field inside the editor is neither a window nor a second text.
+    const QAccessibleInterface& program = *QAccessible::queryAccessibleInterface(qApp);
+    for (int i = 0; i < program.childCount(); ++i)
+        EXPECT_TRUE(program.child(i)->isValid());
+    for (QWidget* field : QApplication::allWidgets())
+        if (field->graphicsProxyWidget()) {
+            EXPECT_FALSE(QAccessible::queryAccessibleInterface(field)->isValid());
+        }
+}
+
+TEST_F(RichEdit, IsDarkOnADarkDesktopButNotOnPaper) {
+    edit.DefAttributes().SetSize(30);
+    edit.SetText("███");
+    const auto shown = [&](int index) {
+        const TPoint place = edit.GetCharPos(index);
+        return edit.grab().toImage().pixelColor(place.X + 10, place.Y + 25);
+    };
+    const auto printed = [&] {
+        TPXBitmap paper(200, 100, clWhite);
+        edit.PaintTo(paper, {0, 0, 200, 100}, pxhLeft, pxvTop, true, false, 1, 1, true);
+        return paper.Pixels(10, 25);
+    };
+    EXPECT_EQ(shown(0), Qt::black);
+    QPalette dark(QColor(49, 50, 51));
+    dark.setColor(QPalette::Base, QColor(20, 22, 24));
+    edit.setPalette(dark);
+    EXPECT_EQ(shown(0), dark.color(QPalette::Text));
+    EXPECT_EQ(edit.grab().toImage().pixelColor(280, 180), QColor(20, 22, 24));
+    EXPECT_EQ(printed(), TRGB{});
+    edit.SetColor(clWhite); // a colour that the program has set stays
+    EXPECT_EQ(shown(0), Qt::black);
+}
+
 TEST_F(RichEdit, OnlyALetterThatIsAPictureIsPrintedAsOne) {
     const TPictureFont installed;
     const TPrintedPages pages;

@@ -162,6 +162,7 @@ void TPXBaseLayerPropsFrame::DrawShape(TCanvas& canvas, const TRect& rect, int i
 void TPXBaseLayerPropsFrame::CreateRichEditor() {
     RichEditor = new TPXRichEdit;
     RichEditor->SetWantTabs(false);
+    RichEditor->SetColor(clWhite); // on a dark desktop, too, as the letters have the colours of the picture
     fCaptions.Add([this] { RichEditor->setAccessibleName(LookupMsgWord(PXMsg_Text)); });
     fTextPlace->addWidget(RichEditor);
     setTabOrder(memText, RichEditor);

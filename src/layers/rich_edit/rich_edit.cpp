@@ -5,6 +5,7 @@
 #include <QTextBlock>
 
 #include "foundation/definitions/temporarily.h"
+#include "foundation/pxxThemes.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_edit/find_dialogs.h"
 #include "layers/rich_edit/spelling_marks.h"
@@ -127,12 +128,14 @@ void TPXRichEdit::UpdateColors() {
         (fFindDialog && fFindDialog->isVisible()) || (fReplaceDialog && fReplaceDialog->isVisible());
     const bool hides = fHideSelection && !hasFocus() && !searches;
     QPalette colors = palette();
-    colors.setColor(QPalette::Text, Qt::black);
-    colors.setColor(QPalette::Base, ToQColor(fColor));
+    const TColor paper = GetThemedColor(colors, tcrEdit, fColor);
+    if (paper == fColor) // a palette for dark paper has white letters
+        colors.setColor(QPalette::Text, Qt::black);
+    colors.setColor(QPalette::Base, ToQColor(paper));
     for (const QPalette::ColorRole role : {QPalette::Highlight, QPalette::HighlightedText})
         colors.setBrush(role, hides ? QBrush() : palette().brush(QPalette::Active, role));
     fArea->setPalette(colors);
-    setBackgroundBrush(ToQColor(fColor));
+    setBackgroundBrush(ToQColor(paper));
 }
 
 bool TPXRichEdit::ReadOnly() const {

@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QTextBlock>
+#include <QWindow>
 
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/decorations.h"
@@ -47,7 +48,8 @@ void TPXTextArea::paintEvent(QPaintEvent* event) {
     QTextEdit::paintEvent(event);
     QPainter painter(viewport());
     painter.translate(-ScrollOffset());
-    DrawDecorations(painter, *document(), event->rect().translated(ScrollOffset()));
+    DrawDecorations(painter, *document(), event->rect().translated(ScrollOffset()),
+                    palette().color(QPalette::Text));
 }
 
 // When the width changes, Qt gives the document pages and lays it out up to the visible part. For a very high
@@ -63,6 +65,13 @@ void TPXTextArea::LayOutAnew(const std::function<void()>& change) {
         document()->size(); // updates the range of the bar
         bar.setValue(place);
     }
+}
+
+// Qt makes a window for the field, but never shows it. Screen readers are told of all windows but popups.
+void TPXTextArea::showEvent(QShowEvent* event) {
+    QTextEdit::showEvent(event);
+    if (QWindow* window = windowHandle())
+        window->setFlags(Qt::Popup);
 }
 
 void TPXTextArea::resizeEvent(QResizeEvent* event) {

@@ -60,8 +60,8 @@ void DrawLeader(QPainter& painter, const TStroke& stroke, TPXTabLeader leader) {
 
 class TBlockDecorator {
 public:
-    TBlockDecorator(QPainter& painter, const QTextBlock& block, QPointF origin)
-        : fPainter(painter), fBlock(block), fLayout(*block.layout()), fOrigin(origin) {}
+    TBlockDecorator(QPainter& painter, const QTextBlock& block, QPointF origin, const QColor& text)
+        : fPainter(painter), fBlock(block), fLayout(*block.layout()), fOrigin(origin), fText(text) {}
 
     void DrawMarker(const TPXParaStyle& style, int number) const {
         const QTextLine line = fLayout.lineAt(0);
@@ -73,7 +73,7 @@ public:
                              ? text.right() + room - QFontMetricsF(font).horizontalAdvance(marker)
                              : text.left() - room;
         fPainter.setFont(font);
-        fPainter.setPen(ListMarkerFormat(fBlock).foreground().color());
+        fPainter.setPen(ColorOf(ListMarkerFormat(fBlock)));
         fPainter.drawText(fOrigin + QPointF(x, line.y() + line.ascent()), marker);
     }
 
@@ -102,7 +102,7 @@ public:
         const QRectF box = fLayout.boundingRect().translated(fOrigin);
         for (const TPXTabStop& stop : stops)
             if (stop.Alignment == tbVertical)
-                fPainter.fillRect(QRectF(placeOf(stop), box.top(), 1, box.height()), Qt::black);
+                fPainter.fillRect(QRectF(placeOf(stop), box.top(), 1, box.height()), fText);
         for (auto part = fBlock.begin(); !part.atEnd(); ++part) {
             const QString text = part.fragment().text();
             const int start = part.fragment().position() - fBlock.position();
@@ -121,11 +121,14 @@ public:
     }
 
 private:
+    QColor ColorOf(const QTextCharFormat& format) const {
+        return format.hasProperty(QTextFormat::ForegroundBrush) ? format.foreground().color() : fText;
+    }
+
     // Returns a stroke for each line that contains some of the characters.
     std::vector<TStroke> Strokes(int from, int to, const QTextCharFormat& format) const {
         std::vector<TStroke> strokes;
-        const QColor color =
-            format.underlineColor().isValid() ? format.underlineColor() : format.foreground().color();
+        const QColor color = format.underlineColor().isValid() ? format.underlineColor() : ColorOf(format);
         while (from < to) {
             const QTextLine line = fLayout.lineForTextPosition(from);
             const int end = line.isValid() ? std::min(to, line.textStart() + line.textLength()) : from;
@@ -144,6 +147,7 @@ private:
     const QTextBlock& fBlock;
     const QTextLayout& fLayout;
     QPointF fOrigin;
+    const QColor& fText;
 };
 
 // Returns `block`, or the first or last paragraph of the outermost table around it. Only the table as a whole
@@ -172,7 +176,8 @@ std::vector<QTextBlock> BlocksAround(const QTextDocument& document, const QRectF
     return blocks;
 }
 
-void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area) {
+void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRectF& area,
+                     const QColor& text) {
     const QAbstractTextDocumentLayout& layout = *document.documentLayout();
     const std::vector<QTextBlock> blocks = BlocksAround(document, area);
     if (blocks.empty())
@@ -186,7 +191,7 @@ void DrawDecorations(QPainter& painter, const QTextDocument& document, const QRe
         const QRectF box = layout.blockBoundingRect(block);
         if (block.layout()->lineCount() == 0 || box.top() > area.bottom() || box.bottom() + 4 < area.top())
             continue;
-        const TBlockDecorator decorator(painter, block, box.topLeft());
+        const TBlockDecorator decorator(painter, block, box.topLeft(), text);
         if (style.Numbering != nbNone)
             decorator.DrawMarker(style, number);
         decorator.DrawUnderlines();

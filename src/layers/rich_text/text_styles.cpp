@@ -219,7 +219,9 @@ QTextCharFormat ToFormat(const TPXCharStyle& style) {
     format.setFontFamilies(FamiliesOf(style.Name));
     format.setFontPointSize(style.Hidden ? HiddenPoints : std::max(double(size) / TwipsPerPoint, 0.75));
     format.setProperty(pxtpSize, size);
-    format.setForeground(ShownColor(style));
+    // Black letters take the text colour of the palette, which is black on paper and in pictures.
+    if (const QColor color = ShownColor(style); color != Qt::black)
+        format.setForeground(color);
     setUnlessZero(pxtpColor, int(style.Color));
     setUnlessZero(pxtpCharset, style.Charset);
     setUnlessZero(pxtpPitch, style.Pitch);
