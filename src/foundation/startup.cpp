@@ -25,6 +25,12 @@ struct TStartStep {
     friend bool operator==(const TStartStep&, const TStartStep&) = default;
 };
 
+// `std::exit`, which a handler may call, skips the end of `main`, where the library is stopped. It destroys
+// the thread's own objects before all static ones, so queued saves can still use those.
+struct TExit {
+    ~TExit() { TPXThreadsEnd::EndAll(); }
+};
+
 std::mutex gLock;
 int gStartCount = 0;
 
@@ -74,6 +80,7 @@ void AddStartStep(TPXStartPlace place, void (*start)(), void (*stop)()) {
 void LibraryStaticInitialize() {
     std::lock_guard lock(gLock);
     if (gStartCount == 0) {
+        thread_local TExit atExit;
         size_t started = 0;
         try {
             CreateGlobalSettings();

@@ -11,7 +11,7 @@ namespace pixolan {
 void LibraryStaticInitialize();
 
 // Stops everything, in the opposite order, when it has been called as often as LibraryStaticInitialize.
-// Queued saves are written to their files first.
+// Queued saves are written to their files first. They are also written when the program ends by `std::exit`.
 void LibraryStaticFinalize();
 
 // The order in which subsystems start.

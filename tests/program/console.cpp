@@ -1,5 +1,7 @@
 // Tests a program without windows, such as a converter on a server: its application object is a
 // QCoreApplication.
+#include <cstdlib>
+
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QFile>
@@ -88,16 +90,22 @@ TEST(ProgramWithoutWindows, GoesOnAfterAnExceptionInAHandler) {
 // The component may belong to a window that is never deleted.
 TEST(ProgramWithoutWindowsDeathTest, EndsWhenItsLastSaveHasReachedItsFile) {
     const QTemporaryDir folder;
-    const QString name = folder.filePath("last.png");
-    const auto saveAndEnd = [&] {
+    static const QString name = folder.filePath("last.png");
+    const auto check = [] { _exit(QFile::exists(name) ? 0 : 1); };
+    const auto saveAndEnd = [&](bool inHandler) {
         auto* io = new TPixolanIO(*new TPXBitmap(4000, 4000, px24RGB, clRed));
         io->AsyncMode = true;
         io->SaveToFile(name, 0);
+        if (inHandler) {
+            std::atexit(check);
+            std::exit(1);
+        }
         LibraryStaticFinalize();
-        _exit(QFile::exists(name) ? 0 : 1);
+        check();
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    EXPECT_EXIT(saveAndEnd(), testing::ExitedWithCode(0), "");
+    for (const bool inHandler : {false, true})
+        EXPECT_EXIT(saveAndEnd(inHandler), testing::ExitedWithCode(0), "") << inHandler;
 }
 
 int main(int argc, char** argv) {

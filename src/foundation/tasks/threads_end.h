@@ -17,7 +17,7 @@ public:
     TPXThreadsEnd(const TPXThreadsEnd&) = delete;
     TPXThreadsEnd& operator=(const TPXThreadsEnd&) = delete;
 
-    // Called before any part of the library stops.
+    // Called before any part of the library stops, and by `std::exit`.
     static void EndAll();
 
 private:
