@@ -91,8 +91,8 @@ struct TPXVideoState;
 // With `AsyncMode` and an attached view or bitmap, the methods that load, save, capture and acquire only
 // queue the work and return at once, with True, or with -1 where they return a count. (`LoadFromFile` then
 // returns False for TIFF and GIF files, and `LoadFromAVI` always.) The component has one thread, which does
-// the work in order and sends a notice at the end of each. A stream that is passed to these methods must live
-// until then. A view goes on showing its old picture until the GUI thread has taken over the new one.
+// the work in order and sends a notice at the end of each. Until then, the streams that are passed to these
+// methods and the attached bitmap must exist. A view shows its old picture until the new one is handed over.
 //
 // A load that yields no pixels changes nothing: picture, parameters and `Modified` stay as they were.
 class TPixolanIO : public TIOParamsOwner, public TEventSource {

@@ -173,6 +173,22 @@ TEST_F(ScannerFaults, ABatchThatBreaksOffFailsAndKeepsItsPages) {
         }
 }
 
+TEST_F(ScannerFaults, APageThatJamsTellsWhyItDoesntCome) {
+    for (const auto& [api, text] : {std::pair(pxaTwain, "feeder error"), {pxaWIA, "jammed"}}) {
+        TPixolanIO io;
+        SetUpScanner(io.TwainParams());
+        io.SetAcquireSource(api, 0);
+        io.AcquireParams().SetVisibleDialog(false);
+        Prepare({1});
+        EXPECT_FALSE(io.Acquire(false));
+        EXPECT_TRUE(io.Aborting());
+        EXPECT_TRUE(io.FailureText().contains(text)) << io.FailureText().toStdString();
+        Prepare({});
+        EXPECT_TRUE(io.Acquire(false));
+        EXPECT_EQ(io.FailureText(), "");
+    }
+}
+
 TEST_F(ScannerFaults, RowsThatWereNotAnnouncedArriveToo) {
     for (const TPXAcquireApi api : {pxaTwain, pxaWIA})
         for (const bool inStrips : {true, false}) {

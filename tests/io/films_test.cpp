@@ -328,7 +328,7 @@ TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
     ASSERT_TRUE(io.LoadFromFile(photo, true));
     picture.SetModified(true);
     EXPECT_EQ(io.OpenAVIFile(photo), 0);
-    EXPECT_TRUE(io.FailureText().contains("photo.jpg"));
+    EXPECT_TRUE(io.FailureText().contains("photo.jpg: The file isn't a film"));
     EXPECT_EQ(io.OpenMediaFile(folder.filePath("missing.mp4")), 0);
     EXPECT_TRUE(io.FailureText().contains("missing.mp4"));
     ASSERT_GT(io.OpenAVIFile(Film("mpeg4.avi")), 0);
@@ -338,7 +338,9 @@ TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
 
     EXPECT_FALSE(io.LoadFromMediaFile(999));
     EXPECT_TRUE(io.Aborting());
+    EXPECT_TRUE(io.FailureText().contains("h264.mp4: The film has only 50 frames"));
     ASSERT_TRUE(io.LoadFromMediaFile(1));
+    EXPECT_EQ(io.FailureText(), "");
     EXPECT_FALSE(picture.Modified());
     EXPECT_EQ(io.Params().Filename, Film("h264.mp4"));
     EXPECT_EQ(io.Params().ImageCount(), 50);
@@ -392,6 +394,7 @@ TEST_F(Films, AVIFilesAreWrittenAndReadAgain) {
         }
         EXPECT_EQ(io.Params().SamplesPerPixel, samples);
         EXPECT_FALSE(io.LoadFromAVI(4));
+        EXPECT_TRUE(io.FailureText().contains("has only 4 frames"));
     }
 }
 

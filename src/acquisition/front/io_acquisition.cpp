@@ -1,6 +1,7 @@
 // The scanner and camera methods of the component for single pictures.
 #include "acquisition/front/acquisition.h"
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "io/pixolanio.h"
 #include "viewer/pxview.h"
 
@@ -96,11 +97,16 @@ bool TPixolanIO::Acquire(bool resetParams) {
     std::shared_ptr<void> turn = acquisition->TakeTurn();
     if (!turn)
         return false;
+    QStringList reasons;
     const auto finish = [&](bool hasCome) {
         turn.reset();
         if (acquisition->IsOwned()) {
             if (!hasCome)
-                SetAborting(true);
+                RunOperation([&] {
+                    for (const QString& reason : reasons)
+                        ReportFailureReason(reason);
+                    SetAborting(true);
+                });
             ForDriver([&] { DoFinishWork(pxftAfterAcquire); });
         }
         return hasCome;
@@ -134,8 +140,12 @@ bool TPixolanIO::Acquire(bool resetParams) {
     try {
         const bool nativePixelFormat = NativePixelFormat();
         DoStartWork(pxftBeforeAcquire);
-        hasCome = acquisition->Front.Acquire(page, &params, onProgress, nativePixelFormat) &&
-                  acquisition->IsOwned();
+        {
+            const TFailureReasons collected;
+            hasCome = acquisition->Front.Acquire(page, &params, onProgress, nativePixelFormat) &&
+                      acquisition->IsOwned();
+            reasons = collected.Texts;
+        }
         // A dialog that only changes settings succeeds without a page.
         if (hasCome && !page.IsEmpty()) {
             // A worker must not touch the view's bitmap, so its handler is called before the page is handed

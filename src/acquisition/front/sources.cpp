@@ -4,6 +4,7 @@
 #include "acquisition/pxxAcquire.h"
 #include "acquisition/pxxAcquireForm.h"
 #include "acquisition/pxxDCIM.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxwords.h"
@@ -229,14 +230,18 @@ bool TPXAcquireParams::Acquire(bool multiple, TPXBitmap* bitmap, TIOParams* para
         return AttachedDCIMParams->AcquireEx(multiple, bitmap, params, onGetImage, {}, false, onProgress);
     TPXTwainParams* twain = Twain();
     if (!twain) {
+        const QString reason = LookupMsgWord(PXMsg_NoAcquisitionDevices);
         if (AttachedTwainParams)
-            AttachedTwainParams->SetLastError(TWRC_FAILURE, LookupMsgWord(PXMsg_NoAcquisitionDevices));
+            AttachedTwainParams->SetLastError(TWRC_FAILURE, reason);
+        ReportFailureReason(reason);
         return false;
     }
     TProgressRec progress = InitProgressRec(fOwner ? fOwner->Component() : this, Aborting, onProgress);
     twain->ForgetLastError();
     const bool hasCome =
         PXTW_Acquire({bitmap, params, onGetImage, nativePixelFormat}, multiple, *twain, progress);
+    if (!hasCome && twain->LastError != TWRC_CANCEL && !twain->LastErrorStr.isEmpty())
+        ReportFailureReason(twain->LastErrorStr);
     if (QWidget* window = OwnerWindow(fOwner))
         window->setFocus();
     return hasCome;

@@ -2,6 +2,7 @@
 #include "acquisition/pxwia.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/bmp.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/containers/lists.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/progress.h"
@@ -89,6 +90,8 @@ bool TPXWia::Transfer(TPXWiaItem* item, bool multiPage) {
         return !isStopped;
     });
     fHasDeviceFailed = !hasArrived && !isStopped;
+    if (const QString reason = fHasDeviceFailed ? source->FailureText() : QString(); !reason.isEmpty())
+        ReportFailureReason(reason);
     if (hasArrived && takesPicture && DeleteTakenPicture)
         source->Delete();
     return hasArrived;

@@ -90,8 +90,11 @@ bool TPXIOOperation::SetAborting(bool value) {
         return false;
     if (RunsOnThisThread())
         Run.HandlersFailure.reset();
-    if (fThread == std::thread::id() || RunsOnThisThread())
+    if (fThread == std::thread::id() || RunsOnThisThread()) {
         fFailed = value;
+        if (!value)
+            fFailureText.clear();
+    }
     if (!value && RunsOnThisThread() && !HasCalledHandler()) {
         fStopRequested = false;
         Run.IsDone = true;
@@ -128,6 +131,7 @@ void TPXIOOperation::SetFailureText(const QString& text) {
 void TPXIOOperation::ForgetFailure() {
     std::lock_guard lock(fMutex);
     fFailed = fStopRequested.load();
+    fFailureText.clear();
     Run.IsDone = false;
 }
 

@@ -1,5 +1,6 @@
 // Reads and writes AVI files frame by frame.
 #include "bitmap/pxxBitmaps.h"
+#include "io/component/operation.h"
 #include "io/picture/written_picture.h"
 #include "io/pixolanio.h"
 #include "io/video/film_frames.h"
@@ -43,7 +44,8 @@ bool TPixolanIO::LoadFromAVI(int frameIndex) {
     bool loaded = false;
     RunOperation([&] {
         FinishWith(pxftAfterLoad);
-        if (!IsOpenAVI() || frameIndex < 0 || frameIndex >= fVideoState->AVIFrames->Count())
+        fOperation->Run.FileName = IsOpenAVI() ? fVideoState->AVIName : QString();
+        if (!HasFrame(IsOpenAVI() ? fVideoState->AVIFrames.get() : nullptr, frameIndex))
             return SetAborting(true);
         TFilmFrames& frames = *fVideoState->AVIFrames;
         loaded = LoadPicture(fVideoState->AVIName, 0, [&](TPXBitmap& picture) {

@@ -3,6 +3,7 @@
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
@@ -49,6 +50,14 @@ QString MissingForFilms() {
     } catch (const EEngineMissing& error) {
         return error.Text();
     }
+}
+
+bool HasFrame(const TFilmFrames* frames, int index) {
+    if (frames && index >= 0 && index < frames->Count())
+        return true;
+    ReportFailureReason(frames ? QStringLiteral("The film has only %1 frames").arg(frames->Count())
+                               : QStringLiteral("No film is open"));
+    return false;
 }
 
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params) {

@@ -16,6 +16,9 @@ std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName);
 // Returns a text that names the package without which no film can be opened, or an empty one if it is
 // installed.
 QString MissingForFilms();
+// Returns whether the film has this frame, and reports the reason if it doesn't. `frames` is null when no
+// film is open.
+bool HasFrame(const TFilmFrames* frames, int index);
 // The bitmap becomes px1g for a film of one bit per pixel, otherwise px24RGB. The parameters get size, depth
 // and resolution.
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params);

@@ -57,8 +57,9 @@ TPixolanIO::OpenFrames(const QString& fileName, const std::function<std::unique_
         try {
             TFileStream(fileName, fmOpenRead);
             frames = open();
-            if (const QString missing = frames ? QString() : MissingForFilms(); !missing.isEmpty())
-                ReportFailureReason(missing);
+            if (const QString missing = frames ? QString() : MissingForFilms(); !frames)
+                ReportFailureReason(missing.isEmpty() ? "The file isn't a film that can be opened this way"
+                                                      : missing);
         } catch (const EFileError& error) {
             ReportFailureReason(error.Text());
         }
@@ -93,10 +94,12 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     CheckBitmapAvailable(false);
     TFilmFrames* frames = fVideoState ? fVideoState->MediaFrames.get() : nullptr;
     const TVideoPicture picture = frames ? frames->Picture(frameIndex) : nullptr;
-    if (!picture || !PrepareBitmap(false, {}, false) || !CopyPictureToBitmap(*picture, *PXBitmap())) {
-        SetAborting(true);
-        return false;
-    }
+    if (!picture || !PrepareBitmap(false, {}, false) || !CopyPictureToBitmap(*picture, *PXBitmap()))
+        return RunOperation([&] {
+            fOperation->Run.FileName = frames ? fVideoState->MediaName : QString();
+            HasFrame(frames, frameIndex); // reports the reason
+            SetAborting(true);
+        });
     PXBitmap()->RemoveAlphaChannel();
     if (Params().Filename != fVideoState->MediaName) {
         PXBitmap()->ResetSettings();

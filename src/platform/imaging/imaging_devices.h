@@ -73,6 +73,8 @@ public:
     virtual bool Write(uint32_t property, const QVariant& value);
     // Returns false when the transfer failed or was ended by the callback.
     virtual bool Transfer(const TImagingCallback&) { return false; }
+    // Returns why the last call has failed; empty when the reason isn't known.
+    virtual QString FailureText() const { return {}; }
     virtual bool Delete() { return false; }
 
     // Only for the item of the device itself

@@ -241,6 +241,8 @@ public:
         });
     }
 
+    QString FailureText() const { return fFailureText; }
+
     bool ShowDialog(const QWidget* parent) {
         // The parent may be destroyed meanwhile, as opening the scanner processes events.
         const auto ask = [&, owner = QPointer<const QWidget>(parent)](TScanner& scanner) {
@@ -259,6 +261,7 @@ private:
     // Opens the scanner with its last settings. It stays open for a moment afterwards, as programs change one
     // setting after the other and then scan.
     bool Use(const std::function<bool(TScanner&)>& work) {
+        fFailureText.clear();
         try {
             TScanner scanner(fScanner, this);
             if (fOptions)
@@ -267,11 +270,13 @@ private:
             fScanner = scanner.Info();
             fOptions = scanner.Options();
             return isDone;
-        } catch (const EScanError&) {
+        } catch (const EScanError& error) {
+            fFailureText = error.Text();
             return false;
         }
     }
 
+    QString fFailureText;
     TScannerInfo fScanner;
     TImagingDeviceInfo fInfo;
     std::optional<TScanOptions> fOptions;
@@ -298,6 +303,7 @@ public:
     bool Transfer(const TImagingCallback& callback) override {
         return !fIsDevice && fState->Transfer(callback);
     }
+    QString FailureText() const override { return fState->FailureText(); }
     TImagingItems ShowDialog(const QWidget* parent) override {
         return fIsDevice && fState->ShowDialog(parent) ? Children() : TImagingItems();
     }
