@@ -14,7 +14,7 @@ namespace pixolan {
 static constexpr int PreviewSide = 200;
 
 TOpenPictureDialog::TOpenPictureDialog(QWidget* parent)
-    : QFileDialog(parent), fPreview(new QLabel(this)), fReceiver([this](const TMessage&) { ShowPreview(); }),
+    : TFileWindow(parent), fPreview(new QLabel(this)), fReceiver([this](const TMessage&) { ShowPreview(); }),
       fLoader(fReceiver.Number()) {
     PreparePdfEngines();
     setWindowTitle(QStringLiteral("Open"));

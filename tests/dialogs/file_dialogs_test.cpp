@@ -27,6 +27,7 @@
 #include "multiview/pxmview.h"
 #include "processing/pixolanproc.h"
 #include "support/endless_document.h"
+#include "support/own_share.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -67,6 +68,21 @@ protected:
     }
 
     static void Confirm(QDialog& window) { window.accept(); }
+
+    // Returns the folder in which a dialog for saving opens. The user then leaves it in another one.
+    static QString OpensIn(const QString& leaveTo) {
+        QString folder;
+        QTimer::singleShot(0, qApp, [&] {
+            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            folder = dialog->directory().path();
+            dialog->setDirectory(leaveTo);
+            dialog->findChild<QLineEdit*>()->setText("a.png");
+            static_cast<QDialog*>(dialog)->accept();
+        });
+        EXPECT_EQ(TPixolanIO().ExecuteSaveDialog({}), QDir(leaveTo).filePath("a.png"));
+        return folder;
+    }
 
     QTemporaryDir folder;
 };
@@ -209,24 +225,25 @@ TEST_F(FileDialogs, NameAndDefaultChooseTheFirstType) {
 TEST_F(FileDialogs, APictureWithoutAFileIsSavedWhereTheProgramIs) {
     const QTemporaryDir first, second;
     const auto former = qScopeGuard([folder = QDir::currentPath()] { QDir::setCurrent(folder); });
-    const auto begins = [](const QString& leaveTo) {
-        QString folder;
-        QTimer::singleShot(0, qApp, [&] {
-            auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-            ASSERT_TRUE(dialog);
-            folder = dialog->directory().path();
-            dialog->setDirectory(leaveTo);
-            dialog->findChild<QLineEdit*>()->setText("a.png");
-            static_cast<QDialog*>(dialog)->accept();
-        });
-        TPixolanIO().ExecuteSaveDialog({});
-        return folder;
-    };
     QDir::setCurrent(first.path());
-    EXPECT_EQ(begins(QDir::tempPath()), first.path());
-    EXPECT_EQ(begins(first.path()), QDir::tempPath()) << "where the last one was left";
+    EXPECT_EQ(OpensIn(QDir::tempPath()), first.path());
+    EXPECT_EQ(OpensIn(first.path()), QDir::tempPath()) << "where the last one was left";
     QDir::setCurrent(second.path());
-    EXPECT_EQ(begins(first.path()), second.path());
+    EXPECT_EQ(OpensIn(first.path()), second.path());
+}
+
+TEST_F(FileDialogs, TheNextOneDoesntWaitForAShareThatNoLongerAnswers) {
+    const QTemporaryDir elsewhere;
+    TOwnShare share(folder.path());
+    if (!share.IsMounted())
+        GTEST_SKIP() << "Nothing can be mounted here";
+    OpensIn(folder.path());
+    EXPECT_EQ(OpensIn(folder.path()), folder.path()) << "where the last one was left";
+    share.StopAnswering();
+    QElapsedTimer time;
+    time.start();
+    EXPECT_EQ(OpensIn(elsewhere.path()), QDir::homePath());
+    EXPECT_LT(time.elapsed(), 10'000);
 }
 
 TEST_F(FileDialogs, SeveralFilesComeAsAList) {

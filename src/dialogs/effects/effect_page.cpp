@@ -4,6 +4,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileInfo>
 #include <QGridLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -14,7 +15,7 @@
 #include "dialogs/forms/number_field.h"
 #include "dialogs/pxgradientbar.h"
 #include "dialogs/pxxColorButton.h"
-#include "platform/desktop/windows.h"
+#include "platform/desktop/dialogs.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -73,19 +74,17 @@ void TEffectPage::AddFileButton(TMsgLanguageWords caption, QFileDialog::AcceptMo
 }
 
 QString TEffectPage::AskForFile(QFileDialog::AcceptMode mode, TMsgLanguageWords kind, const char* extension) {
-    const QString suffix = QString::fromLatin1(extension);
-    QFileDialog dialog(
-        this, LookupMsgWord(kind), fOwner.FiltersFolder(),
-        QStringLiteral("%1 (*.%2);;%3 (*)").arg(LookupMsgWord(kind), suffix, LookupMsgWord(PXMsg_AllFiles)));
-    dialog.setAcceptMode(mode);
-    if (mode == QFileDialog::AcceptSave)
-        dialog.setDefaultSuffix(suffix);
-    else
-        dialog.setFileMode(QFileDialog::ExistingFile);
-    if (!ExecuteModal(dialog))
-        return {};
-    fOwner.FiltersFolder() = dialog.directory().path();
-    return dialog.selectedFiles().value(0);
+    const QString word = LookupMsgWord(kind);
+    TFileDialogOptions options{.Title = word,
+                               .Filter = QStringLiteral("%1|*.%2").arg(word, QLatin1String(extension)),
+                               .Folder = fOwner.FiltersFolder()};
+    const bool saves = mode == QFileDialog::AcceptSave;
+    if (!saves)
+        options.Filter += QStringLiteral("|%1|*").arg(LookupMsgWord(PXMsg_AllFiles));
+    const QString name = saves ? ExecuteSaveDialog(options) : ExecuteOpenDialog(options);
+    if (!name.isEmpty())
+        fOwner.FiltersFolder() = QFileInfo(name).path();
+    return name;
 }
 
 void TEffectPage::AddParameter(const TEffectParameter& parameter) {

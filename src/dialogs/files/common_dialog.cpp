@@ -1,6 +1,5 @@
 #include <QApplication>
 #include <QComboBox>
-#include <QFileDialog>
 #include <QLineEdit>
 #include <QListView>
 #include <QShowEvent>
@@ -9,11 +8,12 @@
 #include "dialogs/pxopensavedlg.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
+#include "platform/desktop/file_window.h"
 #include "platform/desktop/windows.h"
 
 namespace pixolan {
 
-class TPXCommonDialog::TWindow : public QFileDialog {
+class TPXCommonDialog::TWindow : public TFileWindow {
 public:
     explicit TWindow(TPXCommonDialog& owner) : fOwner(owner) {
         setOptions(DontUseNativeDialog | HideNameFilterDetails);

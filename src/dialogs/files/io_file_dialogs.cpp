@@ -10,7 +10,6 @@
 #include "io/picture/image_index.h"
 #include "io/pxmio.h"
 #include "platform/desktop/dialog_filter.h"
-#include "platform/files/disk_answers.h"
 #include "platform/files/free_file_name.h"
 
 namespace pixolan {
@@ -38,7 +37,6 @@ void Prepare(TOpenPixolanDialog& dialog, const Component& component,
 // Unless the caller specifies a place, the dialog opens in the folder of the picture's file, or of the
 // archive that contains it.
 TPixolanIO::TFileDialogOptions BesidePicture(TPixolanIO& io, TPixolanIO::TFileDialogOptions options) {
-    LeaveSilentFolder();
     const QString name = SplitFileNameAndIndex(io.Params().Filename).Name,
                   folder = ExtractFilePath(GetArchiveFileOfPath(name, true));
     if (options.InitialDir.isEmpty() && options.InitialFileName.isEmpty() && IsDirectoryPath(folder))

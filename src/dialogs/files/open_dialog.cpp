@@ -15,6 +15,7 @@
 #include "pdf/pxxPdfiumCore.h"
 #include "platform/desktop/dialog_filter.h"
 #include "platform/desktop/dialogs.h"
+#include "platform/desktop/file_window.h"
 #include "platform/desktop/message_box.h"
 #include "platform/events.h"
 #include "platform/text/text.h"
@@ -211,10 +212,9 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
                         : keepsUsual          ? WithDot(usualExtension)
                                               : GetFilterExtension(fShownFilter, index);
 
-    if (const QString folder = ExtractFilePath(fFileName); !folder.isEmpty() || !fInitialDir.isEmpty())
-        window.setDirectory(QDir(fInitialDir).filePath(folder));
-    else if (const QString current = NewCurrentFolder(); !current.isEmpty())
-        window.setDirectory(current);
+    const QString folder = ExtractFilePath(fFileName);
+    ShowFolder(window, folder.isEmpty() ? fInitialDir : QDir(fInitialDir).filePath(folder));
+    const TControlScope leave(window, [&] { LeaveShare(window); });
     NameEdit().clear();
     if (IsSaveDialog()) {
         NameEdit().setText(ExtractFileName(fFileName));

@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QColorDialog>
 #include <QComboBox>
-#include <QFileDialog>
 #include <QFontDatabase>
 #include <QFontDialog>
 #include <QFontInfo>
@@ -13,9 +12,9 @@
 #include <QThread>
 
 #include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/file_window.h"
 #include "platform/desktop/message_box.h"
 #include "platform/desktop/windows.h"
-#include "platform/files/disk_answers.h"
 #include "platform/text/questions.h"
 #include "platform/text/text.h"
 
@@ -23,10 +22,11 @@ namespace pixolan {
 
 namespace {
 
-class TFileDialog : public QFileDialog {
+class TFileDialog : public TFileWindow {
 public:
     TFileDialog(const TFileDialogOptions& options, FileMode mode, AcceptMode acceptMode)
-        : QFileDialog(QApplication::activeWindow(), options.Title), fFilters(ToNameFilters(options.Filter)) {
+        : TFileWindow(QApplication::activeWindow()), fFilters(ToNameFilters(options.Filter)) {
+        setWindowTitle(options.Title);
         setAcceptMode(acceptMode);
         setFileMode(mode);
         if (!fFilters.isEmpty()) {
@@ -34,13 +34,11 @@ public:
             selectNameFilter(fFilters.value(options.FilterIndex - 1, fFilters.front()));
         }
         const QFileInfo file(options.FileName);
-        if (!options.FileName.isEmpty()) {
-            setDirectory(file.path());
+        ShowFolder(*this, options.FileName.isEmpty() ? options.Folder : file.path());
+        if (!options.FileName.isEmpty())
             selectFile(file.fileName());
-        } else if (const QString folder = options.Folder.isEmpty() ? NewCurrentFolder() : options.Folder;
-                   !folder.isEmpty())
-            setDirectory(folder);
     }
+    ~TFileDialog() override { LeaveShare(*this); }
 
     // Restores a name without extension when the user chooses another type, as Qt replaces whatever follows
     // the last dot by the new extension.
@@ -71,13 +69,6 @@ void Place(QDialog& dialog, const TDialogPlace& place) {
     MoveWindowWithinMonitor(dialog, *place);
 }
 
-}
-
-QString NewCurrentFolder() {
-    static QString known;
-    LeaveSilentFolder();
-    const QString current = QDir::currentPath();
-    return std::exchange(known, current) == current ? QString() : current;
 }
 
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options) {

@@ -25,10 +25,6 @@ struct TFileDialogOptions {
     bool OverwritePrompt = true;
 };
 
-// Returns the program's current folder if it has changed since the last call, else an empty text: a file
-// dialog then begins where the last one was.
-QString NewCurrentFolder();
-
 // The result is empty when the user cancels.
 QString ExecuteOpenDialog(const TFileDialogOptions& options);
 QStringList ExecuteOpenFilesDialog(const TFileDialogOptions& options);

@@ -111,12 +111,18 @@ private:
 
 }
 
-bool DiskAnswers(const QString& fileName) {
-    if (!CanShowDialogs())
-        return true;
+static TShare* ShareOf(const QString& fileName) {
     static auto* const shares = new TShares;
-    TShare* const share = shares->Find(NativeName(fileName));
+    return shares->Find(NativeName(fileName));
+}
+
+bool DiskAnswers(const QString& fileName) {
+    TShare* const share = CanShowDialogs() ? ShareOf(fileName) : nullptr;
     return !share || share->Answers();
+}
+
+bool IsOnShare(const QString& fileName) {
+    return ShareOf(fileName);
 }
 
 std::vector<QStorageInfo> MountedVolumes() {
@@ -138,11 +144,6 @@ std::vector<QStorageInfo> MountedVolumes() {
 bool IsSameFile(const QString& fileName, const QString& other) {
     return DiskAnswers(fileName) && DiskAnswers(other) && QFileInfo::exists(fileName) &&
            QFileInfo(fileName) == QFileInfo(other);
-}
-
-void LeaveSilentFolder() {
-    if (!DiskAnswers(QDir::currentPath()))
-        QDir::setCurrent(QDir::homePath());
 }
 
 }

@@ -20,8 +20,7 @@ std::vector<QStorageInfo> MountedVolumes();
 // when one of them is on a share that doesn't answer.
 bool IsSameFile(const QString& fileName, const QString& other);
 
-// Leaves the program's current folder for the user's home folder when it is on such a share. Must be called
-// before a file dialog is created, as Qt reads the current folder at once.
-void LeaveSilentFolder();
+// Whether the file is on a network share, also one that answers. Only for the GUI thread.
+bool IsOnShare(const QString& fileName);
 
 }
