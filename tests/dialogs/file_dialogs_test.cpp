@@ -16,7 +16,10 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QTemporaryDir>
+#include <QThread>
+#include <QTimer>
 
+#include "dialogs/files/file_cancel.h"
 #include "dialogs/files/preview_window.h"
 #include "dialogs/hand.h"
 #include "dialogs/iopreviews.h"
@@ -422,6 +425,19 @@ TEST(PreviewWindow, LeavesTheWorkInTheGridsOwnViewer) {
     bool handled = false;
     viewer.ButtonParams().OnButtonClickEx(viewer, pxbtNext, mbLeft, {}, handled);
     EXPECT_TRUE(WaitUntil([&] { return viewer.PXBitmap()->Pixels(1, 1).g == 0; }));
+}
+
+// It would catch the keys that were pressed during the work.
+TEST(FileCancel, NoProgressAppearsWhenTheWorkIsDone) {
+    QWidget window;
+    TFileCancel cancel(&window, {});
+    QThread::msleep(1100);
+    bool isHandled = false;
+    QTimer::singleShot(0, [&] { isHandled = true; });
+    EXPECT_TRUE(cancel.GoesOn(100));
+    EXPECT_FALSE(isHandled);
+    EXPECT_TRUE(cancel.GoesOn(50));
+    EXPECT_TRUE(isHandled);
 }
 
 }

@@ -35,7 +35,10 @@ bool TFileCancel::GoesOn(int percent) {
     constexpr int Patience = 1000; // milliseconds
     const QPointer open = qobject_cast<QProgressDialog*>(QApplication::activeModalWidget());
     const bool isOne = !open || open == &fProgress;
-    if (fWasUsed || (isOne && fSince.elapsed() < Patience))
+    // At the end there is nothing left to cancel, and the dialog would only catch a key that was pressed
+    // meanwhile.
+    const bool isTooLate = percent >= 100 && !fProgress.isVisible();
+    if (fWasUsed || (isOne && (isTooLate || fSince.elapsed() < Patience)))
         return !fWasUsed;
     if (isOne) {
         fProgress.show();
