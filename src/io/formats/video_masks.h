@@ -12,9 +12,9 @@ inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MPE;*.M2V;*.MP4;*.MKV;*.MOV;
                                     "3G2;*.WEBM;*.MTS;*.M2TS;*.M2T;*.MOD;"
                                     "*.VOB;*.LRV;*.FLV;*.F4V;*.OGV;*.OGM;*.DIVX";
 inline constexpr char WMVMasks[] = "*.ASF;*.WMV";
-// These films can be opened, but neither folders nor dialogs list them, as translations and programs in
-// TypeScript have such names, too.
-inline constexpr char UnlistedFilmMasks[] = "*.TS";
+// Neither folders nor dialogs list these films. Translations and programs in TypeScript are called TS, too,
+// and of MJPG files only the first picture can be read.
+inline constexpr char UnlistedFilmMasks[] = "*.TS;*.MJPG;*.MJPEG";
 
 inline QString VideoMasks() {
     return QStringList{QLatin1String(AVIMasks), QLatin1String(MPEGMasks), QLatin1String(WMVMasks)}.join(u';');

@@ -1,5 +1,7 @@
 // The library reads and writes through a TStream, and opens no file itself. No exception may pass through its
 // C code.
+#include <algorithm>
+
 #include "platform/adapters/video/ffmpeg.h"
 #include "platform/files/streams.h"
 
@@ -8,6 +10,17 @@ namespace pixolan {
 static int Read(void* stream, uint8_t* buffer, int size) try {
     const int64_t count = static_cast<TStream*>(stream)->Read(buffer, size);
     return count > 0 ? int(count) : AVERROR_EOF;
+} catch (...) {
+    return AVERROR(EIO);
+}
+
+static int Skip(void* opaque, uint8_t*, int size) try {
+    TStream& stream = *static_cast<TStream*>(opaque);
+    const int64_t position = stream.Position(), count = std::min<int64_t>(size, stream.Size() - position);
+    if (count <= 0)
+        return AVERROR_EOF;
+    stream.SetPosition(position + count);
+    return int(count);
 } catch (...) {
     return AVERROR(EIO);
 }
@@ -38,6 +51,10 @@ TByteAccess AccessStream(TStream& stream, bool forWriting) {
                 av_freep(&access->buffer);
                 avio_context_free(&access);
             }};
+}
+
+void SkipInsteadOfReading(AVIOContext& access) {
+    access.read_packet = Skip;
 }
 
 }

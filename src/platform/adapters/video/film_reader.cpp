@@ -586,7 +586,7 @@ std::vector<TMediaTime> TFilmReader::ReadTimes(bool fromIndex) {
         if (stream->index != fTracks[size_t(fMain)].ContainerIndex())
             stream->discard = AVDISCARD_ALL;
     if (fromIndex)
-        fBytes->read_packet = [](void*, uint8_t*, int size) { return size; };
+        SkipInsteadOfReading(*fBytes);
     std::vector<TMediaTime> times;
     const TOwned<AVPacket> packet(av_packet_alloc());
     for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
@@ -615,7 +615,7 @@ std::vector<TMediaTime> TFilmReader::UnevenTimes() {
     std::vector<TMediaTime> times = ReadTimes(!index.empty());
     avformat_close_input(&fContainer);
     fStream->SetPosition(0);
-    fBytes = AccessStream(*fStream, false); // without what the buffer holds in place of skipped pictures
+    fBytes = AccessStream(*fStream, false); // the old one may have skipped the pictures
     fAtBeginning = false;
     if (!Rewind() || times.empty())
         return {};
