@@ -430,6 +430,26 @@ TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
     EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
+// Some encoders write the turn first, and then the size of the turned picture.
+TEST(Metadata, AHEIFPictureWhoseSizeFollowsItsTurnGetsThatOfItsPixels) {
+    const QByteArray none(4, 0), one = "\0\1"_qba;
+    const auto size = [&](int width, int height) {
+        return Box("ispe", none + TiffBytes(uint32_t(width), false) + TiffBytes(uint32_t(height), false));
+    };
+    const QByteArray turnThenSize = none + "\0\0\0\1"_qba + one + "\2\x81\2"_qba;
+    const QByteArray file =
+        Box("meta",
+            none + Box("pitm", none + one) + Box("iloc", none + "\x44\0\0\0"_qba) +
+                Box("iinf", none + one + Box("infe", "\2\0\0\0"_qba + one + "\0\0hvc1\0"_qba)) +
+                Box("iprp", Box("ipco", Box("irot", "\3"_qba) + size(30, 40)) + Box("ipma", turnThenSize)));
+    for (const int quarters : {1, 2}) {
+        const QByteArray turned = TurnHeif(file, {.Quarters = uint8_t(quarters)});
+        EXPECT_TRUE(turned.contains(size(40, 30)));
+        EXPECT_FALSE(turned.contains(size(30, 40)));
+        EXPECT_EQ(turned.contains("irot"), quarters == 2);
+    }
+}
+
 // The old texts are overwritten, but the pixels must stay even if the table names their place.
 TEST(Metadata, ADamagedHEIFTableCostsNoPicture) {
     const QByteArray photograph = FileBytes("heif/gain_map.heic"), pixels = photograph.right(100),

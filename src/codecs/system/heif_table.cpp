@@ -251,17 +251,24 @@ void TurnItem(std::vector<TLink>& links, std::vector<TBox>& properties, TTurnLin
     if (std::ranges::find(links, QByteArray("ispe"), typeOf) == links.end())
         return; // not a picture
     TPXTurns place;
-    std::erase_if(links, [&](TLink link) {
+    std::vector<TLink> others;
+    for (const TLink link : links) {
         const TBox property = PropertyOf(properties, link);
-        const uint64_t value = property.Content.isEmpty() ? 0 : TNumbers(property.Content).Take(1);
-        if (property.Type == "irot")
+        const QByteArray& content = property.Content;
+        const uint64_t value = content.isEmpty() ? 0 : TNumbers(content).Take(1);
+        if (property.Type == "irot") {
             place.Turn(int(value & 3));
-        else if (property.Type == "imir")
+        } else if (property.Type == "imir") {
             place.Mirror(value & 1 ? fdHorizontal : fdVertical);
-        else
-            return false;
-        return true;
-    });
+        } else if (property.Type == "ispe" && (place.Quarters & 1) && content.size() == 12) {
+            // Properties apply one after the other, so these are width and height of the turned picture.
+            const TBox size{"ispe", content.first(4) + content.last(4) + content.sliced(4, 4)};
+            others.push_back((link & Essential) | (LinkTo(size, properties, known) & ~Essential));
+        } else {
+            others.push_back(link);
+        }
+    }
+    links = std::move(others);
     if (turn.IsMirrored)
         place.Mirror(fdHorizontal);
     place.Turn(turn.Quarters);
@@ -296,7 +303,7 @@ void VisitLinks(QByteArray& content,
     content = to;
 }
 
-// Programs that list all properties would show a turn that no picture has any more.
+// Programs that list all properties would show a turn or a size that no picture has any more.
 void RemoveUnusedTurns(std::vector<TBox>& descriptions, std::vector<TBox>& properties) {
     const auto visit = [&](const auto& work) {
         for (TBox& box : descriptions)
@@ -311,8 +318,8 @@ void RemoveUnusedTurns(std::vector<TBox>& descriptions, std::vector<TBox>& prope
     std::vector<TBox> kept;
     std::vector<TLink> places = {0}; // the new positions
     for (const TBox& property : properties) {
-        const bool isTurn = property.Type == "irot" || property.Type == "imir";
-        if (!isTurn || used.contains(places.size()))
+        const bool mayGo = property.Type == "irot" || property.Type == "imir" || property.Type == "ispe";
+        if (!mayGo || used.contains(places.size()))
             kept.push_back(property);
         places.push_back(TLink(kept.size()));
     }
