@@ -8,6 +8,7 @@
 
 #include "foundation/pxsettings.h"
 #include "foundation/text/numbers.h"
+#include "io/formats/file_formats.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
 
@@ -129,9 +130,12 @@ void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool sh
     }
     for (int idx = 0; idx < mio.PXMBitmap()->Count(); ++idx) {
         AddThumbnail(idx);
-        if (!grid || grid->GetImageType(idx) == pxftSupportedImage)
-            fPictures.push_back(idx);
         const TPXImageInfo& source = *mio.PXMBitmap()->GetImageInfo(idx);
+        const TPXFolderImageType type = grid ? grid->GetImageType(idx) : pxftSupportedImage;
+        // A sheet at least names a picture that is damaged, or protected by a password.
+        if (type == pxftSupportedImage ||
+            (type == pxftFile && CanReadFileExtension(source.Filename, /*videoResult=*/false)))
+            fPictures.push_back(idx);
         TPXImageInfo& entry = *list.PXMBitmap().GetImageInfo(idx);
         entry.BottomText = view ? view->GetDefaultText(idx, pxtpBottom) : source.BottomText;
         if (params.ThumbnailShowText) {
