@@ -72,7 +72,8 @@ public:
     // The stream is that of the file `fileName`, if it has one.
     void SaveToStream(TStream& stream, const QString& fileName = {});
     // Whether notes or pasted pictures hide parts of their pages. In the saved file, others can remove them.
-    bool HidesPartOfPages();
+    // Of the document's own file, only what was added since it was opened counts.
+    bool HidesPartOfPages(const QString& fileName);
     QString FileWithPictures; // in this file, such pages become pictures
     void MarkSaved(const QString& fileName);
     bool LosesSignature() override;
@@ -92,6 +93,9 @@ public:
     int PageCount() const override { return fDocument->PageCount(); }
     int PageIndex() const override { return fPageIndex; }
     void SetPageIndex(int index) override; // an invalid index selects the nearest page
+    // For reading on. If pages are shown one at a time, the next one begins at its top, and the previous one
+    // at its bottom.
+    void TurnPage(int step);
     bool ShowAllPages() const override { return fShowAllPages; }
     void SetShowAllPages(bool all);
     // Turns only the display, not the document.
@@ -221,7 +225,7 @@ private:
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
-    bool HidesPartOfPage(int page);
+    bool HidesPartOfPage(int page, bool sinceOpened);
     bool DoesStampHidePart(int page);
     void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
@@ -266,7 +270,7 @@ private:
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
     // The numbers of pages with such notes, which were drawn when the user left them, and of those upon which
-    // opaque pictures were pasted.
+    // pictures were pasted.
     std::set<int> fPartlyHidden, fPastedUpon;
     bool fSynced = false;
     bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again

@@ -800,6 +800,73 @@ TEST_F(FileCommands, ABarOnAPageOfADocumentIsBurnedInWhenTheUserWantsThat) {
         }
 }
 
+TEST_F(FileCommands, PastedPicturesHideWhatIsBelowTheirOpaqueParts) {
+    WritePdf("deed.pdf", {"Smith", "Jones"});
+    Shell("cp " + TestData("pdf/form.pdf") + " .");
+    TPXPdfViewer& document = view.PdfViewer();
+    document.SetEnabled(true);
+    const auto paste = [&](QSize size, QColor paper, const std::function<void(QPainter&)>& draw, QPoint at) {
+        QImage picture(size, QImage::Format_ARGB32);
+        picture.fill(paper);
+        QPainter painter(&picture);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(QPen(Qt::blue, 3));
+        painter.setBrush(Qt::blue);
+        draw(painter);
+        painter.end();
+        QApplication::clipboard()->setImage(picture);
+        EXPECT_TRUE(document.PasteFromClipboard(at.x(), at.y()));
+    };
+    const auto saveAs = [&](const QString& name, QMessageBox::StandardButton answer) {
+        const hand::TInDialog<QMessageBox> user([=](QMessageBox& box) { box.button(answer)->click(); });
+        Choose(For<TPixolanViewPromptToSave>(view), Path(name));
+        return user.Count;
+    };
+    const auto roundBar = [](QPainter& painter) { painter.drawRoundedRect(2, 2, 295, 145, 30, 30); };
+    const auto signature = [](QPainter& painter) {
+        for (int x = 0; x < 290; x += 20)
+            painter.drawLine(x, 145 * (x / 20 % 2), x + 20, 145 * (x / 20 % 2 == 0));
+    };
+    const struct {
+        const char* File;
+        QSize Size;
+        QColor Paper;
+        std::function<void(QPainter&)> Drawing;
+        QPoint Place;
+        bool Hides;
+    } cases[] = {
+        {"deed.pdf", {300, 150}, Qt::transparent, roundBar, {0, 0}, true},
+        {"deed.pdf", {300, 150}, Qt::transparent, signature, {0, 0}, false},
+        {"form.pdf", {80, 60}, Qt::white, signature, {110, 70}, false},
+        {"form.pdf", {80, 60}, Qt::white, signature, {10, 70}, true}, // over the text of a field
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        ASSERT_TRUE(OpenPicture(view, {Path(each.File)}));
+        paste(each.Size, each.Paper, each.Drawing, each.Place);
+        EXPECT_EQ(saveAs("new.pdf", QMessageBox::Cancel), int(each.Hides));
+        Shell("rm -f new.pdf");
+    }
+
+    // What another session has left below a picture goes, too, when the file is to hide it for good.
+    ASSERT_TRUE(OpenPicture(view, {Path("deed.pdf")}));
+    paste({300, 150}, Qt::transparent, roundBar, {0, 0});
+    EXPECT_EQ(saveAs("kept.pdf", QMessageBox::Yes), 1);
+    ASSERT_TRUE(OpenPicture(view, {Path("kept.pdf")}));
+    EXPECT_EQ(saveAs("sent.pdf", QMessageBox::Save), 1);
+    EXPECT_EQ(Shell("pdftotext sent.pdf - | xargs"), "Jones");
+    ASSERT_TRUE(OpenPicture(view, {Path("kept.pdf")}));
+    document.SetPageIndex(1);
+    paste({300, 150}, Qt::transparent, roundBar, {0, 0});
+    {
+        const hand::TInDialog<QMessageBox> user(
+            [](QMessageBox& box) { box.button(QMessageBox::Save)->click(); });
+        Choose(For<TPixolanViewSave>(view), {});
+        EXPECT_EQ(user.Count, 1);
+    }
+    EXPECT_EQ(Shell("pdftotext kept.pdf - | xargs"), "");
+}
+
 TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
     Shell("convert -size 64x32 xc:red -fill lime -draw 'rectangle 32,0 63,31' -quality 95 photo.jpg");
     const QByteArray photo = Bytes("photo.jpg");

@@ -122,7 +122,7 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     const bool keepsLayers =
         document ? GetFileTypeByFileName(name) == ioPDF : LayersSavedIn(name, view) != TKeptLayers::None;
     if (name == AboutLayers(view).CoveredFile || !keepsLayers ||
-        !(document ? document->HidesPartOfPages() : HidesPartOfPicture(view)))
+        !(document ? document->HidesPartOfPages(name) : HidesPartOfPicture(view)))
         return true;
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <span>
 
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/rectangles.h"
@@ -17,6 +19,33 @@
 #include "viewer/services/covered_picture.h"
 
 namespace pixolan {
+
+// Whether an opaque part of the stamps is as high as a letter and has something below it. The stamps are
+// shown on white and on black paper, where only opaque pixels are alike.
+static bool HidesLetter(const TPXBitmap& below, const TPXBitmap& onWhite, const TPXBitmap& onBlack) {
+    constexpr int LetterHeight = 6, PaperNoise = 16;
+    const auto isPlain = [&](int right, int bottom) {
+        const TRGB paper = below.Row<TRGB>(bottom)[right];
+        for (int y = bottom - LetterHeight + 1; y <= bottom; ++y)
+            for (const TRGB& pixel : std::span(below.Row<TRGB>(y) + right - LetterHeight + 1, LetterHeight))
+                if (std::max({std::abs(pixel.r - paper.r), std::abs(pixel.g - paper.g),
+                              std::abs(pixel.b - paper.b)}) > PaperNoise)
+                    return false;
+        return true;
+    };
+    // The sides of the largest opaque squares that end at the pixels of this row and of the one above.
+    std::vector<int> sides(size_t(below.Width()) + 1), above = sides;
+    for (int y = 0; y < below.Height(); ++y) {
+        above.swap(sides);
+        for (size_t x = 0; x + 1 < sides.size(); ++x) {
+            const bool isOpaque = onWhite.Row<TRGB>(y)[x] == onBlack.Row<TRGB>(y)[x];
+            sides[x + 1] = isOpaque ? 1 + std::min({sides[x], above[x], above[x + 1]}) : 0;
+            if (sides[x + 1] >= LetterHeight && !isPlain(int(x), y))
+                return true;
+        }
+    }
+    return false;
+}
 
 TPXPdfViewer& TPixolanView::PdfViewer() {
     if (!fDocument) {
@@ -175,19 +204,22 @@ void TPXPdfViewer::Close() {
 
 void TPXPdfViewer::SaveToStream(TStream& stream, const QString& fileName) {
     fParent.LayersCancelEditor(true);
-    const bool hidesForGood = !fileName.isEmpty() && fileName == FileWithPictures && HidesPartOfPages();
-    if (!HasNotes() && !hidesForGood)
+    std::vector<int> hiding;
+    for (int page = 0; !fileName.isEmpty() && fileName == FileWithPictures && page < PageCount(); ++page)
+        if (HidesPartOfPage(page, /*sinceOpened=*/false))
+            hiding.push_back(page);
+    if (!HasNotes() && hiding.empty())
         return fDocument->SaveToStream(stream);
     const std::unique_ptr<TPdfDocument> copy = HasNotes() ? CopyWithNotes() : fDocument->Copy();
-    for (int page = 0; hidesForGood && page < PageCount(); ++page)
-        if (HidesPartOfPage(page))
-            copy->TurnIntoPicture(page);
+    for (const int page : hiding)
+        copy->TurnIntoPicture(page);
     copy->SaveToStream(stream);
 }
 
-bool TPXPdfViewer::HidesPartOfPage(int page) {
+bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceOpened) {
     const int number = fDocument->PageNumber(page);
-    if (fPartlyHidden.contains(number) || (fPastedUpon.contains(number) && DoesStampHidePart(page)))
+    const bool mayHaveStamps = !sinceOpened || fPastedUpon.contains(number);
+    if (fPartlyHidden.contains(number) || (mayHaveStamps && DoesStampHidePart(page)))
         return true;
     if (page != fPageIndex || !HasNotes())
         return false;
@@ -197,36 +229,48 @@ bool TPXPdfViewer::HidesPartOfPage(int page) {
     return HidesPartOf(below, Bounds(0, 0, size.Width, size.Height), fParent);
 }
 
+// Compares the page without its stamps to the stamps alone. The thin lines of a signature hide nothing.
 bool TPXPdfViewer::DoesStampHidePart(int page) {
-    const QSize points = fDocument->PageSize(page).toSize();
-    const TSize size{points.width(), points.height()};
-    const auto annotations = fDocument->Annotations(page);
-    const auto areaOf = [&](const TPdfAnnotation& each) {
-        return Intersection(each.GetBounds().ToRect(), Bounds(0, 0, size.Width, size.Height));
-    };
-    const auto isStamp = [&](const TPdfAnnotation& each) {
-        return each.AnnotType() == patStamp && !areaOf(each).IsEmpty();
-    };
-    if (std::ranges::none_of(annotations, isStamp))
+    if (std::ranges::count(fDocument->Annotations(page), patStamp, &TPdfAnnotation::AnnotType) == 0)
         return false;
-    // The engine draws the pages of a document with a form together with their stamps, so nobody can see what
-    // is below them.
-    if (fDocument->CopyOfStructure()->HasForm())
-        return true;
-    TPXBitmap below;
-    fDocument->RenderPage(page, {.Size = size, .Options = {.Annotations = false}}, below);
-    return std::ranges::any_of(annotations, [&](const TPdfAnnotation& stamp) {
-        const auto isNoteBelow = [&](const TPdfAnnotation& other) {
-            return !isStamp(other) && !Intersection(areaOf(other), areaOf(stamp)).IsEmpty();
-        };
-        return isStamp(stamp) &&
-               (!HasOneColor(below, size, areaOf(stamp)) || std::ranges::any_of(annotations, isNoteBelow));
-    });
+    const auto copyWith = [&](bool stamps) {
+        std::unique_ptr<TPdfDocument> copy = fDocument->Copy();
+        copy->DrawOnPage(page, [&](TPXPDFBuilder& builder) {
+            IPdfStructure& changed = builder.Document();
+            const auto remove = [&](const auto& isUnwanted) {
+                const std::vector<TPdfAnnotationData> all = changed.Annotations(page);
+                for (int i = int(all.size()) - 1; i >= 0; --i)
+                    if (isUnwanted(all[size_t(i)].Subtype))
+                        changed.RemoveAnnotation(page, i);
+            };
+            // These come first, as an annotation is removed together with its own.
+            remove([](const QByteArray& type) { return type == "/Popup"; });
+            remove([=](const QByteArray& type) { return (type == "/Stamp") != stamps; });
+            if (stamps)
+                changed.SetContent(page, {});
+        });
+        return copy;
+    };
+    constexpr double PixelsOfPage = 500'000; // a point of a letter-size page is about one pixel
+    const QSizeF points = fDocument->PageSize(page);
+    const QSize size = (points * std::sqrt(PixelsOfPage / (points.width() * points.height()))).toSize();
+    TPXBitmap below, onWhite, onBlack;
+    const auto render = [&](const TPdfDocument& document, TColor paper, TPXBitmap& picture) {
+        const TSize pixels{std::max(size.width(), 1), std::max(size.height(), 1)};
+        document.RenderPage(page, {.Size = pixels, .Paper = paper}, picture);
+    };
+    const std::unique_ptr<TPdfDocument> stamps = copyWith(true);
+    render(*stamps, clWhite, onWhite);
+    render(*stamps, clBlack, onBlack);
+    render(*copyWith(false), clWhite, below);
+    return HidesLetter(below, onWhite, onBlack);
 }
 
-bool TPXPdfViewer::HidesPartOfPages() {
+bool TPXPdfViewer::HidesPartOfPages(const QString& fileName) {
+    // Others can already uncover what the stamps in the document's own file hide.
+    const bool sinceOpened = fileName == fDocument->FileName();
     for (int page = 0; page < PageCount(); ++page)
-        if (HidesPartOfPage(page))
+        if (HidesPartOfPage(page, sinceOpened))
             return true;
     return false;
 }
@@ -321,7 +365,7 @@ bool TPXPdfViewer::LeavePage() {
     const bool modified = fParent.Modified();
     try {
         const TTemporarily silence(fDocument->OnChange, {});
-        const bool hidesPart = HidesPartOfPage(fPageIndex);
+        const bool hidesPart = HidesPartOfPage(fPageIndex, /*sinceOpened=*/true);
         DrawNotes(*fDocument);
         if (hidesPart)
             fPartlyHidden.insert(fDocument->PageNumber(fPageIndex));
@@ -372,6 +416,13 @@ void TPXPdfViewer::SetPageIndex(int index) {
         return;
     MakeCurrent(index);
     ScrollToCurrentPage();
+}
+
+void TPXPdfViewer::TurnPage(int step) {
+    const int before = fPageIndex;
+    SetPageIndex(before + step);
+    if (fPageIndex < before && !fShowAllPages)
+        fParent.DoVertScroll(pxscBottom, 0);
 }
 
 // Whether a selected region or item, or a note, is visible. They don't move to another page.

@@ -119,7 +119,7 @@ bool TPXPdfViewer::PasteFromClipboard(int x, int y) {
         if (!isPlaced)
             box.moveCenter(place.center());
         fDocument->AddStamp(fPageIndex, ToDRect(toSeen.inverted().mapRect(box)), *picture, fViewRotation);
-        if (DocValid() && !picture->HasAlphaChannel(true))
+        if (DocValid())
             fPastedUpon.insert(fDocument->PageNumber(fPageIndex));
     } else if (isCovered) {
         fDocument->AddFreeText(fPageIndex, toSeen.inverted().map(corner), text, PastedFontSize,

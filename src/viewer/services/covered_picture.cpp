@@ -24,7 +24,9 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
     return fileName == AboutLayers(view).FlatFile ? TKeptLayers::None : LayersKeptIn(fileName);
 }
 
-bool HasOneColor(const TPXBitmap& bitmap, TSize shown, const TRect& part) {
+// Whether a part of the picture is plain, as the sheet below a drawing, so that there is nothing to hide. The
+// picture is shown in the size `shown`, and the part excludes its right column and bottom row.
+static bool HasOneColor(const TPXBitmap& bitmap, TSize shown, const TRect& part) {
     if (bitmap.IsBlank() || !bitmap.IsSize(shown.Width, shown.Height))
         return bitmap.IsBlank();
     return TPXBitmap(bitmap, {part.Left, part.Top, part.Right - 1, part.Bottom - 1}).IsBlank();

@@ -23,9 +23,6 @@ TAboutLayers& AboutLayers(TPixolanView& view);
 // Returns what a save of the view keeps of its layers in that file.
 TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view);
 
-// Whether a part of the picture is plain, as the sheet below a drawing, so that there is nothing to hide. The
-// picture is shown in the size `shown`, and the part excludes its right column and bottom row.
-bool HasOneColor(const TPXBitmap& picture, TSize shown, const TRect& part);
 // Whether a figure, a thick line or a pasted picture hides something of the picture below it.
 bool HidesPartOfPicture(TPixolanView& view);
 // The same for any picture that lies below the layers above layer 0, at `place`.
