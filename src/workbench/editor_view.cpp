@@ -398,13 +398,6 @@ void TEditorWindow::SetScale() {
     fView.setFocus();
 }
 
-// If pages are shown one at a time, the next one begins at its top, and the previous one at its bottom.
-void TEditorWindow::TurnPage(int step) {
-    fView.PdfViewer().SetPageIndex(fView.PdfViewer().PageIndex() + step);
-    if (step < 0 && !fView.PdfViewer().ShowAllPages())
-        fView.DoVertScroll(pxscBottom, 0);
-}
-
 // Turning the wheel forward scrolls up in a document, and zooms in on the mouse position in a picture.
 void TEditorWindow::SetUpWheel(bool forDocument) {
     const TPXMouseWheelParams zoom{
@@ -417,7 +410,7 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
         const bool turns =
             shift.IsEmpty() && isAtEnd && fView.IsPdfViewerEnabled() && !fView.PdfViewer().ShowAllPages();
         if (turns)
-            TurnPage(delta > 0 ? -1 : 1);
+            fView.PdfViewer().TurnPage(delta > 0 ? -1 : 1);
         return turns;
     };
 }
@@ -615,7 +608,7 @@ bool TEditorWindow::TakeKey(int key) {
     if (before != TPoint{fView.ViewX(), fView.ViewY()})
         return true;
     if (fView.IsPdfViewerEnabled())
-        TurnPage(across + down);
+        fView.PdfViewer().TurnPage(across + down);
     else if (across != 0 && !fView.CanScroll())
         fFolder.ChooseNeighbour(across);
     return true;

@@ -191,16 +191,12 @@ bool TPXPdfViewer::RunShortcut(uint32_t key) {
         FindDialog();
     else if (key == VK_ESCAPE && CanCopyToClipboard())
         ClearSelection();
-    else if (fShowsButtons) // the buttons handle the keys that turn pages
-        return false;
     else if (key == VK_HOME || key == VK_END)
         SetPageIndex(key == VK_HOME ? 0 : PageCount() - 1);
-    else if ((key == VK_PRIOR || key == VK_NEXT) && fShowAllPages)
-        fParent.DoVertScroll(key == VK_PRIOR ? pxscPageUp : pxscPageDown, 0);
-    else if (key == VK_PRIOR || key == VK_NEXT)
-        SetPageIndex(fPageIndex + (key == VK_PRIOR ? -1 : 1));
-    else
+    else if (key != VK_PRIOR && key != VK_NEXT)
         return false;
+    else if (!fParent.DoVertScroll(key == VK_PRIOR ? pxscPageUp : pxscPageDown, 0) && !fShowAllPages)
+        TurnPage(key == VK_PRIOR ? -1 : 1);
     return true;
 }
 

@@ -137,6 +137,8 @@ void TPXButtonInteraction::VirtualKey(uint32_t key, uint32_t, bool keyDown, bool
     if (!keyDown || !fParent.KeyInteract().Has(vkiScrollView) ||
         !(toTheEnd || key == VK_PRIOR || key == VK_NEXT))
         return;
+    if (fParent.AttachedPdfViewer() && fParent.KeyInteract().Has(vkiPdfViewer))
+        return; // a document scrolls to the end of a page before it turns that
     handled = true;
     const TPXVButton button = key == VK_PRIOR || key == VK_HOME ? pxbtPrevious : pxbtNext;
     if (Buttons.Has(button))
