@@ -256,6 +256,7 @@ int TEditorFolder::Neighbour(int step) {
 }
 
 void TEditorFolder::Choose(int entry) {
+    fIsClicked = false;
     SetSelectedImage(entry);
     CallHandler(OnImageSelect, *this, entry);
 }
@@ -289,6 +290,8 @@ void TEditorFolder::OpenSelected() {
     if ((file != ShownFile() || ShownEntry() < 0) && !fWindow.Open(file) && fView.Modified())
         SetSelectedImage(ShownEntry());
     fMarkedFile = ShownFile();
+    if (fIsClicked && fView.IsPdfViewerEnabled()) // the next keys turn its pages
+        fView.setFocus();
 }
 
 // ---- What is done to files --------------------------------------------------------------------------------
@@ -296,9 +299,12 @@ void TEditorFolder::OpenSelected() {
 void TEditorFolder::FollowFiles() {
     OnMouseDown = [this](TMouseButton button, auto&&...) {
         fIsForMenu = button == mbRight;
-        if (button == mbLeft && !fFailedFile.isEmpty()) // the user may enter a password now
+        fIsClicked = button == mbLeft;
+        // The user may enter a password now, or has clicked twice and goes on to read.
+        if (fIsClicked && (!fFailedFile.isEmpty() || fView.IsPdfViewerEnabled()))
             OpenSoon();
     };
+    OnKeyDown = [this](auto&&...) { fIsClicked = false; };
     OnImageSelect = [this](auto&&...) { OpenSoon(); };
     OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         FollowFile(oldName, newName);

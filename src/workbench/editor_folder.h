@@ -66,6 +66,7 @@ private:
     int fGap = 0;            // the place of the shown file, even if another program has removed it
     bool fIsChosen = false;  // the marked file will be opened next
     bool fIsForMenu = false; // the last press was a right click
+    bool fIsClicked = false; // the mouse has been used last, and not a key
 };
 
 }

@@ -1839,6 +1839,57 @@ TEST_F(EditorWindow, ADocumentIsReadByWheelAndArrowKeys) {
     EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1b.pdf"));
 }
 
+TEST_F(EditorWindow, KeysReadADocumentToTheEndOfEachPage) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
+    window.GoTo(folder.filePath("1b.pdf"));
+    Rest();
+    view.PdfViewer().SetShowAllPages(false);
+    view.SetZoom(8 * view.Zoom());
+    view.PdfViewer().SetPageIndex(0);
+    hand.Key(Qt::Key_PageUp);
+    EXPECT_EQ(view.ViewY(), 0);
+    const int last = view.PdfViewer().PageCount() - 1;
+    for (const auto& [key, end] : {std::pair(Qt::Key_PageDown, last), {Qt::Key_PageUp, 0}})
+        for (int i = 0; i < 1000 && view.PdfViewer().PageIndex() != end; ++i) {
+            const int page = view.PdfViewer().PageIndex(), y = view.ViewY(), bottom = view.GetMaxViewXY().Y;
+            ASSERT_GT(bottom, 0);
+            hand.Key(key);
+            if (view.PdfViewer().PageIndex() != page) {
+                EXPECT_EQ(y, key == Qt::Key_PageDown ? bottom : 0);
+                EXPECT_EQ(view.ViewY(), key == Qt::Key_PageDown ? 0 : view.GetMaxViewXY().Y);
+            }
+        }
+    EXPECT_EQ(view.PdfViewer().PageIndex(), 0);
+}
+
+TEST_F(EditorWindow, KeysReadADocumentThatAClickInTheFolderHasOpened) {
+    QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
+    TEditorFolder& files = window.Folder();
+    files.RefreshFileList();
+    ASSERT_TRUE(WaitUntil([&] { return files.ImageCount() == 3; }));
+    const int document = files.FilenameToIndex(folder.filePath("1b.pdf"));
+    const TRect cell = files.ImageRect(document);
+    THand list(files);
+    const auto click = [&] {
+        files.setFocus();
+        list.Click({(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2});
+        Rest();
+    };
+    click();
+    EXPECT_EQ(files.ShownEntry(), document);
+    EXPECT_TRUE(view.hasFocus());
+    click(); // as the second half of a double click
+    EXPECT_TRUE(view.hasFocus());
+
+    files.Choose(document - 1);
+    Rest();
+    files.setFocus();
+    list.Key(Qt::Key_Right);
+    Rest();
+    EXPECT_EQ(files.ShownEntry(), document);
+    EXPECT_TRUE(files.hasFocus());
+}
+
 TEST_F(EditorWindow, ADocumentKeepsItsPlaceWhenTheWindowChangesItsWidth) {
     QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
     window.GoTo(folder.filePath("1b.pdf"));
@@ -1901,6 +1952,31 @@ TEST_F(EditorWindow, ContactSheetsOfAProtectedDocumentAskForNoPassword) {
     ASSERT_TRUE(paper);
     EXPECT_EQ(paper->Pages().size(), 1);
     EXPECT_EQ(asked, 1);
+}
+
+TEST_F(EditorWindow, ContactSheetsNameADocumentThatTheyCantShow) {
+    QFile::copy(TestData("pdf/protected.pdf"), folder.filePath("book.pdf"));
+    const TTemporarily<TPXPasswordEvent> declining(
+        PXGlobalSettings().OnPassword,
+        [](void*, const QString&, TIOFileType, QString&, bool& handled) { handled = true; });
+    TEditorFolder& files = window.Folder();
+    files.RefreshFileList();
+    ASSERT_TRUE(WaitUntil([&] { return files.ImageCount() == 3; }));
+    const int book = files.FilenameToIndex(folder.filePath("book.pdf"));
+    ASSERT_TRUE(WaitUntil([&] { return files.GetImageType(book) == pxftFile; })) << "has been tried";
+    std::optional<TPrintedPages> paper;
+    const hand::TInDialog<TfpxPrnForm3> user([&](TfpxPrnForm3& form) {
+        paper.emplace();
+        form.btnPrint->click();
+    });
+    QMenu& file = *window.menuBar()->actions().front()->menu();
+    emit file.aboutToShow();
+    const QList<QAction*> items = file.actions();
+    (*std::ranges::find_if(items, [](QAction* item) {
+        return item->text().contains("the &Folder");
+    }))->trigger();
+    ASSERT_TRUE(paper);
+    EXPECT_TRUE(paper->Text().contains("book.pdf"));
 }
 
 TEST_F(EditorWindow, WhatIsHiddenStaysHidden) {
