@@ -446,7 +446,7 @@ void TEditorWindow::MeasureIn(TPXUnits unit) {
 // Hides all other parts of the window, or restores them.
 void TEditorWindow::ShowOnlyPicture(bool on) {
     if (on) {
-        fPlaceBefore = saveGeometry();
+        fPlaceBefore = Place();
         for (QWidget* part : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
             if (part != centralWidget() && part->isVisible() && !part->isWindow())
                 fHidden.append(part);
@@ -454,12 +454,17 @@ void TEditorWindow::ShowOnlyPicture(bool on) {
     for (QWidget* part : fHidden)
         if (part)
             part->setVisible(!on);
-    if (!on) {
-        fPlaceBefore.clear();
+    if (!on)
         fHidden.clear();
-    }
     setWindowState(windowState().setFlag(Qt::WindowFullScreen, on));
     fView.setFocus();
+}
+
+// Returns the place and size of the window, also those that it has when it isn't maximised. After full
+// screen, Qt takes the whole screen for the latter.
+QByteArray TEditorWindow::Place() const {
+    const bool isLost = isFullScreen() || (isMaximized() && normalGeometry().contains(geometry()));
+    return isLost && !fPlaceBefore.isEmpty() ? fPlaceBefore : saveGeometry();
 }
 
 // The version of the stored toolbars and panels. If one is added or removed, a new number resets the places
@@ -487,7 +492,7 @@ void TEditorWindow::SaveArrangement() {
     if (!fArrangement)
         return;
     // The window manager hasn't yet given the window its old size when the full screen ends here.
-    const QByteArray place = fPlaceBefore.isEmpty() ? saveGeometry() : fPlaceBefore;
+    const QByteArray place = Place();
     if (isFullScreen())
         fFullScreen.trigger();
     fArrangement->setValue(PlaceKey, place);

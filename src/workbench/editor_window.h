@@ -90,6 +90,7 @@ private:
     void CompleteViewMenu(QMenu& menu);
     void ShowKeys(const QMenu& menu);
     void ShowOnlyPicture(bool on);
+    QByteArray Place() const;
     void MeasureIn(TPXUnits unit);
     void SaveArrangement();
     void AddStatusBar();
@@ -105,7 +106,6 @@ private:
     void SetUpMouse();
     void SetScale();
     void ShowMeasure(TPXLayer& ruler);
-    void TurnPage(int step);
     void SetUpWheel(bool forDocument);
     void LookCloser();
     void RestMouse();
@@ -198,7 +198,7 @@ private:
     std::map<int, TPXAction*> fButtonTools;
     std::optional<std::pair<TPXMouseInteract, TPXMouseInteractLayers>> fShownModes;
     QList<QPointer<QWidget>> fHidden; // in full-screen mode
-    QByteArray fPlaceBefore;          // the window's place and size before full-screen mode
+    QByteArray fPlaceBefore;          // the window's place and size before the last full-screen mode
     TPXFileDragDrop fDrops;
     bool fIsOpening = false; // the view still shows the previous picture
     bool fHadDocument = false;
