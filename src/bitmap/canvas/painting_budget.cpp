@@ -63,6 +63,14 @@ bool TPaintingBudget::TakeFill(const QPainterPath& figure, bool isOpaque) {
     return TakeArea(figure, isOpaque) && TakeEdges(figure, isOpaque ? 1 : TranslucentWeight);
 }
 
+bool TPaintingBudget::TakeShades(const QPainterPath& figure) {
+    // The painter divides higher figures among threads. Waking them takes the time of many pixels.
+    constexpr double mostUndivided = 95, wakingThreads = 500'000;
+    const bool isDivided = (figure.controlPointRect() & fPicture).height() > mostUndivided;
+    // Its pixels take as long as those of two translucent colours.
+    return TakeFill(figure, false) && TakeFill(figure, false) && (!isDivided || Take(wakingThreads, 1));
+}
+
 bool TPaintingBudget::TakeArea(const QPainterPath& figure, bool isOpaque) {
     const QRectF box = figure.controlPointRect();
     return Take(std::min(SeenOf(box), AreaOfTriangles(figure, box.center())),

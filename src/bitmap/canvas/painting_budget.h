@@ -20,6 +20,8 @@ public:
     // follow are to be left out. Smooth edges count too, because they cost much more than the area between
     // them.
     bool TakeFill(const QPainterPath& figure, bool isOpaque = true);
+    // For a figure that is filled with a gradient or a pattern.
+    bool TakeShades(const QPainterPath& figure);
     bool TakeStroke(const QPainterPath& line, const QPen& pen);
     // For a figure that was painted separately and is then laid over the picture as a whole.
     bool TakeLayer(const QPainterPath& figure) { return TakeArea(figure, false); }

@@ -248,11 +248,11 @@ QBrush TMetafileDevice::Colored(const QBrush& brush) {
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
-    const bool isPlain = brush.style() == Qt::SolidPattern, isPattern = !isPlain && !brush.gradient();
-    if (!State.Draws || brush.style() == Qt::NoBrush || !fPainted.TakeFill(mapped, isPlain))
-        return;
-    // A pattern takes as long as two translucent colours.
-    if (isPattern && !fPainted.TakeFill(mapped, false))
+    // Inverting takes as long as a pattern.
+    const bool isPlain = brush.style() == Qt::SolidPattern &&
+                         fPainter.compositionMode() == QPainter::CompositionMode_SourceOver;
+    if (!State.Draws || brush.style() == Qt::NoBrush ||
+        !(isPlain ? fPainted.TakeFill(mapped) : fPainted.TakeShades(mapped)))
         return;
     if (State.OpaqueBack && brush.style() >= Qt::HorPattern && brush.style() <= Qt::DiagCrossPattern)
         FillFigure(Painter(), mapped, State.BackColor);
