@@ -99,7 +99,9 @@ void TPXTextLayer::LoadTextFromFile(const QString& fileName) {
     plain.SetFont(*fFont);
     TPXTextContent content;
     if (IsRTF(bytes)) {
-        content = ReadRTF(bytes, plain);
+        content = ReadRTF(bytes, plain, MostLettersInLayer);
+        if (content.IsShortened)
+            throw EPXException(QLatin1String("The text is too long for a layer: ") + fileName);
     } else {
         TPXRichText document;
         document.SetDefaultStyle(plain);

@@ -67,6 +67,7 @@ struct TPXTextContent {
     TPXTextBlocks Blocks;
     bool EndsParagraph = false; // a paragraph mark follows the last block
     bool IsComplete = true;     // its source wasn't cut off
+    bool IsShortened = false;   // its source has more than the caller wanted
 };
 
 // Returns the content between two positions. A table that isn't completely in the range becomes the

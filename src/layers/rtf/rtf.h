@@ -13,8 +13,9 @@ bool IsRTF(QByteArrayView bytes);
 QByteArray RTFBytes(const QString& rtf);
 
 // Accepts any bytes and reads what it understands. Text has the style `plain` until the file names its fonts.
-// Files and addresses that the text refers to are never opened.
-TPXTextContent ReadRTF(QByteArrayView bytes, const TPXCharStyle& plain);
+// Files and addresses that the text refers to are never opened. Reading ends when the text has more than
+// `mostLetters`. Each paragraph and each cell counts as many letters, as its layout takes as long.
+TPXTextContent ReadRTF(QByteArrayView bytes, const TPXCharStyle& plain, int64_t mostLetters = INT64_MAX);
 // Returns only ASCII characters.
 QByteArray WriteRTF(const TPXTextContent& content);
 

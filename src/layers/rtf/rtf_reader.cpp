@@ -17,6 +17,7 @@ namespace pixolan {
 namespace {
 
 constexpr size_t DeepestGroup = 200;
+constexpr int LettersOfParagraph = 30, LettersOfCell = 200; // for the same time
 
 // What a group's text is for.
 enum class TTarget : uint8_t {
@@ -99,14 +100,15 @@ struct TPictureFacts {
 
 class TRtfReader {
 public:
-    TRtfReader(QByteArrayView bytes, const TPXCharStyle& plain) : fTokens(bytes), fPlain{.Style = plain} {
+    TRtfReader(QByteArrayView bytes, const TPXCharStyle& plain, int64_t mostLetters)
+        : fTokens(bytes), fPlain{.Style = plain}, fLetters(mostLetters) {
         fGroups.push_back({.Letters = fPlain, .Target = TTarget::Nothing});
     }
 
     TPXTextContent Read() {
         TRtfToken token = fTokens.Next();
         for (; token.Kind != TRtfToken::End; token = fTokens.Next()) {
-            if (token.Kind == TRtfToken::Close && fGroups.size() <= 2)
+            if ((token.Kind == TRtfToken::Close && fGroups.size() <= 2) || fLetters.IsSpent())
                 break;
             Take(token);
         }
@@ -114,7 +116,7 @@ public:
         const bool endsParagraph = fRuns.empty() && fEndedParagraph;
         if (!endsParagraph)
             EndParagraph(Group().Paragraph.TableDepth);
-        return {fTables.Finish(), endsParagraph, token.Kind != TRtfToken::End};
+        return {fTables.Finish(), endsParagraph, token.Kind != TRtfToken::End, fLetters.IsSpent()};
     }
 
 private:
@@ -334,7 +336,7 @@ private:
         text.removeIf([](QChar c) { return (c < u' ' && c != u'\t') || c == QChar::ParagraphSeparator; });
         if (Group().Letters.AllCapitals)
             text = text.toUpper();
-        if (text.isEmpty())
+        if (text.isEmpty() || !fLetters.Take(text.size()))
             return;
         if (!fRuns.empty() && !fRuns.back().Object && fRuns.back().Style == Group().Letters.Style)
             fRuns.back().Text += text;
@@ -362,6 +364,7 @@ private:
         } else if (name == "cell" || name == "nestcell") {
             const int cellDepth = name == "cell" ? 1 : fNestedDepth = std::max(depth, 2);
             EndParagraph(cellDepth);
+            fLetters.Take(LettersOfCell);
             fTables.EndCell(cellDepth);
         } else if (name == "row") {
             fTables.EndRow(1, fRows[0].Style());
@@ -372,6 +375,7 @@ private:
     }
 
     void EndParagraph(int depth) {
+        fLetters.Take(LettersOfParagraph);
         TPXTextBlock block{
             .Style = ParagraphStyle(), .MarkStyle = Group().Letters.Style, .Runs = std::exchange(fRuns, {})};
         // If the list wasn't understood, the paragraph gets the marker for readers without lists.
@@ -454,6 +458,7 @@ private:
     TRtfTokens fTokens;
     TRtfHeader fHeader;
     TRtfLetters fPlain;
+    TBudget fLetters;
     int fDefaultFont = 0;
     std::vector<TGroup> fGroups;
     bool fIgnorable = false;
@@ -475,8 +480,8 @@ private:
 
 }
 
-TPXTextContent ReadRTF(QByteArrayView bytes, const TPXCharStyle& plain) {
-    return TRtfReader(bytes, plain).Read();
+TPXTextContent ReadRTF(QByteArrayView bytes, const TPXCharStyle& plain, int64_t mostLetters) {
+    return TRtfReader(bytes, plain, mostLetters).Read();
 }
 
 }
