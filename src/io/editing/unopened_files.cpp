@@ -52,20 +52,21 @@ void Watch(TPixolanIO& io, const TGoesOn& goesOn) {
         };
 }
 
-TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayBeDeep,
+TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayKeepFormat,
                       const std::function<void(TPixolanIO&)>& change) {
     // Checked first, as drawing a metafile takes seconds.
     const TIOFileType named = GetBuiltinFileTypeByExtension(fileName, elWithRegistry);
     Require(named == 0 || !CanOnlyBeRead(named), "Files of this type can only be read.");
-    // The first try has 8 bits per sample, as in a view. Only turning can be done with more.
-    for (const bool isDeep : {false, true}) {
-        io.Params().NativePixelFormat = isDeep;
+    // Turning leaves all samples as they are, so it can be done in the pixel format of the file. This is also
+    // much quicker for greys. Everything else needs 8 bits per sample, as in a view.
+    for (const bool isNative : {mayKeepFormat, false}) {
+        io.Params().NativePixelFormat = isNative;
         Require(io.LoadFromFile(fileName, true), "The file is damaged.");
         change(io);
         const TFoundWayBack way = WayBackInto(fileName, io);
         if (way != TWayBack::None)
             return way;
-        Require(mayBeDeep && !isDeep, AsSentence(way.Obstacle));
+        Require(isNative, AsSentence(way.Obstacle));
     }
     return TWayBack::None;
 }
@@ -130,9 +131,11 @@ std::shared_ptr<TStream> TurnedPage(const TTIFFTree& tree, int index, const TPXT
 }
 
 void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goesOn) {
-    TPixolanIO first;
-    Watch(first, goesOn);
-    const TWayBack way = OpenToChange(first, fileName, true, Turning(turn));
+    const TWayBack way = [&] { // a large picture must be freed before the pages are turned
+        TPixolanIO first;
+        Watch(first, goesOn);
+        return OpenToChange(first, fileName, true, [](TPixolanIO&) {});
+    }();
     const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fileName, fmOpenRead));
     Require(way == TWayBack::TiffPage && tree, AsSentence(ObstacleOfMore(fileName)));
     TFileReplacement file(fileName);
