@@ -32,6 +32,15 @@ using TPlainGroups =
 
 }
 
+// Returns days, exact to a second. The time zone is only asked for once a second, as that takes longer than
+// the rest of making parameters, and lists have thousands of them.
+static double PresentTime() {
+    thread_local std::pair<int64_t, double> last;
+    if (const int64_t now = QDateTime::currentSecsSinceEpoch(); last.first != now)
+        last = {now, DateTimeToDays(QDateTime::currentDateTime())};
+    return last.second;
+}
+
 void TIOParams::SetDefaultParams() {
     const TIOParamDefaults& defaults = PXGlobalSettings().IOParamDefaults();
 
@@ -58,7 +67,7 @@ void TIOParams::SetDefaultParams() {
     IsResource = false;
 
     TPlainGroups::Reset(*this);
-    TGA_Date = DateTimeToDays(QDateTime::currentDateTime());
+    TGA_Date = PresentTime();
     fFormBeforeRead = fFormAfterRead = *this;
     fFileTypeAsRead = 0;
     fEnableAdjustOrientation = TIFF_EnableAdjustOrientation = JPEG_EnableAdjustOrientation =

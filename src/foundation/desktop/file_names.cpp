@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <map>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -15,14 +16,21 @@
 
 namespace pixolan {
 
+static std::optional<struct statx> StatusOf(const QString& fileName) {
+    struct statx file;
+    const bool isThere = DiskAnswers(fileName) && statx(AT_FDCWD, NativeName(fileName), 0,
+                                                        STATX_BASIC_STATS | STATX_BTIME, &file) == 0;
+    return isThere ? std::optional(file) : std::nullopt;
+}
+
 bool CheckFileExists(const QString& fileName) {
-    const std::optional<TPXFileFacts> facts = GetFileSizeAndDates(fileName);
-    return facts && !facts->IsFolder;
+    const auto file = StatusOf(fileName);
+    return file && !S_ISDIR(file->stx_mode);
 }
 
 bool IsDirectoryPath(const QString& path) {
-    const std::optional<TPXFileFacts> facts = GetFileSizeAndDates(path);
-    return facts && facts->IsFolder;
+    const auto file = StatusOf(path);
+    return file && S_ISDIR(file->stx_mode);
 }
 
 bool IsFileReadOnly(const QString& fileName) {
@@ -35,12 +43,20 @@ int64_t GetFileSizeByName(const QString& fileName) {
 }
 
 std::optional<TPXFileFacts> GetFileSizeAndDates(const QString& fileName) {
-    struct statx file;
-    if (!DiskAnswers(fileName) ||
-        statx(AT_FDCWD, NativeName(fileName), 0, STATX_BASIC_STATS | STATX_BTIME, &file) != 0)
+    const auto status = StatusOf(fileName);
+    if (!status)
         return std::nullopt;
+    const struct statx& file = *status;
+    // The same file is often asked about many times, and the time zone takes longer to find than the file.
+    thread_local std::map<int64_t, QDateTime> known;
+    if (constexpr size_t most = 20; known.size() > most)
+        known.clear();
     auto time = [](const statx_timestamp& stamp) {
-        return QDateTime::fromMSecsSinceEpoch(stamp.tv_sec * 1000 + stamp.tv_nsec / 1000000);
+        const int64_t milliseconds = stamp.tv_sec * 1000 + stamp.tv_nsec / 1000000;
+        const auto [found, isNew] = known.try_emplace(milliseconds);
+        if (isNew)
+            found->second = QDateTime::fromMSecsSinceEpoch(milliseconds);
+        return found->second;
     };
     // For a folder the file system reports the size of its list of names.
     return TPXFileFacts{.Size = S_ISDIR(file.stx_mode) ? 0 : int64_t(file.stx_size),
