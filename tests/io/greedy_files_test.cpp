@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+#include "bitmap/canvas/painting_budget.h"
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pixels/turns.h"
@@ -291,7 +292,7 @@ TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
     const auto write = [&](const char* name, const QByteArray& bytes) {
         TFileStream(file(name), fmCreate).WriteBuffer(bytes.constData(), bytes.size());
     };
-    write("icons.ico", IconsOfOnePicture(20'000));
+    write("icons.ico", IconsOfOnePicture(60'000));
     write("array.dds", TextureArray());
     const struct {
         const char* Name;
@@ -347,6 +348,64 @@ TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 30'000);
     // It takes minutes if each frame is searched from the start.
     EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
+}
+
+TEST(GreedyFiles, FramesThatWereNeverSeenAreFoundTogetherForASave) {
+#ifdef __SANITIZE_ADDRESS__
+    constexpr int seconds = 100;
+#else
+    constexpr int seconds = 10;
+#endif
+    const TPackedFiles file;
+    const QByteArray film = DicomFile(5000, 100);
+    TFileStream(file("film.dcm"), fmCreate).WriteBuffer(film.constData(), film.size());
+    TPXMultiBitmap dots; // each frame adds one, and the file has only that
+    TPXBitmap picture(60, 60, clWhite);
+    for (int idx = 0; idx < 50; ++idx) {
+        picture.SetPixels(idx, idx, ColorToTRGB(clRed));
+        dots.AppendImage(picture);
+    }
+    ASSERT_TRUE(dots.SaveToFile(file("dots.gif")));
+    const struct {
+        const char* Name;
+        int First, Count;
+    } files[] = {{"dots.gif", 0, 50}, {"frames.gif", 28'000, 2000}, {"film.dcm", 0, 5000}};
+    for (const auto& [name, first, count] : files) {
+        SCOPED_TRACE(name);
+        TPXMultiBitmap list;
+        for (int idx = 0; idx < count; ++idx)
+            list.SetImageFileName(list.AppendImage(),
+                                  QStringLiteral("%1::%2").arg(file(name)).arg(first + idx));
+        list.DeleteImage(5);
+        const std::clock_t start = std::clock();
+        TPixolanMIO mio(list);
+        mio.SaveToFile(file(name));
+        EXPECT_FALSE(mio.Aborting());
+        EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC);
+        EXPECT_EQ(GetFileImageCount(file(name)), count - 1);
+        EXPECT_GT(list.ImageWidth(count - 2), 0) << "the entries still name their old places";
+    }
+    TPXMultiBitmap saved;
+    ASSERT_TRUE(saved.LoadFromFile(file("dots.gif")));
+    for (int idx = 0; idx < saved.Count(); ++idx) {
+        TPXBitmap before, after;
+        dots.CopyToPXBitmap(idx < 5 ? idx : idx + 1, before);
+        saved.CopyToPXBitmap(idx, after);
+        EXPECT_TRUE(after.Equals(before)) << idx;
+    }
+}
+
+// A metafile of this size can ask for 30,000 patterns. Each wakes other threads if it is higher than their
+// share.
+TEST(GreedyFiles, HighPatternsCostMoreThanTheirPixels) {
+    for (const int height : {90, 128}) {
+        TPaintingBudget budget({0, 0, 128, 128}, 720'000);
+        QPainterPath figure;
+        figure.addRect(0, 0, 128, height);
+        for (int i = 0; i < 30'000; ++i)
+            budget.TakeShades(figure);
+        EXPECT_EQ(budget.IsSpent(), height > 100) << height;
+    }
 }
 
 TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {

@@ -107,11 +107,15 @@ void TGIFComposition::Show(TPXBitmap& picture) const {
 
 void TGIFComposition::Describe(TIOParams& params) const {
     params.SetImageIndex(Index);
+    DescribeWholeScreen(params, {Composer.Picture().Width(), Composer.Picture().Height()});
+}
+
+void DescribeWholeScreen(TIOParams& params, TSize screen) {
     params.GIF_XPos = 0;
     params.GIF_YPos = 0;
     params.GIF_Action = ioGIF_DrawBackground;
-    params.Width = Composer.Picture().Width();
-    params.Height = Composer.Picture().Height();
+    params.Width = screen.Width;
+    params.Height = screen.Height;
 }
 
 void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,

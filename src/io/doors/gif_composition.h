@@ -55,6 +55,9 @@ struct TGIFComposition {
     TPXPixelFormat PixelFormat = pxNull;
 };
 
+// Changes the parameters of a frame to those of the whole screen, which doesn't depend on other frames.
+void DescribeWholeScreen(TIOParams& params, TSize screen);
+
 // Reads frame ImageIndex as it is stored in the file, with its alpha.
 void ReadGIFFrame(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
                   int& frameCount, TGifBookmark* bookmark = nullptr);

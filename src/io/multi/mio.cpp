@@ -174,6 +174,10 @@ bool TPixolanMIO::ReadParams(const std::function<bool(TIOMultiParams&)>& read) {
     if (!HasImageList() || !read(found))
         return false;
     return RunOperation(pxtLoading, [&] {
+        if (ParamsCount() == 0) { // those of a long list take much time and memory to copy
+            *ParamsList() = std::move(found);
+            return;
+        }
         ParamsList()->Allocate(found.Count());
         for (int idx = 0; idx < found.Count(); ++idx)
             ParamsList()->GetParams(idx)->Assign(*found.GetParams(idx));
@@ -510,23 +514,34 @@ static TIndexedFileName PageOf(TPXCustomMultiBitmap& list, int idx) {
     return {};
 }
 
+// Whether the frames of these files must be read to be saved, as they can't be copied as they are.
+static bool IsFileOfFrames(TIOFileType fileType) {
+    return fileType == ioGIF || fileType == ioDICOM;
+}
+
+// Returns null when the file can't be opened for its pages, or is of another type.
+static const TPXPagesOfFile& PagesOf(std::map<QString, TPXPagesOfFile>& files, TPixolanMIO& io,
+                                     const QString& fileName, TIOFileType fileType) {
+    const auto [file, isNew] = files.try_emplace(fileName);
+    const auto open = isNew ? MultiMethodsOf(fileType).PagesOf : nullptr;
+    if (open && CheckFileExists(fileName) && DetectFileFormat(fileName, dmContentThenExtension) == fileType)
+        file->second = open(io, fileName);
+    return file->second;
+}
+
 TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
     const TPXImageInfo* info = List().GetImageInfo(idx);
-    if (!info || AutoAdjustDPI)
+    if (!info || AutoAdjustDPI || (info->image && IsFileOfFrames(fileType)))
         return nullptr;
     const TIndexedFileName page = PageOf(List(), idx);
-    const auto [file, isNew] = fPagesOfFiles.try_emplace(page.Name);
-    const auto open = MultiMethodsOf(fileType).PagesOf;
-    if (isNew && open && CheckFileExists(page.Name) &&
-        DetectFileFormat(page.Name, dmContentThenExtension) == fileType)
-        file->second = open(*this, page.Name);
-    if (!file->second)
+    const TPXPagesOfFile& pages = PagesOf(fPagesOfFiles, *this, page.Name, fileType);
+    if (!pages)
         return nullptr;
     TPXPictureMaker make;
     TIOParams params;
     params.ReadFrom(page.Name, fileType, [&] {
         params.SetImageIndex(page.Index.value_or(0));
-        make = file->second(params);
+        make = pages(params);
     });
     // A handler that is asked for a password may have changed the list.
     if (!make || List().GetImageInfo(idx) != info)
@@ -590,7 +605,9 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
                 if (List().GetImageInfo(source) != entries[size_t(index)])
                     throw EPXException("The list was changed while it was being saved");
             };
-            const TPXPictureMaker page = copy || repeat ? UnchangedPage(source, fileType) : nullptr;
+            const bool isFrame = IsFileOfFrames(fileType) && !entries[size_t(index)]->HasPixels();
+            const TPXPictureMaker page =
+                copy || repeat || isFrame ? UnchangedPage(source, fileType) : nullptr;
             checkEntry();
             RepeatTexts(*Params(source)); // also needed when the page is copied without decoding it
             metadata.Share(*Params(source));
@@ -604,7 +621,11 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
                 continue;
             }
             TPXBitmap bitmap;
-            CopyImageToBitmap(source, bitmap);
+            TIOParams read;
+            if (const std::unique_ptr<TPXBitmap> frame = isFrame && page ? page(read) : nullptr)
+                frame->SwitchTo(bitmap);
+            else
+                CopyImageToBitmap(source, bitmap);
             checkEntry();
             CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
@@ -639,13 +660,23 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
         return;
     const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
     const bool wasModified = List().Modified();
+    TIOParams frame;
     for (int idx = 0; idx < List().Count(); ++idx) {
         const TPXImageInfo& info = *List().GetImageInfo(idx);
         const QString source =
             info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
         if (info.Make || source.isEmpty() || !IsSameFile(fileName, source))
             continue;
-        if (const TPXPictureMaker page = info.IsPartial ? nullptr : UnchangedPage(idx, fileType)) {
+        // Saving has read the parameters of all frames.
+        const bool isFrame = IsFileOfFrames(fileType) && !info.HasPixels();
+        if (isFrame)
+            frame.SetImageIndex(PageOf(List(), idx).Index.value_or(0));
+        const TPXPagesOfFile& frames = PagesOf(fPagesOfFiles, *this, fileName, fileType);
+        const TPXPictureMaker page = info.IsPartial ? nullptr
+                                     : !isFrame     ? UnchangedPage(idx, fileType)
+                                     : frames       ? frames(frame)
+                                                    : nullptr;
+        if (page) {
             const TIOParams& params = *Params(idx);
             List().SetPendingImage(idx, {params.Width, params.Height}, page);
             continue;

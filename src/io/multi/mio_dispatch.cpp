@@ -11,6 +11,8 @@
 #include "io/formats/format_methods.h"
 #include "io/formats/video_masks.h"
 #include "io/multi/multi_formats.h"
+#include "io/multi/stored_dicom.h"
+#include "io/multi/stored_gif.h"
 #include "io/multi/stored_tiff.h"
 #include "io/picture/image_index.h"
 #include "io/pxmio.h"
@@ -28,9 +30,9 @@ void RegisterMultiFormats() {
     RegisterMultiFormatMethods(
         ioDCX, {&M::LoadFromFileDCX, &M::LoadFromStreamDCX, &M::SaveToFileDCX, &M::SaveToStreamDCX});
     RegisterMultiFormatMethods(ioDICOM, {&M::LoadFromFileDICOM, &M::LoadFromStreamDICOM, &M::SaveToFileDICOM,
-                                         &M::SaveToStreamDICOM});
-    RegisterMultiFormatMethods(
-        ioGIF, {&M::LoadFromFileGIF, &M::LoadFromStreamGIF, &M::SaveToFileGIF, &M::SaveToStreamGIF});
+                                         &M::SaveToStreamDICOM, DicomPagesOf});
+    RegisterMultiFormatMethods(ioGIF, {&M::LoadFromFileGIF, &M::LoadFromStreamGIF, &M::SaveToFileGIF,
+                                       &M::SaveToStreamGIF, GifPagesOf});
     RegisterMultiFormatMethods(
         ioICO, {&M::LoadFromFileICO, &M::LoadFromStreamICO, &M::SaveToFileICO, &M::SaveToStreamICO});
     RegisterMultiFormatMethods(ioPS, {.SaveToFile = &M::SaveToFilePS, .SaveToStream = &M::SaveToStreamPS});

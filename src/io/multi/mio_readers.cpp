@@ -6,12 +6,12 @@
 #include "codecs/bmp/icon.h"
 #include "codecs/color_conversion.h"
 #include "codecs/dicom/dicom.h"
-#include "codecs/dicom/dicom_reader.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/tiff/tiff.h"
 #include "io/doors/gif_composition.h"
+#include "io/multi/stored_dicom.h"
 #include "io/multi/stored_gif.h"
 #include "io/multi/stored_tiff.h"
 #include "io/pxmio.h"
@@ -179,29 +179,17 @@ bool TPixolanMIO::LoadFromStreamDCX(TStream& stream) {
 
 // Every frame gets the file's tags, as the first one may be deleted, or another one saved alone.
 bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
-    std::optional<TDicomReadContext> file;
-    TIOParams header;
-    double windowCenter = 0, windowWidth = 0;
+    std::optional<TDicomFrames> file;
     const int64_t length = BytesLeft(stream);
     const auto read = [&](TPXImageRead& frame) {
         RunCodec(frame.Progress, [&] {
-            if (!file) {
-                header.Assign(frame.Params);
-                file.emplace(stream, frame.Progress);
-                file->ReadHeader();
-                file->ReadTags(header);
-                windowCenter = file->GetWindowCenter();
-                windowWidth = file->GetWindowWidth();
-            }
+            if (!file)
+                file.emplace(stream, frame.Params, frame.Progress);
             if (Aborting())
                 return;
-            frame.Params.Assign(header);
-            frame.Params.SetImageIndex(frame.Index);
-            file->SetWindowCenter(windowCenter);
-            file->SetWindowWidth(windowWidth);
-            file->GetImage(&frame.Bitmap, frame.Params);
+            file->Read(&frame.Bitmap, frame.Params);
             // The tags stay as they are in the file, so that the frames can share them.
-            const double frameTime = header.DICOM_FrameTime();
+            const double frameTime = file->FrameTime();
             frame.Describe = [this, time = frameTime > 0 ? frameTime : DefaultDelayTime](int idx) {
                 List().GetImageInfo(idx)->DTime = time;
             };

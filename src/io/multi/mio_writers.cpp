@@ -1,15 +1,19 @@
 // Saves the images of a list into one file.
 #include <deque>
+#include <map>
 
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
+#include "codecs/gif/gif.h"
 #include "codecs/guard.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/definitions/pixel_formats.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
+#include "io/formats/detection.h"
 #include "io/multi/stored_tiff.h"
 #include "io/multi/whole_frames.h"
 #include "io/picture/written_picture.h"
@@ -74,13 +78,39 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     SaveImages(ioTIFF, selectedOnly, write, {}, copy, repeat);
 }
 
-// Returns the size without making a picture that doesn't exist yet.
-static TSize SizeOf(TPXCustomMultiBitmap& list, int idx) {
-    const TPXImageInfo* info = list.GetImageInfo(idx);
-    if (info && !info->image && info->Make && info->ImageOriginalWidth > 0)
-        return {info->ImageOriginalWidth, info->ImageOriginalHeight};
-    return {list.ImageWidth(idx), list.ImageHeight(idx)};
-}
+// Finds the sizes of pictures without making or reading those that aren't in the list yet.
+class TSizesOfList {
+public:
+    explicit TSizesOfList(TPXCustomMultiBitmap& list) : fList(list) {}
+
+    TSize operator()(int idx) {
+        const TPXImageInfo* info = fList.GetImageInfo(idx);
+        if (info && !info->image && info->Make && info->ImageOriginalWidth > 0)
+            return {info->ImageOriginalWidth, info->ImageOriginalHeight};
+        if (const TSize screen = info && !info->HasPixels() ? ScreenOf(info->Filename) : TSize();
+            screen.Width > 0)
+            return screen;
+        return {fList.ImageWidth(idx), fList.ImageHeight(idx)};
+    }
+
+private:
+    // All frames of an animation are shown on the same screen. Returns 0 x 0 for other files.
+    TSize ScreenOf(const QString& page) {
+        const qsizetype separator = page.lastIndexOf("::");
+        if (separator < 0)
+            return {};
+        const auto [screen, isNew] = fScreens.try_emplace(page.left(separator));
+        const QString& name = screen->first;
+        if (isNew && CheckFileExists(name) && DetectFileFormat(name, dmContent) == ioGIF) {
+            TFileStream file(name, fmOpenRead);
+            screen->second = LeastGIFScreen(file);
+        }
+        return screen->second;
+    }
+
+    TPXCustomMultiBitmap& fList;
+    std::map<QString, TSize> fScreens; // by the names of files
+};
 
 // Gives the frames of an animation whole hundredths of a second. All together they last as long as the
 // pictures of the list.
@@ -114,8 +144,9 @@ private:
 // Returns False when frames were left out.
 static bool SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
     TSize screen;
+    TSizesOfList sizeOf(*io.PXMBitmap());
     for (const int source : io.ImagesToWrite(selectedOnly)) {
-        const TSize size = SizeOf(*io.PXMBitmap(), source);
+        const TSize size = sizeOf(source);
         screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
         if (!io.DoProgress(0) || !io.HasImageList()) // finding the size may have taken a picture to be made
             return true;

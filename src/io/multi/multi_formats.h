@@ -26,7 +26,7 @@ struct TPXMultiFormatMethods {
     std::function<void(TPixolanMIO&, TStream&)> LoadFromStream = {};
     std::function<void(TPixolanMIO&, const QString& fileName, bool selectedOnly)> SaveToFile = {};
     std::function<void(TPixolanMIO&, TStream&, bool selectedOnly)> SaveToStream = {};
-    // For types whose pages can be copied from one file into another as they are
+    // For types whose pages can be copied as they are, or are found sooner together than one by one
     std::function<TPXPagesOfFile(TPixolanMIO&, const QString& fileName)> PagesOf = {};
 };
 
