@@ -406,10 +406,6 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
     fView.MouseWheelParams = forDocument ? scroll : zoom;
     fView.MouseWheelParamsAlt = zoom;
     fView.OnMouseWheel = [this](TShiftState shift, int delta, TPoint) {
-        // After a click on a file, the arrow keys lead to other files. To a user who has begun to read a
-        // document they mean its pages.
-        if (fView.IsPdfViewerEnabled() && fFolder.hasFocus())
-            fView.setFocus();
         const bool isAtEnd = fView.ViewY() == (delta > 0 ? 0 : fView.GetMaxViewXY().Y);
         const bool turns =
             shift.IsEmpty() && isAtEnd && fView.IsPdfViewerEnabled() && !fView.PdfViewer().ShowAllPages();

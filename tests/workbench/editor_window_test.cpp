@@ -1836,9 +1836,6 @@ TEST_F(EditorWindow, ADocumentIsReadByWheelAndArrowKeys) {
                     turn(step);
                 }
             }
-    window.Folder().setFocus(); // by a click on the file
-    TurnWheel({200, 200}, -1);
-    EXPECT_TRUE(view.hasFocus());
     EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1b.pdf"));
 }
 
