@@ -139,7 +139,7 @@ public:
 
     // True while a visible cell waits for its thumbnail.
     bool IsLoading();
-    TResampleFilter ThumbnailResampleFilter = rfFastLinear;                   // makes a thumbnail
+    TResampleFilter ThumbnailResampleFilter = rfWICCubicHQ;                   // makes a thumbnail
     TResampleFilter ThumbnailDisplayFilter() const { return fDisplayFilter; } // fits it into another cell
     void SetThumbnailDisplayFilter(TResampleFilter filter) { SetLook(fDisplayFilter, filter); }
     TPXMViewImageNotifyEvent OnImageLoaded;
@@ -493,7 +493,7 @@ private:
     TColor fCellColor = clWindow;
     TColor fSelectedColor = 0xFFE8CC;
     TColor fCellBorderColor = clNone;
-    TResampleFilter fDisplayFilter = rfFastLinear;
+    TResampleFilter fDisplayFilter = rfWICCubicHQ;
     bool fStretchSmall = false;
     bool fEnableAlpha = true;
     bool fAnnotationsVisible = false;
