@@ -24,6 +24,10 @@ struct TEditor {
 
     TEditor() {
         View.resize(3840, 2160);
+        // These three are set as in the program's window.
+        View.SetZoomFilter(rfWICCubicHQ);
+        View.DelayZoomFilter = true;
+        View.DelayZoomTime = 1;
         View.show();
     }
 
@@ -97,18 +101,35 @@ void MovingALayerAmongTwenty(benchmark::State& state) {
     Drag(state, editor, {1900, 800});
 }
 
-// Measures the time until the first dab is visible.
-void BeginningABrushStroke(benchmark::State& state) {
-    TEditor editor;
+void ShowFittedWithBrush(TEditor& editor) {
+    editor.View.SetAutoShrink(true);
     editor.View.IO().LoadFromFile(RacePhoto(), true);
     editor.View.SetMouseInteractGeneral({miBrushTool});
     editor.Show();
+}
+
+// Measures the time until the first dab is visible.
+void BeginningABrushStroke(benchmark::State& state) {
+    TEditor editor;
+    ShowFittedWithBrush(editor);
     for (auto _ : state) {
         editor.Mouse(QEvent::MouseButtonPress, {1000, 1000});
         editor.Mouse(QEvent::MouseMove, {1010, 1000});
         state.PauseTiming();
         editor.Mouse(QEvent::MouseButtonRelease, {1010, 1000});
         state.ResumeTiming();
+    }
+}
+
+void EndingABrushStroke(benchmark::State& state) {
+    TEditor editor;
+    ShowFittedWithBrush(editor);
+    for (auto _ : state) {
+        state.PauseTiming();
+        editor.Mouse(QEvent::MouseButtonPress, {1000, 1000});
+        editor.Mouse(QEvent::MouseMove, {1010, 1000});
+        state.ResumeTiming();
+        editor.Mouse(QEvent::MouseButtonRelease, {1010, 1000});
     }
 }
 
@@ -126,6 +147,7 @@ void FlatteningTwentyLayers(benchmark::State& state) {
 void ShowAgainAndAgain(benchmark::State& state, const QString& fileName) {
     TEditor editor;
     editor.View.SetLegacyBitmap(true); // as in the program's window
+    editor.View.SetAutoShrink(true);
     for (auto _ : state) {
         editor.View.IO().LoadFromFile(fileName, true);
         editor.Show();
@@ -152,6 +174,7 @@ BENCHMARK(Panning)->Iterations(100)->Unit(benchmark::kMillisecond)->MeasureProce
 BENCHMARK(PanningAPhonesPhotograph)->Iterations(100)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
 BENCHMARK(MovingALayerAmongTwenty)->Iterations(30)->Unit(benchmark::kMillisecond);
 BENCHMARK(BeginningABrushStroke)->Iterations(20)->Unit(benchmark::kMillisecond);
+BENCHMARK(EndingABrushStroke)->Iterations(20)->Unit(benchmark::kMillisecond);
 BENCHMARK(FlatteningTwentyLayers)->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK(TheNextPhotograph)->Iterations(10)->Unit(benchmark::kMillisecond);
 BENCHMARK(TheNextPictureInScans)->Iterations(10)->Unit(benchmark::kMillisecond);

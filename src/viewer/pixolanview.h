@@ -1099,6 +1099,7 @@ private:
     friend class TDraftLayer;
     friend class TLayerMouse;
     friend class TPXButtonInteraction;
+    friend class TPXCursorToolInteraction;
     friend class TPXLayerCreateInteraction;
     friend class TPXLayerPointsInteraction;
     friend class TPXRotateToolInteraction;
@@ -1183,6 +1184,7 @@ private:
     bool DrawsInHaste(); // except for layers that are dragged
     bool DrawsInHaste(int layer);
     bool PaintsInParts();
+    bool PaintsPixelsInPlace();
     TShownLayers ShownLayers();
     void InvalidateChangedLayers();
     TRect InteractionHintBox();
@@ -1442,6 +1444,10 @@ private:
     bool fFullUpdateRequest = true;
     TShownLayers fShownLayers;      // as the last update has found them
     bool fOnlyLayersChange = false; // since the last update
+    // Set for the next update if nothing but pixels of the current picture has changed. They show in this
+    // area.
+    std::optional<TRect> fOnlyAreaChanges;
+    bool fLacksZoomFilter = false;  // the back buffer, which was painted as a whole while a button was held
     bool fIsPaintedInHaste = false; // the back buffer, except for dragged layers
     bool fEnableAlphaChannel = true;
     TPXSoftCropMode fSoftCrop = pxsfNone;

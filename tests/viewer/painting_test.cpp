@@ -37,6 +37,15 @@ protected:
         return view.BackBuffer().Canvas().Pixels(x, y);
     }
 
+    std::vector<TColor> Shown() {
+        QCoreApplication::processEvents(); // paints only what has been requested
+        std::vector<TColor> pixels;
+        for (int y = 0; y < view.ClientHeight(); ++y)
+            for (int x = 0; x < view.ClientWidth(); ++x)
+                pixels.push_back(view.Canvas().Pixels(x, y));
+        return pixels;
+    }
+
     // Whether a pixel has this colour. Blending may change each channel by one.
     bool Shows(TColor color, int x, int y) {
         const TColor shown = At(x, y);
@@ -333,33 +342,57 @@ TEST_F(Painting, AThinLineOfADrawingIsSeenWhateverIsDoneWithIt) {
 }
 
 TEST_F(Painting, NothingStaysWhereAMeasureHasBeen) {
-    const auto shown = [this] {
-        QCoreApplication::processEvents(); // paints only what has been requested
-        std::vector<TColor> pixels;
-        for (int y = 0; y < view.ClientHeight(); ++y)
-            for (int x = 0; x < view.ClientWidth(); ++x)
-                pixels.push_back(view.Canvas().Pixels(x, y));
-        return pixels;
-    };
     view.resize(300, 200);
     view.Assign(TPXBitmap(600, 400, clSkyBlue));
     view.SetZoom(50);
     for (const TPXMouseInteractItem tool :
          {miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath, miMeasureAngle}) {
         view.SetMouseInteractGeneral({tool});
-        const auto before = shown();
+        const auto before = Shown();
         THand hand(view);
         hand.Press({50, 50});
         for (const TPoint to : {TPoint{200, 150}, {90, 160}, {250, 20}, {60, 70}}) {
             hand.Move(to);
-            shown();
+            Shown();
         }
-        const auto partly = shown();
+        const auto partly = Shown();
         EXPECT_NE(partly, before);
         view.Update();
-        EXPECT_EQ(partly, shown()) << int(tool);
+        EXPECT_EQ(partly, Shown()) << int(tool);
         hand.Release({60, 70});
         view.SetMouseInteractGeneral({});
-        EXPECT_EQ(shown(), before) << int(tool);
+        EXPECT_EQ(Shown(), before) << int(tool);
     }
+}
+
+TEST_F(Painting, AStrokeLeavesNoSeamInAFilteredPicture) {
+    TPXBitmap photo(900, 700, px24RGB);
+    for (int y = 0; y < photo.Height(); ++y)
+        for (int x = 0; x < photo.Width(); ++x)
+            photo.Row<TRGB>(y)[x] = {uint8_t(x * y), uint8_t(x * 7), uint8_t(y * 5)};
+    view.resize(300, 200);
+    view.DelayZoomFilter = true;
+    view.DelayZoomTime = 0;
+    view.SetZoomFilter(rfWICCubicHQ);
+    for (const bool hasAlpha : {false, true})
+        for (const int zoom : {35, 68, 150, 330}) {
+            SCOPED_TRACE(zoom);
+            view.Assign(photo);
+            if (hasAlpha)
+                view.PXBitmap()->AlphaFillRect(100, 100, 300, 300, 100);
+            view.SetMouseInteractGeneral({miBrushTool});
+            view.SetZoom(zoom);
+            const auto before = Shown();
+            THand hand(view);
+            hand.Press({100, 80});
+            Shown();
+            hand.Move({150, 120});
+            const auto held = Shown();
+            hand.Release({150, 120});
+            const auto after = Shown();
+            EXPECT_NE(after, before);
+            EXPECT_EQ(after, held);
+            view.Update();
+            EXPECT_EQ(after, Shown());
+        }
 }

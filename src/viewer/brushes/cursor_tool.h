@@ -226,6 +226,7 @@ private:
     void MergeOverlay(TRect area, TMerging merging);
     void MergePart(const TRect& part, const TRect& needed);
     TRect ToClient(const TRect& rect) const;
+    TRect ShownArea(const TRect& rect) const;
 
     TKind fKind;
     bool fActive = false;

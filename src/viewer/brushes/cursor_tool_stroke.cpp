@@ -169,9 +169,8 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     }
     const TRect unmerged = AreaNeededToShow(Inflated(touched, FeatherReach()));
     fStroke->Unmerged = BoxAround(fStroke->Unmerged, unmerged);
-    const TRect changed = ToClient(unmerged);
-    fParent.InvalidateRect(Inflated(changed, 1));
-    return changed;
+    fParent.InvalidateRect(ShownArea(unmerged));
+    return ToClient(unmerged);
 }
 
 void TPXCursorToolInteraction::SaveUndoStep() {
@@ -248,6 +247,12 @@ TRect TPXCursorToolInteraction::ToClient(const TRect& rect) const {
     return {box.Left, box.Top, std::max(box.Right, box.Left + 1), std::max(box.Bottom, box.Top + 1)};
 }
 
+// Returns the client rectangle where pixels show. Filters mix each of them with up to three neighbours, of
+// the picture or of the window, whichever are larger.
+TRect TPXCursorToolInteraction::ShownArea(const TRect& rect) const {
+    return Inflated(ToClient(Inflated(rect, 3)), 4);
+}
+
 // Merges all moves since the last painting at once.
 void TPXCursorToolInteraction::BeforePaintBackBuffer(TPXBitmap&) {
     if (StrokeHasItsPicture() && !fStroke->Unmerged.IsEmpty())
@@ -260,12 +265,15 @@ TRect TPXCursorToolInteraction::EndStroke() {
         return {};
     }
     const TControlScope own = OwnChanges();
-    const TControlScope end = fParent.AtEnd([this] {
-        if (StrokeHasItsPicture()) // an effect has failed
+    TRect repainted = fParent.ClientRect();
+    const TControlScope end = fParent.AtEnd([&] {
+        if (StrokeHasItsPicture()) { // an effect has failed
             fStroke->Before.PutBackAll(*fParent.PXBitmap());
+            repainted = fParent.ClientRect();
+        }
         fStroke.reset();
         FreeStrokeBuffers();
-        fParent.UpdateRect(fParent.ClientRect(), false);
+        fParent.UpdateRect(repainted, false);
     });
     TRect changed{0, 0, 1, 1};
     if (fStroke->Direct) {
@@ -275,7 +283,11 @@ TRect TPXCursorToolInteraction::EndStroke() {
         if (area.IsEmpty())
             return {};
         changed = ToClient(area);
-        MergeOverlay(fStroke->IsRough ? area : fStroke->Unmerged, TMerging::ToKeep);
+        const TRect merged = fStroke->IsRough ? area : fStroke->Unmerged;
+        MergeOverlay(merged, TMerging::ToKeep);
+        // Another format, or transparent pixels, may change the look of the whole picture.
+        if (StrokeHasItsPicture() && PictureIsOpaque() && Picture().PixelFormat() == fStroke->PictureFormat)
+            repainted = merged.IsEmpty() ? TRect{} : ShownArea(merged);
     }
     if (!StrokeHasItsPicture())
         return {};
@@ -286,8 +298,12 @@ TRect TPXCursorToolInteraction::EndStroke() {
     else if (fStep)
         *fStep = {};
     fStroke.reset();
-    if (!isBeside)
+    if (!isBeside) {
+        const TControlScope area =
+            fParent.Temporarily(fParent.fOnlyAreaChanges,
+                                repainted == fParent.ClientRect() ? std::nullopt : std::optional(repainted));
         fParent.UpdateChanged(isChanged ? pxicPixels : pxicUndone);
+    }
     return changed;
 }
 

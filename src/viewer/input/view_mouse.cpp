@@ -322,7 +322,8 @@ void TPixolanView::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
         if (!onRulers && fSelectionMouse->ClosesPolygon(button, {x, y}))
             fSelectionMouse->ClosePolygon();
         fSelectionMouse->TurnLayerBack();
-        if (std::exchange(fActiveZoomFilter, fZoomFilter) != fZoomFilter)
+        fActiveZoomFilter = fZoomFilter;
+        if (fLacksZoomFilter)
             Update();
     }
     AskForToolbarUpdate();

@@ -1,6 +1,7 @@
 // The picture's place in the window, and `Update`, which computes it after any change.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "bitmap/mask/mask.h"
 #include "viewer/pixolanview.h"
@@ -185,6 +186,7 @@ void TPixolanView::SetCenter(bool center) {
 
 void TPixolanView::Update() {
     const bool onlyLayersChange = std::exchange(fOnlyLayersChange, false);
+    const std::optional<TRect> onlyArea = std::exchange(fOnlyAreaChanges, std::nullopt);
     if (fLockUpdate > 0 || fDestroying)
         return;
     const TControlScope end = AtEnd([this] {
@@ -195,6 +197,9 @@ void TPixolanView::Update() {
     const TPXUpdateReason reason = fUpdateReason;
     WaitForImageReady();
     fUpdating = true;
+    const bool onlyPixelsChange =
+        onlyArea && !fPendingLayersChange && !fPendingSelectionChange && PaintsPixelsInPlace();
+    const auto place = onlyPixelsChange ? ShownLayers().Place : TShownLayers().Place;
 
     if (reason == pxurZoomed || reason == pxurScrolled || reason == pxurComponentStuffChanged)
         AbortTransition();
@@ -233,6 +238,8 @@ void TPixolanView::Update() {
     fUpdateBackBuffer = true;
     if (onlyLayersChange && !fBlockInvalidate) {
         InvalidateChangedLayers();
+    } else if (onlyPixelsChange && !fBlockInvalidate && place == ShownLayers().Place) {
+        InvalidateRect(*onlyArea);
     } else {
         fShownLayers = IsLayerEditingMode() ? ShownLayers() : TShownLayers();
         fFullUpdateRequest = true;

@@ -1,6 +1,7 @@
 // While layers are dragged, only the parts of the window that they leave and reach are painted again.
 #include <algorithm>
 
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "viewer/pixolanview.h"
 
@@ -49,6 +50,13 @@ bool TPixolanView::PaintsInParts() {
                const auto* image = dynamic_cast<const TPXImageLayer*>(layer.get());
                return image && image->Visible() && image->Magnify.Enabled;
            });
+}
+
+// Whether changed pixels of the current picture show nowhere but in their own place.
+bool TPixolanView::PaintsPixelsInPlace() {
+    const TPXLayer& layer = *CurrentLayer();
+    return PaintsInParts() && ShowsPlainBitmap(layer) && !layer.IsMask() &&
+           fBackgroundStyle != pxbsBlurredImage && !fPXBitmap->EnabledEffectsChain();
 }
 
 void TPixolanView::InvalidateChangedLayers() {

@@ -100,8 +100,12 @@ void TPixolanView::PaintRect(const TRect& rect) {
     fInteractionList.BeforePaintBackBuffer(*fBackBuffer);
     if (fUpdateBackBuffer) {
         const TControlScope limit = LimitedTo(fBackBuffer->Canvas(), &rect);
+        // Small parts are painted well at once, so that they don't stand out.
+        const bool isWhole = rect == AreaInsideRulers();
+        if (isWhole)
+            fLacksZoomFilter = fActiveZoomFilter != fZoomFilter;
         PaintToEx(*fBackBuffer, &rect, true, true);
-        if (rect == AreaInsideRulers())
+        if (isWhole)
             fIsPaintedInHaste = DrawsInHaste();
         PaintVideo();
         Fire(OnDrawBackBuffer, *this);

@@ -117,8 +117,7 @@ TResampleFilter TPixolanView::FilterOf(TPXLayer& layer) {
     const auto* image = dynamic_cast<const TPXImageLayer*>(&layer);
     const bool hasOwn = image && image->UseResampleFilter();
     const TResampleFilter filter = hasOwn ? image->ResampleFilter() : fZoomFilter;
-    const bool waits =
-        (!IsLayerEditingMode() && fViewStable != 0) || (!hasOwn && fActiveZoomFilter != fZoomFilter);
+    const bool waits = (!IsLayerEditingMode() && fViewStable != 0) || (!hasOwn && fLacksZoomFilter);
     if (!waits)
         return filter;
     return image ? QuickFilter(layer, *layer.Bitmap(), filter) : rfNone;
