@@ -53,7 +53,8 @@ TEST(FileDates, ConvertBothWays) {
     EXPECT_EQ(DaysToDateTime(36526.5), noon);
     EXPECT_EQ(DaysToDateTime(-1.25), QDateTime(QDate(1899, 12, 29), QTime(6, 0)));
     EXPECT_EQ(DateTimeToDays(DaysToDateTime(-1.25)), -1.25);
-    EXPECT_EQ(FileTimeToDateTime(125911584000000000), QDateTime(QDate(2000, 1, 1), QTime(0, 0), Qt::UTC));
+    EXPECT_EQ(FileTimeToDateTime(125911584000000000),
+              QDateTime::fromString("2000-01-01T00:00:00Z", Qt::ISODate));
     EXPECT_EQ(DateTimeToFileTimeUTC(FileTimeToDateTime(125911584000000000)), 125911584000000000u);
     EXPECT_FALSE(FileTimeToDateTime(0).isValid() || FileTimeToDateTime(~0ull).isValid());
     EXPECT_FALSE(DaysToDateTime(0).isValid() || DaysToDateTime(1e300).isValid());

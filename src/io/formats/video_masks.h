@@ -8,8 +8,8 @@ namespace pixolan {
 
 inline constexpr char AVIMasks[] = "*.AVI";
 // Phones and cameras write MOV, 3GP and MTS files, browsers and screen recorders WebM and FLV files.
-inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MPE;*.M2V;*.MP4;*.MKV;*.MOV;*.QT;*.M4V;*.3GP;*.3GPP;*."
-                                    "3G2;*.WEBM;*.MTS;*.M2TS;*.M2T;*.MOD;"
+inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MPE;*.M2V;*.MP4;*.M4V;*.MKV;*.MOV;*.QT;"
+                                    "*.3GP;*.3GPP;*.3G2;*.WEBM;*.MTS;*.M2TS;*.M2T;*.MOD;"
                                     "*.VOB;*.LRV;*.FLV;*.F4V;*.OGV;*.OGM;*.DIVX";
 inline constexpr char WMVMasks[] = "*.ASF;*.WMV";
 // Neither folders nor dialogs list these films. Translations and programs in TypeScript are called TS, too,
