@@ -408,7 +408,7 @@ QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& l
 // ---- In the other process ----
 
 static void SetLimits(const TReaderLimits& limits) {
-#ifndef __SANITIZE_ADDRESS__ // the sanitizer reserves terabytes of addresses
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which reserve terabytes of addresses
     rlimit memory{};
     getrlimit(RLIMIT_AS, &memory);
     memory.rlim_cur = std::min(rlim_t(limits.Memory), memory.rlim_max);
