@@ -143,6 +143,28 @@ TEST_F(RichEdit, ParagraphRules) {
     EXPECT_EQ(paragraph.Alignment(), paRightJustify);
 }
 
+TEST_F(RichEdit, AParagraphBeginsWhereItsFirstLetterWants) {
+    const auto place = [&] { return edit.GetCharPos(0).X; };
+    Type("שלום");
+    EXPECT_GT(place(), 250);
+    EXPECT_EQ(edit.Paragraph().Alignment(), paRightJustify);
+    const QString rtf = edit.RTFText();
+    EXPECT_TRUE(rtf.contains("\\qr\\rtlpar")) << "for other programs";
+    edit.SetRTFText(rtf);
+    EXPECT_GT(place(), 250);
+    edit.SelectAll();
+    Type("Hello");
+    EXPECT_LT(place(), 20);
+    EXPECT_EQ(edit.Paragraph().Alignment(), paLeftJustify);
+
+    edit.SetText("سلام");
+    EXPECT_GT(place(), 250);
+    edit.Paragraph().SetAlignment(paLeftJustify); // the user's choice stays
+    EXPECT_LT(place(), 100);
+    edit.SetRTFText(edit.RTFText());
+    EXPECT_LT(place(), 100);
+}
+
 TEST_F(RichEdit, UndoGoesBackToItsLimit) {
     edit.SetUndoLimit(2);
     for (const char* word : {"a", "b", "c"})

@@ -187,7 +187,8 @@ void TPXTextAttributes::SetLink(bool on) {
 // Paragraphs
 
 TPXParaStyle TPXParaAttributes::Read() const {
-    return ParaStyleOf(fRichEdit.Document().findBlock(fRichEdit.SelStart()));
+    const QTextBlock block = fRichEdit.Document().findBlock(fRichEdit.SelStart());
+    return Directed(ParaStyleOf(block), block.text());
 }
 
 void TPXParaAttributes::Change(const std::function<void(TPXParaStyle&)>& change) {
@@ -197,11 +198,11 @@ void TPXParaAttributes::Change(const std::function<void(TPXParaStyle&)>& change)
             for (QTextBlock block = cursor.document()->findBlock(range.cpMin);
                  block.isValid() && block.position() <= std::max(range.cpMax - 1, range.cpMin);
                  block = block.next()) {
-                const TPXParaStyle old = ParaStyleOf(block);
+                const TPXParaStyle old = Directed(ParaStyleOf(block), block.text());
                 TPXParaStyle style = old;
                 change(style);
                 if (style != old)
-                    QTextCursor(block).setBlockFormat(ToFormat(style));
+                    QTextCursor(block).setBlockFormat(ToFormat(Undirected(style, block.text())));
             }
     });
 }

@@ -193,6 +193,13 @@ QRect SelectedCells(const QTextCursor& selection) {
     return {left, top, columns, rows};
 }
 
+QString TextOf(const TPXTextBlock& block) {
+    QString text;
+    for (const TPXTextRun& run : block.Runs)
+        text += run.Text;
+    return text;
+}
+
 QString ReadableTextOf(const TPXTextContent& content) {
     QString text;
     AppendReadable(content.Blocks, text);

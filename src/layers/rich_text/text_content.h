@@ -63,6 +63,9 @@ struct TPXTextBlock {
     std::vector<TPXTableRow> Rows;
 };
 
+// Returns the letters of a paragraph.
+QString TextOf(const TPXTextBlock& block);
+
 struct TPXTextContent {
     TPXTextBlocks Blocks;
     bool EndsParagraph = false; // a paragraph mark follows the last block

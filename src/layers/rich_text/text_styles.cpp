@@ -301,6 +301,25 @@ TPXParaStyle ParaStyleOf(const QTextBlock& block) {
     return style;
 }
 
+static bool FollowsText(const TPXParaStyle& style) {
+    return style.Alignment == paLeftJustify && !style.RightToLeft;
+}
+
+TPXParaStyle Directed(TPXParaStyle style, const QString& text) {
+    if (FollowsText(style) && text.isRightToLeft()) {
+        style.RightToLeft = true;
+        style.Alignment = paRightJustify;
+    }
+    return style;
+}
+
+TPXParaStyle Undirected(const TPXParaStyle& style, const QString& text) {
+    TPXParaStyle plain = style;
+    plain.RightToLeft = false;
+    plain.Alignment = paLeftJustify;
+    return Directed(plain, text) == style ? plain : style;
+}
+
 QTextBlockFormat ToFormat(const TPXParaStyle& style) {
     QTextBlockFormat format;
     const auto setUnlessZero = [&](TPXTextProperty property, int value) {
@@ -309,8 +328,9 @@ QTextBlockFormat ToFormat(const TPXParaStyle& style) {
     };
     constexpr Qt::AlignmentFlag alignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter,
                                                 Qt::AlignJustify};
-    format.setAlignment(style.Alignment == paJustify ? Qt::Alignment(Qt::AlignJustify)
-                                                     : alignments[style.Alignment & 3] | Qt::AlignAbsolute);
+    format.setAlignment(alignments[style.Alignment & 3]);
+    if (style.Alignment != paJustify && !FollowsText(style))
+        format.setAlignment(format.alignment() | Qt::AlignAbsolute);
     if (style.RightToLeft)
         format.setLayoutDirection(Qt::RightToLeft);
     const int first = Clamped(style.FirstIndent), hanging = Clamped(style.LeftIndent, -first);

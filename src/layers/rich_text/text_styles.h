@@ -122,6 +122,11 @@ struct TPXParaStyle {
 };
 
 TPXParaStyle ParaStyleOf(const QTextBlock& block);
+// A left-aligned paragraph without a direction follows its first letter: in Arabic and Hebrew it begins at
+// the right edge. `Directed` puts that into its style, for files and toolbars, and `Undirected` takes it out,
+// so that the paragraph follows other words, too.
+TPXParaStyle Directed(TPXParaStyle style, const QString& text);
+TPXParaStyle Undirected(const TPXParaStyle& style, const QString& text);
 QTextBlockFormat ToFormat(const TPXParaStyle& style);
 std::vector<TPXTabStop> TabStopsOf(const QTextBlockFormat& format);
 

@@ -378,6 +378,7 @@ private:
         fLetters.Take(LettersOfParagraph);
         TPXTextBlock block{
             .Style = ParagraphStyle(), .MarkStyle = Group().Letters.Style, .Runs = std::exchange(fRuns, {})};
+        block.Style = Undirected(block.Style, TextOf(block));
         // If the list wasn't understood, the paragraph gets the marker for readers without lists.
         if (const QString marker = std::exchange(fListMarker, {});
             block.Style.Numbering == nbNone && !marker.isEmpty())

@@ -147,7 +147,7 @@ private:
     }
 
     void WriteParagraph(const TPXTextBlock& block, int number, int depth, std::string_view end) {
-        const TPXParaStyle& style = block.Style;
+        const TPXParaStyle style = Directed(block.Style, TextOf(block));
         fBody.Word("pard").WordIf(depth > 0, "intbl").NumberIf("itap", depth > 1 ? depth : 0);
         WriteParagraphStyle(style);
         if (style.Numbering != nbNone) {
