@@ -20,7 +20,7 @@ TEST(NumberField, TakesPointAndCommaAndKeepsWhatItDoesNotShow) {
     TPXNumberField field;
     field.setLocale(QLocale::German);
     for (const auto& [typed, value] :
-         {std::pair("1.5", 1.5), {"2,25", 2.25}, {"1.234", 1.234}, {"1x2", 12}}) {
+         {std::pair("1.5", 1.5), {"2,25", 2.25}, {"1.234", 1.234}, {"1x2", 12}, {"2٫7", 2.7}, {"٤۵", 45}}) {
         field.selectAll();
         Type(field, typed);
         field.interpretText();

@@ -52,7 +52,9 @@ double TPXNumberField::valueFromText(const QString& text) const {
 }
 
 QValidator::State TPXNumberField::validate(QString& text, int&) const {
-    static const QRegularExpression Number(QStringLiteral("^\\s*-?[0-9]*[.,]?[0-9]*\\s*$"));
+    // The digits and separators of all scripts.
+    static const QRegularExpression Number(QStringLiteral("^\\s*-?\\d*[.,\\x{66B}]?\\d*\\s*$"),
+                                           QRegularExpression::UseUnicodePropertiesOption);
     if (!Number.match(text).hasMatch() || (minimum() >= 0 && text.contains(QLatin1Char('-'))))
         return QValidator::Invalid;
     const double number = StrToFloatAnySepDef(text.trimmed(), NAN);
