@@ -23,6 +23,7 @@ public:
     void SetLayerKind(TPXLayerKind kind); // ignored by the commands that are named after a kind
     bool UseNewLayerDialog = false;
     TPXShape Shape = pxsRectangle;
+    // Shown in the language of the settings if it is among the words.
     QString DefaultText = QStringLiteral("Double-click to edit text");
 
 protected:

@@ -26,6 +26,14 @@ void ReportFailureReason(const QString& reason) {
         qCWarning(CodecLog).noquote() << reason;
 }
 
+void ReportCodecError(const QString& english) {
+    const auto isKnown = [](const QString& text) { return TranslateText(text) != text; };
+    if (!isKnown(english) && isKnown(QStringLiteral("It contains no picture that can be read")))
+        qCWarning(CodecLog).noquote() << english;
+    else
+        ReportFailureReason(english);
+}
+
 void ReportFailureReason(const QString& fileName, const QString& reason) {
     ReportFailureReason(reason.contains(fileName) ? reason : fileName + ": " + TranslateText(reason));
 }

@@ -9,6 +9,9 @@ namespace pixolan {
 void ReportFailureReason(const QString& reason);
 // Puts the file's name in front, unless the reason has it.
 void ReportFailureReason(const QString& fileName, const QString& reason);
+// Reports an error that describes the data of a file in English. For users who read another language it goes
+// only to the log, unless it is among the words. They are told in general what has failed.
+void ReportCodecError(const QString& english);
 
 // Collects what codecs on this thread report while it lives, since the component that runs them knows the
 // file's name. Reports from event handlers that run meanwhile go to the log, as they aren't about that file.

@@ -26,23 +26,19 @@ TInsideCodec::~TInsideCodec() {
 }
 
 bool RunCodec(TProgressRec& progress, const std::function<void()>& body) {
-    QString reason;
     try {
         const TInsideCodec inside;
         body();
         return !progress.Aborting || !*progress.Aborting;
     } catch (const EFileError& error) {
-        reason = error.Text();
         if (progress.Aborting)
             *progress.Aborting = true;
         if (gCodecLevels > 0)
             throw;
-    } catch (const EPlatformError& error) {
-        reason = error.Text();
+        ReportFailureReason(error.Text());
     } catch (const std::exception& error) {
-        reason = QString::fromUtf8(error.what());
+        ReportCodecError(QString::fromUtf8(error.what()));
     }
-    ReportFailureReason(reason);
     if (progress.Aborting)
         *progress.Aborting = true;
     return false;

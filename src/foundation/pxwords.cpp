@@ -252,9 +252,12 @@ void InitLanguagePlugIn(const QString& folderOrFile, bool reload) {
         if (!words.empty())
             store.FromFiles[language] = std::move(words);
     }
-    // Queued, because any thread may have asked for a word.
-    if (!store.FromFiles.empty())
-        QMetaObject::invokeMethod(QCoreApplication::instance(), FollowLanguageInQt, Qt::QueuedConnection);
+    const bool hasWords = !store.FromFiles.empty();
+    lock.unlock();
+    // Called at once on the GUI thread, as some widgets take their texts from Qt only when they are made. But
+    // any thread may have asked for a word.
+    if (hasWords)
+        QMetaObject::invokeMethod(QCoreApplication::instance(), FollowLanguageInQt);
 }
 
 void FreeLanguagePlugIn() {

@@ -85,7 +85,7 @@ void LibraryStaticInitialize() {
         try {
             CreateGlobalSettings();
             RegisterBuiltinPlugIns();
-            SetQuestionTexts(TranslatedQuestion);
+            SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
             for (const TStartStep& step : Steps()) {

@@ -1,8 +1,10 @@
 #include <QColorDialog>
 #include <QFontDialog>
+#include <QScopeGuard>
 
 #include "actions/command_fixture.h"
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
@@ -199,6 +201,23 @@ TEST_F(LayerCommands, BorderAndFillTakeTurnsWithNone) {
     For<TPXLayerFill>(view).trigger();
     EXPECT_EQ(layer.BorderWidth(), 0);
     EXPECT_EQ(layer.FillColor(), clNone);
+}
+
+TEST_F(LayerCommands, ANewTextAsksForWordsInTheUsersLanguage) {
+    SetCustomizedWord(msEnglish, PXMsg_DoubleClickToEditText, "Hier schreiben");
+    const QScopeGuard english(ClearCustomizedWords);
+    view.show();
+    auto& text = Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
+    EXPECT_EQ(text.Text(), "Hier schreiben");
+    // A layer may have been made in English.
+    for (const QString& old : {"Hier schreiben", "Double-click to edit text"}) {
+        text.SetText(old);
+        view.LayersActivateTextEditor(1);
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_X, {}, "x");
+        QApplication::sendEvent(view.LayersTextEditor(), &press);
+        EXPECT_EQ(text.Text(), "x");
+        view.LayersCancelEditor(true);
+    }
 }
 
 TEST_F(LayerCommands, ATextIsWrittenWithoutMoreAdo) {

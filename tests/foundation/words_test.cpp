@@ -12,6 +12,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
 #include "foundation/startup.h"
+#include "platform/files/streams.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -64,6 +65,30 @@ TEST_F(Words, QtSpeaksTheSameLanguage) {
         fSettings.SetMsgLanguage(language);
         EXPECT_EQ(no(), expected);
         EXPECT_EQ(QGuiApplication::layoutDirection(), direction) << language;
+    }
+}
+
+TEST_F(Words, QtSpeaksItBeforeTheFirstPanelIsMade) {
+    WriteFile("pxlang.ar.txt", "PXMsg_Cancel=إلغاء\n");
+    fSettings.RegisterPlugIns(fFolder.path(), {pxpiLanguages});
+    fSettings.SetMsgLanguage(msGerman);
+    const auto close = [] { return QCoreApplication::translate("QPlatformTheme", "Close"); };
+    EXPECT_EQ(close(), "Close");
+    WriteFile("pxlang.de.txt", "PXMsg_Cancel=Abbrechen\n");
+    InitLanguagePlugIn(fFolder.path(), true);
+    EXPECT_EQ(close(), "Schließen");
+}
+
+TEST_F(Words, FileErrorsSpeakTheUsersLanguage) {
+    WriteFile("pxlang.de.txt", "PXMsg_CannotOpenX=„%s“ lässt sich nicht öffnen\n");
+    fSettings.RegisterPlugIns(fFolder.path(), {pxpiLanguages});
+    fSettings.SetMsgLanguage(msGerman);
+    try {
+        TFileStream("/100%s", fmOpenRead);
+        FAIL();
+    } catch (const EFileError& error) {
+        EXPECT_TRUE(error.Text().startsWith("„/100%s“ lässt sich nicht öffnen: "))
+            << qPrintable(error.Text());
     }
 }
 

@@ -1,12 +1,14 @@
 // Tests the way from a file to a bitmap or a view.
 #include <stdexcept>
 
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
 #include "fake_view.h"
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "io/pixolanio.h"
 #include "params/multi_params.h"
 #include "platform/controls/image_control.h"
@@ -136,6 +138,17 @@ TEST_F(Loading, WhatAHandlerCallsOffChangesNothing) {
     EXPECT_FALSE(io.LoadFromFile(other, true));
     EXPECT_EQ(io.PXBitmap()->Width(), width);
     EXPECT_EQ(io.Params().Filename, good);
+}
+
+TEST_F(Loading, TellsNoEnglishDetailsInOtherLanguages) {
+    const QString bad = File("bad.jpg", "no picture");
+    TPixolanIO io;
+    EXPECT_FALSE(io.LoadFromFile(bad, true));
+    EXPECT_EQ(io.FailureText(), bad + ": JPEG: there is no start marker");
+    SetCustomizedWord(msEnglish, PXMsg_ItContainsNoPictureThatCanBeRead, "Kein Bild");
+    const QScopeGuard english(ClearCustomizedWords);
+    EXPECT_FALSE(io.LoadFromFile(bad, true));
+    EXPECT_EQ(io.FailureText(), bad + ": Kein Bild");
 }
 
 TEST_F(Loading, SaysWhyAFileIsNoPicture) {

@@ -15,8 +15,8 @@ void PutOnClipboard(TPixolanFolderMView& view, TTransfer transfer) {
     try {
         transfer == Moving ? view.CutSelectedFilesToClipboard() : view.CopySelectedFilesToClipboard();
     } catch (const std::exception&) {
-        TellFailure(transfer == Moving ? "Unable to cut your selection to the clipboard."
-                                       : "Unable to copy your selection to the clipboard.");
+        TellFailure(LookupMsgWord(transfer == Moving ? PXMsg_UnableToCutYourSelectionToTheClipboard
+                                                     : PXMsg_UnableToCopyYourSelectionToTheClipboard));
     }
 }
 

@@ -87,7 +87,7 @@ TControlScope TPixolanViewLayersAdd::SetLayerDefaults() {
     if (fLayerKind == pxlkShape)
         settings.SetDefaultLayerShape(Shape);
     if (fLayerKind == pxlkText)
-        settings.SetDefaultLayerText(DefaultText);
+        settings.SetDefaultLayerText(TranslateText(DefaultText));
     return {*qApp, [&settings, shape, text] {
                 settings.SetDefaultLayerShape(shape);
                 settings.SetDefaultLayerText(text);
@@ -105,7 +105,7 @@ int TPixolanViewLayersAdd::Insert(TPixolanView& view, const QString& fileName) {
     if (fLayerKind == pxlkShape)
         return view.LayersInsert(position, Shape);
     if (fLayerKind == pxlkText)
-        return view.LayersInsert(position, DefaultText, 0, clNone, QString(), TFontStyles());
+        return view.LayersInsert(position, TranslateText(DefaultText), 0, clNone, QString(), TFontStyles());
     if (fileName.isEmpty())
         return view.LayersInsert(position, fLayerKind);
     const int index = view.LayersInsert(position, fileName);

@@ -112,7 +112,7 @@ bool TPXPdfViewerImportPages::Run(TPixolanView& view) {
     TPXPdfViewer& viewer = view.PdfViewer();
     const int place = AppendToEnd ? -1 : viewer.PageIndex();
     if (!viewer.ImportPages(name, PageRange, place)) {
-        TellFailure(FormatText("Unable to import pages from %s", name));
+        TellFailure(FormatText(LookupMsgWord(PXMsg_UnableToImportPagesFromX), name));
         return false;
     }
     viewer.SetPageIndex(place < 0 ? viewer.PageCount() - 1 : place);

@@ -4,6 +4,7 @@
 #include "dialogs/forms/dialog_form.h"
 #include "dialogs/pxxColorCurve.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/pxwords.h"
 #include "platform/text/text.h"
 #include "viewer/pixolanview.h"
 
@@ -40,7 +41,7 @@ void TPXColorCurve::ResetAllCurves() {
 int TPXColorCurve::AddCurvePoint(TPoint point) {
     const int index = fCurves.AddPoint(fChannel, point);
     if (index < 0)
-        ReportError(FormatText("You cannot add more than %d points", TPXToneCurves::MaxPoints));
+        ReportError(FormatText(LookupMsgWord(PXMsg_YouCannotAddMoreThanXPoints), TPXToneCurves::MaxPoints));
     else
         Edited();
     return index;
@@ -48,7 +49,7 @@ int TPXColorCurve::AddCurvePoint(TPoint point) {
 
 void TPXColorCurve::DeleteCurvePoint(int index) {
     if (!fCurves.DeletePoint(fChannel, index)) {
-        ReportError(QStringLiteral("You cannot delete the first and last points."));
+        ReportError(LookupMsgWord(PXMsg_YouCannotDeleteTheFirstAndLastPoints));
         return;
     }
     fSelectedPoint = -1;

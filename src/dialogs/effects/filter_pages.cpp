@@ -73,7 +73,7 @@ private:
         if (TGraphFilter filter; LoadGraphFilterFromFile(name, filter))
             Edit([&](TPXImageEffect& effect) { effect.UserFilt_Values = filter; });
         else
-            ShowErrorMessage(this, QStringLiteral("This is not a filter file:\n") + name);
+            ShowErrorMessage(this, LookupMsgWord(PXMsg_ThisIsNotAFilterFile) + '\n' + name);
     }
 };
 

@@ -265,19 +265,19 @@ void TOpenPixolanDialog::CompleteName() {
 }
 
 bool TOpenPixolanDialog::MayReturn(const QString& fileName) {
-    const auto refuse = [&](const char* reason) {
-        ShowErrorMessage(&Window(), QStringLiteral("\"%1\" %2.").arg(fileName, QLatin1String(reason)));
+    const auto refuse = [&](TMsgLanguageWords reason) {
+        ShowErrorMessage(&Window(), FormatText(LookupMsgWord(reason), fileName));
         return false;
     };
     const std::optional<TPXFileFacts> file = GetFileSizeAndDates(fileName);
     if (file && (file->IsFolder || !file->IsOrdinary))
-        return refuse("is not a regular file");
+        return refuse(PXMsg_XIsNotARegularFile);
     if (file && Options.Has(ofNoReadOnlyReturn) && IsFileReadOnly(fileName))
-        return refuse("is read-only");
+        return refuse(PXMsg_XIsReadOnly);
     if (file || IsSaveDialog())
         return true;
     if (!Options.Has(ofCreatePrompt))
-        return refuse("was not found");
+        return refuse(PXMsg_XWasNotFound);
     return ShowMessageBox(&Window(), QMessageBox::Question, Window().windowTitle(),
                           FormatText(LookupMsgWord(PXMsg_CreateMissingFileX), fileName),
                           QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;

@@ -254,14 +254,14 @@ class TPdfPage : public TFormatPage {
 public:
     TPdfPage(IFormatPageOwner& owner, TPXCaptions& captions)
         : TFormatPage(owner, captions, "PDF", ppPDF, ioPDF) {
-        AddList(
-            "cmbPDFPaperSize", PXMsg_Size,
-            {"A0", "A1", "A2", "A3", "A4", "A5", "A6", "B5", "Letter", "Legal", "Ledger", "Tabloid", "Auto"},
-            {[this] { return int(fParams.PDF_PaperSize()); },
-             [this](int index) {
-                 fParams.SetPDF_PaperSize(TIOPDFPaperSize(index));
-                 Turn(fLandscape->isChecked()); // paper that follows the picture has no layout of its own
-             }});
+        AddList("cmbPDFPaperSize", PXMsg_Size,
+                {"A0", "A1", "A2", "A3", "A4", "A5", "A6", "B5", "Letter", "Legal", "Ledger", "Tabloid",
+                 PXMsg_PaperAuto},
+                {[this] { return int(fParams.PDF_PaperSize()); },
+                 [this](int index) {
+                     fParams.SetPDF_PaperSize(TIOPDFPaperSize(index));
+                     Turn(fLandscape->isChecked()); // paper that follows the picture has no layout of its own
+                 }});
         fLandscape = AddCheckBox("chkPDFLandscape", PXMsg_Landscape,
                                  {[this] { return fParams.PDF_PaperLayout() == pxlLandscape; },
                                   [this](bool landscape) { Turn(landscape); }});

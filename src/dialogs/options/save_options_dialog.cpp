@@ -229,8 +229,7 @@ void TfIOPreviews::ShowResultPreview() {
     }
     if (!fResultIsCurrent)
         qznPreview->Blank();
-    setWindowTitle(fResultIsCurrent ? LookupMsgWord(PXMsg_ParametersPreview)
-                                    : QStringLiteral("Result cannot be shown but parameters may be entered"));
+    setWindowTitle(LookupMsgWord(fResultIsCurrent ? PXMsg_ParametersPreview : PXMsg_ResultCannotBeShown));
     MirrorSource();
 }
 

@@ -20,8 +20,7 @@ bool ResetsPrinter(QWidget* over) {
         ResetPrinterDeviceMode();
         return true;
     } catch (const EPlatformError&) {
-        ShowErrorMessage(over, "The Print Preview could not be displayed because a printer has not been "
-                               "configured on this computer.");
+        ShowErrorMessage(over, LookupMsgWord(PXMsg_ThePrintPreviewNeedsAPrinter));
         return false;
     }
 }

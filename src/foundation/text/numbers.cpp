@@ -8,6 +8,7 @@
 #include <QStringList>
 
 #include "foundation/definitions/errors.h"
+#include "foundation/pxwords.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -33,8 +34,9 @@ QChar GetDecimalSeparator() {
 }
 
 static std::optional<double> ParseAnySep(QString text) {
+    constexpr QChar ArabicSeparator(0x66B);
     for (QChar& character : text) {
-        if (character == ',' || character == GetDecimalSeparator())
+        if (character == ',' || character == ArabicSeparator)
             character = '.';
         else if (character.isDigit())
             character = QChar('0' + character.digitValue());
@@ -91,7 +93,8 @@ QString FormatIntRounded(int value, int digits) {
 }
 
 QString FormatBytesOrKB(int64_t size, int limit) {
-    return size < limit ? FormatText("%.0n bytes", size) : FormatText("%.0n KB", size / 1024);
+    return size < limit ? FormatText(LookupMsgWord(PXMsg_XBytes), FormatText("%.0n", size))
+                        : FormatText("%.0n KB", size / 1024);
 }
 
 QString FormatByteSize(int64_t size) {

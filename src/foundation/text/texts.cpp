@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "foundation/pxwords.h"
 #include "foundation/text/numbers.h"
 #include "platform/graphics/canvas.h"
 
@@ -119,7 +120,7 @@ TPXGPSCoordinate DecimalDegreesToGPS(double value, const QString& refs) {
 }
 
 QString NotLoadedText(const QString& reason) {
-    const auto text = QStringLiteral("The image could not be loaded.");
+    const QString text = LookupMsgWord(PXMsg_TheImageCouldNotBeLoaded);
     return reason.isEmpty() ? text : text + QLatin1String("\n\n") + reason;
 }
 

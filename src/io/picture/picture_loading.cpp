@@ -217,8 +217,10 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                 PictureSource.Fineness = FinenessOfFile(fileName, Params().ImageIndex());
             // The readable part of a damaged picture counts as reduced, too.
             PictureSource.IsReduced |= Aborting() || IsReduced(picture, Params());
-            if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType))
+            if (opensDocument && Aborting() && IsWorthShowing(picture, fileName, fileType)) {
+                isDamaged = true;
                 ClearAborting();
+            }
             // For a file without a picture, such as a medical report, the user must learn why the window is
             // empty.
             if (opensDocument && !Aborting() && picture.IsEmpty()) {

@@ -20,11 +20,20 @@ namespace {
 bool Refused(TMsgLanguageWords pattern, const QString& fileName) try {
     QString text = FormatText(LookupMsgWord(pattern), fileName);
     if (GetFileExtLower(fileName, false).startsWith(u"doc") && !IsWordProcessorAvailable())
-        text += "\n\nWord files need LibreOffice (the package libreoffice-writer-nogui)";
+        text += "\n\n" + LookupMsgWord(PXMsg_WordFilesNeedLibreOffice);
     throw EPXException(text);
 } catch (const EPXException&) {
     ReportCaughtException();
     return false;
+}
+
+QString OwnTypes() {
+    return LookupMsgWord(PXMsg_RichTextFiles) + " (*.rtf)|*.rtf|" + LookupMsgWord(PXMsg_TextFiles) +
+           " (*.txt)|*.txt";
+}
+
+QString WordType() {
+    return '|' + LookupMsgWord(PXMsg_WordFiles) + " (*.docx, *.doc)|*.docx;*.doc";
 }
 
 bool IsForWordProcessor(const QString& fileName) {
@@ -112,12 +121,10 @@ bool TPXRichEdit::SaveToFile(QString fileName) try {
 }
 
 bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
-    const char* filter = allowImport && CanImportExport()
-                             ? "All Document Types|*.rtf;*.txt;*.docx;*.doc|Rich Text Files "
-                               "(*.rtf)|*.rtf|Text Files (*.txt)|*.txt|"
-                               "Word Files (*.docx, *.doc)|*.docx;*.doc|All Files|*.*"
-                             : "All Document Types|*.rtf;*.txt|Rich Text Files (*.rtf)|*.rtf|Text Files "
-                               "(*.txt)|*.txt|All Files|*.*";
+    const bool hasWord = allowImport && CanImportExport();
+    const QString filter = LookupMsgWord(PXMsg_AllDocumentTypes) + "|*.rtf;*.txt" +
+                           (hasWord ? ";*.docx;*.doc|" : "|") + OwnTypes() +
+                           (hasWord ? WordType() : QString()) + '|' + LookupMsgWord(PXMsg_AllFiles) + "|*.*";
     const QPointer<QObject> alive(this);
     const QString name =
         ExecuteOpenDialog({.Title = caption.isEmpty() ? LookupMsgWord(PXMsg_OpenFile) : caption,
@@ -127,15 +134,16 @@ bool TPXRichEdit::PromptToOpen(QString caption, bool allowImport) {
 }
 
 bool TPXRichEdit::PromptToSave(QString caption, bool allowExport) {
-    QString filter = "Rich Text Files (*.rtf)|*.RTF|Text Files (*.txt)|*.txt";
+    QString filter = OwnTypes();
     if (allowExport && CanImportExport())
-        filter += "|Word Files (*.docx, *.doc)|*.docx;*.doc|PDF File (*.pdf)|*.pdf";
+        filter += WordType() + '|' + LookupMsgWord(PXMsg_PDFFile) + " (*.pdf)|*.pdf";
     if (caption.isEmpty())
         caption = LookupMsgWord(PXMsg_SaveAs);
     if (HasChanged(fFile))
-        caption += FormatText(" - %s was changed in the meantime", ExtractFileName(fFile.Name));
+        caption +=
+            " - " + FormatText(LookupMsgWord(PXMsg_XWasChangedInTheMeantime), ExtractFileName(fFile.Name));
     else if (LosesFormats())
-        caption += FormatText(" - %s can only hold the words", ExtractFileName(fFile.Name));
+        caption += " - " + FormatText(LookupMsgWord(PXMsg_XCanOnlyHoldTheWords), ExtractFileName(fFile.Name));
     const QString proposed =
         LosesFormats() ? ExtractFilePath(fFile.Name) + ExtractFileNameNoExt(fFile.Name) + ".rtf" : fFile.Name;
     const QPointer<QObject> alive(this);

@@ -45,6 +45,8 @@ auto Guarded(F&& body) {
     } catch (const QPDFExc& error) {
         if (error.getErrorCode() == qpdf_e_password)
             throw EPdfPassword();
+        if (error.getErrorCode() == qpdf_e_damaged_pdf)
+            throw EPdfError(QStringLiteral("The file isn't a PDF document, or it is damaged"));
         throw EPdfError(QString::fromStdString(error.getMessageDetail()));
     } catch (const ENoGuiApplication&) {
         throw;

@@ -374,7 +374,7 @@ bool ShellRenameFile(QWidget* parent, const QString& oldName, const QString& new
         if (Exists(to) && !isSameEntry) {
             if (!options.Has(pxfoRenameOnCollision))
                 throw EPlatformError(
-                    QStringLiteral("A file already exists of the name, \"%1\"").arg(newName));
+                    FormatText(ErrorText("A file already exists of the name, \"%s\""), newName));
             to = FreeName(to, IsFolder(from));
         }
         Check(Rename(from, to, isSameEntry), "Cannot rename", from);

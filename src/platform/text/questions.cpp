@@ -5,9 +5,11 @@
 namespace pixolan {
 
 static std::atomic<TQuestionTexts> gTexts = nullptr;
+static std::atomic<TErrorTranslation> gErrors = nullptr;
 
-void SetQuestionTexts(TQuestionTexts texts) {
+void SetQuestionTexts(TQuestionTexts texts, TErrorTranslation errors) {
     gTexts = texts;
+    gErrors = errors;
 }
 
 QString QuestionText(TQuestion question) {
@@ -15,4 +17,8 @@ QString QuestionText(TQuestion question) {
     return texts ? texts(question) : QString::fromUtf16(EnglishQuestions[question]);
 }
 
+QString ErrorText(const QString& english) {
+    const TErrorTranslation translation = gErrors;
+    return translation ? translation(english) : english;
+}
 }

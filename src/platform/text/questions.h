@@ -1,5 +1,5 @@
-// The questions that the platform layer asks the user. A program may replace the English texts by
-// translations.
+// The questions that the platform layer asks the user, and its texts for errors. A program may replace the
+// English texts by translations.
 #pragma once
 
 #include <QString>
@@ -27,8 +27,10 @@ constexpr const char16_t* EnglishQuestions[quCount] = {u"\"%s\" already exists. 
                                                        u"Print Setup"};
 
 using TQuestionTexts = QString (*)(TQuestion question);
+// Translates an English text of an error, such as `Cannot open "%s"`.
+using TErrorTranslation = QString (*)(const QString& english);
 // nullptr restores the English texts.
-void SetQuestionTexts(TQuestionTexts texts);
+void SetQuestionTexts(TQuestionTexts texts, TErrorTranslation errors = nullptr);
 QString QuestionText(TQuestion question);
-
+QString ErrorText(const QString& english);
 }
