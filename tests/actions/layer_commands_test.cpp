@@ -210,7 +210,7 @@ TEST_F(LayerCommands, ANewTextAsksForWordsInTheUsersLanguage) {
     auto& text = Add<TPXTextLayer, TPixolanViewTextLayersAdd>();
     EXPECT_EQ(text.Text(), "Hier schreiben");
     // A layer may have been made in English.
-    for (const QString& old : {"Hier schreiben", "Double-click to edit text"}) {
+    for (const char* old : {"Hier schreiben", "Double-click to edit text"}) {
         text.SetText(old);
         view.LayersActivateTextEditor(1);
         QKeyEvent press(QEvent::KeyPress, Qt::Key_X, {}, "x");
