@@ -129,11 +129,14 @@ TEST(Metadata, HasOneExifBlockInPNG) {
     }
 }
 
-// Browsers use the profile, then the sRGB chunk, then the numbers, and ignore damaged ones.
+// Browsers use the colours that a cICP chunk names, then the profile, then the sRGB chunk, then the numbers,
+// and ignore damaged ones.
 TEST(Metadata, TellsTheColorsOfPNG) {
     const QByteArray linear = Chunk("gAMA", TiffBytes(uint32_t(100000), false)),
                      usual = Chunk("gAMA", TiffBytes(uint32_t(45455), false)),
-                     sRGB = Chunk("sRGB", QByteArray(1, 0));
+                     sRGB = Chunk("sRGB", QByteArray(1, 0)),
+                     linearP3 = Chunk("cICP", QByteArray("\14\10\0\1", 4)),
+                     unknownCurve = Chunk("cICP", QByteArray("\11\20\0\1", 4));
     const auto profile = [](const QByteArray& bytes) {
         return Chunk("iCCP", QByteArray("it\0\0", 4) + qCompress(bytes).mid(4));
     };
@@ -149,6 +152,8 @@ TEST(Metadata, TellsTheColorsOfPNG) {
         {"usual", usual, false, 128},
         {"sRGB and linear", sRGB + linear, false, 128},
         {"a profile and linear", profile(SRGBProfile()) + linear, false, 128},
+        {"names and a profile", linearP3 + profile(SRGBProfile()), false, 188},
+        {"names of an HDR picture, and linear", unknownCurve + linear, false, 188},
         {"a damaged profile and linear", profile("damaged") + linear, false, 188},
         {"a profile of greys", profile(GrayProfile(1)), true, 188},
         {"greys with a profile of colours", profile(AdobeRGBProfile()) + linear, true, 188},

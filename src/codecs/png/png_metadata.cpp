@@ -63,6 +63,7 @@ private:
     bool fHasExif = false;
     bool fIsGray = false;
     bool fIsSRGB = false;
+    QByteArray fNumbers; // which name the colours: those of the primaries and of the curve come first
     double fGamma = 0;
     std::array<double, 8> fPlaces = SRGBPlaces; // of white, red, green and blue
 };
@@ -226,6 +227,8 @@ void TMetadataReader::ReadChunk(const QByteArray& type, const QByteArray& data) 
         ReadProfile(data);
     else if (type == "sRGB")
         fIsSRGB = true;
+    else if (type == "cICP")
+        fNumbers = data;
     else if (type == "gAMA")
         fGamma = number(0);
     else if (type == "cHRM")
@@ -236,6 +239,10 @@ void TMetadataReader::ReadChunk(const QByteArray& type, const QByteArray& data) 
 }
 
 void TMetadataReader::TakeColors() {
+    // They precede everything else that the file says about its colours.
+    if (fNumbers.size() >= 2 && !fIsGray)
+        if (const QByteArray named = RGBProfileOfNumbers(fNumbers[0], fNumbers[1]); !named.isEmpty())
+            return fParams.InputICCProfile().LoadFromBuffer(named);
     constexpr double Tolerance = 0.01; // programs round the numbers differently
     const bool isUsual = std::abs(fGamma - SRGBGamma) < Tolerance &&
                          (fIsGray || std::ranges::equal(fPlaces, SRGBPlaces, [](double a, double b) {
@@ -256,7 +263,7 @@ bool ReadPngMetadata(TStream& stream, TIOParams& params) {
         if (stream.ReadBytes(Signature.size()) != Signature)
             return true;
         TMetadataReader reader(params, BytesLeft(stream));
-        QByteArrayList readable = {"IHDR", "iCCP", "sRGB", "gAMA", "cHRM"};
+        QByteArrayList readable = {"IHDR", "cICP", "iCCP", "sRGB", "gAMA", "cHRM"};
         if (params.GetMetaData)
             readable << "eXIf"
                      << "tEXt"

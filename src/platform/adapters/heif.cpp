@@ -115,26 +115,12 @@ QByteArray ExifOf(const heif_image_handle* handle, qsizetype fileSize) {
                             : block.mid(4 + qsizetype(qFromBigEndian<uint32_t>(block.constData())));
 }
 
-// Returns a profile for the colours that the file names by numbers; empty for those of sRGB and of HDR
-// pictures, for whose curves a profile has no room.
 QByteArray ProfileOfNumbers(const heif_image_handle* handle) {
     heif_color_profile_nclx* found = nullptr;
     if (heif_image_handle_get_nclx_color_profile(handle, &found).code != heif_error_Ok)
         return {};
     const TOwned<heif_color_profile_nclx, heif_nclx_color_profile_free> colors(found);
-    const auto curve = colors->transfer_characteristics;
-    if (colors->color_primaries == heif_color_primaries_ITU_R_BT_709_5 ||
-        colors->color_primary_white_x == 0 || curve == heif_transfer_characteristic_ITU_R_BT_2100_0_PQ ||
-        curve == heif_transfer_characteristic_ITU_R_BT_2100_0_HLG)
-        return {};
-    const double gamma = curve == heif_transfer_characteristic_ITU_R_BT_470_6_System_M     ? 2.2
-                         : curve == heif_transfer_characteristic_ITU_R_BT_470_6_System_B_G ? 2.8
-                         : curve == heif_transfer_characteristic_linear                    ? 1
-                                                                                           : 0;
-    return RGBProfile(gamma, {colors->color_primary_white_x, colors->color_primary_white_y,
-                              colors->color_primary_red_x, colors->color_primary_red_y,
-                              colors->color_primary_green_x, colors->color_primary_green_y,
-                              colors->color_primary_blue_x, colors->color_primary_blue_y});
+    return RGBProfileOfNumbers(colors->color_primaries, colors->transfer_characteristics);
 }
 
 class THeifDecoder final : public IFrameDecoder {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -45,12 +46,17 @@ cmsUInt32Number FormatOf(TColorLayout layout) {
     return 0;
 }
 
+// Returns the same bytes for the same colours, as files and pictures are compared by their profiles. So the
+// date of creation is cleared.
 QByteArray ProfileBytes(cmsHPROFILE profile) {
+    constexpr qsizetype DateAt = 24, DateSize = 12;
     cmsUInt32Number size = 0;
     if (!profile || !cmsSaveProfileToMem(profile, nullptr, &size))
         return {};
     QByteArray bytes(int(size), '\0');
-    return cmsSaveProfileToMem(profile, bytes.data(), &size) ? bytes : QByteArray();
+    return cmsSaveProfileToMem(profile, bytes.data(), &size)
+               ? bytes.replace(DateAt, DateSize, QByteArray(DateSize, '\0'))
+               : QByteArray();
 }
 
 void SetDescription(cmsHPROFILE profile, const char* text) {
@@ -135,6 +141,25 @@ QByteArray RGBProfile(double gamma, const std::array<double, 8>& places) {
     return ProfileBytes(CreateRGBProfile(gamma, places).get());
 }
 
+QByteArray RGBProfileOfNumbers(int primaries, int transfer) {
+    constexpr int PQ = 16, HLG = 18;
+    static const std::map<int, std::array<double, 8>> places{
+        {4, {0.310, 0.316, 0.67, 0.33, 0.21, 0.71, 0.14, 0.08}},
+        {5, {0.3127, 0.3290, 0.64, 0.33, 0.29, 0.60, 0.15, 0.06}},
+        {6, {0.3127, 0.3290, 0.630, 0.340, 0.310, 0.595, 0.155, 0.070}},
+        {7, {0.3127, 0.3290, 0.630, 0.340, 0.310, 0.595, 0.155, 0.070}},
+        {8, {0.310, 0.316, 0.681, 0.319, 0.243, 0.692, 0.145, 0.049}},
+        {9, {0.3127, 0.3290, 0.708, 0.292, 0.170, 0.797, 0.131, 0.046}},
+        {11, {0.314, 0.351, 0.680, 0.320, 0.265, 0.690, 0.150, 0.060}},
+        {12, {0.3127, 0.3290, 0.680, 0.320, 0.265, 0.690, 0.150, 0.060}},
+        {22, {0.3127, 0.3290, 0.630, 0.340, 0.295, 0.605, 0.155, 0.077}}};
+    const auto found = places.find(primaries);
+    if (found == places.end() || transfer == PQ || transfer == HLG)
+        return {};
+    const double gamma = transfer == 4 ? 2.2 : transfer == 5 ? 2.8 : transfer == 8 ? 1 : 0;
+    return RGBProfile(gamma, found->second);
+}
+
 QByteArray GrayProfile(double gamma) {
     const TToneCurve curve(cmsBuildGamma(nullptr, gamma), cmsFreeToneCurve);
     const TProfileHandle profile(cmsCreateGrayProfile(cmsD50_xyY(), curve.get()), cmsCloseProfile);
@@ -165,9 +190,7 @@ QByteArray RGBProfileWithGreysOf(const TColorProfile& profile) {
     }
     const TProfileHandle colors = CreateRGBProfile(curve, PlacesOfSRGB);
     SetDescription(colors.get(), "sRGB colours with the greys of a photograph");
-    // Clears the date of creation, by which two profiles of the same greys would differ.
-    constexpr qsizetype DateAt = 24, DateSize = 12;
-    return ProfileBytes(colors.get()).replace(DateAt, DateSize, QByteArray(DateSize, '\0'));
+    return ProfileBytes(colors.get());
 }
 
 QByteArray PressProfile() {

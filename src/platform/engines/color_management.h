@@ -26,6 +26,9 @@ QByteArray AdobeRGBProfile();
 // are no such colours.
 QByteArray RGBProfile(double gamma, const std::array<double, 8>& places);
 QByteArray GrayProfile(double gamma);
+// Returns a profile of colours that a file names by the numbers of ITU-T H.273. Empty for those of sRGB, for
+// unknown ones, and for HDR pictures, for whose curves a profile has no room.
+QByteArray RGBProfileOfNumbers(int primaries, int transfer);
 // Returns a profile with the colours of sRGB and the greys of `profile`. Empty when `profile` is not a grey
 // one.
 QByteArray RGBProfileWithGreysOf(const TColorProfile& profile);
