@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTextEdit>
+#include <QThread>
 
 #include "actions/command_fixture.h"
 #include "dialogs/iopreviews.h"
@@ -439,6 +440,47 @@ TEST_F(FileCommands, AFileWhosePictureWasOnlyTurnedIsTurnedAsAWhole) {
     PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation = false;
 }
 
+TEST_F(FileCommands, APictureThatNamesItsColorsByNumbersIsTurnedWithoutLoss) {
+    QFile::copy(TestData("heif/display_p3.avif"), Path("photo.avif"));
+    Shell("chmod u+w photo.avif");
+    ASSERT_TRUE(view.IO().LoadFromFile(Path("photo.avif"), true));
+    QThread::msleep(1100); // profiles have the second of their creation
+    view.Proc().Rotate(90);
+    EXPECT_EQ(Choose(save, {}), 0);
+    EXPECT_EQ(Shell("exiftool -s3 -Rotation photo.avif"), "90");
+}
+
+// Nobody has chosen the frame that is shown while an animation plays.
+TEST_F(FileCommands, AnAnimationIsTurnedAsAWholeAndNoFrameIsChangedByChance) {
+    Shell(R"(
+        convert -delay 5 -size 30x20 xc:white -fill red -draw 'rectangle 0,0 9,19' \
+            \( xc:white -fill lime -draw 'rectangle 0,0 9,19' \) \
+            \( xc:white -fill blue -draw 'rectangle 0,0 9,19' \) moving.gif)");
+    const auto leftSides = [&] {
+        return Shell("convert moving.gif -coalesce -depth 8 -format '%[hex:p{2,2}] ' info: | sed 's/ $//'");
+    };
+    auto& saveLayers = For<TPixolanViewLayersSave>(view);
+    ASSERT_TRUE(OpenPicture(view, {Path("moving.gif")}));
+    view.SetPlaying(true);
+    ASSERT_TRUE(WaitUntil([&] { return view.IO().Params().ImageIndex() == 1; }));
+    for (const char* expected : {"FFFFFF FFFFFF FFFFFF", "FF0000 00FF00 0000FF"}) {
+        view.Proc().Flip(fdHorizontal);
+        EXPECT_EQ(Choose(saveLayers, {}), 0);
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(leftSides(), expected);
+    }
+    view.Proc().Negative();
+    for (const auto button : {QMessageBox::Cancel, QMessageBox::Save}) {
+        EXPECT_EQ(SaveAndAnswer(button, {}), 0);
+        EXPECT_EQ(view.Modified(), button == QMessageBox::Cancel);
+        EXPECT_EQ(leftSides(), view.Modified() ? "FF0000 00FF00 0000FF" : "FF0000 FF00FF 0000FF");
+    }
+    For<TPixolanViewSeekNext>(view).Execute();
+    view.Proc().Flip(fdHorizontal);
+    EXPECT_EQ(Choose(saveLayers, {}), 0);
+    EXPECT_EQ(leftSides(), "FF0000 FF00FF FFFFFF") << "the user has chosen this frame";
+}
+
 TEST_F(FileCommands, AWebPPictureKeepsItsPixelsUnderNewTexts) {
     Shell(R"(
         convert -size 63x47 plasma: -quality 60 photo.webp
@@ -644,7 +686,8 @@ TEST_F(FileCommands, ThePictureKeepsItsTypeUntilItIsInAnotherFile) {
         << qPrintable(Complaints().join('|'));
 
     view.LayersAdd(pxsRectangle, TRect{2, 2, 9, 9}, clBlue, 1, clBlue);
-    SaveMergedAs("cells.qzn");
+    Choose(For<TPixolanViewLayersPromptToSave>(view), Path("cells.qzn"));
+    EXPECT_FALSE(view.Modified());
     Choose(For<TPixolanViewLayersPromptToSave>(view), Path("copy.jpg"));
     EXPECT_TRUE(QFile::exists(Path("copy.jpg")));
     EXPECT_EQ(view.IO().Params().Filename, Path("cells.qzn"));
@@ -735,9 +778,11 @@ TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
         EXPECT_TRUE(OpenPicture(other, {Path(name), 0, /*AsLayers=*/true}));
         return other.GetLayer(0).Bitmap()->Pixels(75, 50).g == 255;
     };
+    view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
     for (const QString name : {"a.pdf", "a.psd", "a.svg", "a.qzn"})
         for (const auto button : {QMessageBox::Save, QMessageBox::Yes}) {
             SCOPED_TRACE(qPrintable(name));
+            const bool isAsked = name != "a.qzn", keepsLayers = !isAsked || button == QMessageBox::Yes;
             ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
             view.LayersAdd(pxsRectangle, TRect{40, 30, 110, 70}, clBlue, 1, clBlue);
             Shell("rm -f " + name);
@@ -745,16 +790,21 @@ TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
                 const hand::TInDialog<QMessageBox> user(
                     [=](QMessageBox& box) { box.button(button)->click(); });
                 Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
-                EXPECT_EQ(user.Count, 1);
+                EXPECT_EQ(user.Count, isAsked ? 1 : 0);
             }
-            EXPECT_EQ(holdsName(name), button == QMessageBox::Yes);
-            EXPECT_EQ(view.LayersCount(), 2);
+            EXPECT_EQ(holdsName(name), keepsLayers);
+            EXPECT_EQ(view.LayersCount(), keepsLayers ? 2 : 1) << "the view shows what the file holds";
             EXPECT_FALSE(view.Modified());
             // The next save does the same without asking.
             view.SetModified(true);
             EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0);
             EXPECT_FALSE(view.Modified());
-            EXPECT_EQ(holdsName(name), button == QMessageBox::Yes);
+            EXPECT_EQ(holdsName(name), keepsLayers);
+            if (!keepsLayers) {
+                view.Proc().Undo();
+                EXPECT_EQ(view.LayersCount(), 2);
+                EXPECT_TRUE(view.Modified());
+            }
         }
 }
 
@@ -1020,6 +1070,13 @@ TEST_F(FileCommands, WhatHas16BitsInTheWindowKeepsThemUnderANewName) {
                 EXPECT_EQ(Shell("identify -format %z " + to), "16") << qPrintable(from + to) << isEdited;
                 Shell("rm " + to);
             }
+    // The picture in the window has only 8 bits of transparency, which suffice for the second file.
+    for (const auto& [alpha, dialogs] : {std::pair(32767, 1), {32896, 0}}) {
+        Shell(QString("convert deep.tif -alpha set -channel A -evaluate set %1 PNG64:deep.png").arg(alpha));
+        ASSERT_TRUE(OpenPicture(view, {Path("deep.png")}));
+        view.Proc().Flip(fdHorizontal);
+        EXPECT_EQ(Choose(save, {}), dialogs) << alpha;
+    }
 }
 
 TEST_F(FileCommands, AJpegKeepsTheFinenessOfItsColors) {
@@ -1466,7 +1523,7 @@ TEST_F(FileCommands, LayersAreMergedOnlyForFormatsThatHaveNone) {
         const hand::TInDialog<QMessageBox> careless(
             [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
         Choose(saveAs, Path(name));
-        EXPECT_EQ(careless.Count, 1) << "whether others may lift the figure";
+        EXPECT_EQ(careless.Count, name == "a.qzn" ? 0 : 1) << "whether others may lift the figure";
         view.SetModified(true);
         EXPECT_EQ(Choose(saveLayers, {}), 0) << qPrintable(name);
         EXPECT_EQ(saveLayers.Filename(), Path(name));

@@ -6,6 +6,7 @@
 #include "dialogs/files/file_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
+#include "io/editing/lossless_turns.h"
 #include "io/editing/way_back.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
@@ -14,6 +15,7 @@
 #include "platform/desktop/message_box.h"
 #include "platform/files/disk_answers.h"
 #include "platform/text/text.h"
+#include "viewer/layers/layer_pixels.h"
 #include "viewer/services/covered_picture.h"
 
 namespace pixolan {
@@ -115,12 +117,14 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
     }
 }
 
-// A bar that covers a name looks permanent, but in a file that keeps layers anybody can remove it. Returns
-// False if the user cancels the saving.
+// A bar that covers a name looks permanent, but in a file that keeps layers anybody can remove it. The user
+// isn't asked about the program's own layers files, which are chosen for their layers. Returns False if the
+// user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
-    const bool keepsLayers =
-        document ? GetFileTypeByFileName(name) == ioPDF : LayersSavedIn(name, view) != TKeptLayers::None;
+    const TKeptLayers kept = LayersSavedIn(name, view);
+    const bool keepsLayers = document ? GetFileTypeByFileName(name) == ioPDF
+                                      : kept != TKeptLayers::None && kept != TKeptLayers::All;
     if (name == AboutLayers(view).CoveredFile || !keepsLayers ||
         !(document ? document->HidesPartOfPages(name) : HidesPartOfPicture(view)))
         return true;
@@ -142,6 +146,41 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     view.IO().PictureSource.MergedFile = name;
     AboutLayers(view) = {.FlatFile = flatFile, .CoveredFile = name};
     return true;
+}
+
+// After a save that has merged the layers although the file can keep them, the view shows the one picture of
+// the file. Otherwise the user would believe that the layers are saved. An undo brings them back.
+void ShowOnePicture(const QString& name, TPixolanView& view) {
+    if (name != AboutLayers(view).FlatFile || name != view.IO().Params().Filename || view.Modified())
+        return;
+    view.LayersMergeAll(true);
+    view.IO().PictureSource.HeldPicture = view.IO().ShownPicture();
+    view.IO().PictureSource.MergedFile.clear();
+    AboutLayers(view) = {};
+    view.SetModified(false);
+}
+
+// Whether the user has only turned an animation, which shows one of its frames. Then all are turned.
+bool IsPlayingTurned(TPixolanView& view) {
+    return AboutLayers(view).IsOfPlaying && view.LayersCount() == 1 && LooksLikeItsBitmap(view.GetLayer(0)) &&
+           IsAnimationTurned(view.IO());
+}
+
+// Nobody has chosen the frame that an animation was showing when the user began to work on it. Returns False
+// if the user doesn't want to change that frame alone.
+bool AskOnceAboutPlayedFrame(TPixolanView& view) {
+    if (!AboutLayers(view).IsOfPlaying)
+        return true;
+    const TIOParams& params = view.IO().Params();
+    const auto answer = ShowMessageBox(
+        &view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
+        FormatText(
+            TranslateText("Only picture %d of %d was changed. Save it and leave the others as they are?"),
+            params.ImageIndex() + 1, params.ImageCount()),
+        QMessageBox::Save | QMessageBox::Cancel, QMessageBox::Save);
+    if (answer == QMessageBox::Save)
+        AboutLayers(view).IsOfPlaying = false;
+    return answer == QMessageBox::Save;
 }
 
 // Returns Yes without a question if nothing is lost, or if the user has already accepted the loss.
@@ -238,10 +277,13 @@ void TPixolanViewFileAction::Open(TPixolanView& view, const TPictureToOpen& pict
 
 TFileWorkEnded TPixolanViewFileAction::AfterSaving(TPixolanView& view, const QString& fileName) {
     return [self = QPointer(this), &view, fileName](TPXWorkOutcome outcome) {
-        if (outcome == TPXWorkOutcome::Failed)
+        if (outcome == TPXWorkOutcome::Failed) {
             TellNotSaved(fileName, view.IO().FailureText());
-        else if (outcome == TPXWorkOutcome::Done && self)
+        } else if (outcome == TPXWorkOutcome::Done && self) {
             self->fFilename = fileName;
+            const TControlScope undo = BeginAutoUndo(view);
+            ShowOnePicture(fileName, view);
+        }
     };
 }
 
@@ -277,14 +319,12 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
             io.Temporarily(io.Params().FileType, TIOFileType(io.Params().FileType));
         return io.ExecuteSaveDialog(options);
     });
-    const bool areWanted =
-        std::exchange(AboutLayers(view).AreWanted, false) && LayersKeptIn(name) == TKeptLayers::All;
     // No command merges the pages of a document with what lies on them.
     const bool mayKeepLayers = merging == TMerging::IfAgreed || view.AttachedPdfViewer();
     if (mayKeepLayers && !name.isEmpty() && !allPages) {
         if (name == AboutLayers(view).FlatFile) // the user may now want to keep the layers
             AboutLayers(view) = {};
-        if (!areWanted && !Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
+        if (!Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
             restoreQuality();
             return false;
         }
@@ -299,7 +339,6 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
                 options.InitialFileName = QFileInfo(name).completeBaseName() + '.' +
                                           GetFileFormatInfoByType(ioPXN)->SuitableExtension();
             }
-            AboutLayers(view).AreWanted = answer == QMessageBox::No;
             return answer == QMessageBox::No && SaveAs(view, options, merging);
         }
     }
@@ -337,13 +376,17 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     Guarded(view, [&] { view.FinishEditing(); });
     view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
-    const TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
+    TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
+    if (way == TWayBack::GifFrame && IsPlayingTurned(view))
+        way = {TWayBack::TurnedFile};
     // The title explains why a dialog appears, although the user only wanted to save.
     if (!name.isEmpty())
         options.Title = TitleForOtherName(view, TranslateText(way.Obstacle));
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, merging);
+    if (IsPage(way) && !Guarded(view, [&] { return AskOnceAboutPlayedFrame(view); }))
+        return false;
     if ((merging == TMerging::IfAgreed || view.AttachedPdfViewer()) &&
         !Guarded(view, [&] { return AskOnceToBurnIn(name, view); }))
         return false;
@@ -351,7 +394,6 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
         const auto answer = Guarded(view, [&] { return AskOnceToLose(name, view); });
         if (answer == QMessageBox::No) {
             options.Title.clear();
-            AboutLayers(view).AreWanted = true;
             return SaveAs(view, options, merging);
         }
         // Starts again, as the file may have changed during the question.

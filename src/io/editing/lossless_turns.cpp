@@ -231,6 +231,13 @@ bool IsOnlyTurned(const QString& fileName, TPixolanIO& io) {
     return type != ioWEBP || file.EXIF_Orientation() <= 1;
 }
 
+bool IsAnimationTurned(TPixolanIO& io) {
+    const TPXTurns turn = TurnSinceHeld(io);
+    TIOParams file;
+    return !turn.IsAsLoaded() && io.PXBitmap() && IsPictureOfFile(io, turn) &&
+           file.Read(io.PictureSource.Holder.Name, ioGIF) && !SaysMore(io, file, turn);
+}
+
 void SaveByTurning(const QString& fileName, TPixolanIO& io) {
     if (io.QueuedSave([=, &io] { SaveByTurning(fileName, io); }))
         return;

@@ -30,6 +30,8 @@ bool DiffersByTurn(const TPXBitmap& picture, const TPXTurns& turn, size_t look);
 // Whether the component's picture has at most been turned since it was read from the file or written there,
 // and the file can be turned as well
 bool IsOnlyTurned(const QString& fileName, TPixolanIO& io);
+// The same for a frame of a GIF animation. All frames are turned with it.
+bool IsAnimationTurned(TPixolanIO& io);
 // Saves such a picture by turning the file, and writes the metadata that have changed.
 void SaveByTurning(const QString& fileName, TPixolanIO& io);
 

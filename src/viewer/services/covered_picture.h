@@ -11,12 +11,12 @@ class TPXBitmap;
 class TPixolanView;
 enum class TKeptLayers : uint8_t;
 
-// The user's answers about files that can hold the view's layers. They apply until another document is
-// opened.
+// The user's answers about what a save keeps and changes. They apply until another document is opened.
 struct TAboutLayers {
-    QString FlatFile;       // is to get one merged picture all the same
-    QString CoveredFile;    // may show covered parts to others, or was opened with them
-    bool AreWanted = false; // the next save keeps the layers if its file can
+    QString FlatFile;    // can hold layers, but is to get one merged picture
+    QString CoveredFile; // may show covered parts to others, or was opened with them
+    // Whether the picture is a frame that came while an animation was playing, so that nobody has chosen it
+    bool IsOfPlaying = false;
 };
 TAboutLayers& AboutLayers(TPixolanView& view);
 

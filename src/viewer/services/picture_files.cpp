@@ -189,6 +189,7 @@ void ForgetStepsToOtherFile(TPixolanView& view) {
 }
 
 void TPixolanView::BeginPicture() {
+    AboutLayers(*this).IsOfPlaying = fPlaying;
     TPXLayer& layer = LayerAt(0);
     if (layer.Bitmap() == fPXBitmap)
         ForgetStepsToOtherFile(*this);

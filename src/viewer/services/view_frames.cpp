@@ -9,6 +9,7 @@
 #include "params/io_params.h"
 #include "platform/errors.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/covered_picture.h"
 #include "viewer/tools/tool_support.h"
 
 namespace pixolan {
@@ -20,6 +21,8 @@ void TPixolanView::SetPlaying(bool playing) {
         return;
     WaitForImageReady();
     fPlaying = playing;
+    if (playing)
+        AboutLayers(*this).IsOfPlaying = true;
     StartFrameTimer();
 }
 
