@@ -374,6 +374,7 @@ TEST_F(Painting, AStrokeLeavesNoSeamInAFilteredPicture) {
     view.DelayZoomFilter = true;
     view.DelayZoomTime = 0;
     view.SetZoomFilter(rfWICCubicHQ);
+    view.AutoCursors = false; // a brush beside the mouse would have its whole surroundings painted
     for (const bool hasAlpha : {false, true})
         for (const int zoom : {35, 68, 150, 330}) {
             SCOPED_TRACE(zoom);
