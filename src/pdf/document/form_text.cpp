@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include <QFontMetricsF>
 #include <QPainter>
@@ -58,7 +59,7 @@ void PaintList(QPainter& painter, const TPdfFormText& field, const QFont& font, 
 }
 
 // `box` begins at the origin, and the text runs along its top.
-void Paint(QPainter& painter, const TPdfFormText& field, const QRectF& box) {
+void Paint(QPainter& painter, const TPdfFormText& field, TFont sized, const QRectF& box) {
     if (field.BackColor)
         painter.fillRect(box, QColor(*field.BackColor));
     const double line = field.LineColor ? std::max(field.LineWidth, 0.0) : 0;
@@ -67,7 +68,6 @@ void Paint(QPainter& painter, const TPdfFormText& field, const QRectF& box) {
         painter.drawRect(box.adjusted(line / 2, line / 2, -line / 2, -line / 2));
     }
 
-    TFont sized = NearestFont(field.Style);
     sized.SetHeight(-LaidOutAt);
     const QFont font = ToQFont(sized);
     const double margin = 2 + line;
@@ -96,9 +96,7 @@ void Paint(QPainter& painter, const TPdfFormText& field, const QRectF& box) {
                                                                                         : room.center().x());
 }
 
-}
-
-void PaintFormText(QPainter& painter, const TPdfFormText& field) {
+void PaintInPlace(QPainter& painter, const TPdfFormText& field, const TFont& font) {
     const QSizeF size = field.Box.size();
     const QRectF box({}, field.Quarters % 2 == 0 ? size : size.transposed());
     painter.save();
@@ -106,8 +104,14 @@ void PaintFormText(QPainter& painter, const TPdfFormText& field) {
     painter.scale(1, -1);
     painter.rotate(-90 * field.Quarters);
     painter.translate(-box.center());
-    Paint(painter, field, box);
+    Paint(painter, field, font, box);
     painter.restore();
+}
+
+}
+
+void PaintFormText(QPainter& painter, const TPdfFormText& field) {
+    PaintInPlace(painter, field, NearestFont(field.Style));
 }
 
 std::unique_ptr<IPdfStructure> PaintFormTexts(const QRectF& area, const std::vector<TPdfFormText>& texts) {
@@ -118,8 +122,13 @@ std::unique_ptr<IPdfStructure> PaintFormTexts(const QRectF& area, const std::vec
     builder.AddDrawing([&](QPainter& painter) {
         painter.translate(-area.left(), area.bottom());
         painter.scale(1, -1);
-        for (const TPdfFormText& field : texts)
-            PaintFormText(painter, field);
+        std::map<QString, TFont> fonts; // finding one takes longer than painting a field
+        for (const TPdfFormText& field : texts) {
+            const auto [font, isNew] = fonts.try_emplace(field.Style.FontName);
+            if (isNew)
+                font->second = NearestFont(field.Style);
+            PaintInPlace(painter, field, font->second);
+        }
     });
     builder.FinishPage();
     return page;
