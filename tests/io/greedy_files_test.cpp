@@ -395,6 +395,18 @@ TEST(GreedyFiles, FramesThatWereNeverSeenAreFoundTogetherForASave) {
     }
 }
 
+TEST(GreedyFiles, AProfileWithThousandsOfStepsForEachPixelIsNone) {
+    TPXICC profile;
+    profile.Assign_sRGBProfile();
+    QByteArray bytes = profile.Raw();
+    for (const char steps : {'\0', '\1'}) { // 3 or 65,539
+        const QByteArray start = QByteArray("mpet\0\0\0\0\0\3\0\3\0", 13) + steps + QByteArray("\0\3", 2);
+        bytes.replace(bytes.indexOf(steps ? "mpet" : "mluc"), start.size(), start);
+        profile.LoadFromBuffer(bytes);
+        EXPECT_EQ(profile.IsValid(), !steps);
+    }
+}
+
 // A metafile of this size can ask for 30,000 patterns. Each wakes other threads if it is higher than their
 // share.
 TEST(GreedyFiles, HighPatternsCostMoreThanTheirPixels) {

@@ -1,13 +1,16 @@
 #include "platform/engines/color_management.h"
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <map>
 #include <mutex>
+#include <string_view>
 #include <vector>
 
 #include <QFile>
 #include <QStandardPaths>
+#include <QtEndian>
 
 #include <lcms2.h>
 
@@ -85,6 +88,21 @@ public:
     std::unique_ptr<const TColorTables> Tables; // null unless they replace the handle
 };
 
+// Whether each pixel would go through so many steps that a small picture takes minutes. Real profiles have
+// fewer than ten.
+static bool HasEndlessSteps(cmsHPROFILE profile) {
+    constexpr uint32_t MostSteps = 100;
+    constexpr int CountAt = 12;
+    for (int i = 0; i < cmsGetTagCount(profile); ++i) {
+        std::array<char, CountAt + 4> start{};
+        cmsReadRawTag(profile, cmsGetTagSignature(profile, cmsUInt32Number(i)), start.data(), start.size());
+        if (std::string_view(start.data(), 4) == "mpet" &&
+            qFromBigEndian<uint32_t>(start.data() + CountAt) > MostSteps)
+            return true;
+    }
+    return false;
+}
+
 // Keeps the last profile, as the pages of a document mostly have the same one, which may be megabytes long.
 std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes) {
     if (bytes.isEmpty())
@@ -101,6 +119,8 @@ std::shared_ptr<const TColorProfile> OpenColorProfile(const QByteArray& bytes) {
     if (!handle)
         return nullptr;
     const auto profile = std::make_shared<const TColorProfile>(handle, bytes);
+    if (HasEndlessSteps(handle))
+        return nullptr;
     const std::lock_guard guard(lock);
     last = profile;
     return profile;
