@@ -667,15 +667,17 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
             info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
         if (info.Make || source.isEmpty() || !IsSameFile(fileName, source))
             continue;
-        // Saving has read the parameters of all frames.
+        // Saving has read the parameters of all frames. Other files may not be opened again, as that can ask
+        // for their password.
         const bool isFrame = IsFileOfFrames(fileType) && !info.HasPixels();
-        if (isFrame)
+        const auto makeFrame = [&]() -> TPXPictureMaker {
             frame.SetImageIndex(PageOf(List(), idx).Index.value_or(0));
-        const TPXPagesOfFile& frames = PagesOf(fPagesOfFiles, *this, fileName, fileType);
+            const TPXPagesOfFile& frames = PagesOf(fPagesOfFiles, *this, fileName, fileType);
+            return frames ? frames(frame) : nullptr;
+        };
         const TPXPictureMaker page = info.IsPartial ? nullptr
-                                     : !isFrame     ? UnchangedPage(idx, fileType)
-                                     : frames       ? frames(frame)
-                                                    : nullptr;
+                                     : isFrame      ? makeFrame()
+                                                    : UnchangedPage(idx, fileType);
         if (page) {
             const TIOParams& params = *Params(idx);
             List().SetPendingImage(idx, {params.Width, params.Height}, page);
