@@ -410,13 +410,13 @@ TEST(GreedyFiles, AProfileWithThousandsOfStepsForEachPixelIsNone) {
 // A metafile of this size can ask for 30,000 patterns. Each wakes other threads if it is higher than their
 // share.
 TEST(GreedyFiles, HighPatternsCostMoreThanTheirPixels) {
-    for (const int height : {90, 128}) {
+    for (const int height : {30, 90}) {
         TPaintingBudget budget({0, 0, 128, 128}, 720'000);
         QPainterPath figure;
         figure.addRect(0, 0, 128, height);
         for (int i = 0; i < 30'000; ++i)
             budget.TakeShades(figure);
-        EXPECT_EQ(budget.IsSpent(), height > 100) << height;
+        EXPECT_EQ(budget.IsSpent(), height > 30) << height;
     }
 }
 

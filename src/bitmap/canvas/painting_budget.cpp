@@ -65,7 +65,7 @@ bool TPaintingBudget::TakeFill(const QPainterPath& figure, bool isOpaque) {
 
 bool TPaintingBudget::TakeShades(const QPainterPath& figure) {
     // The painter divides higher figures among threads. Waking them takes the time of many pixels.
-    constexpr double mostUndivided = 95, wakingThreads = 500'000;
+    constexpr double mostUndivided = 31, wakingThreads = 500'000;
     const bool isDivided = (figure.controlPointRect() & fPicture).height() > mostUndivided;
     // Its pixels take as long as those of two translucent colours.
     return TakeFill(figure, false) && TakeFill(figure, false) && (!isDivided || Take(wakingThreads, 1));
