@@ -144,8 +144,14 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
         return true;
     }
     view.IO().PictureSource.MergedFile = name;
-    AboutLayers(view) = {.FlatFile = flatFile, .CoveredFile = name};
+    AboutLayers(view).FlatFile = flatFile;
+    AboutLayers(view).CoveredFile = name;
     return true;
+}
+
+void ForgetAnswers(TPixolanView& view) {
+    AboutLayers(view).FlatFile.clear();
+    AboutLayers(view).CoveredFile.clear();
 }
 
 // After a save that has merged the layers although the file can keep them, the view shows the one picture of
@@ -156,7 +162,7 @@ void ShowOnePicture(const QString& name, TPixolanView& view) {
     view.LayersMergeAll(true);
     view.IO().PictureSource.HeldPicture = view.IO().ShownPicture();
     view.IO().PictureSource.MergedFile.clear();
-    AboutLayers(view) = {};
+    ForgetAnswers(view);
     view.SetModified(false);
 }
 
@@ -323,7 +329,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     const bool mayKeepLayers = merging == TMerging::IfAgreed || view.AttachedPdfViewer();
     if (mayKeepLayers && !name.isEmpty() && !allPages) {
         if (name == AboutLayers(view).FlatFile) // the user may now want to keep the layers
-            AboutLayers(view) = {};
+            ForgetAnswers(view);
         if (!Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
             restoreQuality();
             return false;
