@@ -418,7 +418,7 @@ TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
     const QByteArray version(4, 0), withLongLinks("\0\0\0\1", 4);
     QByteArray links, items;
     for (int item = 1; item <= Items; ++item) {
-        items += Box("infe", "\2\0\0\0"_qba + number(item) + "\0\0hvc1\0"_qba);
+        items += Box("infe", "\2\0\0\0"_ba + number(item) + "\0\0hvc1\0"_ba);
         links += number(item) + char(LinksOfEach) + number(1);
         for (int i = 1; i < LinksOfEach; ++i)
             links += number(2 + (item + i) % Properties);
@@ -427,7 +427,7 @@ TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
         Box("ipco", Box("ispe", QByteArray(12, 1)) + Box("free", {}).repeated(Properties)) +
         Box("ipma", withLongLinks + TiffBytes(uint32_t(Items), false) + links);
     const QByteArray file = Box(
-        "meta", version + Box("pitm", version + number(1)) + Box("iloc", version + "\x44\0"_qba + number(0)) +
+        "meta", version + Box("pitm", version + number(1)) + Box("iloc", version + "\x44\0"_ba + number(0)) +
                     Box("iinf", version + number(Items) + items) + Box("iprp", properties));
     const std::clock_t start = std::clock();
     const QByteArray turned = TurnHeif(file, {.Quarters = 1});
@@ -437,16 +437,16 @@ TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
 
 // Some encoders write the turn first, and then the size of the turned picture.
 TEST(Metadata, AHEIFPictureWhoseSizeFollowsItsTurnGetsThatOfItsPixels) {
-    const QByteArray none(4, 0), one = "\0\1"_qba;
+    const QByteArray none(4, 0), one = "\0\1"_ba;
     const auto size = [&](int width, int height) {
         return Box("ispe", none + TiffBytes(uint32_t(width), false) + TiffBytes(uint32_t(height), false));
     };
-    const QByteArray turnThenSize = none + "\0\0\0\1"_qba + one + "\2\x81\2"_qba;
+    const QByteArray turnThenSize = none + "\0\0\0\1"_ba + one + "\2\x81\2"_ba;
     const QByteArray file =
         Box("meta",
-            none + Box("pitm", none + one) + Box("iloc", none + "\x44\0\0\0"_qba) +
-                Box("iinf", none + one + Box("infe", "\2\0\0\0"_qba + one + "\0\0hvc1\0"_qba)) +
-                Box("iprp", Box("ipco", Box("irot", "\3"_qba) + size(30, 40)) + Box("ipma", turnThenSize)));
+            none + Box("pitm", none + one) + Box("iloc", none + "\x44\0\0\0"_ba) +
+                Box("iinf", none + one + Box("infe", "\2\0\0\0"_ba + one + "\0\0hvc1\0"_ba)) +
+                Box("iprp", Box("ipco", Box("irot", "\3"_ba) + size(30, 40)) + Box("ipma", turnThenSize)));
     for (const int quarters : {1, 2}) {
         const QByteArray turned = TurnHeif(file, {.Quarters = uint8_t(quarters)});
         EXPECT_TRUE(turned.contains(size(40, 30)));

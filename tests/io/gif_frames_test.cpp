@@ -490,10 +490,10 @@ TEST_F(GifFrames, OfADamagedFileStay) {
 TEST_F(GifFrames, ManyOnALargeScreenAreChangedSoonOrCalledOff) {
     constexpr uint16_t Side = 5900, Frames = 1000;
     const auto number = [](uint16_t value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
-    QByteArray file = "GIF89a" + number(Side) + number(Side) + "\x80\0\0"_qba + "\xFF\0\0\0\xFF\0"_qba;
+    QByteArray file = "GIF89a" + number(Side) + number(Side) + "\x80\0\0"_ba + "\xFF\0\0\0\xFF\0"_ba;
     for (uint16_t i = 0; i < Frames; ++i)
-        file += "\x21\xF9\4\4\0\0\0\0\x2C"_qba + number(i) + number(i) + number(1) + number(1) +
-                "\0\2\2\x4C\1\0"_qba;
+        file += "\x21\xF9\4\4\0\0\0\0\x2C"_ba + number(i) + number(i) + number(1) + number(1) +
+                "\0\2\2\x4C\1\0"_ba;
     file += ';';
     TFileStream(fFile, fmCreate).WriteBytes(file);
     const std::clock_t start = std::clock();
