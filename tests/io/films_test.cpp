@@ -65,6 +65,7 @@ TEST_F(Films, FramesWithTimesOfTheirOwnAreAllReached) {
     const std::pair<const char*, const char*> films[] = {{"a.mp4", "-c:v libx264"},
                                                          {"cut.mp4", "-c:v libx264 -movflags frag_keyframe"},
                                                          {"a.mkv", "-c:v libx264"},
+                                                         {"a.ts", "-c:v libx264"},
                                                          {"a.webm", "-c:v libvpx -auto-alt-ref 1"},
                                                          {"live.webm", "-c:v libvpx -live 1"},
                                                          {"a.wmv", "-c:v wmv2"}};

@@ -97,7 +97,7 @@ private:
     TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
     TMediaTime FrameTime() const { return FrameRate().Period(); }
     std::optional<TMediaTime> TimeOf(const AVPacket& packet) const;
-    std::vector<TMediaTime> TimesInIndex() const;
+    std::vector<TMediaTime> TimesInIndex(bool ofFragments = false) const;
     bool LooksEven();
     std::vector<TMediaTime> ReadTimes(bool fromIndex);
     TMediaTime HalfStep() const { return (fUnevenTimes.empty() ? FrameTime() : fShortestStep) / 2; }
@@ -536,13 +536,13 @@ std::optional<TMediaTime> TFilmReader::TimeOf(const AVPacket& packet) const {
     return ToMediaTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, stream.time_base);
 }
 
-// Returns when the pictures of an MP4 film are decoded. Returns nothing for other films, and for one that is
-// cut into fragments, as each of these has an index of its own.
-std::vector<TMediaTime> TFilmReader::TimesInIndex() const {
+// Returns when the pictures of an MP4 film are decoded. Returns nothing for other films. In a film that is
+// cut into fragments, each of these has an index of its own, which must have been read before.
+std::vector<TMediaTime> TFilmReader::TimesInIndex(bool ofFragments) const {
     AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
     const int count = avformat_index_get_entries_count(&stream);
     std::vector<TMediaTime> times;
-    if (fContainer->iformat == av_find_input_format("mp4") && count <= stream.nb_frames &&
+    if (fContainer->iformat == av_find_input_format("mp4") && (ofFragments || count <= stream.nb_frames) &&
         stream.codecpar->codec_id != AV_CODEC_ID_VP8) // some of its pictures aren't shown
         for (int i = 0; i < count; ++i)
             if (const AVIndexEntry& entry = *avformat_index_get_entry(&stream, i);
@@ -551,9 +551,21 @@ std::vector<TMediaTime> TFilmReader::TimesInIndex() const {
     return times;
 }
 
-// Whether the pictures come at the film's rate, judged by a few places. Leaves the film somewhere in the
-// middle.
+// Whether the pictures come at the film's rate, judged by a few places if no index tells it. Leaves the film
+// somewhere in the middle.
 bool TFilmReader::LooksEven() {
+    if (!TimesInIndex(true).empty()) {
+        // Packets that nobody wants aren't read, but the indexes of all fragments are.
+        const std::span streams(fContainer->streams, fContainer->nb_streams);
+        for (AVStream* stream : streams)
+            stream->discard = AVDISCARD_ALL;
+        const TOwned<AVPacket> packet(av_packet_alloc());
+        while (av_read_frame(fContainer, packet.get()) >= 0)
+            av_packet_unref(packet.get());
+        for (AVStream* stream : streams)
+            stream->discard = AVDISCARD_DEFAULT;
+        return AreEven(TimesInIndex(true), FrameRate());
+    }
     constexpr int Places = 4;
     constexpr size_t PicturesThere = 32, MostOutOfOrder = 8;
     const TMediaTime duration = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
@@ -565,7 +577,9 @@ bool TFilmReader::LooksEven() {
         while (times.size() < PicturesThere && !isEnd) {
             const TOwned<AVPacket> packet = NextPacket();
             isEnd = !packet;
-            if (const auto time = packet ? TimeOf(*packet) : std::nullopt)
+            // A jump may land between pictures that are shown in another order.
+            if (const auto time = packet ? TimeOf(*packet) : std::nullopt;
+                time && (!times.empty() || (packet->flags & AV_PKT_FLAG_KEY)))
                 times.push_back(*time);
         }
         std::ranges::sort(times);
@@ -598,11 +612,17 @@ std::vector<TMediaTime> TFilmReader::ReadTimes(bool fromIndex) {
 }
 
 std::vector<TMediaTime> TFilmReader::UnevenTimes() {
-    // The others don't tell the time of each picture, or have a constant rate by design.
-    const bool hasTimes = std::ranges::any_of(std::array{"mp4", "matroska", "flv", "asf"}, [&](auto name) {
-        return fContainer->iformat == av_find_input_format(name);
-    });
-    if (fMain < 0 || !fStream || !hasTimes || !FrameRate().IsPositive())
+    if (fMain < 0 || !fStream || !FrameRate().IsPositive())
+        return {};
+    // The others don't tell the time of each picture, or have a constant rate by design. So have interlaced
+    // broadcasts, which may also store the two fields of a picture separately.
+    const TFieldOrder fields = fStreams[size_t(fMain)].Format.Fields;
+    const bool isInterlaced = fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst;
+    const auto isIn = [&](const char* container) {
+        return fContainer->iformat == av_find_input_format(container);
+    };
+    if (!std::ranges::any_of(std::array{"mp4", "matroska", "flv", "asf"}, isIn) &&
+        (isInterlaced || !isIn("mpegts")))
         return {};
     const std::vector<TMediaTime> index = TimesInIndex();
     if (!index.empty() && AreEven(index, FrameRate()))
@@ -629,7 +649,8 @@ std::vector<TMediaTime> TFilmReader::UnevenTimes() {
     const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
                            ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;
-    times.push_back(end > times.back() ? end : times.back() + FrameTime());
+    // Some containers only tell when the last picture begins.
+    times.push_back(end > times.back() + fShortestStep / 2 ? end : times.back() + FrameTime());
     fDuration = times.back();
     return fUnevenTimes = std::move(times);
 }

@@ -63,8 +63,10 @@ static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
     // The library's guess follows the shortest step between two pictures, which is far too fast for a film
     // with an uneven rate.
     const AVRational guess = av_guess_frame_rate(&container, &stream, nullptr), mean = stream.avg_frame_rate;
-    return mean.num > 0 && mean.den > 0 && (guess.num <= 0 || av_q2d(guess) > 1.9 * av_q2d(mean)) ? mean
-                                                                                                  : guess;
+    if (mean.num > 0 && mean.den > 0)
+        return guess.num <= 0 || av_q2d(guess) > 1.9 * av_q2d(mean) ? mean : guess;
+    constexpr double FastestCamera = 1000;
+    return guess.num > 0 && av_q2d(guess) > FastestCamera ? AVRational{30, 1} : guess;
 }
 
 static QByteArrayView DisplayMatrix(const AVStream& stream) {
