@@ -3,6 +3,7 @@
 
 #include "bitmap/metadata/dicom_tags.h"
 #include "foundation/text/numbers.h"
+#include "params/dicom_uid.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -53,9 +54,8 @@ QString TIOParams::DicomInstance() const {
     return fDicomTags ? fDicomTags->GetTagString(0x0008, 0x0018) : QString();
 }
 
-// Returns a new UUID as a UID, which writes it as one decimal number.
-static QString NewDicomUID() {
-    QByteArray number = QUuid::createUuid().toRfc4122();
+QString ToDicomUID(const QUuid& uuid) {
+    QByteArray number = uuid.toRfc4122();
     QString digits;
     while (number.count('\0') < number.size()) {
         int rest = 0;
@@ -72,7 +72,7 @@ static QString NewDicomUID() {
 void TIOParams::RenewDICOM_Instance() {
     TPXDicomTags& tags = DICOM_Tags();
     if (const QString present = DicomInstance(); present.isEmpty() || present == fDicomInstance)
-        tags.SetTagString(0x0008, 0x0018, NewDicomUID());
+        tags.SetTagString(0x0008, 0x0018, ToDicomUID(QUuid::createUuid()));
     fDicomInstance = DicomInstance();
     tags.SetTagString(0x0002, 0x0003, fDicomInstance); // the file's meta information repeats it
 }

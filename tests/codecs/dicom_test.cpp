@@ -142,7 +142,9 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
                                                    {0x0020, 0x0020, "L\\P"},
                                                    {0x0020, 0x0032, "10\\20\\30"},
                                                    {0x0020, 0x0037, "1\\0\\0\\0\\1\\0"},
-                                                   {0x0028, 0x0030, "2\\0.5"}})
+                                                   {0x0020, 0x000E, "1.2.3"},
+                                                   {0x0028, 0x0030, "2\\0.5"},
+                                                   {0x0028, 0x0034, "4\\1"}})
             tags.SetTagString(uint16_t(group), uint16_t(element), text);
         TPXBitmap picture(3, 2, px8g);
         each.Turn(picture);
@@ -157,6 +159,8 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
         EXPECT_EQ(text(0x0020, 0x0020), each.Letters);
         EXPECT_EQ(text(0x0020, 0x0037), each.Directions);
         EXPECT_EQ(text(0x0020, 0x0032), each.Position);
+        EXPECT_EQ(text(0x0028, 0x0034), picture.Turns().Quarters % 2 ? "1\\4" : "4\\1");
+        EXPECT_NE(text(0x0020, 0x000E), "1.2.3") << "the scanner's own series";
         // The samples no longer are what the scanner has measured.
         EXPECT_EQ(text(0x0008, 0x0008), "DERIVED\\SECONDARY");
         EXPECT_EQ(text(0x0008, 0x0016), "1.2.840.10008.5.1.4.1.1.7");

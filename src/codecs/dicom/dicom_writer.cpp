@@ -1,5 +1,6 @@
 #include "codecs/dicom/dicom_writer.h"
 
+#include <QUuid>
 #include <QtEndian>
 
 #include "bitmap/pxxBitmaps.h"
@@ -9,11 +10,14 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "foundation/definitions/errors.h"
+#include "params/dicom_uid.h"
 #include "params/io_params.h"
 
 namespace pixolan {
 
 // ---- The tags that describe what is written ----
+
+static constexpr char SecondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
 
 static TPXPixelFormats FormatsOf(TPXDicomCompression compression) {
     switch (compression) {
@@ -135,7 +139,7 @@ static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int 
     tags.DeleteGroup(DicomItemTag >> 16);
     tags.DeleteTag(0x0088, 0x0200); // an icon would still show what has been painted over
     if (!tags.GetTag(0x0008, 0x0016))
-        tags.SetTagString(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7"); // secondary capture
+        tags.SetTagString(0x0008, 0x0016, SecondaryCapture);
     tags.Sort();
 }
 
@@ -163,12 +167,22 @@ static QString OppositeOf(const QString& direction) {
     return opposite.size() == direction.size() ? opposite : QString();
 }
 
+// Exchanges the lengths down and across of a pixel.
+static void SwapSides(TPXDicomTags& tags, uint16_t group, uint16_t element) {
+    if (const QStringList sides = tags.GetTagString(group, element).trimmed().split('\\'); sides.size() == 2)
+        tags.SetTagString(group, element, sides[1] + '\\' + sides[0]);
+}
+
 // Makes the tags tell how the picture lies in the patient now: other programs would take the left for the
 // right. What can't be told any more is removed.
 static void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns) {
     constexpr uint16_t Letters = 0x0020, Position = 0x0032, Directions = 0x0037;
     if (turns.Place.isIdentity() && turns.Picture == 0)
         return;
+    if (turns.Quarters % 2) { // the spacing in the body follows the resolution
+        SwapSides(tags, 0x0028, 0x0034);
+        SwapSides(tags, 0x0018, 0x1164);
+    }
     // The first pixel, and the steps to its neighbours, in pixels of the picture that was read
     const QTransform back = turns.Place.inverted();
     const QPointF first = back.map(QPointF(0.5, 0.5)), across = back.map(QPointF(1.5, 0.5)) - first,
@@ -218,10 +232,17 @@ static void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns) {
     SetNumbers(tags, Position, position);
 }
 
+// A derived picture may not stay in the series that a scanner has made. All pictures of that series come into
+// the same new one.
+static void LeaveSeries(TPXDicomTags& tags) {
+    const QString series = tags.GetTagString(0x0020, 0x000E).remove(QChar(0)).trimmed();
+    if (!series.isEmpty() && !tags.GetTagString(0x0008, 0x0016).startsWith(SecondaryCapture))
+        tags.SetTagString(0x0020, 0x000E, ToDicomUID(QUuid::createUuidV5(QUuid(), series)));
+}
+
 // The samples have been mapped to shades of grey or colours, so they aren't what a scanner has measured, and
 // the file isn't a CT picture any more, for example.
 static void DescribeAsDerived(TPXDicomTags& tags, const TIOParams& params, int imagesCount) {
-    constexpr char SecondaryCapture[] = "1.2.840.10008.5.1.4.1.1.7";
     const char* const ofSeveral = params.SamplesPerPixel == 3 ? ".4"
                                   : params.BitsPerSample == 1 ? ".1"
                                   : params.BitsPerSample == 8 ? ".2"
@@ -241,6 +262,7 @@ TPXDicomWriteContext::TPXDicomWriteContext(TStream& stream, TIOParams& params, i
                                            const TPXTurns& turns)
     : fStream(stream, 8192), fProgress(progress), fParams(params), fImagesCount(imagesCount),
       fCompression(WrittenCompression(params.DICOM_Tags())) {
+    const QString instance = params.DICOM_Tags().GetTagString(0x0008, 0x0018);
     if (prepareTags)
         PrepareTags(params, fCompression, imagesCount);
     TDicomElementWriter elements(fCompression == pxdcUncompressed_BE);
@@ -249,6 +271,8 @@ TPXDicomWriteContext::TPXDicomWriteContext(TStream& stream, TIOParams& params, i
     TPXDicomTags description, content = params.DICOM_Tags();
     if (prepareTags && imagesCount > 0) {
         TurnInPatient(content, turns);
+        if (content.GetTagString(0x0008, 0x0018) != instance)
+            LeaveSeries(content);
         DescribeAsDerived(content, params, imagesCount);
     }
     for (const TPXDicomTag& tag : content)
