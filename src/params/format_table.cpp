@@ -68,6 +68,7 @@ static constexpr TFormatRow Table[] = {
     {.FileType = ioPNG,
      .FullName = "Portable Network Graphics",
      .Extensions = "PNG",
+     .RareExtensions = "APNG",
      .Traits = Single + Stored + SharedBoth + TFormatTraits{ftColorProfile, ftLiesAsStored},
      .Pixels = Small + TPXPixelFormats{px16g, px48RGB},
      .PaletteBits = BytesOnly,
