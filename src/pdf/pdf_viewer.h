@@ -270,7 +270,7 @@ private:
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
     // The numbers of pages with such notes, which were drawn when the user left them, and of those upon which
-    // pictures were pasted.
+    // pictures were pasted or moved.
     std::set<int> fPartlyHidden, fPastedUpon;
     bool fSynced = false;
     bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again

@@ -463,12 +463,18 @@ TEST_F(FileCommands, AnAnimationIsTurnedAsAWholeAndNoFrameIsChangedByChance) {
     ASSERT_TRUE(OpenPicture(view, {Path("moving.gif")}));
     view.SetPlaying(true);
     ASSERT_TRUE(WaitUntil([&] { return view.IO().Params().ImageIndex() == 1; }));
-    for (const char* expected : {"FFFFFF FFFFFF FFFFFF", "FF0000 00FF00 0000FF"}) {
-        view.Proc().Flip(fdHorizontal);
-        EXPECT_EQ(Choose(saveLayers, {}), 0);
-        EXPECT_FALSE(view.Modified());
-        EXPECT_EQ(leftSides(), expected);
+    view.Proc().Flip(fdHorizontal);
+    EXPECT_EQ(Choose(saveLayers, {}), 0);
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(leftSides(), "FFFFFF FFFFFF FFFFFF");
+    view.Proc().Flip(fdHorizontal);
+    {
+        const hand::TInDialog<QMessageBox> replaces(
+            [](QMessageBox& box) { box.button(QMessageBox::Yes)->click(); });
+        EXPECT_EQ(Choose(For<TPixolanViewPromptToSave>(view), Path("moving.gif")), 1);
     }
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(leftSides(), "FF0000 00FF00 0000FF");
     view.Proc().Negative();
     for (const auto button : {QMessageBox::Cancel, QMessageBox::Save}) {
         EXPECT_EQ(SaveAndAnswer(button, {}), 0);

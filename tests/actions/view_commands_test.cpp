@@ -24,7 +24,7 @@ protected:
 
     void Focus(QWidget& control) {
         window.show();
-        QApplication::setActiveWindow(&window);
+        hand::Activate(window);
         control.show();
         control.setFocus();
     }

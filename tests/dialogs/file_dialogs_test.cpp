@@ -56,7 +56,7 @@ protected:
     static void TypeName(QFileDialog& window, const QString& name) {
         auto& field = Child<QLineEdit>(window, "fileNameEdit");
         // Qt lets the list's selection follow the text only while the field has the focus.
-        QApplication::setActiveWindow(&window);
+        Activate(window);
         field.setFocus();
         field.selectAll();
         field.insert(name);
@@ -414,7 +414,7 @@ TEST(PreviewWindow, LeavesTheWorkInTheGridsOwnViewer) {
     grid.SetAttachedPixolanView(&viewer);
     viewer.Proc().Negative();
     const TInDialog<> user([&](QDialog& form) {
-        auto* shown = form.findChild<TPixolanView*>("PXV");
+        auto* shown = dynamic_cast<TPixolanView*>(form.findChild<QWidget*>("PXV"));
         EXPECT_EQ(grid.AttachedPixolanView(), shown);
         EXPECT_EQ(shown->PXBitmap()->Pixels(1, 1), TRGB());
     });

@@ -46,6 +46,12 @@ inline void Type(QWidget& widget, const QString& text) {
             Key(widget, type, character.toUpper().unicode(), character);
 }
 
+// Gives a shown window the keys, as a click on it does.
+inline void Activate(QWidget& window) {
+    window.activateWindow();
+    WaitUntil([&] { return window.isActiveWindow(); });
+}
+
 // Calls a function once for each modal dialog of this type that opens while the object lives, and cancels the
 // dialog if it is still open afterwards.
 template <typename Dialog = QDialog>

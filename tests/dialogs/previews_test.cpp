@@ -1,4 +1,6 @@
 // Tests that the effect editor applies what it shows, and only on OK.
+#include <vector>
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -31,7 +33,11 @@ protected:
 
     template <typename Control>
     static Control& Find(TfPreviews& form, int index = 0) {
-        return *form.PageControl1->currentWidget()->findChildren<Control*>().at(index);
+        std::vector<Control*> found;
+        for (QWidget* child : form.PageControl1->currentWidget()->findChildren<QWidget*>())
+            if (auto* control = dynamic_cast<Control*>(child))
+                found.push_back(control);
+        return *found.at(size_t(index));
     }
 
     static QPoint OnSource(TfPreviews& form, int x, int y) {

@@ -377,7 +377,7 @@ TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
             EXPECT_EQ(nameless, QStringList());
 
             f.pgcLayers->setCurrentWidget(f.tabText);
-            QApplication::setActiveWindow(f.window());
+            Activate(*f.window());
             ASSERT_TRUE(f.RichEditor && f.RichEditor->isVisible());
             f.RichEditor->setFocus();
             const QString before = f.RichEditor->Text();
@@ -409,7 +409,7 @@ TEST_F(LayerProperties, ANameConfirmedWithReturnIsStored) {
         TFrame& f = dialog.PXLayerProps->Frame();
         // Return presses the button that has the focus. When another control gets the focus, it presses OK
         // again.
-        QApplication::setActiveWindow(&dialog);
+        Activate(dialog);
         dialog.btnCancel->setFocus();
         f.edtName->setFocus();
         Type(*f.edtName, "Sky");

@@ -834,8 +834,9 @@ TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
 
     for (QDockWidget* dock : window.findChildren<QDockWidget*>()) {
         dock->show();
-        if (auto* note = dock->findChild<TPXRichEdit*>())
-            note->setFocus();
+        for (QWidget* child : dock->findChildren<QWidget*>())
+            if (dynamic_cast<TPXRichEdit*>(child))
+                child->setFocus();
     }
     const QWidget* const note = QApplication::focusWidget();
     ASSERT_NE(note, view.LayersTextEditor());

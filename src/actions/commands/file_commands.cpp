@@ -239,9 +239,11 @@ bool IsPage(TWayBack way) {
     return way == TWayBack::TiffPage || way == TWayBack::GifFrame;
 }
 
-// A page can be replaced by one merged picture, but not by layers.
+// A page can be replaced by one merged picture, but not by layers. An animation is turned as a whole.
 TFoundWayBack WayBackOfShown(TPixolanView& view, bool mayMerge) {
     const TFoundWayBack way = WayBackInto(view.IO().Params().Filename, view.IO());
+    if (way == TWayBack::GifFrame && IsPlayingTurned(view))
+        return {TWayBack::TurnedFile};
     return IsPage(way) && !mayMerge && view.LayersCount() > 1 ? TFoundWayBack() : way;
 }
 
@@ -357,6 +359,8 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         const QString obstacle = allPages ? ObstacleToAllPages(view, way, name) : QString();
         if (!obstacle.isEmpty())
             TellNotSaved(name, obstacle);
+        if (IsPage(way) && !AskOnceAboutPlayedFrame(view))
+            return false;
         return obstacle.isEmpty() && ((isOwn && way != TWayBack::None) || MayReplaceAll(view, name));
     };
     if (name.isEmpty() || !Guarded(view, mayWrite)) {
@@ -382,9 +386,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     Guarded(view, [&] { view.FinishEditing(); });
     view.IO().AwaitsSave = true;
     const QString name = view.IO().Params().Filename;
-    TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
-    if (way == TWayBack::GifFrame && IsPlayingTurned(view))
-        way = {TWayBack::TurnedFile};
+    const TFoundWayBack way = WayBackOfShown(view, merging != TMerging::Never);
     // The title explains why a dialog appears, although the user only wanted to save.
     if (!name.isEmpty())
         options.Title = TitleForOtherName(view, TranslateText(way.Obstacle));

@@ -251,9 +251,11 @@ bool TPXPdfViewer::DoesStampHidePart(int page) {
         });
         return copy;
     };
-    constexpr double PixelsOfPage = 500'000; // a point of a letter-size page is about one pixel
+    // A pixel for each point, so that letters are found on large plans, too.
+    constexpr double LeastPixels = 500'000, MostPixels = 10'000'000;
     const QSizeF points = fDocument->PageSize(page);
-    const QSize size = (points * std::sqrt(PixelsOfPage / (points.width() * points.height()))).toSize();
+    const double area = points.width() * points.height();
+    const QSize size = (points * std::sqrt(std::clamp(area, LeastPixels, MostPixels) / area)).toSize();
     TPXBitmap below, onWhite, onBlack;
     const auto render = [&](const TPdfDocument& document, TColor paper, TPXBitmap& picture) {
         const TSize pixels{std::max(size.width(), 1), std::max(size.height(), 1)};

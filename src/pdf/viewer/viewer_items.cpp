@@ -117,10 +117,12 @@ void TPXPdfViewer::SelectionEdited() {
     const bool sized = now.Width() != fItemRect.Width() || now.Height() != fItemRect.Height();
     const QTransform change =
         PageToPixels() * RectOnto(fItemRect.ToQt(), now.ToQt()) * PageToPixels().inverted();
-    if (const auto object = ObjectOf(item))
+    if (const auto object = ObjectOf(item)) {
         object->SetBounds(ToDRect(change.mapRect(*bounds)));
-    else
+    } else {
         AnnotationOf(item)->SetBounds(ToDRect(change.mapRect(*bounds)));
+        fPastedUpon.insert(fDocument->PageNumber(fPageIndex)); // a pasted picture may now hide something else
+    }
     FrameItem(item);
     if (item < FirstPdfAnnotation)
         DoUserInteraction(sized ? pxiPDFObjectSized : pxiPDFObjectMoved, item - FirstPdfObject);
