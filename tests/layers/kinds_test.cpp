@@ -228,17 +228,12 @@ TEST(TextLayer, LoadsTextFiles) {
 // Nothing can stop the layout of a text, which would take many seconds.
 TEST(TextLayer, RefusesFormattedTextsThatAreMuchTooLong) {
     for (const QByteArray& part : {QByteArray("a\\par "), QByteArray("\\intbl a\\cell\\row")}) {
-        const QByteArray rtf = "{\\rtf1 " + part.repeated(100'000) + "}";
+        const QByteArray rtf = "{\\rtf1 " + part.repeated(200'000) + "}";
         TPXTextLayer text(nullptr);
         TTemporaryFile file({}, "text", ".rtf");
         file.WriteBytes(rtf);
         EXPECT_EQ(ErrorOf([&] { text.LoadTextFromFile(file.FileName()); }),
                   "The text is too long for a layer: " + file.FileName());
-        // A layers file may have such a text, too. The layer shows its beginning.
-        text.SetRichText(QString::fromLatin1(rtf));
-        EXPECT_TRUE(text.Text().startsWith('a'));
-        EXPECT_LT(text.Text().size(), 200'000);
-        EXPECT_EQ(text.RichText().size(), rtf.size());
     }
 }
 

@@ -69,6 +69,13 @@ using namespace pixolan;
 
 namespace {
 
+TPXRichEdit* NoteIn(const QWidget& window) {
+    for (QWidget* child : window.findChildren<QWidget*>())
+        if (auto* note = dynamic_cast<TPXRichEdit*>(child))
+            return note;
+    return nullptr;
+}
+
 class EditorWindow : public ::testing::Test {
 protected:
     const QTemporaryDir folder;
@@ -834,9 +841,8 @@ TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
 
     for (QDockWidget* dock : window.findChildren<QDockWidget*>()) {
         dock->show();
-        for (QWidget* child : dock->findChildren<QWidget*>())
-            if (dynamic_cast<TPXRichEdit*>(child))
-                child->setFocus();
+        if (TPXRichEdit* note = NoteIn(*dock))
+            note->setFocus();
     }
     const QWidget* const note = QApplication::focusWidget();
     ASSERT_NE(note, view.LayersTextEditor());
@@ -897,7 +903,7 @@ TEST_F(EditorWindow, CommandsOfTheMenuServeTheNoteThatIsBeingWritten) {
     view.LayersAdd(pxlkText);
     for (QDockWidget* dock : window.findChildren<QDockWidget*>())
         dock->show();
-    auto& note = *window.findChild<TPXRichEdit*>();
+    TPXRichEdit& note = *NoteIn(window);
     note.setFocus();
     ASSERT_EQ(QApplication::focusWidget(), &note);
     note.SetSelText("Words");

@@ -59,6 +59,7 @@ TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayKeepForma
     Require(named == 0 || !CanOnlyBeRead(named), "Files of this type can only be read.");
     // Turning leaves all samples as they are, so it can be done in the pixel format of the file. This is also
     // much quicker for greys. Everything else needs 8 bits per sample, as in a view.
+    QString obstacle;
     for (const bool isNative : {mayKeepFormat, false}) {
         io.Params().NativePixelFormat = isNative;
         Require(io.LoadFromFile(fileName, true), "The file is damaged.");
@@ -66,7 +67,9 @@ TWayBack OpenToChange(TPixolanIO& io, const QString& fileName, bool mayKeepForma
         const TFoundWayBack way = WayBackInto(fileName, io);
         if (way != TWayBack::None)
             return way;
-        Require(isNative, AsSentence(way.Obstacle));
+        if (obstacle.isEmpty())
+            obstacle = AsSentence(way.Obstacle);
+        Require(isNative, obstacle);
     }
     return TWayBack::None;
 }

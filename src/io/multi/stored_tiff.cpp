@@ -42,7 +42,9 @@ bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
 bool TStoredTIFF::CanDecodeLater(TIOParams& page) {
     TIOParams read;
     read.Assign(page);
-    if (!Read(read, nullptr) || read.TIFF_Compression == ioTIFF_UNKNOWN || read.TIFF_Orientation() > 1)
+    // The header of a page that is to be turned upright doesn't tell its size.
+    if (!Read(read, nullptr) || read.TIFF_Compression == ioTIFF_UNKNOWN ||
+        (read.TIFF_EnableAdjustOrientation && read.TIFF_Orientation() > 1))
         return false;
     page.Assign(read);
     return true;

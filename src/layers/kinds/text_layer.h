@@ -32,9 +32,9 @@ struct TPXTextLayerFields {
     int fTextDrawFontH = 0;
 };
 
-// A layer shows only this much of a formatted text. Nothing can stop the layout, and a longer text would keep
-// the window busy for seconds. See ReadRTF for what counts.
-inline constexpr int64_t MostLettersInLayer = 1'000'000;
+// Longer formatted texts can't be loaded from files. Nothing can stop their layout, which would keep the
+// window busy for many seconds. See ReadRTF for what counts.
+inline constexpr int64_t MostLettersInLayer = 5'000'000;
 
 // Plain or formatted text inside a shape. Rotate turns the text; border and fill belong to the shape.
 class TPXTextLayer : public TPXVectorLayer, private TPXTextLayerFields {

@@ -42,7 +42,7 @@ std::shared_ptr<TPXRichText> TPXTextLayer::EnsureRichEditor() {
         return fRichEditor;
     const auto text = std::make_shared<TPXRichText>();
     text->SetDefaultStyle(plain);
-    text->SetRTFText(fRichText, MostLettersInLayer);
+    text->SetRTFText(fRichText);
     if (keeps) {
         fRichEditor = text;
         fRichEditorText = fRichText;

@@ -162,10 +162,10 @@ QString TPXRichText::RTFText() const {
     return QString::fromLatin1(WriteRTF(content));
 }
 
-void TPXRichText::SetRTFText(const QString& rtf, int64_t mostLetters) {
+void TPXRichText::SetRTFText(const QString& rtf) {
     const QByteArray bytes = RTFBytes(rtf);
     if (IsRTF(bytes))
-        SetContent(ReadRTF(bytes, fDefaultStyle, mostLetters));
+        SetContent(ReadRTF(bytes, fDefaultStyle));
     else
         SetText(rtf);
 }

@@ -43,8 +43,7 @@ public:
     bool HasFormats() const;      // or pictures, tables and the like, which plain text can't have
     void SetText(const QString& text, TPXParaAlignment alignment = paLeftJustify);
     QString RTFText() const;
-    // Any other text is taken as plain text. See ReadRTF for `mostLetters`.
-    void SetRTFText(const QString& rtf, int64_t mostLetters = INT64_MAX);
+    void SetRTFText(const QString& rtf); // any other text is taken as plain text
     void SetContent(TPXTextContent content);
 
     // Returns the size in pixels, rounded up. A `wrapWidth` of 0 doesn't wrap.
