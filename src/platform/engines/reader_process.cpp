@@ -409,10 +409,11 @@ QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& l
 
 static void SetLimits(const TReaderLimits& limits) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which reserve terabytes of addresses
+    // Newer PDF libraries reserve addresses for many gigabytes that they never use. These don't count here.
     rlimit memory{};
-    getrlimit(RLIMIT_AS, &memory);
+    getrlimit(RLIMIT_DATA, &memory);
     memory.rlim_cur = std::min(rlim_t(limits.Memory), memory.rlim_max);
-    setrlimit(RLIMIT_AS, &memory);
+    setrlimit(RLIMIT_DATA, &memory);
 #endif
     const itimerval processorTime{{},
                                   {time_t(limits.Seconds), suseconds_t(std::fmod(limits.Seconds, 1) * 1e6)}};
@@ -420,11 +421,13 @@ static void SetLimits(const TReaderLimits& limits) {
     alarm(unsigned(MostSecondsInAll(limits)));
 }
 
-// In bytes.
-static int64_t AddressSpace() {
+// Returns the bytes that count towards the limit.
+static int64_t DataSize() {
+    constexpr int Data = 5;
     QFile sizes(QStringLiteral("/proc/self/statm"));
-    return sizes.open(QIODevice::ReadOnly) ? sizes.readLine().split(' ').first().toLongLong() * getpagesize()
-                                           : 0;
+    return sizes.open(QIODevice::ReadOnly)
+               ? sizes.readLine().split(' ').value(Data).toLongLong() * getpagesize()
+               : 0;
 }
 
 void ServeRequests(IReader& reader) {
@@ -454,8 +457,8 @@ void ServeRequests(IReader& reader) {
         reader.WarmUp();
     // Memory that a document leaves behind counts towards the limits of the next one.
     constexpr int64_t MostLeft = 256 << 20;
-    const int64_t mostAddresses = AddressSpace() + MostLeft;
-    const auto close = [&] { return reader.Forget() && AddressSpace() <= mostAddresses; };
+    const int64_t mostData = DataSize() + MostLeft;
+    const auto close = [&] { return reader.Forget() && DataSize() <= mostData; };
     TSharedArea area(STDOUT_FILENO);
     TNotice notice;
     while (Receive(STDIN_FILENO, notice)) {

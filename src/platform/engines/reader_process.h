@@ -65,7 +65,7 @@ private:
 
 struct TReaderLimits {
     double Seconds = 0; // of processor time, for one request
-    int64_t Memory = 0; // address space of the whole process, in bytes
+    int64_t Memory = 0; // that the process may write to, in bytes
 };
 
 // Reads one document in another process. Only one thread may use it at a time. `reader` names the shared
