@@ -240,8 +240,8 @@ public:
     // Draws over the page what `draw` adds to the builder, in page points or in the coordinates that `toPage`
     // converts to them.
     void DrawOnPage(int page, const std::function<void(TPXPDFBuilder&)>& draw, const QTransform& toPage = {});
-    // Returns the pixels per point with which a page becomes a picture that the user goes on to edit: those of
-    // a scan, or more for a higher `dpi`, as long as the memory has room for them.
+    // Returns the pixels per point with which a page becomes a picture that the user goes on to edit: those
+    // of a scan, or more for a higher `dpi`, as long as the memory has room for them.
     double ScaleOfPicture(int page, double dpi = 0) const;
     // Replaces all that the page shows by a picture of it, so that nobody can uncover what was hidden.
     void TurnIntoPicture(int page);

@@ -177,11 +177,16 @@ std::vector<cv::Point2f> PointsOf(std::span<const QPointF> points) {
 
 class TOpenCVEngine final : public IVisionEngine {
 public:
-#ifdef __SANITIZE_THREAD__ // it doesn't see that the library waits for its threads
-    TOpenCVEngine() { cv::setNumThreads(1); }
+    // The thread sanitizer doesn't see that the library waits for its threads.
+#ifdef __SANITIZE_THREAD__
+    TOpenCVEngine() {
+        cv::setNumThreads(1);
+    }
 #endif
 
-    QString Version() const override { return QString::fromStdString(cv::getVersionString()); }
+    QString Version() const override {
+        return QString::fromStdString(cv::getVersionString());
+    }
 
     std::shared_ptr<TPXVisionImage> CreateImage(const TVisionLayout& layout) override {
         return Guarded(
