@@ -157,6 +157,13 @@ TEST_F(RichEdit, AParagraphBeginsWhereItsFirstLetterWants) {
     EXPECT_LT(place(), 20);
     EXPECT_EQ(edit.Paragraph().Alignment(), paLeftJustify);
 
+    edit.SetText("שלום");
+    edit.Paragraph().SetAlignment(paCenter);
+    EXPECT_TRUE(edit.RTFText().contains("\\rtlpar"));
+    edit.SelectAll();
+    Type("Hello.");
+    EXPECT_FALSE(edit.RTFText().contains("\\rtlpar")) << "the full stop would be on the left";
+
     edit.SetText("سلام");
     EXPECT_GT(place(), 250);
     edit.Paragraph().SetAlignment(paLeftJustify); // the user's choice stays

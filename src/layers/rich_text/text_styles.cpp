@@ -306,9 +306,10 @@ static bool FollowsText(const TPXParaStyle& style) {
 }
 
 TPXParaStyle Directed(TPXParaStyle style, const QString& text) {
-    if (FollowsText(style) && text.isRightToLeft()) {
+    if (!style.RightToLeft && style.Alignment != paRightJustify && text.isRightToLeft()) {
         style.RightToLeft = true;
-        style.Alignment = paRightJustify;
+        if (style.Alignment == paLeftJustify)
+            style.Alignment = paRightJustify;
     }
     return style;
 }
@@ -316,7 +317,8 @@ TPXParaStyle Directed(TPXParaStyle style, const QString& text) {
 TPXParaStyle Undirected(const TPXParaStyle& style, const QString& text) {
     TPXParaStyle plain = style;
     plain.RightToLeft = false;
-    plain.Alignment = paLeftJustify;
+    if (style.Alignment == paRightJustify)
+        plain.Alignment = paLeftJustify;
     return Directed(plain, text) == style ? plain : style;
 }
 
