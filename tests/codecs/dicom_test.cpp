@@ -137,14 +137,15 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
         TIOParams params;
         params.SetFileDpi(25.4 / 0.5, 25.4 / 2);
         TPXDicomTags& tags = params.DICOM_Tags();
-        for (const auto& [group, element, text] : {std::tuple(0x0008, 0x0008, "ORIGINAL\\PRIMARY\\AXIAL"),
-                                                   {0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.2"},
-                                                   {0x0020, 0x0020, "L\\P"},
-                                                   {0x0020, 0x0032, "10\\20\\30"},
-                                                   {0x0020, 0x0037, "1\\0\\0\\0\\1\\0"},
-                                                   {0x0020, 0x000E, "1.2.3"},
-                                                   {0x0028, 0x0030, "2\\0.5"},
-                                                   {0x0028, 0x0034, "4\\1"}})
+        for (const auto& [group, element, text] :
+             {std::tuple(0x0008, 0x0008, "ORIGINAL\\PRIMARY\\AXIAL"),
+              {0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.77.1.4"}, // a photograph
+              {0x0020, 0x0020, "L\\P"},
+              {0x0020, 0x0032, "10\\20\\30"},
+              {0x0020, 0x0037, "1\\0\\0\\0\\1\\0"},
+              {0x0020, 0x000E, "1.2.3"},
+              {0x0028, 0x0030, "2\\0.5"},
+              {0x0028, 0x0034, "4\\1"}})
             tags.SetTagString(uint16_t(group), uint16_t(element), text);
         TPXBitmap picture(3, 2, px8g);
         each.Turn(picture);

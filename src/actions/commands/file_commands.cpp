@@ -393,7 +393,7 @@ bool TPixolanViewFileAction::SaveBack(TPixolanView& view, TDialogOptions options
     const bool isPage = IsPage(way), mayMerge = merging != TMerging::Never;
     if (way == TWayBack::None)
         return SaveAs(view, options, merging);
-    if (IsPage(way) && !Guarded(view, [&] { return AskOnceAboutPlayedFrame(view); }))
+    if (isPage && !Guarded(view, [&] { return AskOnceAboutPlayedFrame(view); }))
         return false;
     if ((merging == TMerging::IfAgreed || view.AttachedPdfViewer()) &&
         !Guarded(view, [&] { return AskOnceToBurnIn(name, view); }))

@@ -21,4 +21,5 @@ QString ErrorText(const QString& english) {
     const TErrorTranslation translation = gErrors;
     return translation ? translation(english) : english;
 }
+
 }

@@ -33,4 +33,5 @@ using TErrorTranslation = QString (*)(const QString& english);
 void SetQuestionTexts(TQuestionTexts texts, TErrorTranslation errors = nullptr);
 QString QuestionText(TQuestion question);
 QString ErrorText(const QString& english);
+
 }
