@@ -228,8 +228,6 @@ TTwainResult TSourceManager::EnableUIOnly(const TTwainUserInterface& ui) {
 
 TTwainResult TSourceManager::Disable() {
     return InState(5, 5, [&] {
-        if (fDialog)
-            fDialog->disconnect();
         fDialog.reset();
         fEvents.clear();
         fState = 4;
