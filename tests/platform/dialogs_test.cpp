@@ -129,8 +129,9 @@ TEST(FontDialog, KeepsTheStyleWithAnotherSizeAndAnotherFamily) {
                 QTimer::singleShot(0, qApp, [&] {
                     auto* dialog = qobject_cast<QFontDialog*>(QApplication::activeModalWidget());
                     ASSERT_TRUE(dialog);
-                    const auto lists = dialog->findChildren<QListView*>();
-                    ASSERT_EQ(lists.size(), 3); // family, style, size
+                    const auto lists =
+                        dialog->findChildren<QListView*>(Qt::FindDirectChildrenOnly); // not those that pop up
+                    ASSERT_EQ(lists.size(), 3);                                       // family, style, size
                     QAbstractItemModel& names = *lists[0]->model();
                     lists[0]->setCurrentIndex(
                         names.match(names.index(0, 0), Qt::DisplayRole, other, 1, Qt::MatchExactly).value(0));

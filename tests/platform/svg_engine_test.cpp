@@ -25,6 +25,12 @@ QByteArray Document(const QByteArray& content, const QByteArray& prolog = {}) {
            content + "</svg>";
 }
 
+// Takes hours to draw.
+QByteArray Turbulences() {
+    return Document("<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
+                    QByteArray("<rect width='100' height='50' filter='url(#f)'/>").repeated(10000));
+}
+
 QImage Drawn(const QByteArray& document) {
     return Engine<ISvgEngine>().Open(document)->Draw({200, 100}, {0, 0, 200, 100});
 }
@@ -79,10 +85,8 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
         uses += "<g id='u" + next + "'>" + ("<use xlink:href='#u" + last + "'/>").repeated(10) + "</g>";
         entities += "<!ENTITY e" + next + " '" + ("&e" + last + ";").repeated(10) + "'>";
     }
-    const QByteArray blurred = "<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
-                               QByteArray("<rect width='100' height='50' filter='url(#f)'/>").repeated(10000);
     for (const QByteArray& document :
-         {Document(uses), Document("<text>&e10;</text>", entities + "]>"), Document(blurred)}) {
+         {Document(uses), Document("<text>&e10;</text>", entities + "]>"), Turbulences()}) {
         QElapsedTimer time;
         time.start();
         EXPECT_THROW(Drawn(document), EPlatformError) << document.left(200).toStdString();
@@ -104,15 +108,12 @@ TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {
 // The threads share a few processes, one of which is kept busy.
 TEST(SvgEngine, ThreadsGetTheirOwnDrawingsAndDontWaitForOneWithoutEnd) {
     const auto draw = [](const QByteArray& document) {
-        return Engine<ISvgEngine>().Draw(document, {10, 10}, {10, 10});
+        return Engine<ISvgEngine>().Draw(document, {200, 100}, {200, 100});
     };
     std::vector<std::jthread> threads;
     std::atomic<int> wrong = 0, drawn = 0, drawnMeanwhile = 0;
     threads.emplace_back([&] {
-        EXPECT_THROW(
-            draw(Document("<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
-                          QByteArray("<rect width='100' height='50' filter='url(#f)'/>").repeated(5000))),
-            EPlatformError);
+        EXPECT_THROW(draw(Turbulences()), EPlatformError);
         drawnMeanwhile = drawn.load();
     });
     constexpr int Threads = 8, Drawings = 20;

@@ -202,13 +202,15 @@ bool ExecuteFontDialog(TFont& font, const TDialogPlace& place) {
     if (!ExecuteModal(dialog))
         return false;
     const QFont chosen = dialog.selectedFont();
-    TFontStyles styles;
-    for (auto [has, style] :
-         {std::pair(chosen.bold(), fsBold), std::pair(chosen.italic(), fsItalic),
-          std::pair(chosen.underline(), fsUnderline), std::pair(chosen.strikeOut(), fsStrikeOut)})
-        if (has)
-            styles.Include(style);
-    // Leaves the size alone unless the user has changed it, as not every height is a whole number of points.
+    // Leaves alone what the user hasn't changed: not every height is a whole number of points, and the list
+    // has no slanted style for a family that is slanted by calculation.
+    TFontStyles styles = font.Style();
+    for (const auto& [has, had, style] : {std::tuple(chosen.bold(), shown.bold(), fsBold),
+                                          {chosen.italic(), shown.italic(), fsItalic},
+                                          {chosen.underline(), shown.underline(), fsUnderline},
+                                          {chosen.strikeOut(), shown.strikeOut(), fsStrikeOut}})
+        if (has != had)
+            has ? styles.Include(style) : styles.Exclude(style);
     if (chosen.family() != shown.family())
         font.SetName(chosen.family());
     if (chosen.pointSize() != shown.pointSize())
