@@ -64,7 +64,7 @@ using TImage = std::unique_ptr<libraw_processed_image_t, decltype(&LibRaw::dcraw
 // The decoder is too large for the stack of a thread.
 std::unique_ptr<LibRaw> NewDecoder(const TRawSettings& settings) {
     // By default the decoder writes its errors to the terminal.
-#if LIBRAW_MINOR_VERSION < 21
+#if !LIBRAW_COMPILE_CHECK_VERSION_NOTLESS(0, 21)
     auto decoder =
         std::make_unique<LibRaw>(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK);
     unsigned& shot = decoder->imgdata.params.shot_select;
