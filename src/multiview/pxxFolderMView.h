@@ -30,6 +30,8 @@ public:
     const QString& Folder() const { return fFolder; }
     // Also accepts relative paths and the tokens of folders.h. A folder that can't be read is shown as empty.
     void SetFolder(const QString& folder);
+    // Says why the folder can't be read; otherwise empty.
+    const QString& FolderFault() const { return fFolderFault; }
     // Returns the path of a folder or token; empty for the two tokens above.
     static QString NormalizeFolder(const QString& folder);
     std::function<void(TPixolanFolderMView&)> OnFolderChanged;
@@ -106,8 +108,8 @@ private:
             RefreshFileList();
     }
     void ShowFiles(bool unlocks);
-    std::vector<TListed> ListFiles() const;
-    std::vector<TListed> ListMembers(bool unlocks);
+    std::vector<TListed> ListFiles(QString& fault) const;
+    std::vector<TListed> ListMembers(bool unlocks, QString& fault);
     std::vector<TListed> ListVolumes() const;
     void SortAgain();
     void Watch();
@@ -125,6 +127,7 @@ private:
     std::optional<QString> AskNameInPlace(int idx, const QString& name);
 
     QString fFolder;
+    QString fFolderFault;
     bool fIsInArchive = false;
     int fListings = 0; // number of listings so far
     TPXFolderFileTypes fFileTypes = pxfAllImages;

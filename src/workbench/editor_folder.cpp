@@ -47,7 +47,8 @@ void TNotice::Say(const QString& text) {
 }
 
 TEditorFolder::TEditorFolder(TEditorWindow& window)
-    : fWindow(window), fView(window.View()), fToolbar(*new TButtonBar), fNotice(*new TNotice(fView)) {
+    : fWindow(window), fView(window.View()), fToolbar(*new TButtonBar), fNotice(*new TNotice(fView)),
+      fFolderNotice(*new TNotice(*this)) {
     SetBorder(false);
     const int side = qRound(110 * devicePixelRatioF()); // in physical pixels
     SetModernStyling(true, side, side);
@@ -93,17 +94,14 @@ void TEditorFolder::AddButtons() {
     fToolbar.addWidget(name);
     name->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     name->setMinimumWidth(1);
-    OnFolderChanged = [=, this, &notice = *new TNotice(*this)](TPixolanFolderMView&) {
+    OnFolderChanged = [=, this](TPixolanFolderMView&) {
         fGap = 0;
         const QDir place(Folder());
-        const bool answers = DiskAnswers(Folder());
-        const bool isClosed = answers && HasRealFolder() && place.exists() && !place.isReadable();
-        notice.Say(isClosed ? LookupMsgWord(PXMsg_YouMayNotLookIntoThisFolder) : QString());
         name->setText(' ' + place.dirName());
         name->setToolTip("<p>" + Folder().toHtmlEscaped());
         // File dialogs begin in the current folder. Removable media are left out, as they couldn't be
         // ejected.
-        if (answers && !Folder().startsWith("/media/") && !Folder().startsWith("/run/media/"))
+        if (DiskAnswers(Folder()) && !Folder().startsWith("/media/") && !Folder().startsWith("/run/media/"))
             QDir::setCurrent(Folder());
     };
 }
@@ -181,6 +179,7 @@ QString TEditorFolder::WhatToDo() {
 
 // Marks the file of the picture, also if it has a new name. A click on the old file then opens that again.
 void TEditorFolder::FollowPicture() {
+    fFolderNotice.Say(FolderFault());
     if (ShowsPicture())
         SetFailure({}, {});
     else if (fFailedFile.isEmpty())

@@ -59,7 +59,8 @@ private:
     TEditorWindow& fWindow;
     TPixolanView& fView;
     TButtonBar& fToolbar;
-    TNotice& fNotice; // shown instead of the picture
+    TNotice& fNotice;       // shown instead of the picture
+    TNotice& fFolderNotice; // shown instead of the files
     QString fFailedFile;
     QString fMarkedFile;
     TFileStamp fOpenedAgain; // automatically, after it was changed

@@ -826,6 +826,11 @@ TEST_F(FolderView, TellsAnArchiveFromAFolderOfThatName) {
     EXPECT_EQ(view.GetDefaultText(0, pxtpTop), archives);
     // The archive lies in another one, which doesn't state its size.
     WriteText("inner.zip");
+    view.SetFolder(folder.filePath("inner.zip"));
+    EXPECT_EQ(Names(), "");
+    EXPECT_FALSE(view.FolderFault().isEmpty()) << "it's no archive";
+    view.SetFolder(folder.path());
+    EXPECT_TRUE(view.FolderFault().isEmpty());
     ASSERT_EQ(QProcess::execute("gzip", {"-S", ".gzip", folder.filePath("inner.zip")}), 0);
     view.SetFolder(folder.filePath("inner.zip.gzip"));
     ASSERT_EQ(Names(), "inner.zip");

@@ -4,6 +4,7 @@
 #include "bitmap/pxxShellThumbnails.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/desktop/folder_walk.h"
+#include "foundation/pxwords.h"
 #include "io/archives/archive_folders.h"
 #include "io/formats/file_formats.h"
 #include "io/formats/unnamed_pictures.h"
@@ -157,7 +158,7 @@ void TPixolanFolderMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState s
 
 // ---- Listing ----
 
-std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const {
+std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles(QString& fault) const {
     TFileFilter filter(fFileTypes, fMask, fShowFolders);
     TPXDirItems kinds{pxdiFiles};
     if (fShowFolders)
@@ -171,17 +172,20 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListFiles() const
         if (const auto kind = filter.KindOf(fFolder + *name, content.IsFolder()))
             listed.push_back({fFolder + *name, *kind, content.IsFolder(), content.FileSizeBytes(),
                               content.CreateDate(), content.EditDate()});
+    if (const QFileInfo folder(fFolder);
+        listed.empty() && DiskAnswers(fFolder) && folder.exists() && !folder.isReadable())
+        fault = LookupMsgWord(PXMsg_YouMayNotLookIntoThisFolder);
     return listed;
 }
 
-std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool unlocks) {
+std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool unlocks, QString& fault) {
     TFileFilter filter(fFileTypes, fMask, fShowFolders);
     const QPointer<QObject> alive(this);
     std::vector<TArchiveMember> members;
     try {
         members = ListArchiveFolder(fFolder, unlocks);
-    } catch (const EPlatformError&) {
-        // An archive that can't be read is shown as empty.
+    } catch (const EPlatformError& error) {
+        fault = error.Text();
     }
     // The view may have been destroyed while the user was asked for a password.
     if (!alive)
@@ -214,13 +218,15 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
     // A folder that has disappeared, for example with its memory card, may come back.
     fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && !IsDirectoryPath(fFolder));
     const QString folder = fFolder;
+    QString fault;
     const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()
-                                        : fIsInArchive    ? ListMembers(unlocks)
-                                        : HasRealFolder() ? ListFiles()
+                                        : fIsInArchive    ? ListMembers(unlocks, fault)
+                                        : HasRealFolder() ? ListFiles(fault)
                                                           : ListVolumes();
     // The user may have opened another folder when asked for a password.
     if (fFolder != folder)
         return;
+    fFolderFault = fault;
     // The engine for drawings starts while the grid is being filled.
     const auto isDrawing = [](const TListed& each) { return FileHasExt(each.FileName, ".svg"); };
     if (const auto drawings = std::ranges::count_if(listed, isDrawing);
