@@ -19,8 +19,16 @@ using namespace hand;
 TEST(NumberField, TakesPointAndCommaAndKeepsWhatItDoesNotShow) {
     TPXNumberField field;
     field.setLocale(QLocale::German);
-    for (const auto& [typed, value] :
-         {std::pair("1.5", 1.5), {"2,25", 2.25}, {"1.234", 1.234}, {"1x2", 12}, {"2٫7", 2.7}, {"٤۵", 45}}) {
+    for (const auto& [typed, value] : {std::pair("1.5", 1.5),
+                                       {"2,25", 2.25},
+                                       {"1.234", 1.234},
+                                       {"1x2", 12},
+                                       {"2٫7", 2.7},
+                                       {"٤۵", 45},
+                                       {"1.5.2", 1.52},
+                                       {"1.234,5", 1234.5},
+                                       {"-1,234.5", 1234.5},
+                                       {"1.23,5", 1.235}}) {
         field.selectAll();
         Type(field, typed);
         field.interpretText();

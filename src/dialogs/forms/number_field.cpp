@@ -51,7 +51,13 @@ double TPXNumberField::valueFromText(const QString& text) const {
     return text == textFromValue(value()) ? value() : StrToFloatAnySepDef(text.trimmed(), value());
 }
 
-QValidator::State TPXNumberField::validate(QString& text, int&) const {
+QValidator::State TPXNumberField::validate(QString& text, int& position) const {
+    static const QRegularExpression Thousands(QStringLiteral("^\\s*-?\\d{1,3}([.,])\\d{3}(?=(?!\\1)[.,])"),
+                                              QRegularExpression::UseUnicodePropertiesOption);
+    if (const QRegularExpressionMatch found = Thousands.match(text); found.hasMatch()) {
+        position -= position > found.capturedStart(1);
+        text.remove(found.capturedStart(1), 1);
+    }
     // The digits and separators of all scripts.
     static const QRegularExpression Number(QStringLiteral("^\\s*-?\\d*[.,\\x{66B}]?\\d*\\s*$"),
                                            QRegularExpression::UseUnicodePropertiesOption);

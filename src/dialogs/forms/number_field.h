@@ -10,8 +10,9 @@ namespace pixolan {
 QSpinBox* NewSpinBox(int minimum, int maximum, int value = 0);
 
 // A length or another decimal number. It shows four significant digits, and keeps the exact value until the
-// user types. Both full stop and comma are decimal separators, so there are no thousands separators. The
-// initial step and minimum are those of the settings for margins.
+// user types. A full stop and a comma are both decimal separators. In a number with both, the first one is
+// for the thousands, and the field removes it. The initial step and minimum are those of the settings for
+// margins.
 class TPXNumberField : public QDoubleSpinBox {
 public:
     explicit TPXNumberField(QWidget* parent = nullptr);
