@@ -115,6 +115,11 @@ TEST(RichText, EveryAttributeComesBack) {
     EXPECT_EQ(Markers(*first), (QStringList{"9.", "10.", "•"}));
 }
 
+TEST(RichText, HiddenLettersTakeNoRoom) {
+    EXPECT_EQ(Read(R"({\rtf1 a{\v b\u252?\u20013?\u1513?}c})")->TextSize(0).Width,
+              Read(R"({\rtf1 ac})")->TextSize(0).Width);
+}
+
 TEST(RichText, ObjectsOfOtherProgramsSurviveAnEdit) {
     const auto text =
         Read(R"({\rtf1{\object\objemb{\*\objclass Sheet.1}{\*\objdata 0102fe}{\result{\pict\pngblip )" +

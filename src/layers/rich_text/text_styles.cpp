@@ -16,7 +16,8 @@ namespace {
 enum TEffect { efHidden = 1, efProtected = 2, efDisabled = 4 };
 
 constexpr TColor LinkColor = RGB(0, 0, 238);
-constexpr double HiddenPoints = 0.01; // letters of this size have no width
+// For smaller letters, the system opens all of its fonts, one after the other, and finds none that works.
+constexpr double LeastPoints = 0.75;
 
 double LayoutPerTwip() {
     static const double factor = QImage(1, 1, QImage::Format_Mono).logicalDpiY() / 1440.0;
@@ -217,7 +218,9 @@ QTextCharFormat ToFormat(const TPXCharStyle& style) {
     };
     const int size = Clamped(style.Size, 1), offset = Clamped(style.Offset, -LongestTwips);
     format.setFontFamilies(FamiliesOf(style.Name));
-    format.setFontPointSize(style.Hidden ? HiddenPoints : std::max(double(size) / TwipsPerPoint, 0.75));
+    format.setFontPointSize(std::max(style.Hidden ? 0 : double(size) / TwipsPerPoint, LeastPoints));
+    if (style.Hidden)
+        format.setFontLetterSpacing(-0.02); // takes away the width; 0 % would mean that nothing is set
     format.setProperty(pxtpSize, size);
     // Black letters take the text colour of the palette, which is black on paper and in pictures.
     if (const QColor color = ShownColor(style); color != Qt::black)
