@@ -172,6 +172,51 @@ TEST_F(RichEdit, AParagraphBeginsWhereItsFirstLetterWants) {
     EXPECT_LT(place(), 100);
 }
 
+TEST_F(RichEdit, ALineIsReadInTheDirectionOfItsWordsInEveryAlignment) {
+    for (const TPXParaAlignment alignment : {paLeftJustify, paRightJustify, paCenter, paJustify}) {
+        edit.SetText("שלום.");
+        edit.Paragraph().SetAlignment(alignment);
+        edit.SetSelStart(5);
+        Type("\rHello.");
+        for (const char* when : {"typed", "saved and loaded"}) {
+            EXPECT_LT(edit.GetCharPos(5).X, edit.GetCharPos(0).X) << alignment << when;
+            EXPECT_GT(edit.GetCharPos(11).X, edit.GetCharPos(6).X) << alignment << when;
+            EXPECT_EQ(edit.GetCharPos(5).X < 20, alignment == paLeftJustify) << alignment << when;
+            edit.SetRTFText(edit.RTFText());
+        }
+    }
+}
+
+// The expected places are those in LibreOffice. Many programs say nothing about the direction of text that is
+// read from the right, so that it is found by its words then.
+TEST_F(RichEdit, AParagraphKeepsTheDirectionThatItsFileGives) {
+    const struct {
+        const char *Words, *Text;
+        bool IsAtTheRight, IsReadFromTheRight;
+    } cases[] = {
+        {"\\ltrpar\\ql", "שלום means hello.", false, false},
+        {"\\ltrpar", "שלום.", false, false},
+        {"\\ltrpar\\qr", "שלום means hello.", true, false},
+        {"\\rtlpar\\qr", "שלום.", true, true},
+        {"\\rtlpar\\ql", "שלום.", false, true},
+        {"\\rtlpar", "Hello.", false, true},
+        {"\\rtlpar\\qr", "Hello.", true, true},
+        {"\\ql", "שלום.", true, true},
+    };
+    for (const auto& c : cases) {
+        QString letters;
+        for (const QChar letter : QString(c.Text))
+            letters += QStringLiteral("\\u%1?").arg(letter.unicode());
+        edit.SetRTFText(QStringLiteral("{\\rtf1\\pard%1 %2\\par}").arg(c.Words, letters));
+        for (const char* when : {"loaded", "saved and loaded"}) {
+            const int end = edit.GetCharPos(edit.GetTextLengthEx()).X, second = edit.GetCharPos(1).X;
+            EXPECT_EQ(std::max(end, second) > 250, c.IsAtTheRight) << c.Words << c.Text << when;
+            EXPECT_EQ(end < second, c.IsReadFromTheRight) << c.Words << c.Text << when;
+            edit.SetRTFText(edit.RTFText());
+        }
+    }
+}
+
 TEST_F(RichEdit, UndoGoesBackToItsLimit) {
     edit.SetUndoLimit(2);
     for (const char* word : {"a", "b", "c"})

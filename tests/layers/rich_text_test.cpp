@@ -82,7 +82,7 @@ TEST(RichText, EveryAttributeComesBack) {
                                clYellow,        204,  fpFixed, -40,  sbSubscript, utDashDot,
                                ucTeal,          true, true,    true, true,        R"(file://a\b{c})"};
     const TPXParaStyle paragraph{paJustify,
-                                 true,
+                                 Qt::RightToLeft,
                                  300,
                                  200,
                                  100,

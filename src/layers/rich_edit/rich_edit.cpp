@@ -199,7 +199,9 @@ void TPXRichEdit::SetAllowGutterSelection(bool allow) {
 void TPXRichEdit::SetBiDiMode(TBiDiMode mode) {
     if (std::exchange(fBiDiMode, mode) == mode)
         return;
-    fParagraph.Change([&](TPXParaStyle& style) { style.RightToLeft = mode != bdLeftToRight; });
+    fParagraph.Change([&](TPXParaStyle& style) {
+        style.Direction = mode == bdLeftToRight ? Qt::LayoutDirectionAuto : Qt::RightToLeft;
+    });
     SetAlignment(fAlignment);
 }
 

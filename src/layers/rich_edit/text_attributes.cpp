@@ -216,7 +216,7 @@ void TPXParaAttributes::SetAlignment(TPXParaAlignment alignment) {
         alignment = alignment == paLeftJustify ? paRightJustify : paLeftJustify;
     if (alignment == paJustify)
         fRichEdit.SetAdvancedTypography(true);
-    Write(&TPXParaStyle::Alignment, alignment);
+    Write(&TPXParaStyle::Alignment, std::optional(alignment));
 }
 
 void TPXParaAttributes::WriteLength(int TPXParaStyle::*field, int points) {

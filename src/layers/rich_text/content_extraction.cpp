@@ -88,7 +88,8 @@ private:
     }
 
     TPXTextBlock Paragraph(const QTextBlock& block) const {
-        TPXTextBlock result{.Style = ParaStyleOf(block), .MarkStyle = CharStyleOf(block.charFormat())};
+        TPXTextBlock result{.Style = Undirected(ParaStyleOf(block), block.text()),
+                            .MarkStyle = CharStyleOf(block.charFormat())};
         for (auto part = block.begin(); !part.atEnd(); ++part) {
             const QTextFragment fragment = part.fragment();
             const int from = std::max(fFrom - fragment.position(), 0);

@@ -60,11 +60,9 @@ void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
     const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
     TPXTextContent content = ContentOf(text->Document(), 0, text->Length());
     for (TPXTextBlock& block : content.Blocks)
-        if (TPXParaAlignment& own = block.Style.Alignment; own == paLeftJustify || int(own) == int(before)) {
-            own = TPXParaAlignment(fAlignment);
-            // Left that was chosen is the left edge in Arabic and Hebrew, too.
-            block.Style.RightToLeft |= own == paLeftJustify && TextOf(block).isRightToLeft();
-        }
+        if (const int own = block.Style.Alignment.value_or(paLeftJustify);
+            own == paLeftJustify || own == before)
+            block.Style.Alignment = TPXParaAlignment(fAlignment);
     content.EndsParagraph = true;
     fRichText = QString::fromLatin1(WriteRTF(content));
 }

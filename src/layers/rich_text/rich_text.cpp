@@ -151,7 +151,10 @@ bool TPXRichText::HasFormats() const {
 }
 
 void TPXRichText::SetText(const QString& text, TPXParaAlignment alignment) {
-    SetContent({.Blocks = {{.Style = {.Alignment = alignment},
+    TPXParaStyle style;
+    if (alignment != paLeftJustify) // every text begins so, also if it isn't read from the left
+        style.Alignment = alignment;
+    SetContent({.Blocks = {{.Style = style,
                             .MarkStyle = fDefaultStyle,
                             .Runs = {{fDefaultStyle, WithoutStructure(text), nullptr}}}}});
 }

@@ -85,6 +85,24 @@ void ReadForeignList(const QTextListFormat& list, TPXParaStyle& style) {
     style.LeftIndent = step;
 }
 
+std::optional<TPXParaAlignment> AlignmentOf(Qt::Alignment alignment) {
+    if (alignment & Qt::AlignJustify)
+        return paJustify;
+    if (alignment & Qt::AlignHCenter)
+        return paCenter;
+    if (alignment & Qt::AlignRight)
+        return paRightJustify;
+    return alignment & Qt::AlignAbsolute ? std::optional(paLeftJustify) : std::nullopt;
+}
+
+Qt::LayoutDirection DirectionOf(const QString& text) {
+    return text.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight;
+}
+
+TPXParaAlignment StartOf(Qt::LayoutDirection direction) {
+    return direction == Qt::RightToLeft ? paRightJustify : paLeftJustify;
+}
+
 void SetLineHeight(QTextBlockFormat& format, const TPXParaStyle& style) {
     const int spacing = Clamped(style.LineSpacing);
     if (style.LineSpacingRule == lsOneAndHalf || style.LineSpacingRule == lsDouble)
@@ -274,12 +292,8 @@ std::vector<TPXTabStop> TabStopsOf(const QTextBlockFormat& format) {
 
 TPXParaStyle ParaStyleOf(const QTextBlock& block) {
     const QTextBlockFormat format = block.blockFormat();
-    const Qt::Alignment alignment = format.alignment();
-    TPXParaStyle style{.Alignment = alignment & Qt::AlignJustify   ? paJustify
-                                    : alignment & Qt::AlignHCenter ? paCenter
-                                    : alignment & Qt::AlignRight   ? paRightJustify
-                                                                   : paLeftJustify,
-                       .RightToLeft = format.layoutDirection() == Qt::RightToLeft,
+    TPXParaStyle style{.Alignment = AlignmentOf(format.alignment()),
+                       .Direction = format.layoutDirection(),
                        .FirstIndent = IndentToTwips(format.leftMargin() + format.textIndent()),
                        .LeftIndent = IndentToTwips(-format.textIndent()),
                        .RightIndent = IndentToTwips(format.rightMargin()),
@@ -304,25 +318,21 @@ TPXParaStyle ParaStyleOf(const QTextBlock& block) {
     return style;
 }
 
-static bool FollowsText(const TPXParaStyle& style) {
-    return style.Alignment == paLeftJustify && !style.RightToLeft;
-}
-
 TPXParaStyle Directed(TPXParaStyle style, const QString& text) {
-    if (!style.RightToLeft && style.Alignment != paRightJustify && text.isRightToLeft()) {
-        style.RightToLeft = true;
-        if (style.Alignment == paLeftJustify)
-            style.Alignment = paRightJustify;
-    }
+    if (style.Direction == Qt::LayoutDirectionAuto)
+        style.Direction = DirectionOf(text);
+    if (!style.Alignment)
+        style.Alignment = StartOf(style.Direction);
     return style;
 }
 
-TPXParaStyle Undirected(const TPXParaStyle& style, const QString& text) {
-    TPXParaStyle plain = style;
-    plain.RightToLeft = false;
-    if (style.Alignment == paRightJustify)
-        plain.Alignment = paLeftJustify;
-    return Directed(plain, text) == style ? plain : style;
+TPXParaStyle Undirected(TPXParaStyle style, const QString& text) {
+    style = Directed(std::move(style), text);
+    if (style.Alignment == StartOf(style.Direction))
+        style.Alignment.reset();
+    if (style.Direction == DirectionOf(text))
+        style.Direction = Qt::LayoutDirectionAuto;
+    return style;
 }
 
 QTextBlockFormat ToFormat(const TPXParaStyle& style) {
@@ -333,11 +343,13 @@ QTextBlockFormat ToFormat(const TPXParaStyle& style) {
     };
     constexpr Qt::AlignmentFlag alignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter,
                                                 Qt::AlignJustify};
-    format.setAlignment(alignments[style.Alignment & 3]);
-    if (style.Alignment != paJustify && !FollowsText(style))
+    if (style.Alignment)
+        format.setAlignment(alignments[*style.Alignment & 3]);
+    // Without this, Qt exchanges left and right in paragraphs that are read from the right.
+    if (style.Alignment && style.Alignment != paJustify)
         format.setAlignment(format.alignment() | Qt::AlignAbsolute);
-    if (style.RightToLeft)
-        format.setLayoutDirection(Qt::RightToLeft);
+    if (style.Direction != Qt::LayoutDirectionAuto)
+        format.setLayoutDirection(style.Direction);
     const int first = Clamped(style.FirstIndent), hanging = Clamped(style.LeftIndent, -first);
     format.setLeftMargin(TwipsToIndent(first + hanging));
     // The number stands where the first line would begin; FitListMarkers indents that line as far as needed.

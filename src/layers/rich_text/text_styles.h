@@ -2,6 +2,7 @@
 // Lengths are in twips, 20 to a point and 15 to a pixel.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include <QTextFormat>
@@ -100,10 +101,10 @@ struct TPXTabStop {
 };
 
 struct TPXParaStyle {
-    TPXParaAlignment Alignment = paLeftJustify;
-    bool RightToLeft = false;
-    int FirstIndent = 0; // of the first line, from the edge
-    int LeftIndent = 0;  // of the other lines, relative to the first
+    std::optional<TPXParaAlignment> Alignment;               // if not set, at the edge where a line begins
+    Qt::LayoutDirection Direction = Qt::LayoutDirectionAuto; // that of the first letter
+    int FirstIndent = 0;                                     // of the first line, from the edge
+    int LeftIndent = 0;                                      // of the other lines, relative to the first
     int RightIndent = 0;
     int SpaceBefore = 0;
     int SpaceAfter = 0;
@@ -122,11 +123,11 @@ struct TPXParaStyle {
 };
 
 TPXParaStyle ParaStyleOf(const QTextBlock& block);
-// A left-aligned paragraph without a direction follows its first letter: in Arabic and Hebrew it begins at
-// the right edge. `Directed` puts that into its style, for files and toolbars, and `Undirected` takes it out,
-// so that the paragraph follows other words, too.
+// Most paragraphs follow their first letter: Arabic and Hebrew are read from the right edge, and begin there.
+// `Directed` puts that into a style, for files and toolbars, so that both fields are set. `Undirected` takes
+// out what the text says by itself, so that the paragraph, and the next one, follow other words, too.
 TPXParaStyle Directed(TPXParaStyle style, const QString& text);
-TPXParaStyle Undirected(const TPXParaStyle& style, const QString& text);
+TPXParaStyle Undirected(TPXParaStyle style, const QString& text);
 QTextBlockFormat ToFormat(const TPXParaStyle& style);
 std::vector<TPXTabStop> TabStopsOf(const QTextBlockFormat& format);
 

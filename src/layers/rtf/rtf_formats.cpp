@@ -88,8 +88,8 @@ const TWordTable<TRtfParagraph>& ParagraphWords() {
         WORD("sa", is.Style.SpaceAfter = Length(word)),
         WORD("sl", is.Spacing = Length(word)),
         WORD("slmult", is.SpacingIsMultiple = word.IsOn()),
-        WORD("rtlpar", is.Style.RightToLeft = true),
-        WORD("ltrpar", is.Style.RightToLeft = false),
+        WORD("rtlpar", is.Style.Direction = Qt::RightToLeft),
+        WORD("ltrpar", is.Style.Direction = Qt::LeftToRight),
         WORD("tx", AddTab(is, word)),
         WORD("tb", AddTab(is, word)),
         WORD("s", is.Style.HeadingStyle = header.Headings.contains(word.Number) ? header.Headings.at(word.Number) : 0),
@@ -159,6 +159,11 @@ bool TRtfParagraph::Take(const TRtfToken& word, const TRtfHeader& header) {
 
 TPXParaStyle TRtfParagraph::Resolved() const {
     TPXParaStyle style = Style;
+    // Paragraphs begin at the left edge, unless nothing is said about their direction.
+    if (style.Direction == Qt::LayoutDirectionAuto && style.Alignment == paLeftJustify)
+        style.Alignment.reset();
+    else if (style.Direction != Qt::LayoutDirectionAuto && !style.Alignment)
+        style.Alignment = paLeftJustify;
     style.FirstIndent = std::max(Left.value_or(0) + First.value_or(0), 0);
     style.LeftIndent = std::max(Left.value_or(0), 0) - style.FirstIndent;
     if (Spacing == 0 || (SpacingIsMultiple && Spacing == SingleSpacing))

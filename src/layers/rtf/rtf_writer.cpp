@@ -168,7 +168,8 @@ private:
     }
 
     void WriteParagraphStyle(const TPXParaStyle& style) {
-        fBody.Word(RtfAlignments[style.Alignment]).WordIf(style.RightToLeft, "rtlpar");
+        fBody.Word(RtfAlignments[*style.Alignment])
+            .Word(style.Direction == Qt::RightToLeft ? "rtlpar" : "ltrpar");
         fBody.NumberIf("li", style.FirstIndent + style.LeftIndent).NumberIf("fi", -style.LeftIndent);
         fBody.NumberIf("ri", style.RightIndent)
             .NumberIf("sb", style.SpaceBefore)
