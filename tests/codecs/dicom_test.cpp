@@ -377,6 +377,17 @@ TEST_F(Dicom, FramesAndTagsComeBackAsTheyWereWritten) {
         }
 }
 
+TEST_F(Dicom, APaleOrDarkPictureThatWasSavedIsNotStretched) {
+    for (const TPXPixelFormat format : {px8g, px24RGB}) {
+        TPXBitmap picture(3, 2, px24RGB);
+        picture.Fill(TRGBA{.b = 110, .g = 100, .r = 90, .a = 255});
+        picture.SetPixelFormat(format);
+        TIOParams params;
+        EXPECT_EQ(SamplesOf(TLoaded(Written(params, {&picture}), 0, pxdrAdjust).Bitmap), SamplesOf(picture))
+            << format;
+    }
+}
+
 TEST_F(Dicom, OtherProgramsAreToldTheTruthAboutWrittenPixels) {
     TLoaded colors(FileBytes("rgb")), grey(FileBytes("grey12"));
     TIOParams params;

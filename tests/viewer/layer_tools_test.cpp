@@ -315,6 +315,14 @@ TEST_F(LayerTools, MeasuringTellsTheValueAndChangesNothing) {
         }
 }
 
+TEST_F(LayerTools, AnAngleIsThatInThePictureWhosePixelsAreTwiceAsHighAsWide) {
+    view.SetDPI(200, 100);
+    view.SetMouseInteractGeneral({miMeasureAngle});
+    Click({100, 100});
+    Move({180, 180});
+    EXPECT_EQ(view.InteractionHint(), "Angle: 315.0°");
+}
+
 TEST_F(LayerTools, NoUndoStepHoldsARuler) {
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByCode});
     view.LayersAdd(pxsRectangle, Bounds(10, 10, 50, 50), clRed, 1, clRed);

@@ -33,6 +33,9 @@ static void TakeText(TDicomImage& image, const TPXDicomTag& tag) {
     case 0x00020010:
         image.TransferSyntax = text();
         break;
+    case 0x00080008:
+        image.IsDerived = text().startsWith(QLatin1String("DERIVED"));
+        break;
     case 0x00280004:
         image.PhotometricInterpretation = text().toUpper();
         break;

@@ -36,6 +36,7 @@ struct TDicomImage {
     bool HasHighBit = false;
     bool IsSigned = false;
     bool IsPlanar = false;
+    bool IsDerived = false; // processed after a device had taken it
     QString PhotometricInterpretation;
     TDPoint PixelSpacing; // millimetres from one pixel to the next, across and down; 0 if unknown
 

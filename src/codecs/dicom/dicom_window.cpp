@@ -110,7 +110,10 @@ private:
         const TPXDICOMWindowingStrategy strategy = PXGlobalSettings().DICOMWindowingStrategy();
         const bool isGiven = fImage.WindowWidth != 0 && fImage.WindowWidth != DicomWindowNotSet &&
                              fImage.WindowCenter != DicomWindowNotSet;
-        if (isGiven && (SampleBits > 8 || strategy != pxwsCalculateFromActualPixels))
+        // A photograph or a finished picture, for example, has this window so that it is shown unchanged.
+        const bool coversAll = fImage.WindowCenter == fHalf && fImage.WindowWidth == 2 * fHalf;
+        if (isGiven &&
+            (SampleBits > 8 || strategy != pxwsCalculateFromActualPixels || (fImage.IsDerived && coversAll)))
             return;
         TRange samples;
         if (strategy == pxwsUseProvidedPixelRanges && fImage.SmallestImagePixelValue &&

@@ -130,10 +130,15 @@ void TPXAngleLayer::InvertAngle() {
 
 // Angles
 
-double TPXAngleLayer::ArmAngle(size_t end) const {
+double TPXAngleLayer::ArmAngle(size_t end, double pixelHeight) const {
     if (PointCount() < (end == 0 ? 2 : 3))
         return 0;
-    return Tidy(RadiansToDegrees(CalcLineAngle(*fPoints[1], *fPoints[end])));
+    const auto squared = [&](TDPoint point) { return TDPoint(point.X, point.Y * pixelHeight); };
+    return Tidy(RadiansToDegrees(CalcLineAngle(squared(*fPoints[1]), squared(*fPoints[end]))));
+}
+
+double TPXAngleLayer::PixelHeight() const {
+    return fOwner ? fOwner->LayersIOParams().PixelHeight() * fOwner->ScaleX() / fOwner->ScaleY() : 1;
 }
 
 // Sets the first `count` points to those of a new layer, unless they all exist.
@@ -167,15 +172,10 @@ double TPXAngleLayer::SweepAngle() const {
 }
 
 double TPXAngleLayer::TrueSweep() const {
-    const double height =
-        fOwner ? fOwner->LayersIOParams().PixelHeight() * fOwner->ScaleX() / fOwner->ScaleY() : 1;
+    const double height = PixelHeight();
     if (height == 1 || PointCount() < 3)
         return SweepAngle();
-    const auto direction = [&](size_t end) {
-        const auto squared = [&](TDPoint point) { return TDPoint(point.X, point.Y * height); };
-        return RadiansToDegrees(CalcLineAngle(squared(*fPoints[1]), squared(*fPoints[end])));
-    };
-    return AsReported(Tidy(direction(2) - direction(0)));
+    return AsReported(Tidy(ArmAngle(2, height) - ArmAngle(0, height)));
 }
 
 void TPXAngleLayer::SetSweepAngle(double angle) {

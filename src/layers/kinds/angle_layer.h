@@ -90,6 +90,8 @@ public:
     double GetRotationForInteraction(bool alternate) const override { return ArmAngle(alternate ? 0 : 2); }
     bool SupportsFeature(TPXLayerFeatures feature) override;
     QString GetDescription() override { return FormattedLabel(false); }
+    // By default TrueSweep, or the direction of the first arm, from its start to the vertex, while that is
+    // drawn.
     double RulerValue(TPXRulerAspect aspect) override;
     QString RulerHint() override;
     QString GetAsSVG() override;
@@ -120,7 +122,9 @@ private:
     void NormalizePoints();
     void StorePoint(size_t index, std::optional<TDPoint> point);
     std::optional<TDPoint> InPicture(TPoint point, TPXPointBase base) const;
-    double ArmAngle(size_t end) const;
+    // `pixelHeight` is that of a pixel whose width is 1.
+    double ArmAngle(size_t end, double pixelHeight = 1) const;
+    double PixelHeight() const;
     void TurnArm(size_t end, double angle);
     void CompletePoints(size_t count);
     double AsReported(double angle) const;

@@ -77,8 +77,7 @@ double TPXPolylineLayer::RulerValue(TPXRulerAspect aspect) {
 double TPXAngleLayer::RulerValue(TPXRulerAspect aspect) {
     if (aspect != pxrDefault)
         return TPXLayer::RulerValue(aspect);
-    // While the first arm is being drawn, its direction is that from its start to the vertex.
-    return PointCount() == 3 ? TrueSweep() : NormalizeAngleDeg(StartAngle() + 180);
+    return PointCount() == 3 ? TrueSweep() : NormalizeAngleDeg(ArmAngle(0, PixelHeight()) + 180);
 }
 
 // Texts

@@ -206,11 +206,8 @@ void TPXLayerPointsInteraction::ShowHint(TPXLayer& layer, bool editing) {
                  .arg(line->LineLength())
                  .arg(NormalizeAngleInt(270 - RoundCoordinate(line->Rotate()))),
              "0000px 000°");
-    } else if (const auto* angle = dynamic_cast<TPXAngleLayer*>(&layer)) {
-        const bool hasBothArms = editing || fCreatingPtCount == 2;
-        show(AngleText(*angle,
-                       hasBothArms ? angle->TrueSweep() : NormalizeAngleDeg(angle->StartAngle() + 180)),
-             "000.0°");
+    } else if (auto* angle = dynamic_cast<TPXAngleLayer*>(&layer)) {
+        show(AngleText(*angle, angle->RulerValue(pxrDefault)), "000.0°");
     } else {
         const TPoint pixel = ToPicture(fScreenPt2);
         show(QStringLiteral("%1,%2").arg(pixel.X).arg(pixel.Y), "0000,0000");
