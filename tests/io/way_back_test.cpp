@@ -172,17 +172,12 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         shown.PXBitmap()->Assign(*io.PXBitmap());
         EXPECT_EQ(WayBackInto(name, shown), way) << name.toStdString();
     };
-    // The DICOM reader stretches the colours of a picture to the full range.
-    TPXBitmap scan(16, 16, px24RGB, clTeal);
-    ASSERT_TRUE(scan.Write(folder.filePath("pale.dcm")));
-    scan.FillRect(0, 0, 4, 4, clBlack);
-    scan.FillRect(8, 8, 12, 12, clWhite);
-    ASSERT_TRUE(scan.Write(folder.filePath("own.dcm")));
+    ASSERT_TRUE(TPXBitmap(16, 16, px24RGB, clTeal).Write(folder.filePath("own.dcm")));
     for (const char* name : {"/deep.png", "/inks.tif", "/shares.tif", "/tones.tif", "/own.dcm"})
         expectNatively(folder.path() + name, TWayBack::WholeFile);
     // Measured values would change, as the reader reduces their bits, shifts them, stretches them or shows
     // them through a window.
-    for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif", "/pale.dcm"})
+    for (const char* name : {"/deeper.tif", "/signed.tif", "/heights.tif"})
         expectNatively(folder.path() + name, TWayBack::None);
     expectNatively(TestData("dicom/signed16.dcm"), TWayBack::None);
     Shell(folder.path(), "rm caf*"); // Qt can't remove these files
