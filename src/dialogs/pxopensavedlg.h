@@ -94,6 +94,8 @@ protected:
     virtual void DoClose();
     // Called when the user has confirmed, before Qt checks the name and asks whether to replace a file.
     virtual void CompleteName() = 0;
+    // Called with the complete name. If the result is False, the dialog stays open, and Qt asks nothing.
+    virtual bool AcceptsName() { return true; }
     // Called after Qt's questions.
     virtual bool DoCanClose() = 0;
 
@@ -250,6 +252,7 @@ protected:
     bool IsSaveDialog() const override { return true; }
     bool Run() override;
     void DoShow() override;
+    bool AcceptsName() override;
     bool DoCanClose() override;
     void DoSelectionChange() override;
     void DoTypeChange() override;

@@ -310,6 +310,25 @@ TEST_F(FileDialogs, TheExtensionComesBeforeTheQuestion) {
     EXPECT_EQ(io.Params().FileType, ioJPEG);
 }
 
+TEST_F(FileDialogs, AFilmIsRefusedAtOnceUnlessItsTypeIsOffered) {
+    ASSERT_TRUE(QFile::copy(TestData("video/h264.mp4"), folder.filePath("film.mp4")));
+    QStringList texts;
+    const TInDialog<QMessageBox> message([&](QMessageBox& box) { texts << box.text(); });
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        TypeName(window, "film.mp4");
+        Confirm(window);
+        EXPECT_EQ(texts, QStringList("film.mp4: A film can't be made of one picture"));
+        ASSERT_TRUE(window.isVisible());
+        TypeName(window, "new.avi");
+        Confirm(window);
+    });
+    TPixolanIO io;
+    EXPECT_EQ(io.ExecuteSaveDialog({.InitialDir = folder.path(), .ShowFormats = pxsfImagesOnly}), "");
+    EXPECT_EQ(std::exchange(texts, {}).size(), 2);
+    EXPECT_EQ(io.ExecuteSaveDialog({.InitialDir = folder.path(), .ShowFormats = pxsfImagesAndVideos}),
+              folder.filePath("new.avi"));
+}
+
 TEST_F(FileDialogs, ACopyEndsLikeItsOriginal) {
     for (const QString extension : {".jpg", ".jpeg", ".tif"}) {
         const TInDialog<QFileDialog> user([&](QFileDialog& window) {

@@ -250,13 +250,21 @@ TEST_F(Films, OfAllContainersOpenByNameAndAreNeverReplacedByPictures) {
     io.Params().FileType = ioPNG;
     for (const char* source : {"a.mp4", "camera.MOV", "program.ts"}) {
         const QByteArray before = ReadFile(folder.filePath(source));
-        const QString name = Write("other.mxf", before);
+        const QString name = Write("other.dat", before);
         io.SaveToFile(name, 0);
         EXPECT_TRUE(io.Aborting() && ReadFile(name) == before) << source;
         TPixolanMIO list;
         list.PXMBitmap()->AppendImage(drawn);
         list.SaveToFile(name);
         EXPECT_TRUE(list.Aborting() && ReadFile(name) == before) << source;
+    }
+    for (const char* name : {"new.mp4", "new.mxf", "new.HEVC", "new.dv"}) {
+        io.SaveToFile(folder.filePath(name), 0);
+        EXPECT_TRUE(io.Aborting()) << name;
+        TPixolanMIO list;
+        list.PXMBitmap()->AppendImage(drawn);
+        list.SaveToFile(folder.filePath(name));
+        EXPECT_TRUE(list.Aborting() && !QFile::exists(folder.filePath(name))) << name;
     }
     for (const char* content : {"", "GIF89a and more than this"}) {
         io.SaveToFile(Write("picture.old", content), 0);

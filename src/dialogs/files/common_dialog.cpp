@@ -33,7 +33,8 @@ protected:
 
     void accept() override {
         fOwner.CompleteName();
-        QFileDialog::accept();
+        if (fOwner.AcceptsName())
+            QFileDialog::accept();
     }
 
     void done(int result) override {

@@ -4,8 +4,13 @@
 #include <QPushButton>
 
 #include "dialogs/files/file_preview.h"
+#include "dialogs/forms/dialog_form.h"
 #include "dialogs/pxopensavedlg.h"
+#include "foundation/desktop/file_names.h"
+#include "foundation/pxwords.h"
+#include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/formats/video_masks.h"
 #include "io/pxmio.h"
 #include "multiview/pxmview.h"
 #include "platform/desktop/dialog_filter.h"
@@ -122,6 +127,16 @@ void TSavePixolanDialog::DoShow() {
     fNameBeforeTypeChange = NameEdit().text();
     UpdateAdvancedButton();
     TOpenPixolanDialog::DoShow();
+}
+
+// Otherwise the user would first be asked whether to replace a film, and then be refused.
+bool TSavePixolanDialog::AcceptsName() {
+    const QString name = FileName();
+    if (!IsFilmName(name) || !ExtensionInFilter(name, Filter()).isEmpty())
+        return true;
+    ShowErrorMessage(&Window(), ExtractFileName(name) + ": " +
+                                    TranslateText(ObstacleOfOtherName(name, AttachedPixolanMIO())));
+    return false;
 }
 
 bool TSavePixolanDialog::DoCanClose() {

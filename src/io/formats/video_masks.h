@@ -12,9 +12,13 @@ inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MPE;*.M2V;*.MP4;*.M4V;*.MKV;
                                     "*.3GP;*.3GPP;*.3G2;*.WEBM;*.MTS;*.M2TS;*.M2T;*.MOD;"
                                     "*.VOB;*.LRV;*.FLV;*.F4V;*.OGV;*.OGM;*.DIVX";
 inline constexpr char WMVMasks[] = "*.ASF;*.WMV";
-// Neither folders nor dialogs list these films. Translations and programs in TypeScript are called TS, too,
-// and of MJPG files only the first picture can be read.
-inline constexpr char UnlistedFilmMasks[] = "*.TS;*.MJPG;*.MJPEG";
+// Neither folders nor dialogs list these films. Translations and programs in TypeScript are called TS, too.
+// Of the others at most the first picture can be read, but all programs would take a picture of such a name
+// for a film.
+inline constexpr char UnlistedFilmMasks[] = "*.TS;*.MJPG;*.MJPEG;"
+                                            "*.MXF;*.GXF;*.DV;*.HEVC;*.H265;*.H264;*.AVC;*.IVF;*.OBU;*.Y4M;"
+                                            "*.M1V;*.M2P;*.MPV;*.M4S;*.TP;*.TRP;*.TOD;*.VRO;*.EVO;*.WTV;"
+                                            "*.DVR-MS;*.RM;*.RMVB;*.NUT;*.INSV;*.AMV;*.NSV;*.BRAW;*.R3D";
 
 inline QString VideoMasks() {
     return QStringList{QLatin1String(AVIMasks), QLatin1String(MPEGMasks), QLatin1String(WMVMasks)}.join(u';');
