@@ -348,6 +348,9 @@ TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
     EXPECT_FALSE(io.LoadFromMediaFile(999));
     EXPECT_TRUE(io.Aborting());
     EXPECT_TRUE(io.FailureText().contains("h264.mp4: The film has only 50 frames"));
+    io.Params().SetImageIndex(999);
+    EXPECT_FALSE(io.LoadFromFile(Film("h264.mp4"), true));
+    EXPECT_TRUE(io.FailureText().contains("h264.mp4: The film has only 50 frames"));
     ASSERT_TRUE(io.LoadFromMediaFile(1));
     EXPECT_EQ(io.FailureText(), "");
     EXPECT_FALSE(picture.Modified());

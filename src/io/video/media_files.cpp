@@ -43,7 +43,8 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
         params.SetImageCount(frames.Count());
         (fileType == ioAVI ? params.AVI_FrameDelayTime : params.MEDIAFILE_FrameDelayTime) =
             frames.Delay(params.ImageIndex());
-        ReadFilmFrame(frames, params.ImageIndex(), picture, params);
+        if (!ReadFilmFrame(frames, params.ImageIndex(), picture, params))
+            HasFrame(&frames, params.ImageIndex()); // reports the reason
     });
     operation->ShownFilm = std::move(film);
 }
