@@ -6,6 +6,8 @@
 #include <gmock/gmock.h>
 
 #include "codecs/failure_reasons.h"
+#include "foundation/definitions/temporarily.h"
+#include "foundation/pxsettings.h"
 #include "io/fake_mview.h"
 #include "io/fake_view.h"
 #include "io/formats/file_formats.h"
@@ -206,6 +208,50 @@ TEST_F(MultiIO, PagesThatNobodyChangedAreSavedAsTheyWere) {
                 EXPECT_EQ(changed.PixelFormat(), px16g) << "with all its bits";
             }
         }
+}
+
+TEST_F(MultiIO, PagesThatAreShownUprightStayAsTheyLieInTheirFile) {
+    const TTemporarily setting(PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation, true);
+    // `plain` writes all pages in one coding, so that equal ones have equal bytes.
+    const QString plain = "plain() { tiffcp -L -s -c none $1.tif $1-plain.tif; }\n";
+    Shell(fFolder.path(), plain + R"(
+        for form in '-colorspace Gray -depth 8' '-colorspace Gray -depth 16' '-depth 16' \
+            '-colorspace CMYK -depth 16'; do
+            convert -size 40x30 plasma: $form -density 300x150 -units PixelsPerInch page.tif
+            for orientation in 1 2 3 4 5 6 7 8; do
+                tiffset -s 274 $orientation page.tif
+                tiffcp $append -c zip page.tif pages.tif
+                append=-a
+            done
+        done
+        tiffcp pages.tif,$(seq -s , 0 30) rest.tif
+        plain rest
+        tiffset -d 21 -s 315 Ann rest.tif
+        mv rest-plain.tif rest-before.tif
+        plain rest)");
+    const int lying = 21; // a page of 16 bits that lies on its side
+    for (const bool onDemand : {false, true}) {
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(fFolder.filePath("pages.tif"), false, onDemand));
+        list.DeleteImage(31);
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+        EXPECT_EQ(
+            Shell(fFolder.path(), plain + "plain saved; cmp rest-before.tif saved-plain.tif 2>&1 || true"),
+            "");
+        EXPECT_EQ(list.ImageWidth(lying), 30);
+        EXPECT_EQ(list.Params(lying)->DpiX(), 150);
+        list.Params(lying)->EXIF_Artist = "Ann";
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+        EXPECT_EQ(
+            Shell(fFolder.path(), plain + "plain saved; cmp rest-plain.tif saved-plain.tif 2>&1 || true"),
+            "");
+        TPXLentImage page(list, lying);
+        page->FillRect(0, 0, 9, 9, clRed);
+        page.SaveChanges();
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+        EXPECT_EQ(Shell(fFolder.path(), "identify -format '%wx%h %z %[orientation] ' saved.tif[20-22]"),
+                  "40x30 16 LeftTop 30x40 8 TopLeft 40x30 16 RightBottom ");
+    }
 }
 
 TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {

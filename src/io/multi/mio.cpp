@@ -539,6 +539,7 @@ TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
         return nullptr;
     TPXPictureMaker make;
     TIOParams params;
+    params.SetEnableAdjustOrientation(List().Params(idx)->EnableAdjustOrientation()); // as it was loaded
     params.ReadFrom(page.Name, fileType, [&] {
         params.SetImageIndex(page.Index.value_or(0));
         make = pages(params);

@@ -57,7 +57,8 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     }
     TTIFFPageTable pages;
     return LoadEach(*this, ioTIFF, 1, stream, [&](TPXImageRead& page, std::unique_ptr<TPXMask>& alphaMask) {
-        const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages};
+        const TStoredTIFFPage later{stored, page.Index, NativePixelFormat, AllowMalformedPages,
+                                    page.Params.TIFF_EnableAdjustOrientation};
         if (stored && stored->CanDecodeLater(page.Params)) {
             if (page.Index < decodedAtOnce && !page.IsTooMuch && !pixelsAtOnce.IsSpent()) {
                 TIOParams read;

@@ -45,13 +45,12 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         // The readable part of a malformed page is written as a valid page.
         if (!stored || stored->AllowMalformed)
             return false;
-        const std::optional<TStoredTIFF::TChanges> changes =
-            stored->File->ChangesFor(stored->Index, page.Params);
+        const std::optional<TStoredTIFF::TChanges> changes = stored->File->ChangesFor(*stored, page.Params);
         if (!changes)
             return false;
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
             if (changes->EXIF)
-                PutMetadataIntoPage(*found, page.Params, changes->Beside, true);
+                PutMetadataIntoPage(*found, page.Params, *changes);
             append(page.Index, page.Params, [&](bool insert) {
                 TiffCopyPage(stream, insert, *found, copied, page.Params, page.Progress);
             });
@@ -61,6 +60,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         TIOParams own;
         own.SetImageIndex(stored->Index);
         own.NativePixelFormat = true;
+        own.TIFF_EnableAdjustOrientation = stored->IsUpright;
         const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
         if (!bitmap)
             return false;

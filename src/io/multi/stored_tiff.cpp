@@ -39,13 +39,25 @@ bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
     return !isAborting;
 }
 
+static TSize SizeAfterTurn(TSize size, int orientation) {
+    constexpr int FirstOnItsSide = 5;
+    return orientation >= FirstOnItsSide ? TSize{size.Height, size.Width} : size;
+}
+
+// Brings parameters that only the header has filled to the state in which decoding the page upright leaves
+// them.
+static void TellUprightFromHeader(TIOParams& page) {
+    if (const int orientation = page.EXIF_Orientation(); orientation > 1)
+        TellUpright(page, SizeAfterTurn({page.Width, page.Height}, orientation));
+}
+
 bool TStoredTIFF::CanDecodeLater(TIOParams& page) {
     TIOParams read;
     read.Assign(page);
-    // The header of a page that is to be turned upright doesn't tell its size.
-    if (!Read(read, nullptr) || read.TIFF_Compression == ioTIFF_UNKNOWN ||
-        (read.TIFF_EnableAdjustOrientation && read.TIFF_Orientation() > 1))
+    if (!Read(read, nullptr) || read.TIFF_Compression == ioTIFF_UNKNOWN)
         return false;
+    if (read.TIFF_EnableAdjustOrientation)
+        TellUprightFromHeader(read);
     page.Assign(read);
     return true;
 }
@@ -67,7 +79,8 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     return [=, native = io.NativePixelFormat, malformed = io.AllowMalformedPages](TIOParams& page) {
         const bool canDecodeLater = file->CanDecodeLater(page);
         metadata->Share(page);
-        return canDecodeLater ? TStoredTIFFPage{file, page.ImageIndex(), native, malformed}
+        return canDecodeLater ? TStoredTIFFPage{file, page.ImageIndex(), native, malformed,
+                                                page.TIFF_EnableAdjustOrientation}
                               : TPXPictureMaker();
     };
 }
@@ -77,6 +90,7 @@ static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
     TIOParams form;
     form.Assign(params);
     form.SetImageIndex(0);
+    form.SetEnableAdjustOrientation(false); // only readers obey it
     form.Filename.clear();
     form.FileType = 0;
     form.TGA_Date = 0;      // time at which the parameters were created
@@ -96,12 +110,17 @@ void TakeMetadata(const TIOParams& source, TIOParams& page) {
     page.IPTC_Info().Assign(source.IPTC_Info());
 }
 
-std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(int page, const TIOParams& params) {
+std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(const TStoredTIFFPage& page,
+                                                             const TIOParams& params) {
     TIOParams read;
-    read.SetImageIndex(page);
+    read.SetImageIndex(page.Index);
     read.NativePixelFormat = params.NativePixelFormat;
     if (params.IsDepthSetByCaller() || !Read(read, nullptr))
         return {};
+    // Before the page is decoded, its parameters may still have the orientation of the file.
+    const int turnedFrom = page.IsUpright && params.EXIF_Orientation() <= 1 ? read.EXIF_Orientation() : 1;
+    if (turnedFrom > 1)
+        TellUprightFromHeader(read);
     const auto wanted = WantedForm(params);
     if (WantedForm(read) == wanted)
         return TChanges();
@@ -110,7 +129,24 @@ std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(int page, const TIO
     TakeMetadata(params, read);
     if (WantedForm(read) != wanted)
         return {};
-    return TChanges{.EXIF = true, .Beside = {.XMP = hasOtherXmp, .IPTC = hasOtherIptc}};
+    return TChanges{
+        .EXIF = true, .Beside = {.XMP = hasOtherXmp, .IPTC = hasOtherIptc}, .TurnedFrom = turnedFrom};
+}
+
+void PutMetadataIntoPage(TTIFFDirectory& page, const TIOParams& params,
+                         const TStoredTIFF::TChanges& changes) {
+    TIOParams written;
+    written.Assign(params);
+    if (changes.TurnedFrom > 1) {
+        // The pixels stay as they lie in the file. All turns but these two are their own way back.
+        constexpr int Right = 6, Left = 8;
+        const int back = changes.TurnedFrom == Right  ? Left
+                         : changes.TurnedFrom == Left ? Right
+                                                      : changes.TurnedFrom;
+        written.FollowOrientation(back, SizeAfterTurn({params.OriginalWidth, params.OriginalHeight}, back));
+        written.SetEXIF_Orientation(changes.TurnedFrom);
+    }
+    PutMetadataIntoPage(page, written, changes.Beside, true);
 }
 
 const TTIFFDirectory* TStoredTIFF::Find(int page) {

@@ -14,6 +14,7 @@
 namespace pixolan {
 
 class TPXBitmap;
+struct TStoredTIFFPage;
 
 class TStoredTIFF {
 public:
@@ -30,10 +31,11 @@ public:
     struct TChanges {
         bool EXIF = false;
         TBesideEXIF Beside;
+        int TurnedFrom = 1; // the page's orientation in the file, from which the list's picture was turned
     };
     // Returns which metadata of the page have to change to match `params`. Returns nothing when `params` ask
     // for another form of the page.
-    std::optional<TChanges> ChangesFor(int page, const TIOParams& params);
+    std::optional<TChanges> ChangesFor(const TStoredTIFFPage& page, const TIOParams& params);
     // Returns the page for `TiffCopyPage`. Returns nothing for a damaged page, for a BigTIFF, and for a
     // big-endian page that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
@@ -53,6 +55,9 @@ private:
 // Copies EXIF data, XMP packet and IPTC records.
 void TakeMetadata(const TIOParams& source, TIOParams& page);
 
+// Writes the metadata that have changed into a copied page.
+void PutMetadataIntoPage(TTIFFDirectory& page, const TIOParams& params, const TStoredTIFF::TChanges& changes);
+
 // The method `PagesOf` of TPXMultiFormatMethods for TIFF
 TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName);
 
@@ -62,10 +67,12 @@ struct TStoredTIFFPage {
     int Index;
     bool NativePixelFormat;
     bool AllowMalformed;
+    bool IsUpright; // whether the picture is turned upright from the orientation in the file
 
     std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const {
         read.SetImageIndex(Index);
         read.NativePixelFormat = NativePixelFormat;
+        read.TIFF_EnableAdjustOrientation = IsUpright;
         read.GetMetaData = false; // the entry already has it
         return File->Decode(read, AllowMalformed);
     }
