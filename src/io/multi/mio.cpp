@@ -534,12 +534,12 @@ TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
     if (!info || AutoAdjustDPI || (info->image && IsFileOfFrames(fileType)))
         return nullptr;
     const TIndexedFileName page = PageOf(List(), idx);
-    const TPXPagesOfFile& pages = PagesOf(fPagesOfFiles, *this, page.Name, fileType);
-    if (!pages)
-        return nullptr;
     TPXPictureMaker make;
     TIOParams params;
     params.SetEnableAdjustOrientation(List().Params(idx)->EnableAdjustOrientation()); // as it was loaded
+    const TPXPagesOfFile& pages = PagesOf(fPagesOfFiles, *this, page.Name, fileType);
+    if (!pages)
+        return nullptr;
     params.ReadFrom(page.Name, fileType, [&] {
         params.SetImageIndex(page.Index.value_or(0));
         make = pages(params);
