@@ -306,6 +306,15 @@ TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
         const std::clock_t start = std::clock();
         EXPECT_EQ(TIOMultiParams().Read(file(name), true), isRead) << name;
         EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC) << name;
+        if (isRead)
+            continue;
+        // Without their pictures, the pages are listed at once, and only read for a save.
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(file(name), false, true)) << name;
+        list.DeleteImage(list.Count() - 1);
+        EXPECT_THROW(list.SaveToFile(file("saved.tif")), EPXException) << name;
+        EXPECT_FALSE(QFileInfo::exists(file("saved.tif"))) << name;
+        EXPECT_LT(std::clock() - start, 2 * seconds * CLOCKS_PER_SEC) << name;
     }
 }
 

@@ -362,7 +362,7 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
         if (fBitmap.PixelFormat() == pxCMYK)
             std::memcpy(target, fColors.data(), fColors.size());
         else
-            Convert(fColors.data(), pxcmsCMYK, target, width);
+            ConvertSlowColors(pxcmsCMYK, target, width);
         break;
     case tpYCbCr:
         fYCbCrToRGB.Convert(fColors.data(), width);
@@ -372,8 +372,19 @@ void TTIFFPixelWriter::WriteColors(int width, uint8_t* target, bool fromWords) {
         Convert(fColors.data(), pxcmsRGB, target, width);
         break;
     default:
-        Convert(fColors.data(), pxcmsCIELab, target, width);
+        ConvertSlowColors(pxcmsCIELab, target, width);
     }
+}
+
+// Many rows of a page are blank, like the one before.
+void TTIFFPixelWriter::ConvertSlowColors(TPXCMSColorSpace space, uint8_t* target, int width) {
+    if (fColors == fLastColors) {
+        std::memcpy(target, fLastPixels, size_t(width) * sizeof(TRGB));
+        return;
+    }
+    Convert(fColors.data(), space, target, width);
+    std::swap(fColors, fLastColors);
+    fLastPixels = target;
 }
 
 void TTIFFPixelWriter::Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width) {

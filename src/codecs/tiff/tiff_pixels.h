@@ -35,6 +35,7 @@ private:
     void WritePackedColors(int width, uint8_t* target);
     void WriteFloats(int width, uint8_t* target);
     void WriteColors(int width, uint8_t* target, bool fromWords);
+    void ConvertSlowColors(TPXCMSColorSpace space, uint8_t* target, int width); // converts fColors
     void Convert(const void* input, TPXCMSColorSpace space, uint8_t* target, int width);
 
     const TTIFFReaderContext& fPage;
@@ -49,6 +50,8 @@ private:
     std::vector<uint16_t> fWords;
     std::vector<float> fFloats;
     std::vector<uint8_t> fColors;
+    std::vector<uint8_t> fLastColors;     // of the row that ConvertSlowColors has converted last
+    const uint8_t* fLastPixels = nullptr; // that row in the bitmap
     const TTIFFYCbCrToRGB fYCbCrToRGB;
 };
 

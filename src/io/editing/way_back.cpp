@@ -129,8 +129,8 @@ bool KeepsInks(const QString& fileName, TIOFileType type, TPixolanIO& io, bool i
     const TFileStamp& saved = io.PictureSource.Holder;
     if (type == ioJPEG && saved.IsNew && saved.Name == fileName && fileName != io.PictureSource.FileName)
         return true;
-    return !isMerged && (TPXPixelFormats{pxCMYK, pxCIELab}.Has(io.PXBitmap()->PixelFormat()) ||
-                         WithInksOfFile(*io.PXBitmap(), io.Params(), type).IsWhole);
+    return !isMerged &&
+           (TPXPixelFormats{pxCMYK, pxCIELab}.Has(io.PXBitmap()->PixelFormat()) || KeepsInksOfFile(io, type));
 }
 
 // Whether the file is a PNG picture whose transparency has 16 bits and can't be expressed by 8, which is all

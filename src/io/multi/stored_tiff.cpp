@@ -75,10 +75,13 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     const std::shared_ptr<TStoredTIFF> file = TStoredTIFF::CopyOf(stream);
     if (!file)
         return nullptr;
-    const auto metadata = std::make_shared<TSharedMetadata>();
+    const auto metadata = std::make_shared<TSharedMetadata>(stream.Size());
     return [=, native = io.NativePixelFormat, malformed = io.AllowMalformedPages](TIOParams& page) {
         const bool canDecodeLater = file->CanDecodeLater(page);
-        metadata->Share(page);
+        if (!metadata->Share(page))
+            throw EPXException(QStringLiteral("Image %1: those before it have more metadata than a file of "
+                                              "this size may")
+                                   .arg(page.ImageIndex() + 1));
         return canDecodeLater ? TStoredTIFFPage{file, page.ImageIndex(), native, malformed,
                                                 page.TIFF_EnableAdjustOrientation}
                               : TPXPictureMaker();
@@ -86,22 +89,23 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
 }
 
 // Returns the values that a writer obeys, without the name of the file and the number of the page.
-static std::pair<QByteArray, QByteArray> WantedForm(const TIOParams& params) {
+static TTIFFPageForm WantedForm(const TIOParams& params) {
     TIOParams form;
     form.Assign(params);
     form.SetImageIndex(0);
     form.SetEnableAdjustOrientation(false); // only readers obey it
     form.Filename.clear();
     form.FileType = 0;
-    form.TGA_Date = 0;      // time at which the parameters were created
-    form.PS_Title.clear();  // reading a file removes the default title
-    form.SetXMP_Info({});   // returned separately, as it would be parsed
-    form.TakeTextsOfFile(); // keeps the texts as they are
+    form.TGA_Date = 0;        // time at which the parameters were created
+    form.PS_Title.clear();    // reading a file removes the default title
+    form.SetXMP_Info({});     // returned separately, as it would be parsed
+    form.IPTC_Info().Clear(); // the same, as thousands of records take long to write
+    form.TakeTextsOfFile();   // keeps the texts as they are
     if (form.InputICCProfile_Assigned())
         form.InputICCProfile().SetApplied(false); // the profile still describes the page in the file
     TMemoryStream stream;
     form.SaveToStream(stream);
-    return {stream.Bytes(), params.XMP_Info()};
+    return {stream.Bytes(), params.XMP_Info(), params.IPTC_Info()};
 }
 
 void TakeMetadata(const TIOParams& source, TIOParams& page) {
@@ -125,7 +129,8 @@ std::optional<TStoredTIFF::TChanges> TStoredTIFF::ChangesFor(const TStoredTIFFPa
     if (WantedForm(read) == wanted)
         return TChanges();
     const bool hasOtherXmp = read.XMP_Info() != params.XMP_Info(),
-               hasOtherIptc = IPTCForTIFF(read.IPTC_Info()) != IPTCForTIFF(params.IPTC_Info());
+               hasOtherIptc = !read.IPTC_Info().HasItemsOf(params.IPTC_Info()) &&
+                              IPTCForTIFF(read.IPTC_Info()) != IPTCForTIFF(params.IPTC_Info());
     TakeMetadata(params, read);
     if (WantedForm(read) != wanted)
         return {};

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "io/multi/multi_formats.h"
@@ -78,6 +79,16 @@ struct TStoredTIFFPage {
     }
 };
 
+// What decides how a page is written, besides its pixels
+struct TTIFFPageForm {
+    QByteArray Values, XMP;
+    TPXIPTCInfoList IPTC;
+
+    friend bool operator==(const TTIFFPageForm& one, const TTIFFPageForm& other) {
+        return one.Values == other.Values && one.XMP == other.XMP && one.IPTC.HasItemsOf(other.IPTC);
+    }
+};
+
 // A stored page together with what it is to become in a new file of any type
 class TWantedTIFFPage {
 public:
@@ -88,7 +99,7 @@ private:
     TStoredTIFFPage fStored;
     double fDelayTime;
     bool fHasCallersDepth;
-    std::pair<QByteArray, QByteArray> fForm;
+    TTIFFPageForm fForm;
 };
 
 }

@@ -2,13 +2,16 @@
 
 #include <atomic>
 #include <cmath>
+#include <cstring>
 
 #include "bitmap/color_profile/icc.h"
+#include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/tasks/thread_pool.h"
 #include "io/archives/archive_paths.h"
+#include "io/editing/lossless_turns.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 #include "platform/files/files.h"
@@ -93,8 +96,13 @@ TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFi
     };
     TPXBitmap shown(inks.Width(), inks.Height(), px24RGB);
     run(inks, [&](int, int first, int end) {
+        const size_t width = size_t(inks.Width());
         for (int y = first; y < end; ++y)
-            ConvertColorRow(inks.Scanline(y), pxcmsCMYK, shown.Scanline(y), pxcmsBGR, inks.Width(), &options);
+            if (y > first && std::memcmp(inks.Scanline(y), inks.Scanline(y - 1), width * sizeof(TCMYK)) == 0)
+                std::memcpy(shown.Scanline(y), shown.Scanline(y - 1), width * sizeof(TRGB)); // often blank
+            else
+                ConvertColorRow(inks.Scanline(y), pxcmsCMYK, shown.Scanline(y), pxcmsBGR, inks.Width(),
+                                &options);
     });
     auto result = std::make_unique<TPXBitmap>(picture.Width(), picture.Height(), pxCMYK);
     if (const TPXBitmap* const alpha = picture.AlphaChannelOpt())
@@ -109,6 +117,15 @@ TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFi
     const bool isWhole = count == int64_t(picture.Width()) * picture.Height();
     // A TIFF file can keep screen colours instead, in which new pixels look as they did.
     return isWhole || fileType == ioJPEG ? TPictureInInks{std::move(result), isWhole} : TPictureInInks();
+}
+
+bool KeepsInksOfFile(TPixolanIO& io, TIOFileType fileType) {
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    const TPXBitmap& picture = *io.PXBitmap();
+    // A picture that was at most turned has all its inks, and needn't be compared with them.
+    return (source.Inks && picture.PixelFormat() == px24RGB && HasInks(io.Params(), fileType) &&
+            DiffersByTurn(picture, TurnBetween(source.HeldPicture, io.ShownPicture()), source.HeldLook)) ||
+           WithInksOfFile(picture, io.Params(), fileType).IsWhole;
 }
 
 }

@@ -13,6 +13,7 @@
 namespace pixolan {
 
 class TIOParams;
+class TPixolanIO;
 class TPXBitmap;
 
 // The file of a picture that is shown without its inks. It stays open, as it may be replaced, moved or
@@ -37,5 +38,8 @@ struct TPictureInInks {
 // through the parameters.
 TPictureInInks WithInksOfFile(const TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
                               const TPXPictureMaker& page = {});
+
+// Whether the component's picture gets all its inks back when it is saved.
+bool KeepsInksOfFile(TPixolanIO& io, TIOFileType fileType);
 
 }
