@@ -11,6 +11,7 @@
 #include "foundation/tasks/threads_end.h"
 #include "platform/controls/guarded_events.h"
 #include "platform/controls/last_window.h"
+#include "platform/graphics/emoji_fonts.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -88,6 +89,7 @@ void LibraryStaticInitialize() {
             SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
+            KeepEmojiInReach();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)
                     step.Start();
