@@ -182,6 +182,7 @@ TEST_F(RichEdit, ALineIsReadInTheDirectionOfItsWordsInEveryAlignment) {
             EXPECT_LT(edit.GetCharPos(5).X, edit.GetCharPos(0).X) << alignment << when;
             EXPECT_GT(edit.GetCharPos(11).X, edit.GetCharPos(6).X) << alignment << when;
             EXPECT_EQ(edit.GetCharPos(5).X < 20, alignment == paLeftJustify) << alignment << when;
+            EXPECT_EQ(edit.GetCharPos(12).X > 250, alignment == paRightJustify) << alignment << when;
             edit.SetRTFText(edit.RTFText());
         }
     }

@@ -187,8 +187,11 @@ void TPXTextAttributes::SetLink(bool on) {
 // Paragraphs
 
 TPXParaStyle TPXParaAttributes::Read() const {
-    const QTextBlock block = fRichEdit.Document().findBlock(fRichEdit.SelStart());
-    return Directed(ParaStyleOf(block), block.text());
+    return ParaStyleOf(fRichEdit.Document().findBlock(fRichEdit.SelStart()));
+}
+
+TPXParaAlignment TPXParaAttributes::Alignment() const {
+    return *Directed(Read(), fRichEdit.Document().findBlock(fRichEdit.SelStart()).text()).Alignment;
 }
 
 void TPXParaAttributes::Change(const std::function<void(TPXParaStyle&)>& change) {
@@ -198,11 +201,11 @@ void TPXParaAttributes::Change(const std::function<void(TPXParaStyle&)>& change)
             for (QTextBlock block = cursor.document()->findBlock(range.cpMin);
                  block.isValid() && block.position() <= std::max(range.cpMax - 1, range.cpMin);
                  block = block.next()) {
-                const TPXParaStyle old = Directed(ParaStyleOf(block), block.text());
+                const TPXParaStyle old = ParaStyleOf(block);
                 TPXParaStyle style = old;
                 change(style);
                 if (style != old)
-                    QTextCursor(block).setBlockFormat(ToFormat(Undirected(style, block.text())));
+                    QTextCursor(block).setBlockFormat(ToFormat(style));
             }
     });
 }

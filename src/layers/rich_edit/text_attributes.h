@@ -98,7 +98,7 @@ public:
 
     void Assign(const TPXParaAttributes& source);
 
-    TPXParaAlignment Alignment() const { return Read().Alignment.value(); }
+    TPXParaAlignment Alignment() const;
     void SetAlignment(TPXParaAlignment alignment); // a right-to-left editor exchanges left and right
     int FirstIndent() const { return Read().FirstIndent / TwipsPerPoint; }
     void SetFirstIndent(int points) { WriteLength(&TPXParaStyle::FirstIndent, points); }
