@@ -106,6 +106,35 @@ TEST_F(Films, FramesWithTimesOfTheirOwnAreAllReached) {
     EXPECT_EQ(NumberShown(picture), 18);
 }
 
+// A film may pause anywhere, and a transport stream may consist of several recordings, each with a clock of
+// its own.
+TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -stream_loop 7 -i %1 -an -vf "select='not(between(n,170,180))'" -fps_mode vfr -g 12 pause.ts
+        ffmpeg -v error -i pause.ts -c copy pause.mkv
+        ffmpeg -v error -i %1 -an -c copy now.ts
+        ffmpeg -v error -i %1 -an -c copy -output_ts_offset 1000 later.ts
+        cat later.ts now.ts now.ts > joined.ts)")
+                             .arg(Film("h264.mp4")));
+    const struct {
+        const char* Name;
+        int Count, LastBeforePause, Missing;
+    } films[] = {{"pause.ts", 389, 169, 11}, {"pause.mkv", 389, 169, 11}, {"joined.ts", 150, 149, 0}};
+    for (const auto& [name, count, last, missing] : films) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
+        for (const int step : {1, count - 1, 67})
+            for (int i = 0; i < count; ++i) {
+                const int frame = i * step % count;
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                ASSERT_EQ(NumberShown(picture), (frame + (frame > last ? missing : 0)) % 50) << frame;
+                EXPECT_NEAR(io.Params().MEDIAFILE_FrameDelayTime,
+                            1001 / 24. * (frame == last ? 1 + missing : 1), 1.1)
+                    << frame;
+            }
+    }
+}
+
 TEST_F(Films, LoadByNameAndIndex) {
     for (const auto& [name, type] :
          {std::pair{"mpeg4.avi", ioAVI}, {"h264.mp4", ioMPEG}, {"wmv2.wmv", ioWMV}}) {

@@ -29,11 +29,15 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
     CheckBitmapAvailable(false);
     const std::shared_ptr<TPXIOOperation> operation = fOperation; // a handler may end the component
     std::shared_ptr<TPXShownFilm> film = std::move(operation->ShownFilm);
+    bool isForThumbnail = false;
     if (const TFileStamp file = StampOf(fileName);
         !film || film->File != file || film->FileType != fileType) {
         film.reset(); // there may be no memory for two decoders
+        isForThumbnail = fileType != ioAVI && Params().GetThumbnail() && Params().ImageIndex() == 0;
         film = std::make_shared<TPXShownFilm>(TPXShownFilm{
-            file, fileType, fileType == ioAVI ? OpenAVIFrames(fileName) : TFilmFrames::Open(fileName)});
+            file, fileType,
+            fileType == ioAVI ? OpenAVIFrames(fileName)
+                              : TFilmFrames::Open(fileName, TContainers::Films, isForThumbnail)});
     }
     if (!film->Frames)
         return void(RefuseWork(MissingForFilms()));
@@ -46,7 +50,8 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
         if (!ReadFilmFrame(frames, params.ImageIndex(), picture, params))
             HasFrame(&frames, params.ImageIndex()); // reports the reason
     });
-    operation->ShownFilm = std::move(film);
+    if (!isForThumbnail)
+        operation->ShownFilm = std::move(film);
 }
 
 // The picture and its parameters stay until a frame replaces them.

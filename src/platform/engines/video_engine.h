@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/engines/engine.h"
-#include "platform/video/media.h"
+#include "platform/video/picture_times.h"
 
 namespace pixolan {
 
@@ -17,10 +17,9 @@ class IFilm : public IMediaSource {
 public:
     // Returns what the container's own clock shows at time 0.
     virtual TMediaTime Origin() const = 0;
-    // Returns the times of all pictures and the end of the last one if their rate varies, as in films from
-    // phones and screen recorders. Returns nothing for a constant rate, and for films that would take long to
-    // read. Must be called before the first picture is read.
-    virtual std::vector<TMediaTime> UnevenTimes() = 0;
+    // Counts the pictures. Unless the film has an index of them, it is read once for this, which takes up to
+    // some seconds. If it would take longer, the film counts as one with a constant rate.
+    virtual const TPictureTimes& PictureTimes() = 0;
 };
 
 // None of these containers can refer to other files.

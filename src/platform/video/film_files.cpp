@@ -1,7 +1,6 @@
 #include "platform/video/film_files.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "platform/files/streams.h"
 
@@ -24,39 +23,26 @@ std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers contain
     }
 }
 
-std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContainers containers) {
+std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContainers containers,
+                                               bool forThumbnail) {
     std::unique_ptr<IFilm> film = OpenFilmFile(fileName, containers);
     const int stream = film ? film->FirstStream(TStreamKind::Pictures) : -1;
     if (stream < 0 || !film->Use(stream, TStreamUse::Decoded))
         return nullptr;
     std::unique_ptr<TFilmFrames> frames(new TFilmFrames);
     frames->fFormat = film->Streams()[size_t(stream)].Format;
-    frames->fUnevenTimes = film->UnevenTimes();
-    const TMediaTime frameTime = frames->fFormat.FrameRate.Period();
-    const int64_t count = !frames->fUnevenTimes.empty() ? int64_t(frames->fUnevenTimes.size()) - 1
-                          : frameTime > 0               ? film->Duration() / frameTime
-                                                        : 0;
-    if (count < 1 || count > INT32_MAX)
+    const TRatio rate = frames->fFormat.FrameRate;
+    frames->fTimes = forThumbnail ? TPictureTimes(rate, TPictureTimes(rate).PictureAt(film->Duration()))
+                                  : film->PictureTimes();
+    if (frames->fTimes.Count() < 1 || frames->fTimes.Count() > INT32_MAX)
         return nullptr;
-    frames->fCount = int(count);
     frames->fFilm = std::move(film);
     return frames;
 }
 
-double TFilmFrames::Delay(int index) const {
-    if (index < 0 || size_t(index) + 1 >= fUnevenTimes.size())
-        return 1000.0 * fFormat.FrameRate.Denominator / fFormat.FrameRate.Numerator;
-    return double(fUnevenTimes[size_t(index) + 1] - fUnevenTimes[size_t(index)]) / MediaMillisecond;
-}
-
 TVideoPicture TFilmFrames::Picture(int index) {
-    if (index < 0 || index >= fCount)
-        return nullptr;
-    const TMediaTime time = !fUnevenTimes.empty()
-                                ? fUnevenTimes[size_t(index)]
-                                : std::llround(double(index) * MediaSecond / fFormat.FrameRate.Value());
     TMediaSample sample;
-    if (fFilm->Seek(time))
+    if (index >= 0 && index < Count() && fFilm->Seek(fTimes.TimeOf(index)))
         fFilm->Read(sample);
     return sample.Picture;
 }

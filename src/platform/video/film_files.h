@@ -11,14 +11,15 @@ std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers contain
 // The pictures of a film, by number.
 class TFilmFrames {
 public:
-    // Returns null when the file has no pictures that can be counted.
-    static std::unique_ptr<TFilmFrames> Open(const QString& fileName,
-                                             TContainers containers = TContainers::Films);
+    // Returns null when the file has no pictures that can be counted. For a thumbnail they are only counted
+    // roughly, as it may take seconds to count them all.
+    static std::unique_ptr<TFilmFrames>
+    Open(const QString& fileName, TContainers containers = TContainers::Films, bool forThumbnail = false);
 
-    int Count() const { return fCount; }
+    int Count() const { return int(fTimes.Count()); }
     const TStreamFormat& Format() const { return fFormat; }
     // Returns for how long a picture is shown, in milliseconds.
-    double Delay(int index) const;
+    double Delay(int index) const { return fTimes.Delay(index); }
     // Returns null when the picture can't be read. Rising indexes are the fastest.
     TVideoPicture Picture(int index);
 
@@ -27,8 +28,7 @@ private:
 
     std::unique_ptr<IFilm> fFilm;
     TStreamFormat fFormat;
-    std::vector<TMediaTime> fUnevenTimes; // see IFilm::UnevenTimes
-    int fCount = 0;
+    TPictureTimes fTimes;
 };
 
 }

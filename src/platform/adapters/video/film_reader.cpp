@@ -7,6 +7,8 @@
 #include <QUrl>
 #include <QtEndian>
 
+#include "platform/adapters/video/picture_survey.h"
+#include "platform/adapters/video/steady_clock.h"
 #include "platform/adapters/video/track.h"
 #include "platform/files/files.h"
 
@@ -19,8 +21,10 @@ constexpr TMediaTime NearAhead = MediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
-// The largest film that is read as a whole for the times of its pictures, if it has no index of them.
-constexpr int64_t LargestReadFilm = int64_t(512) << 20;
+// A film without an index of its pictures is read once to count them, unless that would take longer than
+// this. The first bytes tell how fast the disk or the network is.
+constexpr TMediaTime LongestCount = 4 * MediaSecond;
+constexpr int64_t BytesForEstimate = 16 << 20;
 // How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * MediaSecond;
 
@@ -52,15 +56,6 @@ bool HasIndexBehindPictures(std::span<const uint8_t> head) {
     return false;
 }
 
-// Whether the pictures come at the given rate. Many containers round their times to milliseconds.
-bool AreEven(const std::vector<TMediaTime>& times, TRatio rate) {
-    constexpr double Rounding = 2 * MediaMillisecond;
-    for (size_t i = 0; i < times.size(); ++i)
-        if (std::abs(double(times[i] - times[0]) - double(i) * MediaSecond / rate.Value()) > Rounding)
-            return false;
-    return true;
-}
-
 class TFilmReader final : public IFilm {
 public:
     explicit TFilmReader(TContainers containers) : fContainers(containers) {}
@@ -77,7 +72,7 @@ public:
     void Interrupt() override { fInterrupted = true; }
     void ReadOn() override;
     TMediaTime Origin() const override { return fOrigin; }
-    std::vector<TMediaTime> UnevenTimes() override;
+    const TPictureTimes& PictureTimes() override;
 
 private:
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture };
@@ -96,11 +91,14 @@ private:
 
     TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
     TMediaTime FrameTime() const { return FrameRate().Period(); }
-    std::optional<TMediaTime> TimeOf(const AVPacket& packet) const;
-    std::vector<TMediaTime> TimesInIndex(bool ofFragments = false) const;
-    bool LooksEven();
-    std::vector<TMediaTime> ReadTimes(bool fromIndex);
-    TMediaTime HalfStep() const { return (fUnevenTimes.empty() ? FrameTime() : fShortestStep) / 2; }
+    bool IsContainer(const char* name) const {
+        return fContainer && fContainer->iformat == av_find_input_format(name);
+    }
+    AVStream& MainStream() const { return *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()]; }
+    TPictureTimes CountPictures();
+    bool HasOwnTimes() const;
+    TPictureSurvey ReadIndex();
+    TPictureSurvey ReadThrough();
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
     TOwned<AVPacket> NextPacket();
@@ -130,8 +128,9 @@ private:
     TMediaTime fOrigin = 0;
     TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
-    std::vector<TMediaTime> fUnevenTimes; // of all pictures, if known, and of the film's end
-    TMediaTime fShortestStep = 0;         // from one picture to the next
+    TPictureTimes fTimes; // without a count until somebody asks for it
+    TSteadyClock fClock;
+    TPictureSurvey fSurvey; // empty unless the film is a transport stream that was read through
 
     std::deque<TOwned<AVPacket>> fReadAhead;
     std::deque<TMediaSample> fSamples;
@@ -296,6 +295,7 @@ bool TFilmReader::Survey() {
         fTracks.emplace_back(int(fTracks.size()), *stream, fStreams.back().Format);
     }
     fMain = FirstStream(TStreamKind::Pictures);
+    fTimes = TPictureTimes(FrameRate());
     FindOrigin();
     return !fStreams.empty();
 }
@@ -306,7 +306,7 @@ void TFilmReader::FindOrigin() {
     fOrigin = ToMediaTime(fContainer->start_time, {1, AV_TIME_BASE}).value_or(0);
     if (fMain < 0)
         return;
-    const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    const AVStream& stream = MainStream();
     TTrack probe(fMain, stream, fStreams[size_t(fMain)].Format);
     if (!probe.SetUse(TStreamUse::Decoded, true))
         return;
@@ -348,11 +348,11 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
         while ((result = av_read_frame(fContainer, packet.get())) >= 0 && HasDoubtfulTime(*packet))
             av_packet_unref(packet.get());
         if (result < 0)
-            packet.reset();
-        else
-            fReached =
-                std::max(fReached, ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
-                                               fContainer->streams[packet->stream_index]->time_base));
+            return nullptr;
+        if (fMain >= 0 && IsContainer("mpegts"))
+            fClock.Correct(*packet, packet->stream_index == MainStream().index);
+        fReached = std::max(fReached, ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
+                                                  fContainer->streams[packet->stream_index]->time_base));
     }
     return packet;
 }
@@ -361,7 +361,7 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
 // picture that begins in it. After a jump, the library gives this time to the rest of the picture before. All
 // times are then wrong until a picture is the first of its pack again.
 bool TFilmReader::HasDoubtfulTime(const AVPacket& packet) {
-    if (fLanding == TLanding::Sure || packet.stream_index != fTracks[size_t(fMain)].ContainerIndex())
+    if (fLanding == TLanding::Sure || packet.stream_index != MainStream().index)
         return false;
     constexpr char PictureStart[] = {0, 0, 1, 0};
     const bool sure =
@@ -434,6 +434,7 @@ void TFilmReader::Forget(bool atBeginning) {
     fSamples.clear();
     fLastPicture.reset();
     fReached.reset();
+    fClock.Restart();
     ForgetFailure();
     fAtBeginning = atBeginning;
     fLanding = TLanding::Sure;
@@ -457,11 +458,18 @@ bool TFilmReader::Rewind() {
 bool TFilmReader::Jump(TMediaTime time) {
     if (!fContainer)
         return false;
+    if (!fSurvey.IsEmpty()) {
+        const auto* key = fSurvey.KeyPictureBefore(fOrigin + time);
+        const bool jumped = key && av_seek_frame(fContainer, -1, key->Position, AVSEEK_FLAG_BYTE) >= 0;
+        Forget(false);
+        fClock.Restart(key ? key->ClockShift : 0);
+        return jumped;
+    }
     const int index = fTracks[size_t(std::max(fMain, 0))].ContainerIndex();
     const int64_t stamp = av_rescale_q(fOrigin + time, MediaUnit, fContainer->streams[index]->time_base);
     const bool jumped = av_seek_frame(fContainer, index, stamp, AVSEEK_FLAG_BACKWARD) >= 0;
     Forget(false);
-    if (fMain >= 0 && fContainer->iformat == av_find_input_format("mpeg"))
+    if (fMain >= 0 && IsContainer("mpeg"))
         fLanding = TLanding::Unknown;
     return jumped;
 }
@@ -497,7 +505,7 @@ TMediaTime TFilmReader::MeasureDuration() {
 }
 
 std::optional<TMediaTime> TFilmReader::LastPacketTime() {
-    const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    const AVStream& stream = MainStream();
     std::optional<TMediaTime> last;
     // A picture without a time may be shown after all those that follow it in the file.
     bool oneIsHeldBack = false;
@@ -524,135 +532,74 @@ TMediaTime TFilmReader::Duration() {
     return *fDuration;
 }
 
-// Returns when a picture is shown, and nothing for other packets.
-std::optional<TMediaTime> TFilmReader::TimeOf(const AVPacket& packet) const {
-    if (packet.stream_index != fTracks[size_t(fMain)].ContainerIndex() || packet.size == 0 ||
-        (packet.flags & AV_PKT_FLAG_DISCARD))
-        return std::nullopt;
-    const AVStream& stream = *fContainer->streams[packet.stream_index];
-    constexpr uint8_t IsShown = 0x10; // other VP8 pictures only help to decode those that follow
-    if (stream.codecpar->codec_id == AV_CODEC_ID_VP8 && !(packet.data[0] & IsShown))
-        return std::nullopt;
-    return ToMediaTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, stream.time_base);
+// Whether the container tells the time of each picture. The others tell only some, or have a constant rate by
+// design.
+bool TFilmReader::HasOwnTimes() const {
+    constexpr std::array Containers{"mp4", "matroska", "flv", "asf", "mpegts"};
+    return std::ranges::any_of(Containers, [this](const char* name) { return IsContainer(name); });
 }
 
-// Returns when the pictures of an MP4 film are decoded. Returns nothing for other films. In a film that is
-// cut into fragments, each of these has an index of its own, which must have been read before.
-std::vector<TMediaTime> TFilmReader::TimesInIndex(bool ofFragments) const {
-    AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
-    const int count = avformat_index_get_entries_count(&stream);
-    std::vector<TMediaTime> times;
-    if (fContainer->iformat == av_find_input_format("mp4") && (ofFragments || count <= stream.nb_frames) &&
-        stream.codecpar->codec_id != AV_CODEC_ID_VP8) // some of its pictures aren't shown
-        for (int i = 0; i < count; ++i)
-            if (const AVIndexEntry& entry = *avformat_index_get_entry(&stream, i);
-                !(entry.flags & AVINDEX_DISCARD_FRAME))
-                times.push_back(ToMediaTime(entry.timestamp, stream.time_base).value_or(0));
-    return times;
-}
-
-// Whether the pictures come at the film's rate, judged by a few places if no index tells it. Leaves the film
-// somewhere in the middle.
-bool TFilmReader::LooksEven() {
-    if (!TimesInIndex(true).empty()) {
-        // Packets that nobody wants aren't read, but the indexes of all fragments are.
-        const std::span streams(fContainer->streams, fContainer->nb_streams);
-        for (AVStream* stream : streams)
-            stream->discard = AVDISCARD_ALL;
-        const TOwned<AVPacket> packet(av_packet_alloc());
-        while (av_read_frame(fContainer, packet.get()) >= 0)
-            av_packet_unref(packet.get());
-        for (AVStream* stream : streams)
-            stream->discard = AVDISCARD_DEFAULT;
-        return AreEven(TimesInIndex(true), FrameRate());
-    }
-    constexpr int Places = 4;
-    constexpr size_t PicturesThere = 32, MostOutOfOrder = 8;
-    const TMediaTime duration = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
-    for (int place = 0; place < Places && duration > 0; ++place) {
-        if (place > 0 && !Jump(duration * place / Places))
-            continue;
-        std::vector<TMediaTime> times;
-        bool isEnd = false;
-        while (times.size() < PicturesThere && !isEnd) {
-            const TOwned<AVPacket> packet = NextPacket();
-            isEnd = !packet;
-            // A jump may land between pictures that are shown in another order.
-            if (const auto time = packet ? TimeOf(*packet) : std::nullopt;
-                time && (!times.empty() || (packet->flags & AV_PKT_FLAG_KEY)))
-                times.push_back(*time);
-        }
-        std::ranges::sort(times);
-        if (!isEnd) // those that belong between the last ones may still follow
-            times.resize(PicturesThere - MostOutOfOrder);
-        if (!AreEven(times, FrameRate()))
-            return false;
-    }
-    return duration > 0;
-}
-
-// Returns when each picture is shown. If an index tells that, the pictures themselves aren't read. The film
-// must be opened again afterwards.
-std::vector<TMediaTime> TFilmReader::ReadTimes(bool fromIndex) {
-    if (avio_seek(fBytes.get(), 0, SEEK_SET) < 0 || !OpenHeader(AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
-        return {};
-    for (AVStream* stream : std::span(fContainer->streams, fContainer->nb_streams))
-        if (stream->index != fTracks[size_t(fMain)].ContainerIndex())
-            stream->discard = AVDISCARD_ALL;
-    if (fromIndex)
+// Reads the index of an MP4 film, but not its pictures.
+TPictureSurvey TFilmReader::ReadIndex() {
+    TPictureSurvey survey;
+    if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && OpenHeader(AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN)) {
         SkipInsteadOfReading(*fBytes);
-    std::vector<TMediaTime> times;
-    const TOwned<AVPacket> packet(av_packet_alloc());
-    for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
-        if (const auto time = TimeOf(*packet); time && *time >= fOrigin)
-            times.push_back(*time - fOrigin);
-    std::ranges::sort(times);
-    times.erase(std::ranges::unique(times).begin(), times.end());
-    return times;
-}
-
-std::vector<TMediaTime> TFilmReader::UnevenTimes() {
-    if (fMain < 0 || !fStream || !FrameRate().IsPositive())
-        return {};
-    // The others don't tell the time of each picture, or have a constant rate by design. So have interlaced
-    // broadcasts, which may also store the two fields of a picture separately.
-    const TFieldOrder fields = fStreams[size_t(fMain)].Format.Fields;
-    const bool isInterlaced = fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst;
-    const auto isIn = [&](const char* container) {
-        return fContainer->iformat == av_find_input_format(container);
-    };
-    if (!std::ranges::any_of(std::array{"mp4", "matroska", "flv", "asf"}, isIn) &&
-        (isInterlaced || !isIn("mpegts")))
-        return {};
-    const std::vector<TMediaTime> index = TimesInIndex();
-    if (!index.empty() && AreEven(index, FrameRate()))
-        return {};
-    if (index.empty() && (LooksEven() || fStream->Size() > LargestReadFilm)) {
-        Forget(false);
-        fDuration = MeasureDuration(); // this also goes back to the beginning
-        return {};
+        const TOwned<AVPacket> packet(av_packet_alloc());
+        for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
+            survey.Add(*packet, MainStream());
     }
-    std::vector<TMediaTime> times = ReadTimes(!index.empty());
     avformat_close_input(&fContainer);
     fStream->SetPosition(0);
-    fBytes = AccessStream(*fStream, false); // the old one may have skipped the pictures
-    fAtBeginning = false;
-    if (!Rewind() || times.empty())
-        return {};
-    if (AreEven(times, FrameRate())) {
-        fDuration = int64_t(times.size()) * FrameTime();
-        return {};
+    fBytes = AccessStream(*fStream, false);
+    return survey;
+}
+
+// Reads all packets of the film. Returns nothing if that would take too long.
+TPictureSurvey TFilmReader::ReadThrough() {
+    TPictureSurvey survey;
+    const TMediaTime began = SystemMediaTime();
+    const auto size = double(fStream->Size());
+    while (const TOwned<AVPacket> packet = NextPacket()) {
+        survey.Add(*packet, MainStream(), fClock.Shift());
+        const int64_t read = avio_tell(fBytes.get());
+        if (read > BytesForEstimate &&
+            double(SystemMediaTime() - began) * size > double(LongestCount) * double(read))
+            return {};
     }
-    fShortestStep = FrameTime();
-    for (size_t i = 1; i < times.size(); ++i)
-        fShortestStep = std::min(fShortestStep, times[i] - times[i - 1]);
-    const AVStream& stream = *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()];
+    return survey;
+}
+
+TPictureTimes TFilmReader::CountPictures() {
+    const bool hasIndex = HasWholeIndex(*fContainer, MainStream());
+    std::vector<TMediaTime> times;
+    if (fStream && HasOwnTimes() && !(hasIndex && IsIndexEven(MainStream(), FrameRate())) && Rewind()) {
+        TPictureSurvey survey = hasIndex ? ReadIndex() : ReadThrough();
+        times = survey.TimesSince(fOrigin);
+        fAtBeginning = false;
+        if (!Rewind())
+            return TPictureTimes(FrameRate());
+        if (IsContainer("mpegts"))
+            fSurvey = std::move(survey);
+    }
+    if (times.empty())
+        return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
+    // Interlaced broadcasts have a constant rate, but may store the two fields of a picture separately.
+    const TFieldOrder fields = fStreams[size_t(fMain)].Format.Fields;
+    if (IsContainer("mpegts") && (fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst))
+        return TPictureTimes(FrameRate(), fTimes.PictureAt(times.back() - FrameTime() / 4) + 1);
+    // Only these films tell when the last picture ends.
+    const AVStream& stream = MainStream();
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
                            ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;
-    // Some containers only tell when the last picture begins.
-    times.push_back(end > times.back() + fShortestStep / 2 ? end : times.back() + FrameTime());
-    fDuration = times.back();
-    return fUnevenTimes = std::move(times);
+    return {std::move(times), FrameRate(), IsContainer("mp4") ? end : 0};
+}
+
+const TPictureTimes& TFilmReader::PictureTimes() {
+    if (fTimes.Count() == 0 && fContainer && fMain >= 0 && FrameRate().IsPositive()) {
+        fTimes = CountPictures();
+        fDuration = fTimes.TimeOf(fTimes.Count());
+    }
+    return fTimes;
 }
 
 bool TFilmReader::ReadsOnlyPictures() const {
@@ -672,17 +619,14 @@ std::optional<TMediaTime> TFilmReader::NextPictureTime() {
 
 // Whether the picture of `time` is reached sooner by decoding from `last` on than by a jump.
 bool TFilmReader::IsSoonAfter(TMediaTime last, TMediaTime time) const {
-    constexpr int MostPictures = 15;
-    const auto numberOf = [&](TMediaTime shown) {
-        return std::ranges::upper_bound(fUnevenTimes, shown) - fUnevenTimes.begin();
-    };
-    return fUnevenTimes.empty() ? time - last <= std::max(NearAhead, FrameTime() * 3 / 2)
-                                : numberOf(time) - numberOf(last) <= MostPictures;
+    constexpr int FewPictures = 15;
+    return time - last <= NearAhead ||
+           (FrameRate().IsPositive() && fTimes.PictureAt(time) - fTimes.PictureAt(last) <= FewPictures);
 }
 
 // Makes the picture of `time` the first sample. `shown` is the picture before the ones that are decoded next.
 bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown) {
-    const TMediaTime half = HalfStep();
+    const TMediaTime half = fTimes.Tolerance();
     while (!shown || shown->Time < time - half) {
         const std::optional<TMediaTime> next = NextPictureTime();
         if (!next || (shown && *next > time + half))
@@ -707,11 +651,10 @@ bool TFilmReader::Seek(TMediaTime time) {
         return true;
     if (fMain < 0 || fTracks[size_t(fMain)].Use() != TStreamUse::Decoded)
         return (time > 0 && Jump(time)) || Rewind();
-    const TMediaTime half = HalfStep();
+    const TMediaTime half = fTimes.Tolerance();
     // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
     // film can't start in the middle, the library takes the place where it lands for the wanted one.
-    const bool landsBlindly = fContainer && fContainer->iformat == av_find_input_format("avi") &&
-                              !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
+    const bool landsBlindly = IsContainer("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
     if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
         (!mayJump || IsSoonAfter(fLastPicture->Time, time)))

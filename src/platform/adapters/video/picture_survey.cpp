@@ -1,0 +1,57 @@
+#include "platform/adapters/video/picture_survey.h"
+
+#include <algorithm>
+
+#include "platform/adapters/video/track.h"
+
+namespace pixolan {
+
+std::optional<TMediaTime> TPictureSurvey::TimeOf(const AVPacket& packet, const AVStream& stream) {
+    if (packet.stream_index != stream.index || packet.size == 0 || (packet.flags & AV_PKT_FLAG_DISCARD))
+        return std::nullopt;
+    constexpr uint8_t IsShown = 0x10;
+    if (stream.codecpar->codec_id == AV_CODEC_ID_VP8 && !(packet.data[0] & IsShown))
+        return std::nullopt;
+    return ToMediaTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, stream.time_base);
+}
+
+void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, int64_t clockShift) {
+    const std::optional<TMediaTime> time = TimeOf(packet, stream);
+    if (!time)
+        return;
+    fTimes.push_back(*time);
+    if ((packet.flags & AV_PKT_FLAG_KEY) && packet.pos >= 0)
+        fKeyPictures.push_back({*time, packet.pos, clockShift});
+}
+
+std::vector<TMediaTime> TPictureSurvey::TimesSince(TMediaTime first) const {
+    std::vector<TMediaTime> times;
+    for (const TMediaTime time : fTimes)
+        if (time >= first) // the others can't be decoded
+            times.push_back(time - first);
+    std::ranges::sort(times);
+    times.erase(std::ranges::unique(times).begin(), times.end());
+    return times;
+}
+
+const TPictureSurvey::TKeyPicture* TPictureSurvey::KeyPictureBefore(TMediaTime time) const {
+    const auto next = std::ranges::upper_bound(fKeyPictures, time, {}, &TKeyPicture::Time);
+    return next == fKeyPictures.begin() ? nullptr : &*std::prev(next);
+}
+
+bool HasWholeIndex(const AVFormatContext& container, AVStream& stream) {
+    const int count = avformat_index_get_entries_count(&stream);
+    return container.iformat == av_find_input_format("mp4") && count > 0 && count <= stream.nb_frames &&
+           stream.codecpar->codec_id != AV_CODEC_ID_VP8; // only its data tells which pictures are shown
+}
+
+bool IsIndexEven(AVStream& stream, TRatio rate) {
+    std::vector<TMediaTime> times; // of decoding, but these are even, too
+    for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i)
+        if (const AVIndexEntry& entry = *avformat_index_get_entry(&stream, i);
+            !(entry.flags & AVINDEX_DISCARD_FRAME))
+            times.push_back(ToMediaTime(entry.timestamp, stream.time_base).value_or(0));
+    return TPictureTimes(std::move(times), rate).IsEven();
+}
+
+}
