@@ -188,6 +188,23 @@ TEST_F(RichEdit, ALineIsReadInTheDirectionOfItsWordsInEveryAlignment) {
     }
 }
 
+TEST_F(RichEdit, TheCaretWaitsWhereTheNextLetterOfTheSameScriptGoes) {
+    Type("שלום\r");
+    EXPECT_GT(edit.GetCharPos(5).X, 250);
+    Type("12.\r");
+    EXPECT_LT(edit.GetCharPos(8).X, edit.GetCharPos(5).X) << "the full stop is at the left";
+    Type("Hello.");
+    EXPECT_LT(edit.GetCharPos(9).X, 20);
+    EXPECT_GT(edit.GetCharPos(14).X, edit.GetCharPos(10).X);
+    while (edit.GetTextLengthEx() > 9)
+        edit.Undo();
+    EXPECT_GT(edit.GetCharPos(9).X, 250);
+    Type("שלום");
+    edit.SetSelection(9, 13, false);
+    edit.SetSelText("Hello");
+    EXPECT_LT(edit.GetCharPos(9).X, 20);
+}
+
 // The expected places are those in LibreOffice. Many programs say nothing about the direction of text that is
 // read from the right, so that it is found by its words then.
 TEST_F(RichEdit, AParagraphKeepsTheDirectionThatItsFileGives) {

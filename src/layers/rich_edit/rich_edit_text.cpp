@@ -41,7 +41,10 @@ void TPXRichEdit::Edit(TPXUndoName name, const std::function<void(QTextCursor&)>
         {
             const TEditBlock block(cursor);
             const int start = cursor.selectionStart();
+            const bool awaitsLetter = fBiDiMode == bdLeftToRight && AwaitsLetter(Document().findBlock(start));
             edit(cursor);
+            if (awaitsLetter)
+                FollowFirstLetter(Document(), start);
             FitListMarkers(Document(), std::min(start, cursor.selectionStart()), cursor.selectionEnd() + 1);
         }
         fArea->setTextCursor(cursor);

@@ -8,7 +8,9 @@
 #include <QTextBlock>
 #include <QWindow>
 
+#include "foundation/definitions/temporarily.h"
 #include "layers/pxxRichEdit.h"
+#include "layers/rich_edit/text_ranges.h"
 #include "layers/rich_text/decorations.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rich_text/text_objects.h"
@@ -84,12 +86,30 @@ void TPXTextArea::changeEvent(QEvent* event) {
         QTextEdit::changeEvent(event);
 }
 
+// A paragraph that gets its first letter is read in the direction of its own words.
+void TPXTextArea::Type(const std::function<void()>& type) {
+    const QTextBlock block = textCursor().block();
+    const bool awaitsLetter = fOwner.BiDiMode() == bdLeftToRight && AwaitsLetter(block);
+    type();
+    if (!awaitsLetter || textCursor().block() != block || AwaitsLetter(block))
+        return;
+    const TTemporarily joins(fOwner.fJoinsUndoStep, true);
+    QTextCursor cursor = textCursor();
+    cursor.joinPreviousEditBlock();
+    FollowFirstLetter(*document(), cursor.position());
+    cursor.endEditBlock();
+}
+
+void TPXTextArea::keyPressEvent(QKeyEvent* event) {
+    Type([&] { QTextEdit::keyPressEvent(event); });
+}
+
 void TPXTextArea::inputMethodEvent(QInputMethodEvent* event) {
     const int room = fOwner.MaxLength() - fOwner.GetTextLengthEx() + fOwner.SelLength();
     if (fOwner.UserMayChange(textCursor()) &&
         (fOwner.MaxLength() <= 0 || event->commitString().size() <= room)) {
         fOwner.PrepareTyping();
-        QTextEdit::inputMethodEvent(event);
+        Type([&] { QTextEdit::inputMethodEvent(event); });
     }
 }
 

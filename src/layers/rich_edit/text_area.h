@@ -23,6 +23,7 @@ protected:
     void showEvent(QShowEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void changeEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void inputMethodEvent(QInputMethodEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -42,6 +43,8 @@ private:
         QString Address;
     };
 
+    // Calls `type`, with which Qt inserts letters.
+    void Type(const std::function<void()>& type);
     QPoint ScrollOffset() const;
     int CharacterAt(QPoint point) const; // -1 beside the text
     std::optional<TLink> LinkAt(QPoint point) const;

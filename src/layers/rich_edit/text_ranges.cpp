@@ -74,4 +74,23 @@ void RestyleRange(QTextDocument& document, int from, int to,
                 QTextCursor(block).setBlockCharFormat(format);
 }
 
+bool HasLetters(const QString& text) {
+    const QChar alef(0x5D0);
+    return text.isRightToLeft() || !(text + alef).isRightToLeft();
+}
+
+bool AwaitsLetter(const QTextBlock& paragraph) {
+    return paragraph.blockFormat().layoutDirection() == Qt::RightToLeft && !HasLetters(paragraph.text());
+}
+
+void FollowFirstLetter(QTextDocument& document, int position) {
+    QTextCursor cursor(&document);
+    cursor.setPosition(position);
+    if (AwaitsLetter(cursor.block()))
+        return;
+    QTextBlockFormat format = cursor.blockFormat();
+    format.clearProperty(QTextFormat::LayoutDirection);
+    cursor.setBlockFormat(format);
+}
+
 }

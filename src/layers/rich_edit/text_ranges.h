@@ -40,4 +40,11 @@ QTextCharFormat FormatAt(QTextDocument& document, int position);
 void RestyleRange(QTextDocument& document, int from, int to,
                   const std::function<void(TPXCharStyle&)>& change);
 
+// Returns whether the text contains a letter that gives it a direction.
+bool HasLetters(const QString& text);
+// Returns whether the paragraph is only read from the right because the one before it is.
+bool AwaitsLetter(const QTextBlock& paragraph);
+// Must be called when such a paragraph has changed.
+void FollowFirstLetter(QTextDocument& document, int position);
+
 }
