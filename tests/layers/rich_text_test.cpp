@@ -131,6 +131,19 @@ TEST(RichText, EmojiAreFoundHoweverManyFontsThereAre) {
     EXPECT_NE(glyphs.first().glyphIndexes().first(), 0u);
 }
 
+// The words are those of LibreOffice, which shows Hebrew in the size of "fs" only where they are missing.
+TEST(RichText, ComplexScriptsHaveTheirOwnFont) {
+    const auto text = Read(R"({\rtf1{\fonttbl{\f0 Arial;}{\f1 David;}})"
+                           R"({\rtlch\af1\afs60\ab\ltrch\f0\fs24 \u1513? 7 a\plain\u1513?}})");
+    const auto runs = ContentOf(text->Document(), 0, text->Length()).Blocks.at(0).Runs;
+    ASSERT_EQ(runs.size(), 2u);
+    EXPECT_TRUE(runs[0].Style == (TPXCharStyle{"David", 600, true}));
+    EXPECT_EQ(runs[0].Text, "ש 7 ");
+    EXPECT_TRUE(runs[1].Style == (TPXCharStyle{"Arial", 240}));
+    EXPECT_EQ(runs[1].Text, "aש");
+    EXPECT_TRUE(text->RTFText().contains("\\afs60\\ab\\ltrch"));
+}
+
 TEST(RichText, HiddenLettersTakeNoRoom) {
     EXPECT_EQ(Read(R"({\rtf1 a{\v b\u252?\u20013?\u1513?}c})")->TextSize(0).Width,
               Read(R"({\rtf1 ac})")->TextSize(0).Width);

@@ -34,6 +34,20 @@ TPXUnderlineColor NearestUnderlineColor(TColor color) {
     return TPXUnderlineColor(best);
 }
 
+bool SetFontIn(TPXCharStyle& style, int number, const TRtfHeader& header) {
+    const auto found = header.Fonts.find(number);
+    if (found == header.Fonts.end())
+        return false;
+    style.Name = found->second.Name;
+    style.Charset = found->second.Charset;
+    style.Pitch = found->second.Pitch;
+    return true;
+}
+
+TPXCharStyle& ComplexOf(TRtfLetters& letters) {
+    return letters.Complex ? *letters.Complex : letters.Complex.emplace(letters.Style);
+}
+
 template <typename TState>
 using TWordTable =
     std::unordered_map<std::string_view, void (*)(TState&, const TRtfToken&, const TRtfHeader&)>;
@@ -48,6 +62,11 @@ const TWordTable<TRtfLetters>& LetterWords() {
         WORD("fs", is.Style.Size = std::max(HalfPoints(word, 24), TwipsPerHalfPoint)),
         WORD("b", is.Style.Bold = word.IsOn()),
         WORD("i", is.Style.Italic = word.IsOn()),
+        WORD("rtlch", is.Complex.reset()),
+        WORD("af", SetFontIn(ComplexOf(is), word.Number, header)),
+        WORD("afs", ComplexOf(is).Size = std::max(HalfPoints(word, 24), TwipsPerHalfPoint)),
+        WORD("ab", ComplexOf(is).Bold = word.IsOn()),
+        WORD("ai", ComplexOf(is).Italic = word.IsOn()),
         WORD("strike", is.Style.StrikeOut = word.IsOn()),
         WORD("striked", is.Style.StrikeOut = word.IsOn()),
         WORD("caps", is.AllCapitals = word.IsOn()),
@@ -120,14 +139,28 @@ const TWordTable<TRtfParagraph>& ParagraphWords() {
 
 }
 
+bool IsComplexLetter(QChar letter) {
+    const char16_t code = letter.unicode();
+    return (code >= 0x590 && code < 0x10A0) || (code >= 0x1780 && code < 0x18B0) ||
+           (code >= 0xFB1D && code < 0xFE00) || (code >= 0xFE70 && code < 0xFEFF);
+}
+
 void TRtfLetters::SetFont(int number, const TRtfHeader& header) {
-    const auto found = header.Fonts.find(number);
-    if (found == header.Fonts.end())
-        return;
-    Font = number;
-    Style.Name = found->second.Name;
-    Style.Charset = found->second.Charset;
-    Style.Pitch = found->second.Pitch;
+    if (SetFontIn(Style, number, header))
+        Font = number;
+}
+
+TPXCharStyle TRtfLetters::ComplexStyle() const {
+    TPXCharStyle style = Style;
+    if (Complex) {
+        style.Name = Complex->Name;
+        style.Charset = Complex->Charset;
+        style.Pitch = Complex->Pitch;
+        style.Size = Complex->Size;
+        style.Bold = Complex->Bold;
+        style.Italic = Complex->Italic;
+    }
+    return style;
 }
 
 bool TRtfLetters::Take(const TRtfToken& word, const TRtfHeader& header) {

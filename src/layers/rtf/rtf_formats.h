@@ -5,12 +5,19 @@
 
 namespace pixolan {
 
+// Returns whether word processors give the letter the font of complex scripts, such as Arabic, Hebrew and
+// Thai.
+bool IsComplexLetter(QChar letter);
+
 struct TRtfLetters {
     // Returns false for a word that doesn't format letters.
     bool Take(const TRtfToken& word, const TRtfHeader& header);
     void SetFont(int number, const TRtfHeader& header);
+    TPXCharStyle ComplexStyle() const;
 
     TPXCharStyle Style;
+    std::optional<TPXCharStyle>
+        Complex; // only the font, its size, bold and italic; if not set, as in `Style`
     int Font = -1;
     bool AllCapitals = false;
 };

@@ -338,10 +338,26 @@ private:
             text = text.toUpper();
         if (text.isEmpty() || !fLetters.Take(text.size()))
             return;
-        if (!fRuns.empty() && !fRuns.back().Object && fRuns.back().Style == Group().Letters.Style)
+        if (!Group().Letters.Complex)
+            return AddRun(Group().Letters.Style, text);
+        // Blanks and digits belong to the letters before them.
+        for (qsizetype from = 0, to = 0; from < text.size(); from = to) {
+            const auto isComplex = [&](QChar c) {
+                return IsComplexLetter(c) || (fIsComplex && !c.isLetter());
+            };
+            fIsComplex = isComplex(text[from]);
+            while (to < text.size() && isComplex(text[to]) == fIsComplex)
+                ++to;
+            AddRun(fIsComplex ? Group().Letters.ComplexStyle() : Group().Letters.Style,
+                   text.mid(from, to - from));
+        }
+    }
+
+    void AddRun(const TPXCharStyle& style, const QString& text) {
+        if (!fRuns.empty() && !fRuns.back().Object && fRuns.back().Style == style)
             fRuns.back().Text += text;
         else
-            fRuns.push_back({Group().Letters.Style, text, nullptr});
+            fRuns.push_back({style, text, nullptr});
     }
 
     // Adds a bracket around a footnote, without the superscript that its reference usually has.
@@ -385,6 +401,7 @@ private:
             block.Runs.insert(block.Runs.begin(), {block.MarkStyle, WithoutStructure(marker), nullptr});
         fTables.AddParagraph(std::move(block), depth);
         fEndedParagraph = true;
+        fIsComplex = false;
     }
 
     TPXParaStyle ParagraphStyle() {
@@ -470,6 +487,7 @@ private:
     QString fListMarker;
     std::vector<TPXTextRun> fRuns;
     bool fEndedParagraph = false;
+    bool fIsComplex = false; // the last letter
     TRtfTables fTables;
     TRtfRowDefinition fRows[2]; // outermost and nested
     int fNestedDepth = 2;

@@ -7,6 +7,7 @@
 
 #include "layers/rich_text/list_markers.h"
 #include "layers/rtf/rtf.h"
+#include "layers/rtf/rtf_formats.h"
 #include "layers/rtf/rtf_header.h"
 #include "layers/rtf/rtf_words.h"
 
@@ -196,9 +197,18 @@ private:
                 << "}";
     }
 
-    void WriteCharStyle(const TPXCharStyle& style) {
+    // Word processors have a second font for complex scripts.
+    void WriteCharStyle(const TPXCharStyle& style, bool isComplex = false) {
         const int offset = style.Offset / 10, back = ColorNumber(style.BackColor);
-        fBody.Word("f", FontNumber(style)).Word("fs", std::max((style.Size + 5) / 10, 1));
+        const int font = FontNumber(style), size = std::max((style.Size + 5) / 10, 1);
+        if (isComplex)
+            fBody.Word("rtlch")
+                .Word("af", font)
+                .Word("afs", size)
+                .WordIf(style.Bold, "ab")
+                .WordIf(style.Italic, "ai")
+                .Word("ltrch");
+        fBody.Word("f", font).Word("fs", size);
         fBody.WordIf(style.Bold, "b").WordIf(style.Italic, "i").WordIf(style.StrikeOut, "strike");
         fBody.WordIf(style.Hidden, "v").WordIf(style.Protected, "protect");
         fBody.NumberIf("cf", ColorNumber(style.Color)).NumberIf("chcbpat", back);
@@ -225,7 +235,7 @@ private:
             (fBody << "{\\field{\\*\\fldinst{HYPERLINK \"").Text(address) << "\"}}{\\fldrslt";
         }
         fBody << "{";
-        WriteCharStyle(run.Style);
+        WriteCharStyle(run.Style, std::ranges::any_of(run.Text, IsComplexLetter));
         if (run.Object)
             WriteObject(*run.Object);
         fBody.Text(run.Text) << (isField ? "}}}" : "}");
