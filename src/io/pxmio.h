@@ -55,12 +55,14 @@ struct TPXImageRead {
     bool IsTooMuch = false;
 };
 
-// An image that hasn't been changed since it came from a file, before it is decoded for a TPXImageWrite
+// An image of the list before it is decoded for a TPXImageWrite
 struct TPXImageCopy {
     int Index; // in the file that is being written
     TIOParams& Params;
     TProgressRec& Progress;
-    const TPXPictureMaker& Pending; // makes the picture as it was read
+    const TPXPictureMaker& Pending; // makes the picture as it was read; null if it was changed since
+    // Called during longer work. Returns False when the user has called off the operation.
+    std::function<bool()> GoesOn = {};
 };
 
 // An image that is being written from the list into a file

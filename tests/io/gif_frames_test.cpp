@@ -292,6 +292,45 @@ TEST_F(GifFrames, KeepTheirColorsInASavedList) {
     EXPECT_TRUE(Shown() == before);
 }
 
+// Frames that are still drawn on the same ground are copied. After a deleted one, this may have to wait until
+// the frames in between have drawn what it did.
+TEST_F(GifFrames, StayAsTheyAreStoredInASavedList) {
+    QProcess::execute(
+        "convert", QString("-size 40x30 -seed 1 plasma: ( -size 20x20 -seed 2 plasma: -repage 40x30+5+5 ) ( "
+                           "-size 18x18 -seed 3 plasma: -repage 40x30+15+10 ) -dispose background ( -size "
+                           "18x18 -seed 4 plasma: -repage 40x30+20+5 ) -dispose previous ( -size 9x9 -seed "
+                           "5 plasma: -repage 40x30+2+3 ) -dispose none ( -size 20x9 -seed 6 plasma: -repage "
+                           "40x30+9+3 ) -set delay 10 -colors 60 +map")
+                           .split(' ')
+                       << fFile);
+    const QByteArray animation = Content(), lastFrame = animation.mid(animation.lastIndexOf("\x21\xF9\4"));
+    const QByteArrayList before = Shown();
+    ASSERT_EQ(before.size(), 6);
+    constexpr int LeavesHole = 3; // which no later frame can make
+    for (const int deleted : {0, 1, LeavesHole}) {
+        SCOPED_TRACE(deleted);
+        TFileStream(fFile, fmCreate).WriteBytes(animation);
+        TPXMultiBitmap list;
+        for (int frame = 0; frame < 6; ++frame)
+            list.SetImageFileName(list.AppendImage(), QStringLiteral("%1::%2").arg(fFile).arg(frame));
+        list.DeleteImage(deleted);
+        for (int save = 0; save < 2;
+             ++save) { // the second time from the pictures that the first one has kept
+            ASSERT_TRUE(list.SaveToFile(fFile));
+            QByteArrayList expected = before;
+            expected.removeAt(deleted);
+            EXPECT_TRUE(Shown() == expected);
+            EXPECT_EQ(Content().endsWith(lastFrame), deleted != LeavesHole);
+        }
+        list.SetImageDelayTime(1, 300);
+        ASSERT_TRUE(list.SaveToFile(fFile));
+        TIOParams second;
+        second.SetImageIndex(1);
+        ASSERT_TRUE(second.Read(fFile, ioGIF));
+        EXPECT_EQ(second.GIF_DelayTime, 30);
+    }
+}
+
 TEST_F(GifFrames, BringAsManyColorsAsTheyCanHoldInASavedList) {
     TPXMultiBitmap list;
     QByteArrayList expected;

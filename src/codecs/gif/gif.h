@@ -55,10 +55,21 @@ TGifFrameBlocks EncodeGIFFrame(TPXBitmap& bitmap, TIOParams& params, int bitsOfO
 QByteArray EncodeGIFComments(const QStringList& comments);
 QByteArray EncodeGIFXmp(const QByteArray& packet);
 
+// The frames of a file as they are stored
+struct TGifContent {
+    QByteArray Screen; // the header, and the colour table for frames without one of their own
+    TSize LeastScreen; // has room for each frame, whatever the header says
+    std::vector<TGifFrameBlocks> Frames;
+};
+// Returns nothing for a damaged file, and for one that lacks the colours of a frame.
+std::optional<TGifContent> ReadGIFContent(TStream& stream);
+
 // Makes a new file of many frames, on a screen that has room for all of them.
 class TGifAnimation {
 public:
     void Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress, bool hasOthers = true);
+    // Adds a frame of a file as it is stored there, with the time that `params` tell.
+    void Copy(const TGifContent& source, int frame, const TIOParams& params);
     void RepeatLast();
     // With `loopCount` 0 the animation repeats for ever; without a value the file doesn't tell.
     void Write(TStream& stream, std::optional<int> loopCount) const;
@@ -66,7 +77,8 @@ public:
 private:
     QByteArray fFirst; // a complete file
     QByteArray fOthers;
-    TGifFrameBlocks fLast; // the frame to repeat
+    TGifFrameBlocks fLast;      // the frame to repeat
+    bool fIsTableTaken = false; // by frames that were copied without a colour table of their own
     int fWidth = 0;
     int fHeight = 0;
 };

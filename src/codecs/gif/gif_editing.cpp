@@ -29,6 +29,26 @@ int ColorBits(const QByteArray& screen) {
     return (screen[10] & 7) + 1;
 }
 
+constexpr int ScreenSize = 13, DescriptorSize = 10, ControlSize = 8;
+
+// `flags` precede a colour table. Returns 0 when there is none.
+qsizetype TableSize(char flags) {
+    return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0;
+}
+
+QByteArrayView TableOf(const QByteArray& screen) {
+    return QByteArrayView(screen).sliced(ScreenSize, TableSize(screen[10]));
+}
+
+// Gives the frame the colour table of its file, unless it has one of its own.
+void TakeTable(QByteArray& image, const QByteArray& screen) {
+    char& flags = image.data()[DescriptorSize - 1];
+    if (TableSize(flags) > 0)
+        return;
+    flags = char((flags & ~7) | (screen[10] & 0x87));
+    image.insert(DescriptorSize, TableOf(screen));
+}
+
 // A file as the bytes of its blocks.
 class TGifBlocks {
 public:
@@ -36,6 +56,13 @@ public:
     bool Read(TStream& stream);
     void Write(TStream& stream) const;
 
+    const QByteArray& Screen() const { return fScreen; }
+    // Leaves the colour table to other frames.
+    void SetScreen(const QByteArray& screen) {
+        for (TFrame& frame : fFrames)
+            TakeTable(frame.Shown.Image, fScreen);
+        fScreen = screen;
+    }
     int FrameCount() const { return int(fFrames.size()); }
     int BitsOfFrames() const { return fFrames.empty() ? 0 : ColorBits(fScreen); }
     const TGifFrameBlocks& Frame(int index) const { return fFrames[size_t(index)].Shown; }
@@ -64,7 +91,6 @@ private:
     };
 
     static bool IsLoop(const QByteArray& block) { return block.startsWith(LoopStart); }
-    static qsizetype TableSize(char flags) { return flags & 0x80 ? 3 << ((flags & 7) + 1) : 0; }
     bool HasFrame(int index) const { return index >= 0 && index < FrameCount(); }
     void RemoveBlocks(QByteArrayView start);
     TBlocks& FirstBlocks() { return fFrames.empty() ? fRest : fFrames.front().Before; }
@@ -77,12 +103,11 @@ private:
 };
 
 bool TGifBlocks::Read(TStream& stream) {
-    constexpr int HeaderSize = 13, DescriptorSize = 10, ControlSize = 8;
-    fScreen = stream.ReadBytes(HeaderSize);
-    if (fScreen.size() < HeaderSize || !fScreen.startsWith("GIF"))
+    fScreen = stream.ReadBytes(ScreenSize);
+    if (fScreen.size() < ScreenSize || !fScreen.startsWith("GIF"))
         return false;
     fScreen += stream.ReadBytes(TableSize(fScreen[10]));
-    if (fScreen.size() < HeaderSize + TableSize(fScreen[10]))
+    if (fScreen.size() < ScreenSize + TableSize(fScreen[10]))
         return false;
     fScreen.replace(3, 3, "89a");
 
@@ -260,6 +285,35 @@ void TGifAnimation::Add(TPXBitmap& bitmap, TIOParams& params, TProgressRec& prog
     });
 }
 
+void TGifAnimation::Copy(const TGifContent& source, int index, const TIOParams& params) {
+    constexpr int TimeAt = 4;
+    TGifFrameBlocks frame = source.Frames[size_t(index)];
+    const bool needsTable = TableSize(frame.Image[DescriptorSize - 1]) == 0;
+    fWidth = std::max(fWidth, source.LeastScreen.Width);
+    fHeight = std::max(fHeight, source.LeastScreen.Height);
+    qToLittleEndian(uint16_t(params.GIF_DelayTime), frame.Control.data() + TimeAt);
+    if (fFirst.isEmpty()) {
+        fFirst = source.Screen + frame.Control + frame.Image + EncodeGIFComments(params.GIF_Comments) +
+                 EncodeGIFXmp(WholeXmpPacket(params)) + TrailerMark;
+        fIsTableTaken = needsTable;
+        return;
+    }
+    if (needsTable) {
+        if (!std::exchange(fIsTableTaken, true)) {
+            TMemoryStream old(fFirst), first;
+            TGifBlocks file;
+            file.Read(old);
+            file.SetScreen(source.Screen);
+            file.Write(first);
+            fFirst = first.Bytes();
+        }
+        if (TableOf(fFirst) != TableOf(source.Screen))
+            TakeTable(frame.Image, source.Screen);
+    }
+    fOthers += frame.Control + frame.Image;
+    fLast = std::move(frame);
+}
+
 void TGifAnimation::RepeatLast() {
     if (fOthers.isEmpty()) { // the first frame has no table of its own, as its colours are the global one
         TMemoryStream first(fFirst);
@@ -289,6 +343,19 @@ int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& pa
 int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     return InsertFrame([&](const TRewrite& copy) { return RewriteStream(stream, copy); }, bitmap, params,
                        progress);
+}
+
+std::optional<TGifContent> ReadGIFContent(TStream& stream) {
+    TGifBlocks file;
+    if (!file.Read(stream) || file.IsDamaged())
+        return {};
+    TGifContent content{file.Screen(), file.LeastScreen(), {}};
+    for (int index = 0; index < file.FrameCount(); ++index) {
+        content.Frames.push_back(file.Frame(index));
+        if (TableSize(file.Frame(index).Image[DescriptorSize - 1]) == 0 && TableOf(file.Screen()).isEmpty())
+            return {};
+    }
+    return content;
 }
 
 TSize LeastGIFScreen(TStream& stream) {

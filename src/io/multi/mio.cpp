@@ -514,7 +514,7 @@ static TIndexedFileName PageOf(TPXCustomMultiBitmap& list, int idx) {
     return {};
 }
 
-// Whether the frames of these files must be read to be saved, as they can't be copied as they are.
+// Whether the frames of these files may have to be read to be saved, as they depend on others.
 static bool IsFileOfFrames(TIOFileType fileType) {
     return fileType == ioGIF || fileType == ioDICOM;
 }
@@ -606,6 +606,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
                 if (List().GetImageInfo(source) != entries[size_t(index)])
                     throw EPXException("The list was changed while it was being saved");
             };
+            checkEntry();
             const bool isFrame = IsFileOfFrames(fileType) && !entries[size_t(index)]->HasPixels();
             const TPXPictureMaker page =
                 copy || repeat || isFrame ? UnchangedPage(source, fileType) : nullptr;
@@ -616,11 +617,19 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
                 last.emplace(*stored, *Params(source), List().ImageDelayTime(source));
             const bool isRepeated = before && last && last->IsSameAs(*before);
-            const TPXImageCopy unopened{index, *Params(source), silent, page};
-            if ((isRepeated && repeat(unopened)) || (page && copy && copy(unopened))) {
-                DoProgress(int(int64_t(index) * 100 / count));
+            const auto goesOn = [&] {
+                const bool isWanted = DoProgress(int(int64_t(index) * 100 / count));
+                if (isWanted)
+                    checkEntry();
+                return isWanted;
+            };
+            const TPXImageCopy unopened{index, *Params(source), silent, page, goesOn};
+            if ((isRepeated && repeat(unopened)) || (copy && copy(unopened))) {
+                goesOn();
                 continue;
             }
+            if (fAborting)
+                break;
             TPXBitmap bitmap;
             TIOParams read;
             if (const std::unique_ptr<TPXBitmap> frame = isFrame && page ? page(read) : nullptr)

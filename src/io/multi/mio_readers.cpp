@@ -121,13 +121,11 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                 screens.Take(int64_t(params.Width) * params.Height);
                 if (!stored && (frame.IsTooMuch || screens.IsSpent())) {
                     stream.SetPosition(start);
-                    stored = std::make_shared<TStoredGIF>(stream);
+                    stored = std::make_shared<TStoredGIF>(stream, NativePixelFormat);
                 }
                 if (stored && !frame.IsPartial) {
                     frame.Bitmap.FreeImage(); // only a part of what is visible
-                    frame.Pending = [stored, index = frame.Index, native = NativePixelFormat](TIOParams&) {
-                        return stored->Compose(index, native);
-                    };
+                    frame.Pending = TStoredGIFFrame{stored, frame.Index};
                 } else {
                     composition.Show(frame.Bitmap);
                     params.GIF_FlagTranspColor = frame.Bitmap.HasAlphaChannel(true);

@@ -145,16 +145,27 @@ private:
 static bool SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::optional<int> loopCount) {
     TSize screen;
     TSizesOfList sizeOf(*io.PXMBitmap());
-    for (const int source : io.ImagesToWrite(selectedOnly)) {
+    const std::vector<int> sources = io.ImagesToWrite(selectedOnly);
+    for (const int source : sources) {
         const TSize size = sizeOf(source);
         screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
         if (!io.DoProgress(0) || !io.HasImageList()) // finding the size may have taken a picture to be made
             return true;
     }
+    const bool isAlone = sources.size() == 1;
     TWholeFrames animation(screen);
     TGifTimes times;
     bool isTold = false, isWhole = true;
     double lastTime = 0;
+    // An existing animation keeps its loop count, even after a new title frame. A new one gets the wanted
+    // count.
+    const auto takeLoopCount = [&](const TIOParams& params) {
+        const bool isAnimation = params.FileType == ioGIF && params.ImageCount() > 1;
+        if (const int wanted = params.GIF_LoopCount; !isTold && (isAnimation || wanted != 0)) {
+            loopCount = wanted < 0 ? std::nullopt : std::optional(wanted);
+            isTold = true;
+        }
+    };
     io.SaveImages(
         ioGIF, selectedOnly,
         [&](TPXImageWrite& frame) {
@@ -170,16 +181,19 @@ static bool SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
                     return;
                 frame.Params.GIF_DelayTime = *time;
             }
-            // An existing animation keeps its loop count, even after a new title frame. A new one gets the
-            // wanted count.
-            const bool isAnimation = frame.Params.FileType == ioGIF && frame.Params.ImageCount() > 1;
-            if (const int wanted = frame.Params.GIF_LoopCount; !isTold && (isAnimation || wanted != 0)) {
-                loopCount = wanted < 0 ? std::nullopt : std::optional(wanted);
-                isTold = true;
-            }
+            takeLoopCount(frame.Params);
             animation.Add(frame);
         },
-        [&] { io.SetAborting(!animation.Write(stream, loopCount)); }, {},
+        [&] { io.SetAborting(!animation.Write(stream, loopCount)); },
+        [&](const TPXImageCopy& frame) {
+            const auto* stored = frame.Pending.target<TStoredGIFFrame>();
+            if (!animation.Copy(isAlone ? nullptr : stored, frame.Params, frame.GoesOn))
+                return false;
+            lastTime = 0;
+            takeLoopCount(frame.Params);
+            frame.Params.SetImageIndex(frame.Index);
+            return true;
+        },
         [&](const TPXImageCopy&) {
             // The repeated frame has the time of the last one.
             const bool isSame = lastTime == 0 || (lastTime >= 20 && std::fmod(lastTime, 10) == 0);

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-TStoredGIF::TStoredGIF(TStream& stream) {
+TStoredGIF::TStoredGIF(TStream& stream, bool nativePixelFormat) : fNativePixelFormat(nativePixelFormat) {
     fFile.Unlink();
     fFile.CopyFrom(stream, stream.Size() - stream.Position());
     fFile.SetPosition(0);
@@ -33,40 +33,50 @@ bool TStoredGIF::Describe(TIOParams& frame) {
     return true;
 }
 
-std::unique_ptr<TPXBitmap> TStoredGIF::Compose(int frame, bool nativePixelFormat) {
-    if (frame < fComposition->Index) {
-        fComposition.emplace();
-        fBookmark = {};
-    }
+bool TStoredGIF::DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOParams& params,
+                          const std::function<bool()>& goesOn) {
+    if (!drawn || frame < drawn->Index)
+        drawn.emplace();
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
-    while (fComposition->Index < frame) {
+    while (drawn->Index < frame) {
+        if (goesOn && !goesOn())
+            return false;
         TPXBitmap next;
-        TIOParams params;
-        params.SetImageIndex(fComposition->Index + 1);
-        params.NativePixelFormat = nativePixelFormat;
+        params.SetImageIndex(drawn->Index + 1);
+        params.NativePixelFormat = fNativePixelFormat;
         int count = 0;
         fBytes->SetPosition(0);
-        ReadGIFFrame(*fBytes, next, params, progress, count, &fBookmark);
+        ReadGIFFrame(*fBytes, next, params, progress, count, &drawn->Bookmark);
         if (isAborting || next.IsEmpty())
-            return nullptr;
-        fComposition->Add(next, params, fBytes->Size());
+            return false;
+        drawn->Add(next, params, fBytes->Size());
     }
+    return true;
+}
+
+std::unique_ptr<TPXBitmap> TStoredGIF::Compose(int frame) {
+    TIOParams read;
+    if (!DrawUpTo(frame, fComposition, read))
+        return nullptr;
     auto picture = std::make_unique<TPXBitmap>();
     fComposition->Show(*picture);
     picture->HasAlphaChannel(true); // drops a channel that is opaque everywhere
     return picture;
 }
 
+std::optional<TGifContent> TStoredGIF::Content() {
+    fBytes->SetPosition(0);
+    return ReadGIFContent(*fBytes);
+}
+
 TPXPagesOfFile GifPagesOf(TPixolanMIO& io, const QString& fileName) try {
     TFileStream stream(fileName, fmOpenRead);
     if (stream.Handle() > MostKeptHandle)
         return nullptr;
-    const auto file = std::make_shared<TStoredGIF>(stream);
-    return [=, native = io.NativePixelFormat](TIOParams& frame) -> TPXPictureMaker {
-        if (!file->Describe(frame))
-            return nullptr;
-        return [=, index = frame.ImageIndex()](TIOParams&) { return file->Compose(index, native); };
+    const auto file = std::make_shared<TStoredGIF>(stream, io.NativePixelFormat);
+    return [=](TIOParams& frame) {
+        return file->Describe(frame) ? TStoredGIFFrame{file, frame.ImageIndex()} : TPXPictureMaker();
     };
 } catch (const EPlatformError&) {
     return nullptr; // there is no space for a copy

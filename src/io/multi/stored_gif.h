@@ -14,21 +14,36 @@ namespace pixolan {
 class TStoredGIF {
 public:
     // Copies the rest of the stream. Raises when there is no space for it.
-    explicit TStoredGIF(TStream& stream);
+    TStoredGIF(TStream& stream, bool nativePixelFormat);
 
     // Reads the parameters of the frame that `frame` names, as of the whole picture that the animation shows.
     // Returns False when it can't be read.
     bool Describe(TIOParams& frame);
     // Returns the frame as the animation shows it, or null when it can't be read. This has to draw all frames
     // between the last one that was returned and this one, or from the first one on.
-    std::unique_ptr<TPXBitmap> Compose(int frame, bool nativePixelFormat);
+    std::unique_ptr<TPXBitmap> Compose(int frame);
+    // Draws the frames behind the last one in `drawn` up to this one, or all from the first one on. `params`
+    // receives the parameters of the last frame alone. Returns False when a frame can't be read, and when
+    // `goesOn`, which is called for each frame, returns False.
+    bool DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOParams& params,
+                  const std::function<bool()>& goesOn = {});
+    // Returns the blocks of the file, or nothing when it is damaged.
+    std::optional<TGifContent> Content();
 
 private:
+    const bool fNativePixelFormat;
     TTemporaryFile fFile;
     std::unique_ptr<TPXBufferedReadStream> fBytes;
-    TGifBookmark fBookmark;
     TGifBookmark fDescribed; // the place behind the last frame that was described
-    std::optional<TGIFComposition> fComposition{std::in_place};
+    std::optional<TGIFComposition> fComposition;
+};
+
+// Makes the picture of a list's entry.
+struct TStoredGIFFrame {
+    std::shared_ptr<TStoredGIF> File;
+    int Index;
+
+    std::unique_ptr<TPXBitmap> operator()(TIOParams&) const { return File->Compose(Index); }
 };
 
 // The method `PagesOf` of TPXMultiFormatMethods for GIF

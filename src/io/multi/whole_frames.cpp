@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codecs/exact_colors.h"
+#include "codecs/guard.h"
 #include "io/pxmio.h"
 #include "platform/files/streams.h"
 
@@ -14,10 +15,17 @@ std::vector<TGifGround> TWholeFrames::Grounds() const {
         return {};
     std::vector<TGifGround> grounds{{ioGIF_DontRemove, fShown}};
     if (!fBelow.IsEmpty()) {
-        grounds.push_back({ioGIF_RestorePrev, fBelow});
+        if (fCount > 1) // programs differ in what they restore after the first frame
+            grounds.push_back({ioGIF_RestorePrev, fBelow});
         grounds.push_back({ioGIF_DrawBackground, fCleared});
     }
     return grounds;
+}
+
+static void Clear(TPXBitmap& picture, const TRect& part) {
+    const TRect cleared = Intersection(part, {0, 0, picture.Width(), picture.Height()});
+    for (int y = cleared.Top; y < cleared.Bottom; ++y)
+        std::fill_n(picture.AlphaChannel()->Scanline(y) + cleared.Left, cleared.Width(), uint8_t(0));
 }
 
 void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, const TPXBitmap& ground,
@@ -37,15 +45,93 @@ void TWholeFrames::AddPart(TPXImageWrite& frame, const TGifDifference& part, con
     TPXBitmap(ground).SwitchTo(fBelow);
     fShown.AssignEx(picture, false);
     fCleared.AssignEx(picture, false);
-    for (int y = 0; y < part.Frame->Height(); ++y)
-        std::fill_n(fCleared.AlphaChannel()->Scanline(part.Place.Y + y) + part.Place.X, part.Frame->Width(),
-                    uint8_t(0));
+    Clear(fCleared, Bounds(part.Place.X, part.Place.Y, part.Frame->Width(), part.Frame->Height()));
 }
 
 // Only a program that has set the depth asks for fewer colours than the picture has.
 static bool LosesColors(const TPXBitmap& picture, int bits) {
     return bits < 8 && picture.PixelFormat() != px1g &&
            (picture.PixelFormat() != px8p || picture.PaletteUsed() > 1 << bits);
+}
+
+// The bitmaps don't follow the frames that are copied one after the other, as most of them are never needed.
+// Returns False when the user has called off the operation.
+bool TWholeFrames::DrawCopied(const TGoesOn& goesOn) {
+    if (!fCopied)
+        return true;
+    const TStoredGIFFrame last = *std::exchange(fCopied, {});
+    std::optional<TGIFComposition>& drawn = fSources[last.File].Drawn;
+    const int delayTime = fParams.GIF_DelayTime;
+    bool isDrawn = last.File->DrawUpTo(last.Index - 1, drawn, fParams, goesOn);
+    if (isDrawn) {
+        fBelow.AssignEx(drawn->Composer.Ground(), false);
+        isDrawn = last.File->DrawUpTo(last.Index, drawn, fParams, goesOn);
+    }
+    if (!isDrawn && goesOn())
+        throw EImageDataError("GIF", "a frame before the changed one can't be read");
+    if (!isDrawn)
+        return false;
+    fParams.GIF_DelayTime = delayTime;
+    if (fBelow.IsEmpty())
+        TPXBitmap(fScreen.Width, fScreen.Height, clBlack, 0).SwitchTo(fBelow);
+    fShown.AssignEx(drawn->Composer.Picture(), false);
+    fCleared.AssignEx(fShown, false);
+    Clear(fCleared, Bounds(fParams.GIF_XPos, fParams.GIF_YPos, fParams.Width, fParams.Height));
+    fDrawsNothing = false;
+    return true;
+}
+
+// Whether the last frame can leave behind what the frame is drawn on in its file
+bool TWholeFrames::HasGroundFor(const TStoredGIFFrame& frame, const TGoesOn& goesOn) {
+    if (fCount == 0)
+        return frame.Index == 0; // another one may not cover the screen
+    std::optional<TGIFComposition>& drawn = fSources[frame.File].Drawn;
+    TIOParams read;
+    // Frames in another order would have to be drawn from the first one on, again and again.
+    if ((drawn && frame.Index <= drawn->Index) || !frame.File->DrawUpTo(frame.Index - 1, drawn, read, goesOn))
+        return false;
+    const TPXBitmap nothing; // left by a whole frame that is cleared
+    std::vector<TGifGround> grounds = Grounds();
+    if (fBelow.IsEmpty())
+        grounds.push_back({ioGIF_DrawBackground, nothing});
+    for (const TGifGround& ground : grounds)
+        if (PixelsToDraw(ground.Left, drawn->Composer.Ground()) == 0) {
+            fChanges.push_back({fCount - 1, ground.Action});
+            return true;
+        }
+    return false;
+}
+
+// Whether the caller has set how the frame is to be written
+static bool HasFormOfCaller(const TIOParams& params, const TGifFrameBlocks& stored) {
+    constexpr int FlagsAt = 9, Interlaced = 0x40;
+    using F = TIOFileForm;
+    return params.WantedByCaller(&F::GIF_XPos) != 0 || params.WantedByCaller(&F::GIF_YPos) != 0 ||
+           params.WantedByCaller(&F::GIF_FlagTranspColor) || params.GIF_RAWLoad ||
+           params.GIF_Interlaced != bool(stored.Image[FlagsAt] & Interlaced) || params.IsDepthSetByCaller() ||
+           params.PixelHeightOnScreen() != 1;
+}
+
+bool TWholeFrames::Copy(const TStoredGIFFrame* frame, const TIOParams& params, const TGoesOn& goesOn) {
+    const TGifContent* content = nullptr;
+    if (frame) {
+        const auto [source, isNew] = fSources.try_emplace(frame->File);
+        if (isNew)
+            source->second.Content = frame->File->Content();
+        content = source->second.Content ? &*source->second.Content : nullptr;
+    }
+    const bool mayStay = content && frame->Index < std::ssize(content->Frames) &&
+                         content->LeastScreen == fScreen &&
+                         !HasFormOfCaller(params, content->Frames[size_t(frame->Index)]);
+    const bool isNext =
+        mayStay && fCopied && fCopied->File == frame->File && fCopied->Index + 1 == frame->Index;
+    if (!isNext && (!DrawCopied(goesOn) || !mayStay || !HasGroundFor(*frame, goesOn)))
+        return false;
+    fAnimation.Copy(*content, frame->Index, params);
+    fParams.GIF_DelayTime = params.GIF_DelayTime;
+    fCopied = *frame;
+    ++fCount;
+    return true;
 }
 
 void TWholeFrames::Add(TPXImageWrite& frame) {

@@ -2,10 +2,12 @@
 // changed, unless that would cost colours.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
 #include "io/doors/gif_difference.h"
+#include "io/multi/stored_gif.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -16,6 +18,11 @@ class TWholeFrames {
 public:
     explicit TWholeFrames(TSize screen) : fScreen(screen) {}
 
+    using TGoesOn = std::function<bool()>;
+    // Adds an unchanged frame of a file as it is stored there, with the time that `params` tell. Returns
+    // False when it would look different here, so that it must be added like any other. Must also be called
+    // before other pictures are added, with null.
+    bool Copy(const TStoredGIFFrame* frame, const TIOParams& params, const TGoesOn& goesOn);
     void Add(TPXImageWrite& frame);
     // Adds the last frame once more. Returns False when it must be added like any other.
     bool Repeat();
@@ -24,14 +31,22 @@ public:
 
 private:
     std::vector<TGifGround> Grounds() const;
+    bool DrawCopied(const TGoesOn& goesOn);
+    bool HasGroundFor(const TStoredGIFFrame& frame, const TGoesOn& goesOn);
     void AddPart(TPXImageWrite& frame, const TGifDifference& part, const TPXBitmap& ground,
                  const TPXBitmap& picture);
 
     const TSize fScreen; // has room for all frames
     TGifAnimation fAnimation;
-    int fCount = 0;                        // of frames
-    std::vector<TGifFrameChange> fChanges; // needed by the frames that follow
-    TPXBitmap fShown;                      // what the last frame shows; empty if it has lost colours
+    int fCount = 0; // of frames
+    struct TSource {
+        std::optional<TGifContent> Content;
+        std::optional<TGIFComposition> Drawn;
+    };
+    std::map<std::shared_ptr<TStoredGIF>, TSource> fSources;
+    std::optional<TStoredGIFFrame> fCopied; // the last frame, if the bitmaps below don't show it yet
+    std::vector<TGifFrameChange> fChanges;  // needed by the frames that follow
+    TPXBitmap fShown;                       // what the last frame shows; empty if it has lost colours
     // If the last frame draws only a part: what lies below it, what is left when it is cleared, and its
     // parameters
     TPXBitmap fBelow;
