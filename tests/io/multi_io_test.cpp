@@ -254,6 +254,26 @@ TEST_F(MultiIO, PagesThatAreShownUprightStayAsTheyLieInTheirFile) {
     }
 }
 
+TEST_F(MultiIO, APageWhoseChangeWasUndoneKeepsItsDepth) {
+    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: plasma: -depth 16 scans.tif");
+    for (const bool onDemand : {false, true}) {
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(fFolder.filePath("scans.tif"), false, onDemand));
+        const auto negate = [&](int page) {
+            TPXLentImage scan(list, page);
+            TPixolanProc(*scan).Negative();
+            scan.SaveChanges();
+        };
+        for (const int page : {0, 0, 1})
+            negate(page);
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+        EXPECT_EQ(Shell(fFolder.path(), R"(
+            identify -format '%z ' saved.tif
+            compare -metric AE scans.tif[0] saved.tif[0] null: 2>&1)"),
+                  "16 8 16 0");
+    }
+}
+
 TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
     Shell(fFolder.path(), "convert -size 40x30 plasma: -depth 16 scan.tif; truncate -s 33M scan.tif");
     TPXMultiBitmap list(fFolder.filePath("scan.tif"));

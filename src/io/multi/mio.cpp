@@ -566,6 +566,24 @@ TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
     return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
 }
 
+// Returns the page of a TIFF file that the entry's picture equals again, as all its changes were undone. A
+// new page would have fewer bits per sample, or would be compressed once more.
+static TPXPictureMaker UndonePage(TPixolanMIO& io, int idx) {
+    TPXCustomMultiBitmap& list = *io.PXMBitmap();
+    const TPXImageInfo* info = list.GetImageInfo(idx);
+    if (!info || !info->image || list.IsLent(idx))
+        return nullptr;
+    const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : io.PageInFile(idx, ioTIFF);
+    if (!page.target<TStoredTIFFPage>())
+        return nullptr;
+    const TPXLentImage picture(list, idx);
+    if (!picture->Turns().IsAsLoaded())
+        return nullptr;
+    TIOParams read;
+    const std::unique_ptr<TPXBitmap> original = page(read);
+    return original && HashOfLook(*original) == HashOfLook(*picture) ? page : nullptr;
+}
+
 // Returns the entry's page in the pixel format of its file, whatever was done to the picture since.
 static TPXPictureMaker NativePageOf(const TPXImageInfo* info) {
     const auto* stored = info ? info->MakeOriginal.target<TStoredTIFFPage>() : nullptr;
@@ -608,8 +626,9 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             };
             checkEntry();
             const bool isFrame = IsFileOfFrames(fileType) && !entries[size_t(index)]->HasPixels();
-            const TPXPictureMaker page =
-                copy || repeat || isFrame ? UnchangedPage(source, fileType) : nullptr;
+            TPXPictureMaker page = copy || repeat || isFrame ? UnchangedPage(source, fileType) : nullptr;
+            if (!page && fileType == ioTIFF)
+                page = UndonePage(*this, source);
             checkEntry();
             RepeatTexts(*Params(source)); // also needed when the page is copied without decoding it
             metadata.Share(*Params(source));
