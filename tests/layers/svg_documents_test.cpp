@@ -14,6 +14,7 @@
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
 #include "processing/pixolanproc.h"
+#include "support/picture_font.h"
 #include "support/pictures.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -173,6 +174,22 @@ TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
         EXPECT_EQ(run.Font()->Color(), color);
         EXPECT_EQ(run.Font()->Style().Has(fsBold), i == 1);
     }
+}
+
+// Many programs show the coloured letters of a font in one colour, or not at all.
+TEST(LayersAsSvg, ColouredEmojiAreSeenInOtherPrograms) {
+    const TPictureFont installed;
+    TPixolanView view;
+    view.PXBitmap()->Allocate(200, 100, clWhite);
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 10, 180, 80)));
+    text.SetEnableFormatting(true);
+    text.SetRichText("{\\rtf1{\\fonttbl{\\f0 Picture Letters;}}\\f0\\fs80 \\u57344?}");
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    file.SetPosition(0);
+    TPXBitmap shown;
+    ASSERT_TRUE(shown.Read(file, ioSVG));
+    EXPECT_EQ(shown.Pixels(30, 40), ColorToTRGB(clRed));
 }
 
 // A new view has a single pixel, and a picture may be as small.

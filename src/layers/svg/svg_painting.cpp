@@ -36,7 +36,7 @@ public:
 
     bool begin(QPaintDevice*) override { return true; }
     bool end() override { return true; }
-    Type type() const override { return User; }
+    Type type() const override { return SVG; }
     void updateState(const QPaintEngineState&) override {}
 
     void drawPath(const QPainterPath& path) override { AddFigure(path, painter()->brush()); }

@@ -105,7 +105,8 @@ QList<QPointF> PlacesOfPictures(const QTextLayout& text) {
 }
 
 bool TakesOnlyOutlines(const QPainter& painter) {
-    return painter.paintEngine()->type() == QPaintEngine::Pdf;
+    const QPaintEngine::Type type = painter.paintEngine()->type();
+    return type == QPaintEngine::Pdf || type == QPaintEngine::SVG;
 }
 
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,

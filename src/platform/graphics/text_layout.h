@@ -22,6 +22,8 @@ namespace pixolan {
 bool HasOutlines(const QTextLayout& text);
 // Returns where the runs of glyphs without outlines begin on their baselines, from the corner of `text`.
 QList<QPointF> PlacesOfPictures(const QTextLayout& text);
+// Whether such letters have to be drawn as pictures. Many programs show them in one colour if they are text
+// in an SVG file.
 bool TakesOnlyOutlines(const QPainter& painter);
 // Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
