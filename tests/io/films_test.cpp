@@ -106,20 +106,23 @@ TEST_F(Films, FramesWithTimesOfTheirOwnAreAllReached) {
     EXPECT_EQ(NumberShown(picture), 18);
 }
 
-// A film may pause anywhere, and a transport stream may consist of several recordings, each with a clock of
-// its own.
+// A film may pause anywhere, and may consist of several recordings, each with a clock of its own.
 TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
     Shell(folder.path(), QString(R"(
         ffmpeg -v error -stream_loop 7 -i %1 -an -vf "select='not(between(n,170,180))'" -fps_mode vfr -g 12 pause.ts
         ffmpeg -v error -i pause.ts -c copy pause.mkv
         ffmpeg -v error -i %1 -an -c copy now.ts
         ffmpeg -v error -i %1 -an -c copy -output_ts_offset 1000 later.ts
-        cat later.ts now.ts now.ts > joined.ts)")
-                             .arg(Film("h264.mp4")));
+        cat later.ts now.ts now.ts > joined.ts
+        cat %2 %2 > joined.mpg)")
+                             .arg(Film("h264.mp4"), Film("mpeg1.mpg")));
     const struct {
         const char* Name;
         int Count, LastBeforePause, Missing;
-    } films[] = {{"pause.ts", 389, 169, 11}, {"pause.mkv", 389, 169, 11}, {"joined.ts", 150, 149, 0}};
+    } films[] = {{"pause.ts", 389, 169, 11},
+                 {"pause.mkv", 389, 169, 11},
+                 {"joined.ts", 150, 149, 0},
+                 {"joined.mpg", 100, 99, 0}};
     for (const auto& [name, count, last, missing] : films) {
         SCOPED_TRACE(name);
         ASSERT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -75,7 +75,7 @@ public:
     const TPictureTimes& PictureTimes() override;
 
 private:
-    enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture };
+    enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
 
     AVIOInterruptCB InterruptCallback();
     bool IsServerSilent();
@@ -97,6 +97,7 @@ private:
     AVStream& MainStream() const { return *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()]; }
     TPictureTimes CountPictures();
     bool HasOwnTimes() const;
+    bool MayConsistOfSeveral() const;
     TPictureSurvey ReadIndex();
     TPictureSurvey ReadThrough();
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
@@ -130,7 +131,7 @@ private:
     std::optional<TMediaTime> fDuration;
     TPictureTimes fTimes; // without a count until somebody asks for it
     TSteadyClock fClock;
-    TPictureSurvey fSurvey; // empty unless the film is a transport stream that was read through
+    TPictureSurvey fSurvey; // only of a film that may consist of several, and only if it was read through
 
     std::deque<TOwned<AVPacket>> fReadAhead;
     std::deque<TMediaSample> fSamples;
@@ -349,12 +350,17 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
             av_packet_unref(packet.get());
         if (result < 0)
             return nullptr;
-        if (fMain >= 0 && IsContainer("mpegts"))
-            fClock.Correct(*packet, packet->stream_index == MainStream().index);
+        if (fMain >= 0 && MayConsistOfSeveral())
+            fClock.Correct(*packet, packet->stream_index == MainStream().index, IsContainer("mpeg"));
         fReached = std::max(fReached, ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
                                                   fContainer->streams[packet->stream_index]->time_base));
     }
     return packet;
+}
+
+// Whether the film may consist of several recordings. Discs have a clock of their own.
+bool TFilmReader::MayConsistOfSeveral() const {
+    return fContainers == TContainers::Films && (IsContainer("mpegts") || IsContainer("mpeg"));
 }
 
 // A program stream is cut into packs without regard to pictures, and a pack's time is that of the first
@@ -363,6 +369,11 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
 bool TFilmReader::HasDoubtfulTime(const AVPacket& packet) {
     if (fLanding == TLanding::Sure || packet.stream_index != MainStream().index)
         return false;
+    if (fLanding == TLanding::BeforeKeyPicture) {
+        if (packet.flags & AV_PKT_FLAG_KEY)
+            fLanding = TLanding::Sure;
+        return fLanding != TLanding::Sure;
+    }
     constexpr char PictureStart[] = {0, 0, 1, 0};
     const bool sure =
         fLanding == TLanding::InsideAPicture
@@ -434,7 +445,7 @@ void TFilmReader::Forget(bool atBeginning) {
     fSamples.clear();
     fLastPicture.reset();
     fReached.reset();
-    fClock.Restart();
+    fClock = {};
     ForgetFailure();
     fAtBeginning = atBeginning;
     fLanding = TLanding::Sure;
@@ -462,7 +473,10 @@ bool TFilmReader::Jump(TMediaTime time) {
         const auto* key = fSurvey.KeyPictureBefore(fOrigin + time);
         const bool jumped = key && av_seek_frame(fContainer, -1, key->Position, AVSEEK_FLAG_BYTE) >= 0;
         Forget(false);
-        fClock.Restart(key ? key->ClockShift : 0);
+        if (jumped) {
+            fClock = key->Clock;
+            fLanding = TLanding::BeforeKeyPicture;
+        }
         return jumped;
     }
     const int index = fTracks[size_t(std::max(fMain, 0))].ContainerIndex();
@@ -532,11 +546,11 @@ TMediaTime TFilmReader::Duration() {
     return *fDuration;
 }
 
-// Whether the container tells the time of each picture. The others tell only some, or have a constant rate by
-// design.
+// Whether the times of all pictures can be found in the packets. The others have a constant rate by design.
 bool TFilmReader::HasOwnTimes() const {
-    constexpr std::array Containers{"mp4", "matroska", "flv", "asf", "mpegts"};
-    return std::ranges::any_of(Containers, [this](const char* name) { return IsContainer(name); });
+    constexpr std::array Containers{"mp4", "matroska", "flv", "asf"};
+    return MayConsistOfSeveral() ||
+           std::ranges::any_of(Containers, [this](const char* name) { return IsContainer(name); });
 }
 
 // Reads the index of an MP4 film, but not its pictures.
@@ -556,17 +570,21 @@ TPictureSurvey TFilmReader::ReadIndex() {
 
 // Reads all packets of the film. Returns nothing if that would take too long.
 TPictureSurvey TFilmReader::ReadThrough() {
-    TPictureSurvey survey;
+    TPictureSurvey survey(fDecodingDelay);
     const TMediaTime began = SystemMediaTime();
     const auto size = double(fStream->Size());
-    while (const TOwned<AVPacket> packet = NextPacket()) {
-        survey.Add(*packet, MainStream(), fClock.Shift());
+    for (;;) {
+        // The clock has already seen the packets that were read ahead. Before them it was new.
+        const TSteadyClock clock = fReadAhead.empty() ? fClock : TSteadyClock();
+        const TOwned<AVPacket> packet = NextPacket();
+        if (!packet)
+            return survey;
+        survey.Add(*packet, MainStream(), clock);
         const int64_t read = avio_tell(fBytes.get());
         if (read > BytesForEstimate &&
             double(SystemMediaTime() - began) * size > double(LongestCount) * double(read))
-            return {};
+            return TPictureSurvey();
     }
-    return survey;
 }
 
 TPictureTimes TFilmReader::CountPictures() {
@@ -578,16 +596,18 @@ TPictureTimes TFilmReader::CountPictures() {
         fAtBeginning = false;
         if (!Rewind())
             return TPictureTimes(FrameRate());
-        if (IsContainer("mpegts"))
+        if (MayConsistOfSeveral())
             fSurvey = std::move(survey);
     }
     if (times.empty())
         return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
-    // Interlaced broadcasts have a constant rate, but may store the two fields of a picture separately.
+    // Program streams and interlaced broadcasts have a constant rate, but may store the two fields of a
+    // picture separately.
     const TFieldOrder fields = fStreams[size_t(fMain)].Format.Fields;
-    if (IsContainer("mpegts") && (fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst))
+    const bool isInterlaced = fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst;
+    if (IsContainer("mpeg") || (IsContainer("mpegts") && isInterlaced))
         return TPictureTimes(FrameRate(), fTimes.PictureAt(times.back() - FrameTime() / 4) + 1);
-    // Only these films tell when the last picture ends.
+    // Only MP4 films tell when the last picture ends.
     const AVStream& stream = MainStream();
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
                            ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;

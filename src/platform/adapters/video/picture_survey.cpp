@@ -6,22 +6,23 @@
 
 namespace pixolan {
 
-std::optional<TMediaTime> TPictureSurvey::TimeOf(const AVPacket& packet, const AVStream& stream) {
-    if (packet.stream_index != stream.index || packet.size == 0 || (packet.flags & AV_PKT_FLAG_DISCARD))
-        return std::nullopt;
+static bool ShowsPicture(const AVPacket& packet, const AVStream& stream) {
     constexpr uint8_t IsShown = 0x10;
-    if (stream.codecpar->codec_id == AV_CODEC_ID_VP8 && !(packet.data[0] & IsShown))
-        return std::nullopt;
-    return ToMediaTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, stream.time_base);
+    return packet.stream_index == stream.index && packet.size > 0 && !(packet.flags & AV_PKT_FLAG_DISCARD) &&
+           (stream.codecpar->codec_id != AV_CODEC_ID_VP8 || (packet.data[0] & IsShown));
 }
 
-void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, int64_t clockShift) {
-    const std::optional<TMediaTime> time = TimeOf(packet, stream);
+void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, const TSteadyClock& clock) {
+    if (!ShowsPicture(packet, stream))
+        return;
+    std::optional<TMediaTime> time = ToMediaTime(packet.pts, stream.time_base);
+    if (const auto decoded = ToMediaTime(packet.dts, stream.time_base); !time && decoded)
+        time = *decoded + fDelay;
     if (!time)
         return;
     fTimes.push_back(*time);
     if ((packet.flags & AV_PKT_FLAG_KEY) && packet.pos >= 0)
-        fKeyPictures.push_back({*time, packet.pos, clockShift});
+        fKeyPictures.push_back({*time, packet.pos, clock});
 }
 
 std::vector<TMediaTime> TPictureSurvey::TimesSince(TMediaTime first) const {

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "platform/adapters/video/ffmpeg.h"
+#include "platform/adapters/video/steady_clock.h"
 
 namespace pixolan {
 
@@ -13,15 +13,15 @@ public:
     struct TKeyPicture {
         TMediaTime Time;
         int64_t Position; // in the file
-        int64_t ClockShift;
+        TSteadyClock Clock;
     };
 
-    // Returns when the picture of a packet is shown. Returns nothing for packets that only help to decode
-    // others.
-    static std::optional<TMediaTime> TimeOf(const AVPacket& packet, const AVStream& stream);
+    // Some packets only tell when their picture is decoded. `delay` is from then until it is shown.
+    explicit TPictureSurvey(TMediaTime delay = 0) : fDelay(delay) {}
 
-    // Packets of other streams are ignored. For `clockShift` see TSteadyClock.
-    void Add(const AVPacket& packet, const AVStream& stream, int64_t clockShift = 0);
+    // Ignores packets of other streams, and those that only help to decode others. `clock` is the state
+    // before the packet.
+    void Add(const AVPacket& packet, const AVStream& stream, const TSteadyClock& clock = TSteadyClock());
     bool IsEmpty() const { return fTimes.empty(); }
     // Returns the times since the first picture, in their order.
     std::vector<TMediaTime> TimesSince(TMediaTime first) const;
@@ -29,6 +29,7 @@ public:
     const TKeyPicture* KeyPictureBefore(TMediaTime time) const;
 
 private:
+    TMediaTime fDelay;
     std::vector<TMediaTime> fTimes;
     std::vector<TKeyPicture> fKeyPictures;
 };

@@ -1,34 +1,46 @@
 #include "platform/adapters/video/steady_clock.h"
 
+#include <cstdlib>
+
 namespace pixolan {
 
-void TSteadyClock::Restart(int64_t shift) {
-    *this = {};
-    fShift = fFormerShift = shift;
+static void MovePacket(AVPacket& packet, int64_t shift) {
+    for (int64_t* time : {&packet.pts, &packet.dts})
+        if (*time != AV_NOPTS_VALUE)
+            *time += shift;
 }
 
-void TSteadyClock::Correct(AVPacket& packet, bool isPicture) {
-    const auto follows = [&](int64_t shift) {
-        const int64_t step = packet.dts + shift - fLast.value_or(packet.dts + shift);
-        return step > -Second && step < LongestPause;
-    };
-    int64_t shift = fShift;
-    if (packet.dts != AV_NOPTS_VALUE && isPicture) {
-        if (!follows(fShift)) {
-            fFormerShift = fShift;
-            shift = fShift = *fLast + fStep - packet.dts;
-        }
-        const int64_t time = packet.dts + fShift;
-        if (fLast && time > *fLast)
-            fStep = time - *fLast;
-        fLast = time;
-    } else if (packet.dts != AV_NOPTS_VALUE && !follows(fShift)) {
-        // The sound may jump a little earlier or later than the pictures.
-        shift = follows(fFormerShift) ? fFormerShift : *fLast - packet.dts;
+// Slide shows pause for long, but the times of decoding never go back.
+bool TSteadyClock::MayFollow(int64_t time) const {
+    const int64_t step = time - fLast.value_or(time);
+    return step > -Second && step < 60 * Second;
+}
+
+// The sound may jump a little earlier or later than the pictures.
+int64_t TSteadyClock::ShiftOfSound(int64_t time) const {
+    if (time == AV_NOPTS_VALUE || MayFollow(time + fShift))
+        return fShift;
+    return MayFollow(time + fFormerShift) ? fFormerShift : *fLast - time;
+}
+
+void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStream) {
+    if (!isPicture)
+        return MovePacket(packet, ShiftOfSound(packet.dts));
+    const int64_t expected = fLast ? *fLast + fStep : packet.dts;
+    if (packet.dts != AV_NOPTS_VALUE && !MayFollow(packet.dts + fShift)) {
+        fFormerShift = fShift;
+        fShift = expected - packet.dts;
     }
-    for (int64_t* stamp : {&packet.pts, &packet.dts})
-        if (*stamp != AV_NOPTS_VALUE)
-            *stamp += shift;
+    MovePacket(packet, fShift);
+    if (isOfProgramStream) {
+        if (packet.dts == AV_NOPTS_VALUE || std::abs(packet.dts - expected) < Second / 4)
+            packet.dts = expected;
+        packet.pts = AV_NOPTS_VALUE; // the decoder then derives it from the other time
+    }
+    if (packet.duration > 0)
+        fStep = packet.duration;
+    if (packet.dts != AV_NOPTS_VALUE)
+        fLast = packet.dts;
 }
 
 }

@@ -7,24 +7,26 @@
 
 namespace pixolan {
 
-// A transport stream may consist of several recordings, each with a clock of its own, and may lack what was
-// sent while there was no signal. The first picture after such a jump follows the last one before it.
+// Transport and program streams may consist of several recordings, each with a clock of its own, and may lack
+// what was sent while there was no signal. The first picture after such a jump follows the last one before
+// it. A copy of the clock from just before a key picture is all that is needed to go on there.
 class TSteadyClock {
 public:
-    // `shift` is what is added to the times in the container, in its own units.
-    void Restart(int64_t shift = 0);
-    int64_t Shift() const { return fShift; }
-    // Must be called for each packet in the order of the file.
-    void Correct(AVPacket& packet, bool isPicture);
+    // Must be called for each packet in the order of the file. In a program stream only some pictures have a
+    // time, and some of these times are wrong by a few pictures.
+    void Correct(AVPacket& packet, bool isPicture, bool isOfProgramStream);
 
 private:
-    static constexpr int64_t Second = 90'000; // in all transport streams
-    static constexpr int64_t LongestPause = 60 * Second;
+    bool MayFollow(int64_t time) const;
+    int64_t ShiftOfSound(int64_t time) const;
+
+    // In the units of these containers.
+    static constexpr int64_t Second = 90'000;
 
     std::optional<int64_t> fLast; // when the last picture was decoded
-    int64_t fStep = Second / 25;  // from the picture before
-    int64_t fShift = 0;
-    int64_t fFormerShift = 0;
+    int64_t fStep = Second / 25;  // from that one to the next
+    int64_t fShift = 0;           // what is added to the container's times
+    int64_t fFormerShift = 0;     // before the last jump
 };
 
 }
