@@ -19,6 +19,27 @@ bool IsPNGStream(TStream& stream) {
     return PeekStream(stream, false, [&] { return stream.ReadBytes(4) == "\x89PNG"; });
 }
 
+bool HasFineTransparency(TStream& stream) try {
+    constexpr int DepthAt = 24, ColorTypeAt = 25, Scale = 0xFFFF / 0xFF;
+    const QByteArray start =
+        PeekStream(stream, QByteArray(), [&] { return stream.ReadBytes(ColorTypeAt + 1); });
+    if (!start.startsWith("\x89PNG") || start.size() <= ColorTypeAt || start[DepthAt] != 16 ||
+        (start[ColorTypeAt] != pngGrayAlpha && start[ColorTypeAt] != pngRGBA))
+        return false;
+    TPngDecoder png(stream);
+    const size_t samples = size_t(png.Header().Samples());
+    std::vector<uint16_t> row(size_t(png.Header().Width) * samples);
+    for (int64_t rows = png.Start(TPngRows::Stored) * png.Header().Height; rows > 0; --rows) {
+        png.ReadRow(reinterpret_cast<uint8_t*>(row.data()));
+        for (size_t alpha = samples - 1; alpha < row.size(); alpha += samples)
+            if (row[alpha] % Scale != 0)
+                return true;
+    }
+    return false;
+} catch (const EImageDataError&) {
+    return false;
+}
+
 // Whether the samples can be kept as they are, as in grey and palette pictures.
 static bool KeepsSamples(const TPngHeader& header, const TIOParams& params) {
     return params.NativePixelFormat && header.BitDepth >= 8 &&

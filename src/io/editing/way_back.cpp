@@ -15,7 +15,6 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/picture_form.h"
 #include "codecs/png/png.h"
-#include "codecs/png/png_engine.h"
 #include "codecs/png/png_metadata.h"
 #include "codecs/psd/psd.h"
 #include "codecs/simple/pnm.h"
@@ -133,28 +132,12 @@ bool KeepsInks(const QString& fileName, TIOFileType type, TPixolanIO& io, bool i
            (TPXPixelFormats{pxCMYK, pxCIELab}.Has(io.PXBitmap()->PixelFormat()) || KeepsInksOfFile(io, type));
 }
 
-// Whether the file is a PNG picture whose transparency has 16 bits and can't be expressed by 8, which is all
-// that a picture in memory has
-bool HasFineTransparency(const QString& fileName) try {
+// Whether the picture loses transparency because it has only 8 bits for it
+bool LosesFineTransparency(const QString& fileName, const TPXBitmap& picture) {
+    if (!picture.HasAlphaChannel())
+        return false;
     TFileStream file(fileName, fmOpenRead);
-    if (!IsPNGStream(file))
-        return false;
-    TPngDecoder png(file);
-    const TPngHeader& header = png.Header();
-    if (header.BitDepth != 16 || (header.ColorType != pngGrayAlpha && header.ColorType != pngRGBA))
-        return false;
-    constexpr int Scale = 0xFFFF / 0xFF;
-    const size_t samples = size_t(header.Samples());
-    std::vector<uint16_t> row(size_t(header.Width) * samples);
-    for (int64_t rows = png.Start(TPngRows::Stored) * header.Height; rows > 0; --rows) {
-        png.ReadRow(reinterpret_cast<uint8_t*>(row.data()));
-        for (size_t alpha = samples - 1; alpha < row.size(); alpha += samples)
-            if (row[alpha] % Scale != 0)
-                return true;
-    }
-    return false;
-} catch (const EImageDataError&) {
-    return false;
+    return HasFineTransparency(file);
 }
 
 // Returns an obstacle when the picture in memory has fewer bits per sample than the one in the file, or RGB
@@ -180,7 +163,7 @@ const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int inde
     const int bits =
         isMerged ? 8 : std::clamp(picture->BitCount() / picture->ChannelCount(), 8, MostBitsWritten(type));
     return hasInks && !KeepsInks(fileName, type, io, isMerged) ? "its colors for print would be lost"
-           : stored.BitsPerSample > bits || HasFineTransparency(fileName)
+           : stored.BitsPerSample > bits || LosesFineTransparency(fileName, *picture)
                ? "its higher color depth would be lost"
                : "";
 }
