@@ -7,6 +7,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "io/multi/multi_formats.h"
+#include "io/picture/image_index.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "pdf/files/io_pdf.h"
@@ -131,9 +132,22 @@ void ReadThroughPlugIn(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
 
 void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
     std::vector<TPdfPageOf> originals;
-    for (const int idx : mio.ImagesToWrite(selectedOnly))
-        if (const auto page = OriginalOf(mio, idx))
+    QString lastName;
+    std::shared_ptr<TPdfDocument> last;
+    for (const int idx : mio.ImagesToWrite(selectedOnly)) {
+        // The pages of a long document aren't read to find out where they come from.
+        const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
+        const bool isUnread = info && !info->HasPixels() && !info->MakeOriginal;
+        const TIndexedFileName named = isUnread ? SplitFileNameAndIndex(info->Filename) : TIndexedFileName();
+        const int index = named.Index.value_or(0);
+        if (last && isUnread && named.Name == lastName && index >= 0 && index < last->PageCount()) {
+            originals.push_back({last, index});
+        } else if (const auto page = OriginalOf(mio, idx)) {
             originals.push_back(page->Source());
+            lastName = named.Name;
+            last = isUnread ? page->Document : nullptr;
+        }
+    }
     TPdfBinder document(originals);
     const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
                          TProgressRec& progress) {

@@ -1,6 +1,7 @@
 #include "pdf/files/pdf_binder.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "params/io_params.h"
@@ -26,13 +27,14 @@ TPdfBinder::TPdfBinder(const std::vector<TPdfPageOf>& pages) {
         fDocument = Engine<IPdfStructureEngine>().Create();
         return;
     }
-    fDocument = CopyOf(*base);
-    std::vector<int> further = std::exchange(fWanted[base], {});
+    fDocument = std::move(fSources[base]);
+    const std::vector<int> wantedOfBase = std::exchange(fWanted[base], {});
+    std::multiset<int> further(wantedOfBase.begin(), wantedOfBase.end());
     for (int page = base->PageCount() - 1; page >= 0; --page)
-        if (const auto wanted = std::ranges::find(further, page); wanted == further.end()) {
+        if (const auto wanted = further.find(page); wanted == further.end()) {
             fDocument->DeletePage(page);
         } else {
-            fToCome.insert(fToCome.begin(), {base, page});
+            fToCome.push_front({base, page});
             further.erase(wanted);
         }
     for (const int page : further) { // pages that are wanted more than once

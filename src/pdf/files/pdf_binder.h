@@ -1,6 +1,7 @@
 // Joins pages of several documents, and new ones, into one document.
 #pragma once
 
+#include <deque>
 #include <map>
 #include <memory>
 #include <vector>
@@ -47,11 +48,12 @@ private:
     IPdfStructure* Source(const std::shared_ptr<TPdfDocument>& document);
     bool BringForward(const TPdfPageOf& page);
 
-    // Null for damaged documents. The others must be kept until the end, as pages are taken from them.
+    // Null for damaged documents, and for the one that has become `fDocument`. The others must be kept until
+    // the end, as pages are taken from them.
     std::map<std::shared_ptr<TPdfDocument>, std::unique_ptr<IPdfStructure>> fSources;
     std::map<std::shared_ptr<TPdfDocument>, std::vector<int>> fWanted; // pages that `fDocument` lacks so far
     std::unique_ptr<IPdfStructure> fDocument;
-    std::vector<TPdfPageOf> fToCome; // the pages of `fDocument` after those that were added
+    std::deque<TPdfPageOf> fToCome; // the pages of `fDocument` after those that were added
     int fCount = 0;
 };
 
