@@ -4,7 +4,9 @@
 #include <ctime>
 
 #include <QFileInfo>
+#include <QProcess>
 #include <QTemporaryDir>
+#include <QtEndian>
 
 #include "bitmap/canvas/painting_budget.h"
 #include "bitmap/color_profile/icc.h"
@@ -402,6 +404,44 @@ TEST(GreedyFiles, FramesThatWereNeverSeenAreFoundTogetherForASave) {
         saved.CopyToPXBitmap(idx, after);
         EXPECT_TRUE(after.Equals(before)) << idx;
     }
+}
+
+// The images of an icon can all be the same bytes, and larger than our own icons.
+TEST(GreedyFiles, IconsThatStayAreCopiedOnce) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("icons.ico"), picture = folder.filePath("picture.png");
+    ASSERT_EQ(QProcess::execute("convert", {"-size", "400x400", "plasma:", picture}), 0);
+    const QByteArray png = TFileStream(picture, fmOpenRead).ReadBytes(INT64_MAX);
+    const auto icons = [&](uint16_t count) {
+        QByteArray file(6 + 16 * count, '\0');
+        file[2] = 1;
+        file[4] = char(count);
+        for (int at = 6; at < 6 + 16 * count; at += 16) {
+            qToLittleEndian(uint32_t(png.size()), file.data() + at + 8);
+            qToLittleEndian(uint32_t(6 + 16 * count), file.data() + at + 12);
+        }
+        return file + png;
+    };
+    TFileStream(name, fmCreate).WriteBytes(icons(5));
+    TPXMultiBitmap list;
+    for (int idx = 0; idx < 5; ++idx)
+        list.SetImageFileName(list.AppendImage(), QStringLiteral("%1::%2").arg(name).arg(idx));
+    list.DeleteImage(1);
+    ASSERT_TRUE(list.SaveToFile(name));
+    EXPECT_EQ(TFileStream(name, fmOpenRead).ReadBytes(INT64_MAX), icons(4));
+    TPXBitmap first, expected;
+    list.CopyToPXBitmap(0, first); // the file is another one now
+    ASSERT_TRUE(expected.Read(picture));
+    EXPECT_TRUE(first.Equals(expected));
+    // An image that was changed is made anew, and fits into an icon.
+    first.SetPixels(5, 5, ColorToTRGB(clRed));
+    list.SetImage(0, first);
+    ASSERT_TRUE(list.SaveToFile(name));
+    TPXMultiBitmap saved;
+    ASSERT_TRUE(saved.LoadFromFile(name));
+    ASSERT_EQ(saved.Count(), 4);
+    EXPECT_EQ(saved.ImageWidth(0), 256);
+    EXPECT_EQ(saved.ImageWidth(3), 400);
 }
 
 TEST(GreedyFiles, AProfileWithThousandsOfStepsForEachPixelIsNone) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include <QByteArray>
 #include <QString>
 
 #include "platform/geometry.h"
@@ -38,9 +39,16 @@ void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::
 // Scales down a picture that is larger than an icon can be.
 void FitToIcon(TPXBitmap& image);
 
+// Returns the bytes of an image in an icon file. Returns none when the file ends before them.
+QByteArrayView StoredIconImage(const QByteArray& file, int index);
+
 struct TIconImage {
-    TPXBitmap* Bitmap;
-    TIOParams* Params;
+    TPXBitmap* Bitmap = nullptr;
+    TIOParams* Params = nullptr;
+    // The image is copied from this icon file, if there is one. Images that share their bytes there also
+    // share them in the new file.
+    std::shared_ptr<const QByteArray> File = {};
+    int Index = 0;
 };
 void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images, TProgressRec& progress);
 

@@ -1,4 +1,6 @@
 #include <cmath>
+#include <cstring>
+#include <map>
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/icon.h"
@@ -192,7 +194,8 @@ static TIconDirectoryEntry DescribeImage(TSize size, int bitCount) {
     return entry;
 }
 
-// `writeImage` writes the image with an index, and returns its entry without the position.
+// `writeImage` writes the image with an index, and returns its entry. The position is added here, unless the
+// entry has one.
 static void WriteIcon(TStream& stream, size_t count, TProgressRec& progress,
                       const std::function<TIconDirectoryEntry(size_t)>& writeImage) {
     if (count < 1 || count > UINT16_MAX)
@@ -208,8 +211,10 @@ static void WriteIcon(TStream& stream, size_t count, TProgressRec& progress,
     int64_t end = stream.Position();
     for (size_t i = 0; i < count; ++i) {
         entries[i] = writeImage(i);
-        entries[i].DataOffset = uint32_t(end - start);
-        entries[i].DataSize = uint32_t(stream.Position() - end);
+        if (entries[i].DataSize == 0) {
+            entries[i].DataOffset = uint32_t(end - start);
+            entries[i].DataSize = uint32_t(stream.Position() - end);
+        }
         end = stream.Position();
         if (end - start > UINT32_MAX)
             throw EImageDataError("ICO", "offsets have no room for a file of more than 4 GB");
@@ -267,9 +272,39 @@ void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::
     });
 }
 
+static TIconDirectoryEntry EntryOf(const QByteArray& file, int index) {
+    constexpr size_t EntrySize = sizeof(TIconDirectoryEntry);
+    TIconDirectoryEntry entry = {};
+    if (const size_t at = sizeof(TIconDirectoryHeader) + size_t(index) * EntrySize;
+        at + EntrySize <= size_t(file.size()))
+        std::memcpy(&entry, file.constData() + at, EntrySize);
+    return entry;
+}
+
+QByteArrayView StoredIconImage(const QByteArray& file, int index) {
+    const TIconDirectoryEntry entry = EntryOf(file, index);
+    return int64_t(entry.DataOffset) + entry.DataSize <= file.size()
+               ? QByteArrayView(file).sliced(entry.DataOffset, entry.DataSize)
+               : QByteArrayView();
+}
+
 void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images, TProgressRec& progress) {
+    const int64_t start = stream.Position();
+    std::map<std::pair<const char*, qsizetype>, uint32_t> copies; // where the bytes of other files are now
+    const auto copy = [&](const TIconImage& image) {
+        const QByteArrayView bytes = StoredIconImage(*image.File, image.Index);
+        const auto [place, isNew] =
+            copies.try_emplace({bytes.data(), bytes.size()}, uint32_t(stream.Position() - start));
+        if (isNew)
+            stream.WriteBuffer(bytes.data(), bytes.size());
+        TIconDirectoryEntry entry = EntryOf(*image.File, image.Index);
+        entry.DataOffset = place->second;
+        return entry;
+    };
     RunCodec(progress, [&] {
         WriteIcon(stream, images.size(), progress, [&](size_t i) {
+            if (images[i].File)
+                return copy(images[i]);
             TPXBitmap& image = *images[i].Bitmap;
             TIOParams& params = *images[i].Params;
             CheckWrittenSize("ICO", image);

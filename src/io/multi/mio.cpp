@@ -690,18 +690,25 @@ void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
     const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
     const bool wasModified = List().Modified();
     TIOParams frame;
+    QString lastSource;
+    bool isReplaced = false;
     for (int idx = 0; idx < List().Count(); ++idx) {
         const TPXImageInfo& info = *List().GetImageInfo(idx);
         const QString source =
             info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
-        if (info.Make || source.isEmpty() || !IsSameFile(fileName, source))
+        if (info.Make || source.isEmpty())
             continue;
-        // Saving has read the parameters of all frames. Other files may not be opened again, as that can ask
-        // for their password.
-        const bool isFrame = IsFileOfFrames(fileType) && !info.HasPixels();
+        if (source != lastSource)
+            isReplaced = IsSameFile(fileName, lastSource = source);
+        if (!isReplaced)
+            continue;
+        // Saving has read the parameters of all pages. Files that it hasn't opened may ask for their
+        // password.
+        const bool isFrame =
+            !info.HasPixels() && (IsFileOfFrames(fileType) || fPagesOfFiles.contains(source));
         const auto makeFrame = [&]() -> TPXPictureMaker {
             frame.SetImageIndex(PageOf(List(), idx).Index.value_or(0));
-            const TPXPagesOfFile& frames = PagesOf(fPagesOfFiles, *this, fileName, fileType);
+            const TPXPagesOfFile& frames = PagesOf(fPagesOfFiles, *this, source, fileType);
             return frames ? frames(frame) : nullptr;
         };
         const TPXPictureMaker page = info.IsPartial ? nullptr
@@ -744,7 +751,7 @@ void TPixolanMIO::SaveFile(const QString& fileName, const std::function<void(TSt
         save(file.Stream());
         if (fAborting)
             return;
-        FreeEntriesFrom(fileName);
+        WithViewLocked([&] { FreeEntriesFrom(fileName); }); // it would be updated for each entry
         file.Commit();
         NoteSaved(fileName);
     });

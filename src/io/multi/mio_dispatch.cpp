@@ -13,6 +13,7 @@
 #include "io/multi/multi_formats.h"
 #include "io/multi/stored_dicom.h"
 #include "io/multi/stored_gif.h"
+#include "io/multi/stored_icon.h"
 #include "io/multi/stored_tiff.h"
 #include "io/picture/image_index.h"
 #include "io/pxmio.h"
@@ -33,8 +34,8 @@ void RegisterMultiFormats() {
                                          &M::SaveToStreamDICOM, DicomPagesOf});
     RegisterMultiFormatMethods(ioGIF, {&M::LoadFromFileGIF, &M::LoadFromStreamGIF, &M::SaveToFileGIF,
                                        &M::SaveToStreamGIF, GifPagesOf});
-    RegisterMultiFormatMethods(
-        ioICO, {&M::LoadFromFileICO, &M::LoadFromStreamICO, &M::SaveToFileICO, &M::SaveToStreamICO});
+    RegisterMultiFormatMethods(ioICO, {&M::LoadFromFileICO, &M::LoadFromStreamICO, &M::SaveToFileICO,
+                                       &M::SaveToStreamICO, IconPagesOf});
     RegisterMultiFormatMethods(ioPS, {.SaveToFile = &M::SaveToFilePS, .SaveToStream = &M::SaveToStreamPS});
     RegisterMultiFormatMethods(ioTIFF, {&M::LoadFromFileTIFF, &M::LoadFromStreamTIFF, &M::SaveToFileTIFF,
                                         &M::SaveToStreamTIFF, TiffPagesOf});

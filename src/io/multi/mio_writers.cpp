@@ -14,6 +14,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
+#include "io/multi/stored_icon.h"
 #include "io/multi/stored_tiff.h"
 #include "io/multi/whole_frames.h"
 #include "io/picture/written_picture.h"
@@ -266,7 +267,7 @@ void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
     SaveThese(
         ioICO, sources,
         [&](TPXImageWrite& image) {
-            const TIconImage icon{&bitmaps.emplace_back(), &params.emplace_back()};
+            const TIconImage icon{.Bitmap = &bitmaps.emplace_back(), .Params = &params.emplace_back()};
             FitToIcon(image.Bitmap); // as all icons are in memory before the first one is written
             image.Bitmap.SwitchTo(*icon.Bitmap);
             icon.Params->Assign(image.Params);
@@ -276,6 +277,14 @@ void TPixolanMIO::SaveToStreamICO(TStream& stream, bool selectedOnly) {
             TProgressRec progress = ProgressRecord();
             progress.OnProgress = nullptr;
             IcoWriteMultiStream(stream, icons, progress);
+        },
+        [&](const TPXImageCopy& image) {
+            const auto* stored = image.Pending.target<TStoredIcon>();
+            if (!stored || !stored->IsMeantBy(image.Params))
+                return false;
+            icons.push_back({.File = stored->File, .Index = stored->Index});
+            image.Params.SetImageIndex(image.Index);
+            return true;
         });
 }
 
