@@ -144,6 +144,21 @@ TEST(RichText, ComplexScriptsHaveTheirOwnFont) {
     EXPECT_TRUE(text->RTFText().contains("\\afs60\\ab\\ltrch"));
 }
 
+TEST(RichText, NumbersOfHebrewListsStandWithinTheLine) {
+    const auto text = Read(R"({\rtf1{\*\pn\pnlvlbody\pnstart1\pndec{\pntxta .}}\li300\fi-300 \u1513?\par})");
+    TPXBitmap picture(260, 40, clWhite);
+    text->Paint(picture, {.Rect = {0, 0, 260, 40}, .WordWrap = true, .LineWidth = 200});
+    const auto ink = [&](int from, int to) {
+        int pixels = 0;
+        for (int y = 0; y < 40; ++y)
+            for (int x = from; x < to; ++x)
+                pixels += picture.Pixels(x, y).r < 200;
+        return pixels;
+    };
+    EXPECT_GT(ink(190, 200), 0);
+    EXPECT_EQ(ink(200, 260), 0);
+}
+
 TEST(RichText, HiddenLettersTakeNoRoom) {
     EXPECT_EQ(Read(R"({\rtf1 a{\v b\u252?\u20013?\u1513?}c})")->TextSize(0).Width,
               Read(R"({\rtf1 ac})")->TextSize(0).Width);

@@ -194,8 +194,11 @@ void TPXRichEdit::Type(QKeyEvent& event) {
         PrepareTyping();
     const TTemporarily named(fNextUndoName, deletes ? unDelete : unTyping);
     const int paragraphs = Document().blockCount();
+    const Qt::LayoutDirection direction = Selection().block().textDirection();
     QCoreApplication::sendEvent(fArea, &event);
-    if (QTextCursor cursor = Selection(); Document().blockCount() != paragraphs) {
+    if (QTextCursor cursor = Selection();
+        Document().blockCount() != paragraphs ||
+        (cursor.block().textDirection() != direction && IsListItem(cursor.block()))) {
         const TTemporarily joins(fJoinsUndoStep, true);
         cursor.joinPreviousEditBlock();
         FitListMarkers(Document(), cursor.position(), cursor.position() + cursor.block().length());

@@ -67,11 +67,12 @@ public:
         const QTextLine line = fLayout.lineAt(0);
         const QFont font = ListMarkerFont(fBlock);
         const QString marker = ListMarker(style, number);
-        const double room = fBlock.blockFormat().textIndent() + TwipsToIndent(style.LeftIndent);
+        const double indent = fBlock.blockFormat().textIndent();
         const QRectF text = line.naturalTextRect();
         const double x = fBlock.textDirection() == Qt::RightToLeft
-                             ? text.right() + room - QFontMetricsF(font).horizontalAdvance(marker)
-                             : text.left() - room;
+                             ? text.right() + indent - QFontMetricsF(font).horizontalAdvance(marker)
+                             : text.left() - indent - TwipsToIndent(style.LeftIndent);
+        fPainter.setLayoutDirection(fBlock.textDirection());
         fPainter.setFont(font);
         fPainter.setPen(ColorOf(ListMarkerFormat(fBlock)));
         fPainter.drawText(fOrigin + QPointF(x, line.y() + line.ascent()), marker);

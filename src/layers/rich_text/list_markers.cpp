@@ -101,7 +101,9 @@ void FitListMarkers(QTextDocument& document, int from, int to) {
         const double marker = QFontMetricsF(ListMarkerFont(block))
                                   .horizontalAdvance(ListMarker(style, counter.Next(style)) + u' ');
         const int room = std::max(RoundCoordinate(std::ceil(marker)) * TwipsPerPixel, style.NumberingTab);
-        const double indent = TwipsToIndent(std::max(room - style.LeftIndent, 0));
+        // Qt keeps the left margin at the left, where paragraphs in Arabic and Hebrew have no marker.
+        const int margin = block.textDirection() == Qt::RightToLeft ? 0 : style.LeftIndent;
+        const double indent = TwipsToIndent(std::max(room - margin, 0));
         if (QTextBlockFormat format = block.blockFormat(); format.textIndent() != indent) {
             format.setTextIndent(indent);
             QTextCursor(block).setBlockFormat(format);
