@@ -188,7 +188,18 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
 }
 
 bool TEditorWindow::OpenAgain() {
-    return Open(fFolder.ShownFile(), fView.IO().Params().ImageIndex());
+    const auto size = [this] { return QSize(fView.GetLayer(0).Width(), fView.GetLayer(0).Height()); };
+    const QSize before = size();
+    const double zoom = fView.Zoom();
+    const TPoint place(fView.ViewX(), fView.ViewY());
+    if (!Open(fFolder.ShownFile(), fView.IO().Params().ImageIndex()))
+        return false;
+    // A part of a chart can be watched closely while another program draws the chart again and again.
+    if (size() == before && !fView.IsPdfViewerEnabled()) {
+        fView.SetZoom(zoom);
+        fView.SetViewXY(place.X, place.Y);
+    }
+    return true;
 }
 
 // The window never shows another file than the one that is marked in the folder, so it becomes empty. But if

@@ -206,9 +206,19 @@ void TEditorFolder::FollowPicture() {
         fMarkedFile.clear();
         SetSelectedImage(-1);
     }
-    const int shown = file == fMarkedFile ? -1 : ShownEntry();
-    if (shown < 0)
+    if (file == fMarkedFile)
         return;
+    const int shown = ShownEntry();
+    if (shown < 0) {
+        // The picture was saved as a copy in another folder, for example. A click on the old file opens that
+        // again, and the next picture is the one behind it.
+        if (ShowsPicture() && !fMarkedFile.isEmpty() && SelectedFilename() == fMarkedFile) {
+            fGap = SelectedImage() + 1;
+            fMarkedFile.clear();
+            SetSelectedImage(-1);
+        }
+        return;
+    }
     fMarkedFile = file;
     if (!IsSelected(shown))
         SetSelectedImage(shown);

@@ -1639,12 +1639,15 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
     for (QDockWidget* dock : window.findChildren<QDockWidget*>())
         dock->hide();
     Rest();
+    view.SetZoom(80);
+    view.SetViewXY(300, 200);
     for (const TRGB next : {TRGB{.b = 255}, TRGB{.g = 255}}) {
         Put("1.png", next.b ? clBlue : clLime);
         EXPECT_TRUE(WaitUntil([&] {
             Rest();
             return Shown() == next;
         }));
+        EXPECT_EQ(std::tuple(view.Zoom(), view.ViewX(), view.ViewY()), std::tuple(80, 300, 200));
     }
     view.Proc().Negative();
     const TRGB worked = Shown();
@@ -1653,6 +1656,23 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
     Rest();
     Rest();
     EXPECT_EQ(Shown(), worked);
+}
+
+TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {
+    const QTemporaryDir elsewhere;
+    for (const auto& [key, next] :
+         {std::pair{Qt::Key_Left, TRGB{.r = 255}}, {Qt::Key_Right, TRGB{.g = 255}}}) {
+        window.GoTo(folder.filePath("1.png"));
+        Rest();
+        view.Proc().Negative();
+        view.IO().SaveToFile(elsewhere.filePath("copy.png"), 0);
+        view.SetModified(false);
+        Rest();
+        EXPECT_EQ(window.Folder().SelectedImage(), -1) << "F2 would rename the original";
+        hand.Key(key);
+        Rest();
+        EXPECT_EQ(Shown(), next);
+    }
 }
 
 TEST_F(EditorWindow, TabLeadsToAllThatHasSomethingToShow) {
