@@ -124,8 +124,9 @@ public:
             writer.setOutputPipeline(&output);
             writer.setCompressStreams(false);
             writer.setDecodeLevel(qpdf_dl_none);
-            if (fProtector)
-                writer.copyEncryptionParameters(fProtector->fPdf);
+            // Some versions drop the protection of the document itself when they don't compress.
+            if (IsProtected())
+                writer.copyEncryptionParameters(fProtector ? fProtector->fPdf : fPdf);
             writer.setMinimumPDFVersion("1.4"); // needed for transparency
             writer.write();
             return output.Bytes;
