@@ -278,6 +278,7 @@ private:
     void PaintNotes(int page, QSize size, QPoint corner, QImage& image) const;
     IPdfDisplay& Unturned() const;
     IPdfDisplay& TextSource(int page) const;
+    QTransform UserToReading(int page) const; // to the page as the source of its text shows it
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order = {});

@@ -39,17 +39,19 @@ protected:
 
     std::string Info() { return QString(Output("pdfinfo", {file})).simplified().toStdString(); }
 
-    // Writes a document from its objects, of which the first is the catalogue. Readers find the others by
-    // themselves.
+    // Writes a document from its objects, of which the first is the catalogue.
     QString WrittenDocument(const QByteArrayList& objects) {
         const QString name = folder.filePath("by_hand.pdf");
-        QFile document(name);
-        EXPECT_TRUE(document.open(QFile::WriteOnly));
-        document.write("%PDF-1.7\n");
-        for (int number = 1; const QByteArray& object : objects)
-            document.write(QByteArray::number(number++) + " 0 obj\n" + object + "\nendobj\n");
-        document.write("trailer << /Root 1 0 R /Size " + QByteArray::number(objects.size() + 1) +
-                       " >>\n%%EOF\n");
+        QByteArray document = "%PDF-1.7\n", places = "0000000000 65535 f \n";
+        for (int number = 1; const QByteArray& object : objects) {
+            places += QByteArray::number(document.size()).rightJustified(10, '0') + " 00000 n \n";
+            document += QByteArray::number(number++) + " 0 obj\n" + object + "\nendobj\n";
+        }
+        const QByteArray count = QByteArray::number(objects.size() + 1),
+                         start = QByteArray::number(document.size());
+        document += "xref\n0 " + count + '\n' + places + "trailer << /Root 1 0 R /Size " + count +
+                    " >>\nstartxref\n" + start + "\n%%EOF\n";
+        TFileStream(name, fmCreate).WriteBytes(document);
         return name;
     }
 };

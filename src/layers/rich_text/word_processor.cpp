@@ -91,7 +91,7 @@ QByteArray TextOfPDF(const QByteArray& document) {
     const TPXCharStyle style{.Name = QStringLiteral("Arial"), .Size = 11 * TwipsPerPoint};
     TPXTextContent content{.EndsParagraph = true};
     for (int page = 0; page < pages->PageCount(); ++page)
-        for (const QString& line : pages->Text(page).Text.remove(u'\r').split(u'\n'))
+        for (const QString& line : pages->Text(page, {}).Text.remove(u'\r').split(u'\n'))
             content.Blocks.push_back({.MarkStyle = style, .Runs = {{style, line, nullptr}}});
     return WriteRTF(content);
 }

@@ -65,9 +65,9 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
 const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
     if (!known.Text) {
-        const TPdfText shown = InPagePoints(page, fDisplay->Text(page));
+        const TPdfText shown = InPagePoints(page, fDisplay->Text(page, UserToPage(page)));
         known.Sideways = GetPageRotation(page) % 2 == 1 && RunsDown(shown);
-        known.Text = known.Sideways ? InPagePoints(page, Unturned().Text(page)) : shown;
+        known.Text = known.Sideways ? InPagePoints(page, Unturned().Text(page, UserToReading(page))) : shown;
     }
     return *known.Text;
 }
@@ -82,12 +82,20 @@ QTransform TPdfDocument::PageToReading(int page) const {
     return QuarterTurns(Page(page).Sideways ? -GetPageRotation(page) : 0, PageSize(page));
 }
 
+QTransform TPdfDocument::UserToReading(int page) const {
+    TPdfPageFrame frame = Structure().Frame(page);
+    if (Page(page).Sideways)
+        frame.Quarters = 0;
+    return pixolan::UserToPage(frame);
+}
+
 TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
     const int length = int(PageText(page).Text.size());
     const int first = std::clamp(range.First, 0, length), count = std::clamp(range.Count, 0, length - first);
     if (count == length)
         return PageText(page);
-    return count == 0 ? TPdfText() : InPagePoints(page, TextSource(page).Text(page, first, count));
+    return count == 0 ? TPdfText()
+                      : InPagePoints(page, TextSource(page).Text(page, UserToReading(page), first, count));
 }
 
 bool TPdfDocument::HasTextAt(int page, QPointF point) const {
@@ -116,8 +124,8 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
     const TPdfText first = TextOf(page, {int(text.Text.indexOf(text.Text.trimmed().left(1))), 1});
     const QTransform toUser = UserToPage(page).inverted();
     const QPointF start = (first.Boxes.empty() ? text.Boxes : first.Boxes).front().center();
-    const int caret =
-        TextSource(page).LettersBefore(page, toUser.map(start), toUser.map(Nearest(point, box)));
+    const int caret = TextSource(page).LettersBefore(page, UserToReading(page), toUser.map(start),
+                                                     toUser.map(Nearest(point, box)));
     return std::clamp(caret, 0, int(text.Text.size()));
 }
 

@@ -30,8 +30,9 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
     if (!unknown.empty()) {
         const auto variants =
             Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown, true), {});
+        const QTransform toShown = pixolan::UserToPage({Structure().Frame(page).Box});
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i)
-            known.BlockTexts.insert(unknown[size_t(i)], variants->Text(i));
+            known.BlockTexts.insert(unknown[size_t(i)], variants->Text(i, toShown));
     }
     std::vector<TPdfObject> objects;
     for (size_t i = 0; i < content.Blocks().size(); ++i) {

@@ -212,7 +212,7 @@ TPageInParts TakeApart(IPdfStructure& document, int page, const QImage& whole, Q
         if (pixels > MostPixels)
             return {whole};
         if (portions[i].Kind != TPdfPortion::Drawing)
-            part.Text = pages->Text(int(i)).Text.simplified();
+            part.Text = pages->Text(int(i), {}).Text.simplified();
         result.Parts.push_back(std::move(part));
     }
     Reconcile(result, whole, goesOn);

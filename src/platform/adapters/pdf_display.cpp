@@ -53,8 +53,8 @@ public:
                       QImage::Format_ARGB32, release, pixels);
     }
 
-    TPdfText Text(int page, int first, int count) override {
-        const QByteArray answer = Ask(TQuestion::Text, page, first, count);
+    TPdfText Text(int page, const QTransform& toShown, int first, int count) override {
+        const QByteArray answer = Ask(TQuestion::Text, page, toShown, first, count);
         QDataStream stream(answer);
         TPdfText text{Unpack<QString>(stream), {}};
         const auto boxes = Unpack<QList<QRectF>>(stream);
@@ -62,8 +62,8 @@ public:
         return text;
     }
 
-    int LettersBefore(int page, QPointF start, QPointF point) override {
-        return Unpack<int>(Ask(TQuestion::LettersBefore, page, start, point));
+    int LettersBefore(int page, const QTransform& toShown, QPointF start, QPointF point) override {
+        return Unpack<int>(Ask(TQuestion::LettersBefore, page, toShown, start, point));
     }
 
     void SetGoesOn(std::function<bool()> goesOn) override { fGoesOn = std::move(goesOn); }

@@ -41,35 +41,21 @@ public:
             return Render(page, size, part, {annotations, forLCD});
         }
         case TQuestion::Text: {
+            const QTransform places = Places(page, Unpack<QTransform>(stream));
             const int first = Unpack<int>(stream), count = Unpack<int>(stream);
-            return Text(page, first, count);
+            return Text(page, places, first, count);
         }
         case TQuestion::LettersBefore: {
+            const QTransform places = Places(page, Unpack<QTransform>(stream));
             const QPointF start = Unpack<QPointF>(stream), point = Unpack<QPointF>(stream);
-            const QTransform flip = Flip(page);
-            const QPdfSelection found = fDocument.getSelection(page, flip.map(start), flip.map(point));
+            const QPdfSelection found = fDocument.getSelection(page, places.map(start), places.map(point));
             return Pack(found.isValid() ? found.endIndex() : 0);
         }
         }
         return {};
     }
 
-    // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
-    void WarmUp() override {
-        QByteArray text = "%PDF-1.4\n"
-                          "1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj\n"
-                          "2 0 obj <</Type/Pages /Kids[3 0 R] /Count 1>> endobj\n"
-                          "3 0 obj <</Type/Page /Parent 2 0 R /MediaBox[0 0 9 9] /Contents 4 0 R"
-                          " /Resources<</Font<</F 5 0 R>>>>>> endobj\n"
-                          "4 0 obj <</Length 22>> stream\nBT /F 9 Tf (a) Tj ET  \nendstream endobj\n"
-                          "5 0 obj <</Type/Font /Subtype/Type1 /BaseFont/Serif>> endobj\n"
-                          "trailer <</Root 1 0 R>>\n";
-        QBuffer buffer(&text);
-        buffer.open(QIODevice::ReadOnly);
-        QPdfDocument document;
-        document.load(&buffer);
-        document.render(0, {9, 9});
-    }
+    void WarmUp() override { GivesShownPlaces(); }
 
     bool Forget() override {
         fDocument.close();
@@ -80,6 +66,29 @@ public:
     }
 
 private:
+    // Returns whether the library counts the places of texts from the corner of the page, with all its turns,
+    // as newer versions do. The page begins 9 points left of its letter. This letter also makes the library
+    // look for all fonts of the system.
+    static bool TryShownPlaces() {
+        QByteArray text = "%PDF-1.4\n"
+                          "1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj\n"
+                          "2 0 obj <</Type/Pages /Kids[3 0 R] /Count 1>> endobj\n"
+                          "3 0 obj <</Type/Page /Parent 2 0 R /MediaBox[-9 0 9 9] /Contents 4 0 R"
+                          " /Resources<</Font<</F 5 0 R>>>>>> endobj\n"
+                          "4 0 obj <</Length 22>> stream\nBT /F 9 Tf (a) Tj ET  \nendstream endobj\n"
+                          "5 0 obj <</Type/Font /Subtype/Type1 /BaseFont/Serif>> endobj\n"
+                          "trailer <</Root 1 0 R>>\n";
+        QBuffer buffer(&text);
+        buffer.open(QIODevice::ReadOnly);
+        QPdfDocument document;
+        document.load(&buffer);
+        return document.getAllText(0).boundingRectangle().left() > 5;
+    }
+    static bool GivesShownPlaces() {
+        static const bool answer = TryShownPlaces();
+        return answer;
+    }
+
     TOpened Open(const QByteArray& document, const QString& password) {
         fBuffer.setData(document);
         fBuffer.open(QIODevice::ReadOnly);
@@ -120,18 +129,22 @@ private:
                                        fRendered.sizeInBytes());
     }
 
-    QByteArray Text(int page, int first, int count) {
+    QByteArray Text(int page, const QTransform& places, int first, int count) {
         const QPdfSelection found =
             count < 0 ? fDocument.getAllText(page) : fDocument.getSelectionAtIndex(page, first, count);
         QList<QRectF> boxes;
-        const QTransform flip = Flip(page);
+        const QTransform toUser = places.inverted();
         for (const QPolygonF& box : found.bounds())
-            boxes.push_back(flip.mapRect(box.boundingRect()));
+            boxes.push_back(toUser.mapRect(box.boundingRect()));
         return Pack(found.text(), boxes);
     }
 
-    // The library gives texts in user space, with y counted down from the height of the turned page.
-    QTransform Flip(int page) { return {1, 0, 0, -1, 0, fDocument.pagePointSize(page).height()}; }
+    // Leads from user space to the library's places of texts. Older versions only count y down from the
+    // height of the turned page.
+    QTransform Places(int page, const QTransform& toShown) {
+        return GivesShownPlaces() ? toShown
+                                  : QTransform(1, 0, 0, -1, 0, fDocument.pagePointSize(page).height());
+    }
 
     QBuffer fBuffer;
     QPdfDocument fDocument;

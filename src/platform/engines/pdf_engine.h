@@ -237,11 +237,12 @@ public:
     // Draws `part` of the page, which has `size` pixels as a whole. The result has Format_ARGB32 and
     // transparent paper.
     virtual QImage Render(int page, QSize size, const QRect& part, const TPdfRenderOptions& options) = 0;
-    // A `count` of -1 stands for all letters.
-    virtual TPdfText Text(int page, int first = 0, int count = -1) = 0;
+    // A `count` of -1 stands for all letters. `toShown` leads from user space to the page as it is shown, in
+    // points from its upper left corner: some versions of the library give places there.
+    virtual TPdfText Text(int page, const QTransform& toShown, int first = 0, int count = -1) = 0;
     // Returns how many letters come before `point`, which must lie on a letter. `start` must lie on the
     // page's first letter.
-    virtual int LettersBefore(int page, QPointF start, QPointF point) = 0;
+    virtual int LettersBefore(int page, const QTransform& toShown, QPointF start, QPointF point) = 0;
 
     // Long calls ask `goesOn`, which returns false to end them with an error. It may be empty.
     virtual void SetGoesOn(std::function<bool()> goesOn) = 0;
