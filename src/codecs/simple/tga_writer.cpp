@@ -89,7 +89,8 @@ void TTgaWriter::PreparePicture() {
 }
 
 void TTgaWriter::WriteHeader() {
-    const QByteArray id = fParams.TGA_Descriptor.left(254) + '\0';
+    // Without a text there is no ID, as widespread programs take it for pixels.
+    const QByteArray text = fParams.TGA_Descriptor.left(254), id = text.isEmpty() ? text : text + '\0';
     const TTgaKind kind = fDepth >= 24 ? tkTrueColor : fIsGray ? tkGray : tkColorMapped;
     fStream.WriteValue(TTgaHeader{
         .IdLength = uint8_t(id.size()),
