@@ -447,7 +447,8 @@ TEST_F(FileCommands, APictureThatNamesItsColorsByNumbersIsTurnedWithoutLoss) {
     QThread::msleep(1100); // profiles have the second of their creation
     view.Proc().Rotate(90);
     EXPECT_EQ(Choose(save, {}), 0);
-    EXPECT_EQ(Shell("exiftool -s3 -Rotation photo.avif"), "90");
+    const QString rotation = Shell("exiftool -s3 -Rotation photo.avif"); // depends on the version
+    EXPECT_TRUE(rotation == "90" || rotation == "Rotate 270 CW") << rotation.toStdString();
 }
 
 // Nobody has chosen the frame that is shown while an animation plays.

@@ -357,7 +357,7 @@ TEST_F(FileDialogs, WhatHasNoWayBackIntoItsFileIsSavedBesideIt) {
         io.Params().Filename = folder.filePath(opened);
         EXPECT_EQ(io.ExecuteSaveDialog({.DefaultFileType = -1, .ShowFormats = pxsfLayerFormatsPriority}),
                   folder.filePath(saved));
-        EXPECT_EQ(type, savedType);
+        EXPECT_TRUE(type.startsWith(savedType)) << type.toStdString(); // some versions add the extensions
     }
 }
 

@@ -381,17 +381,17 @@ TEST_F(GifFrames, DrawOnlyWhatTheyChangeInASavedList) {
 TEST_F(GifFrames, AreOpaqueWhereAPictureIsAlone) {
     const auto hasAlpha = [&] {
         QProcess identify;
-        identify.start("identify", {"-format", "%A", fFile});
+        identify.start("identify", {"-format", "%[channels]", fFile});
         identify.waitForFinished(-1);
-        return identify.readAllStandardOutput();
+        return identify.readAllStandardOutput().startsWith("srgba");
     };
     Frame(10, clRed, 0).SaveToFileGIF(fFile);
-    EXPECT_EQ(hasAlpha(), "False");
+    EXPECT_FALSE(hasAlpha());
     Frame(20, clRed, 0).ReplaceFileGIF(fFile);
-    EXPECT_EQ(hasAlpha(), "False");
+    EXPECT_FALSE(hasAlpha());
     TPXMultiBitmap list(fFile);
     ASSERT_TRUE(list.SaveToFile(fFile));
-    EXPECT_EQ(hasAlpha(), "False");
+    EXPECT_FALSE(hasAlpha());
 }
 
 // Some programs clear a frame without a transparent colour to the background colour.

@@ -972,7 +972,8 @@ TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
         io.Params().SetDefaultParams();
         io.Params().SetDpi(1200);
         io.SaveToFile(Path(scan), 0);
-        Exiftool({"-overwrite_original", "-EXIF:Artist=Ada", Path(scan)});
+        Exiftool({"-overwrite_original", "-EXIF:Artist=Ada", "-IFD0:XResolution=72", "-IFD0:YResolution=72",
+                  "-IFD0:ResolutionUnit=inches", Path(scan)});
         ASSERT_EQ(Tag(Path(scan), "IFD0:XResolution"), "72");
         for (const char* name : {"d.tif", "d.png", "d.psd", "d.jpg", "d.jxr", "d.webp", "d.heic", "d.jp2"}) {
             ASSERT_TRUE(io.LoadFromFile(Path(scan), false));

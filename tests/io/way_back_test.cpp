@@ -46,7 +46,7 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         cp moving.webp $'caf\xe9.webp'
         convert -size 16x16 xc:red xc:blue -depth 8 pages.tif
         convert -size 400x400 pattern:checkerboard -compress group4 fax.tif
-        convert -size 400x400 -seed 1 plasma: -monochrome -compress group4 page.tif
+        convert -size 400x400 -seed 1 plasma: -colorspace gray -ordered-dither o8x8 -compress group4 page.tif
         (head -c 4096 page.tif; head -c 512 /dev/zero; tail -c +4609 page.tif) > faulty.tif
         head -c -999 pages.tif > half.tif # ends between two pages
         convert -size 16x16 xc:red xc:blue pages.dcx
@@ -239,7 +239,7 @@ TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
                  {"-q 90", 99, 90},
                  {"-q 68 -p chroma=444", 95, 68, ioJPEG_NONE},
                  {"-q 68 -p chroma=422", 95, 68, ioJPEG_MEDIUM},
-                 {"-L", 100, 100}}; // lossless except for half of the colour samples
+                 {"-L", 100, 100}}; // lossless, in some versions except for half of the colour samples
     for (const auto& [coding, qualityOfHEIC, qualityOfAVIF, subsampling] : cases)
         for (const QString type : {"heic", "avif"}) {
             SCOPED_TRACE(coding + type.toStdString());
@@ -251,8 +251,8 @@ TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
             ASSERT_TRUE(io.LoadFromFile(name, true));
             KeepQualityOfFile(name, io.Params());
             KeepSizeOfFile(name, io.Params());
-            EXPECT_NEAR(io.Params().ImageQuality(), (type == "avif" ? qualityOfAVIF : qualityOfHEIC) / 100.0,
-                        0.015);
+            EXPECT_NEAR(io.Params().Lossless ? 1 : io.Params().ImageQuality(),
+                        (type == "avif" ? qualityOfAVIF : qualityOfHEIC) / 100.0, 0.015);
             EXPECT_EQ(io.Params().JPEG_CromaSubsampling, subsampling);
             io.SaveToFile(name, 0);
             EXPECT_NEAR(double(QFileInfo(name).size()) / size, 1, 0.2);

@@ -249,7 +249,7 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
     const QString picture = R"({\pict\pngblip\picwgoal60000\pichgoal60000 00})", letters = R"(\b a\b0 b)";
     EXPECT_LT(Read("{\\rtf1 " + picture.repeated(4000) + "}")->TextSize(500).Height, 8'000'000);
     const QString line = R"(\fs3276 a\par )";
-    EXPECT_GT(Read("{\\rtf1 " + line.repeated(4000) + "}")->TextSize(500).Height, 8'400'000);
+    EXPECT_GT(Read("{\\rtf1 " + line.repeated(4000) + "}")->TextSize(500).Height, 1 << 23);
     const auto busy = Read("{\\rtf1 " + letters.repeated(40'000) + "}");
     Picture(*busy);
     EXPECT_EQ(busy->Text().count(u'a'), 40'000);

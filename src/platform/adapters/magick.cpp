@@ -202,14 +202,13 @@ TMagickColors TMagickWand::Normalize() {
     const ColorspaceType space = MagickGetImageColorspace(fWand);
     if (space != sRGBColorspace && space != RGBColorspace && space != GRAYColorspace)
         Check(MagickTransformImageColorspace(fWand, sRGBColorspace));
-    switch (IdentifyImageType(GetImageFromMagickWand(fWand), NewException().get())) {
-    case BilevelType:
+    const auto* image = GetImageFromMagickWand(fWand);
+    const auto exception = NewException();
+    // In some versions, the type of a picture in black and white is Grayscale, too.
+    if (IdentifyImageMonochrome(image, exception.get()))
         return TMagickColors::BlackAndWhite;
-    case GrayscaleType:
-        return TMagickColors::Grays;
-    default:
-        return TMagickColors::Any;
-    }
+    return IdentifyImageType(image, exception.get()) == GrayscaleType ? TMagickColors::Grays
+                                                                      : TMagickColors::Any;
 }
 
 void TMagickWand::NewPage(const TMagickFacts& facts) {
