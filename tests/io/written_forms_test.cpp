@@ -170,7 +170,10 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
                             .arg(source, change.Name, isNative ? ", native" : "", target.Extension);
                     io.SaveToFile(fFolder->filePath(name), 0);
                     EXPECT_FALSE(io.Aborting()) << qPrintable(name);
-                    files.push_back({name, OnWhite(*io.PXBitmap()), target.Tolerance});
+                    // A bare code stream doesn't tell whether the second of two channels is alpha.
+                    const bool isUnclear = name.endsWith("j2k") && io.PXBitmap()->PixelFormat() == px8g &&
+                                           io.PXBitmap()->HasAlphaChannel();
+                    files.push_back({name, OnWhite(*io.PXBitmap()), isUnclear ? 255 : target.Tolerance});
                     list += "'" + name + "[0]' ";
                 }
     const QByteArray seen =

@@ -8,6 +8,7 @@
 
 #include <QElapsedTimer>
 #include <QTemporaryFile>
+#include <QVersionNumber>
 
 #include "io/pixolanio.h"
 #include "pdf/judges.h"
@@ -73,10 +74,9 @@ TEST(PdfReaderProcess, APageThatNeverEndsCostsItselfOnly) {
 TEST(PdfReaderProcess, APictureThatHasNoRoomIsNotLeftOut) {
     TPdfDocument document;
     document.LoadFromFile(TestData("pdf/bad/large_picture.pdf"));
-    try {
-        EXPECT_EQ(MiddleOf(document, 0), qRgb(192, 0, 0)) << "newer versions of the library need less room";
-    } catch (const EPdfError&) {
-    }
+    if (QVersionNumber::fromString(Engine<IPdfDisplayEngine>().Version()) >= QVersionNumber(6, 5))
+        GTEST_SKIP() << "this version of the library leaves it out by itself, and doesn't say so";
+    EXPECT_THROW(MiddleOf(document, 0), EPdfError);
 }
 #endif
 
