@@ -162,7 +162,7 @@ TEST(SimpleFormats, CodeRunsAsTheFormatsWant) {
     EXPECT_EQ(Saved(io, ioPCX).mid(128, 7).toHex(), "ff03c703c1c500");
     io.PXBitmap()->Allocate(201, 1, px24RGB, 0x010203);
     io.PXBitmap()->SetPixels(0, 0, {4, 5, 6});
-    EXPECT_EQ(Saved(io, ioTGA).mid(19, 12).toHex(), "00040506ff010203c7010203");
+    EXPECT_EQ(Saved(io, ioTGA).mid(18, 12).toHex(), "00040506ff010203c7010203");
     EXPECT_TRUE(Saved(io, ioPSD).endsWith(QByteArray::fromHex("00048101b901")));
 }
 
