@@ -60,6 +60,32 @@ TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
                 }
 }
 
+// They are painted band by band.
+TEST(FigurePainting, HighRectanglesLookAsThePainterMakesThem) {
+    constexpr int size = 300;
+    QLinearGradient gradient(0, 0, size, size);
+    gradient.setColorAt(0, Qt::red);
+    gradient.setColorAt(1, QColor(0, 0, 255, 90));
+    for (const bool isSmooth : {false, true})
+        for (const QBrush& brush :
+             {QBrush(Qt::blue, Qt::DiagCrossPattern), QBrush(gradient), QBrush(Qt::white)})
+            for (const QRectF& rectangle : {QRectF(10.3, 20.7, 200, 250.1), QRectF(-1e7, -1e7, 2e7, 2e7)}) {
+                QPainterPath figure;
+                figure.addRect(rectangle);
+                QImage expected(size, size, QImage::Format_RGB32);
+                expected.fill(Qt::yellow);
+                QImage found = expected.copy();
+                for (QImage* image : {&expected, &found}) {
+                    QPainter painter(image);
+                    painter.setRenderHint(QPainter::Antialiasing, isSmooth);
+                    if (brush.style() == Qt::SolidPattern)
+                        painter.setCompositionMode(QPainter::CompositionMode_Difference);
+                    image == &found ? FillFigure(painter, figure, brush) : painter.fillPath(figure, brush);
+                }
+                EXPECT_EQ(found, expected) << isSmooth << ' ' << brush.style() << ' ' << rectangle.top();
+            }
+}
+
 TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
     TBitmap bitmap(4000, 4000, pf24bit);
     TPXCanvas canvas(bitmap.Canvas());

@@ -462,7 +462,7 @@ TEST(GreedyFiles, HighPatternsCostMoreThanTheirPixels) {
     for (const int height : {30, 90}) {
         TPaintingBudget budget({0, 0, 128, 128}, 720'000);
         QPainterPath figure;
-        figure.addRect(0, 0, 128, height);
+        figure.addPolygon(QPolygonF{{0, 0}, {128, 0}, {0, double(height)}});
         for (int i = 0; i < 30'000; ++i)
             budget.TakeShades(figure);
         EXPECT_EQ(budget.IsSpent(), height > 30) << height;

@@ -152,9 +152,37 @@ void FillPartByPart(QPainter& painter, const QPainterPath& figure, const QBrush&
 
 }
 
+// The painter divides patterns, shades and inverted areas among threads if they are higher than this. Waking
+// the threads takes longer than painting.
+static constexpr int MostUndividedRows = 64;
+
+static bool IsHighRectangle(const QPainterPath& figure) {
+    QPainterPath rectangle;
+    rectangle.addRect(figure.controlPointRect());
+    return figure.controlPointRect().height() > MostUndividedRows && figure == rectangle;
+}
+
+// The parts of the rectangle meet between two rows of pixels, so the cuts are invisible.
+static void FillInBands(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
+    const QRectF rectangle = figure.controlPointRect() & QRectF(painter.window()).adjusted(-1, -1, 1, 1);
+    for (double top = rectangle.top(); top < rectangle.bottom();) {
+        const double end = std::min(std::floor(top) + MostUndividedRows, rectangle.bottom());
+        QPainterPath band;
+        band.addRect(QRectF(QPointF(rectangle.left(), top), QPointF(rectangle.right(), end)));
+        painter.fillPath(band, brush);
+        top = end;
+    }
+}
+
 void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
+    const bool isPlain = brush.style() == Qt::SolidPattern &&
+                         painter.compositionMode() == QPainter::CompositionMode_SourceOver;
+    const bool isInPixels =
+        painter.transform().isIdentity() && painter.paintEngine()->type() == QPaintEngine::Raster;
     if (IsSlow(painter, painter.transform().map(figure), 0))
         FillPartByPart(painter, figure, brush);
+    else if (!isPlain && isInPixels && IsHighRectangle(figure))
+        FillInBands(painter, figure, brush);
     else
         painter.fillPath(figure, brush);
 }

@@ -64,11 +64,16 @@ bool TPaintingBudget::TakeFill(const QPainterPath& figure, bool isOpaque) {
 }
 
 bool TPaintingBudget::TakeShades(const QPainterPath& figure) {
-    // The painter divides higher figures among threads. Waking them takes the time of many pixels.
-    constexpr double mostUndivided = 31, wakingThreads = 500'000;
-    const bool isDivided = (figure.controlPointRect() & fPicture).height() > mostUndivided;
+    // The painter divides higher figures among threads, several times in large ones. Waking them takes the
+    // time of many pixels. FillFigure avoids this for rectangles.
+    constexpr double mostUndivided = 31, rowsAtOnce = 64, wakingThreads = 1e6;
+    const double height = (figure.controlPointRect() & fPicture).height();
+    QPainterPath rectangle;
+    rectangle.addRect(figure.controlPointRect());
+    const bool isDivided = height > mostUndivided && figure != rectangle;
     // Its pixels take as long as those of two translucent colours.
-    return TakeFill(figure, false) && TakeFill(figure, false) && (!isDivided || Take(wakingThreads, 1));
+    return TakeFill(figure, false) && TakeFill(figure, false) &&
+           (!isDivided || Take(std::ceil(height / rowsAtOnce) * wakingThreads, 1));
 }
 
 bool TPaintingBudget::TakeArea(const QPainterPath& figure, bool isOpaque) {

@@ -248,7 +248,7 @@ QBrush TMetafileDevice::Colored(const QBrush& brush) {
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
-    // Inverting takes as long as a pattern.
+    // Inverting isn't plain.
     const bool isPlain = brush.style() == Qt::SolidPattern &&
                          fPainter.compositionMode() == QPainter::CompositionMode_SourceOver;
     if (!State.Draws || brush.style() == Qt::NoBrush ||

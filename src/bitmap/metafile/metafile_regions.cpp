@@ -148,6 +148,10 @@ void TMetafileDevice::FillArea(const QPainterPath& area, const QBrush& brush) {
 }
 
 void TMetafileDevice::InvertArea(const QPainterPath& area) {
+    // Inverting takes as long as three patterns, and Fill counts one.
+    if (const QPainterPath mapped = Mapped(area);
+        !fPainted.TakeShades(mapped) || !fPainted.TakeShades(mapped))
+        return;
     const QPainter::CompositionMode mode = fPainter.compositionMode();
     fPainter.setCompositionMode(QPainter::CompositionMode_Difference);
     FillArea(area, Qt::white);
