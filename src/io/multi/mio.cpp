@@ -566,15 +566,25 @@ TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
     return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
 }
 
-// Returns the page of a TIFF file that the entry's picture equals again, as all its changes were undone. A
-// new page would have fewer bits per sample, or would be compressed once more.
+// Whether a picture of the page loses something when it is saved as a new page
+static bool IsFinerThanPicture(const TStoredTIFFPage& page) {
+    TIOParams stored;
+    stored.SetImageIndex(page.Index);
+    stored.GetMetaData = false;
+    return page.File->CanDecodeLater(stored) &&
+           (stored.BitsPerSample > 8 || IsJpegCoding(stored.TIFF_Compression));
+}
+
+// Returns the page of a TIFF file that the entry's picture equals again, as all its changes were undone. The
+// page is only compared if it is finer than the picture.
 static TPXPictureMaker UndonePage(TPixolanMIO& io, int idx) {
     TPXCustomMultiBitmap& list = *io.PXMBitmap();
     const TPXImageInfo* info = list.GetImageInfo(idx);
     if (!info || !info->image || list.IsLent(idx))
         return nullptr;
     const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : io.PageInFile(idx, ioTIFF);
-    if (!page.target<TStoredTIFFPage>())
+    const auto* stored = page.target<TStoredTIFFPage>();
+    if (!stored || !IsFinerThanPicture(*stored))
         return nullptr;
     const TPXLentImage picture(list, idx);
     if (!picture->Turns().IsAsLoaded())
