@@ -144,23 +144,25 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
               {0x0020, 0x0032, "10\\20\\30"},
               {0x0020, 0x0037, "1\\0\\0\\0\\1\\0"},
               {0x0020, 0x000E, "1.2.3"},
-              {0x0028, 0x0030, "2\\0.5"},
-              {0x0028, 0x0034, "4\\1"}})
+              {0x0028, 0x0030, "2\\0.5"}})
             tags.SetTagString(uint16_t(group), uint16_t(element), text);
+        // The scale of an ultrasound region and an overlay refer to the old pixels.
+        tags.AddTag(0x0018, 0x6011, dvSQ, {}, TPXDicomItems(1));
+        tags.AddTag(0x6002, 0x3000, dvOW, "dots");
         TPXBitmap picture(3, 2, px8g);
         each.Turn(picture);
         if (picture.Turns().Quarters % 2)
             params.SwapResolutions();
-        const TLoaded saved(Written(params, {&picture}, picture.Turns()));
+        TLoaded saved(Written(params, {&picture}, picture.Turns()));
         const auto text = [&](uint16_t group, uint16_t element) {
-            TIOParams copy;
-            copy.Assign(saved.Params);
-            return copy.DICOM_Tags().GetTagString(group, element).remove(QChar(0)).trimmed();
+            return saved.Params.DICOM_Tags().GetTagString(group, element).remove(QChar(0)).trimmed();
         };
         EXPECT_EQ(text(0x0020, 0x0020), each.Letters);
         EXPECT_EQ(text(0x0020, 0x0037), each.Directions);
         EXPECT_EQ(text(0x0020, 0x0032), each.Position);
-        EXPECT_EQ(text(0x0028, 0x0034), picture.Turns().Quarters % 2 ? "1\\4" : "4\\1");
+        for (const auto& [group, element] : {std::pair(0x0018, 0x6011), {0x6002, 0x3000}})
+            EXPECT_EQ(saved.Params.DICOM_Tags().IndexOf(uint16_t(group), uint16_t(element)) >= 0,
+                      &each == cases);
         EXPECT_NE(text(0x0020, 0x000E), "1.2.3") << "the scanner's own series";
         // The samples no longer are what the scanner has measured.
         EXPECT_EQ(text(0x0008, 0x0008), "DERIVED\\SECONDARY");
@@ -186,6 +188,54 @@ TEST_F(Dicom, APictureFromAnotherFileKeepsItsResolutionIfThatIsKnown) {
                   each.IsKnown ? "0.0005\\0.0005" : "")
             << each.Dpi;
     }
+}
+
+TEST_F(Dicom, PixelsThatArentSquareKeepTheirShapeWithoutASpacing) {
+    TLoaded loaded(RowFile(8, "0102", [](TPXDicomTags& tags) { tags.SetTagString(0x0028, 0x0034, "4\\3"); }));
+    EXPECT_NEAR(loaded.Params.PixelHeight(), 4.0 / 3, 1e-9);
+    EXPECT_EQ(loaded.Params.MeasuringDpi({1, 1}), TDPoint()) << "millimetres aren't known";
+    loaded.Params.DICOM_Range = pxdrAdjust;
+    loaded.Bitmap.Rotate(90);
+    loaded.Params.SwapResolutions();
+    TLoaded turned(Written(loaded.Params, {&loaded.Bitmap}, loaded.Bitmap.Turns()));
+    EXPECT_EQ(turned.Params.DICOM_Tags().GetTagString(0x0028, 0x0034).trimmed(), "3\\4");
+    EXPECT_EQ(turned.Params.DICOM_Tags().IndexOf(0x0028, 0x0030), -1);
+}
+
+TEST_F(Dicom, AFrameHasTheSpacingPlaceAndValuesThatAreToldOfItAlone) {
+    const auto groupsOf = [](int frame) {
+        TPXDicomTags groups;
+        const auto add = [&](uint16_t group, uint16_t sequence,
+                             std::initializer_list<std::pair<uint16_t, QString>> texts) {
+            TPXDicomItems items(1);
+            for (const auto& [element, text] : texts)
+                items[0].SetTagString(group, element, text);
+            groups.AddTag(group, sequence, dvSQ, {}, items);
+        };
+        add(0x0020, 0x9113, {{0x0032, QString("1\\2\\%1").arg(3 * frame)}});
+        add(0x0028, 0x9110, {{0x0030, frame ? "0.8\\0.4" : "8\\4"}});
+        add(0x0028, 0x9132, {{0x1050, frame ? "2" : "50"}, {0x1051, "4"}});
+        add(0x0028, 0x9145, {{0x1052, frame ? "-10" : "0"}, {0x1053, "1"}});
+        return groups;
+    };
+    TLoaded loaded(RowFile(16, "0000 0000 0a00 0d00",
+                           [&](TPXDicomTags& tags) {
+                               tags.SetTagNumeric(0x0028, 0x0011, 2);
+                               tags.SetTagString(0x0028, 0x0008, "2");
+                               tags.AddTag(0x5200, 0x9230, dvSQ, {}, {groupsOf(0), groupsOf(1)});
+                           }),
+                   1, pxdrAdjust);
+    EXPECT_EQ(SamplesOf(loaded.Bitmap), (std::vector{0, 65535}));
+    EXPECT_NEAR(25.4 / loaded.Params.ExactDpiX(), 0.4, 1e-9);
+    EXPECT_NEAR(25.4 / loaded.Params.ExactDpiY(), 0.8, 1e-9);
+    EXPECT_EQ(loaded.Params.DICOM_RescaleIntercept, -10);
+
+    TLoaded alone(Written(loaded.Params, {&loaded.Bitmap}), 0, pxdrAdjust);
+    EXPECT_EQ(SamplesOf(alone.Bitmap), SamplesOf(loaded.Bitmap));
+    TPXDicomTags& tags = alone.Params.DICOM_Tags();
+    EXPECT_EQ(tags.GetTagString(0x0028, 0x0030).trimmed(), "0.8\\0.4");
+    EXPECT_EQ(tags.GetTagString(0x0020, 0x0032).trimmed(), "1\\2\\3");
+    EXPECT_EQ(tags.IndexOf(0x5200, 0x9230), -1);
 }
 
 TEST_F(Dicom, EveryLosslessCodingGivesTheExactSamples) {
@@ -312,6 +362,21 @@ TEST_F(Dicom, SamplesAreBroughtIntoRange) {
          pxdrSetBlackWhite,
          {32768, 32868},
          {32768, 32868}},
+        {"a slope that would make values equal",
+         16,
+         "0000 0100 0300",
+         {{0x1053, "0.25"}, {0x1050, "1.5"}, {0x1051, "2"}},
+         false,
+         pxdrSetBlackWhite,
+         {0, 1, 3},
+         {2, 6}},
+        {"a window between whole numbers",
+         16,
+         "0000 0200 0300 0400",
+         {{0x1053, "0.5"}, {0x1050, "1.25"}, {0x1051, "2.5"}},
+         false,
+         pxdrAdjust,
+         {0, 43690, 65535, 65535}},
         {"integers", 32, "f6ffffff f7ffffff faffffff", {{0x1052, "1000"}}, true, pxdrAdjust, {0, 25, 100}},
         {"floats",
          32,
@@ -331,6 +396,52 @@ TEST_F(Dicom, SamplesAreBroughtIntoRange) {
         EXPECT_EQ(SamplesOf(loaded.Bitmap), test.Wanted) << test.Name;
         EXPECT_EQ(std::pair(loaded.Bitmap.BlackValue(), loaded.Bitmap.WhiteValue()), test.BlackAndWhite)
             << test.Name;
+    }
+}
+
+TEST_F(Dicom, OnlyTheStoredBitsCount) {
+    const struct {
+        const char* Samples;
+        int HighBit;
+        bool IsSigned;
+        std::vector<int> Wanted;
+    } cases[] = {{"3f12 0f00", 15, false, {0x123, 0}},
+                 {"23f1 00f0", 11, false, {0x123, 0}}, // with an overlay
+                 {"23f1 ffff", 11, true, {0x923, 0x7FF}}};
+    for (const auto& each : cases) {
+        const TLoaded loaded(RowFile(16, each.Samples, [&](TPXDicomTags& tags) {
+            tags.SetTagNumeric(0x0028, 0x0101, 12);
+            tags.SetTagNumeric(0x0028, 0x0102, each.HighBit);
+            tags.SetTagNumeric(0x0028, 0x0103, each.IsSigned);
+        }));
+        EXPECT_EQ(SamplesOf(loaded.Bitmap), each.Wanted) << &each - cases;
+    }
+}
+
+TEST_F(Dicom, ATableGivesTheMeasuredValues) {
+    const TLoaded loaded(RowFile(8, "02030405", [](TPXDicomTags& tags) {
+        TPXDicomItems items(1);
+        items[0].AddTag(0x0028, 0x3002, dvUS, QByteArray::fromHex("0300 0300 1000"));
+        items[0].AddTag(0x0028, 0x3006, dvOW, QByteArray::fromHex("0010 0020 00f0"));
+        tags.AddTag(0x0028, 0x3000, dvSQ, {}, items);
+    }));
+    EXPECT_EQ(SamplesOf(loaded.Bitmap), (std::vector{0x1000, 0x1000, 0x2000, 0xF000}));
+}
+
+// Other programs use windows for greys only.
+TEST_F(Dicom, ColorsAreShownAsTheyAreStored) {
+    for (const int bits : {8, 7}) {
+        const TLoaded loaded(RowFile(8, "7f0032",
+                                     [&](TPXDicomTags& tags) {
+                                         tags.SetTagNumeric(0x0028, 0x0002, 3);
+                                         tags.SetTagString(0x0028, 0x0004, "RGB");
+                                         tags.SetTagNumeric(0x0028, 0x0011, 1);
+                                         tags.SetTagNumeric(0x0028, 0x0101, bits);
+                                         tags.SetTagString(0x0028, 0x1050, "40");
+                                         tags.SetTagString(0x0028, 0x1051, "80");
+                                     }),
+                             0, pxdrAdjust);
+        EXPECT_EQ(SamplesOf(loaded.Bitmap), (bits == 8 ? std::vector{127, 0, 50} : std::vector{255, 0, 100}));
     }
 }
 

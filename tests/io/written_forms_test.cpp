@@ -322,13 +322,8 @@ TEST_F(WrittenForms, HaveTheHeightOfAFaxedPageWhereNothingElseTellsIt) {
     EXPECT_EQ(
         Run("identify -units PixelsPerInch -format '%wx%h %[fx:round(resolution.x/resolution.y)]' a.png"),
         "16x12 2");
-    const auto rowsOfXRay = [&] {
-        fax.SaveToFile(fFolder->filePath("a.dcm"), 0);
-        return Run("exiftool -s3 -Rows a.dcm").trimmed();
-    };
-    EXPECT_EQ(rowsOfXRay(), "24");
-    fax.Params().DICOM_Tags().SetTagString(0x0028, 0x0030, "0.254\\0.127");
-    EXPECT_EQ(rowsOfXRay(), "12") << "the distance of its pixels stands in the file";
+    fax.SaveToFile(fFolder->filePath("a.dcm"), 0);
+    EXPECT_EQ(Run("exiftool -s3 -Rows -PixelSpacing a.dcm").simplified(), "12 0.254\\0.127");
     EXPECT_EQ(fax.PXBitmap()->Height(), 12);
     EXPECT_EQ(fax.Params().DpiY(), 100);
 

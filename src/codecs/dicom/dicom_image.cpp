@@ -24,11 +24,16 @@ TDPoint TDicomImage::Resolution() const {
 
 static void TakeText(TDicomImage& image, const TPXDicomTag& tag) {
     const auto text = [&] { return AnsiFieldToText(tag.Data).trimmed(); };
+    const auto sides = [&] { // stored as down, across
+        return TDPoint(DicomParseMultiValue(text().section('\\', 1, 1), 0), DicomParseMultiValue(text(), 0));
+    };
     switch (tag.Number()) {
     case 0x00181164: // at the detector; the spacing in the body replaces it if there is one
     case 0x00280030:
-        image.PixelSpacing = {DicomParseMultiValue(text().section('\\', 1, 1), 0),
-                              DicomParseMultiValue(text(), 0)};
+        image.PixelSpacing = sides();
+        break;
+    case 0x00280034:
+        image.PixelShape = sides();
         break;
     case 0x00020010:
         image.TransferSyntax = text();
@@ -80,7 +85,7 @@ static void TakeNumber(TDicomImage& image, const TPXDicomTag& tag) {
         image.BitsStored = value;
         break;
     case 0x00280102:
-        image.HasHighBit = true;
+        image.HighBit = value;
         break;
     case 0x00280103:
         image.IsSigned = value == 1;
@@ -94,23 +99,38 @@ static void TakeNumber(TDicomImage& image, const TPXDicomTag& tag) {
     }
 }
 
+static void TakeDescriptor(TDicomTable& table, const TPXDicomTag& tag, bool isSigned) {
+    if (tag.DataLen() < 6)
+        return;
+    uint16_t descriptor[3];
+    qFromLittleEndian<uint16_t>(tag.Data.constData(), 3, descriptor);
+    table.EntriesCount = descriptor[0] ? descriptor[0] : 65536;
+    table.FirstMapped = isSigned ? int16_t(descriptor[1]) : descriptor[1];
+    table.Depth = descriptor[2];
+}
+
+static void TakeMeasuredValues(TDicomImage& image, const TPXDicomTag& sequence) {
+    if (sequence.Number() != 0x00283000 || sequence.Children.empty())
+        return;
+    for (const TPXDicomTag& tag : sequence.Children.front())
+        if (tag.Number() == 0x00283002)
+            TakeDescriptor(image.MeasuredValues, tag, image.IsSigned);
+        else if (tag.Number() == 0x00283006)
+            image.MeasuredValues.Entries = tag.Data;
+}
+
 static void TakePalette(TDicomImage& image, const TPXDicomTag& tag) {
     const unsigned color = (tag.Element & 0xF) - 1;
     if (color >= image.Palette.size())
         return;
-    TDicomPaletteColor& palette = image.Palette[color];
+    TDicomTable& palette = image.Palette[color];
     const uint32_t kind = tag.Number() & ~0xF;
-    if (kind == 0x00281100 && tag.DataLen() >= 6) {
-        uint16_t descriptor[3];
-        qFromLittleEndian<uint16_t>(tag.Data.constData(), 3, descriptor);
-        palette.EntriesCount = descriptor[0] ? descriptor[0] : 65536;
-        palette.FirstMapped = image.IsSigned ? int16_t(descriptor[1]) : descriptor[1];
-        palette.Depth = descriptor[2];
-    } else if (kind == 0x00281200) {
+    if (kind == 0x00281100)
+        TakeDescriptor(palette, tag, image.IsSigned);
+    else if (kind == 0x00281200)
         palette.Entries = tag.Data;
-    } else if (kind == 0x00281220) {
+    else if (kind == 0x00281220)
         palette.Segments = tag.Data;
-    }
 }
 
 static void TakeTag(TDicomImage& image, const TPXDicomTag& tag) {
@@ -118,22 +138,25 @@ static void TakeTag(TDicomImage& image, const TPXDicomTag& tag) {
     if (tag.DataLen() >= 2)
         TakeNumber(image, tag);
     TakePalette(image, tag);
+    TakeMeasuredValues(image, tag);
 }
 
-static void TakeItems(TDicomImage& image, const TPXDicomItems& items) {
-    for (const TPXDicomTags& item : items)
-        for (const TPXDicomTag& tag : item) {
-            TakeTag(image, tag);
-            TakeItems(image, tag.Children);
-        }
+static void TakeItem(TDicomImage& image, const TPXDicomTags& item) {
+    for (const TPXDicomTag& tag : item) {
+        TakeTag(image, tag);
+        for (const TPXDicomTags& nested : tag.Children)
+            TakeItem(image, nested);
+    }
 }
 
-void TDicomImage::TakeFrom(const TPXDicomTags& tags) {
-    constexpr uint32_t SharedFunctionalGroups = 0x52009229;
+void TDicomImage::TakeFrom(const TPXDicomTags& tags, int frame) {
+    constexpr uint32_t GroupsOfAllFrames = 0x52009229, GroupsOfEachFrame = 0x52009230;
     for (const TPXDicomTag& tag : tags) {
         TakeTag(*this, tag);
-        if (tag.Number() == SharedFunctionalGroups)
-            TakeItems(*this, tag.Children);
+        const size_t item = tag.Number() == GroupsOfEachFrame ? std::max(frame, 0) : 0;
+        if ((tag.Number() == GroupsOfAllFrames || tag.Number() == GroupsOfEachFrame) &&
+            item < tag.Children.size())
+            TakeItem(*this, tag.Children[item]);
     }
     if (BitsAllocated == 0)
         BitsAllocated = BitsStored;

@@ -16,8 +16,9 @@ class TPXDicomTags;
 // Stands for an unknown centre or width of a window.
 constexpr double DicomWindowNotSet = 10'000'000;
 
-// One colour channel of a palette, as the file stores it.
-struct TDicomPaletteColor {
+// A table that samples are looked up in, as the file stores it: a colour channel of a palette, or measured
+// values.
+struct TDicomTable {
     int EntriesCount = 0; // 0 if unknown
     int FirstMapped = 0;  // the sample that stands for the first entry
     int Depth = 16;       // bits of an entry
@@ -33,12 +34,13 @@ struct TDicomImage {
     int SamplesPerPixel = 1;
     int BitsAllocated = 0;
     int BitsStored = 0;
-    bool HasHighBit = false;
+    int HighBit = -1; // the highest of the stored bits in its cell; -1 if unknown
     bool IsSigned = false;
     bool IsPlanar = false;
     bool IsDerived = false; // processed after a device had taken it
     QString PhotometricInterpretation;
     TDPoint PixelSpacing; // millimetres from one pixel to the next, across and down; 0 if unknown
+    TDPoint PixelShape;   // the sides of a pixel in any unit, if its spacing is unknown; 0 if not told
 
     // The measured value is the sample times the slope, plus the intercept. The window refers to measured
     // values.
@@ -49,11 +51,12 @@ struct TDicomImage {
     std::optional<int> SmallestImagePixelValue;
     std::optional<int> LargestImagePixelValue;
 
-    std::array<TDicomPaletteColor, 3> Palette; // red, green, blue
+    std::array<TDicomTable, 3> Palette; // red, green, blue
+    TDicomTable MeasuredValues; // replaces slope and intercept in some old files; without entries in others
 
-    // Takes the values of the top level and those that all frames share. Values without a tag stay as they
-    // are.
-    void TakeFrom(const TPXDicomTags& tags);
+    // Takes the values of the top level, those that all frames share, and those of this frame alone. Values
+    // without a tag stay as they are.
+    void TakeFrom(const TPXDicomTags& tags, int frame);
 
     bool HasPalette() const { return SamplesPerPixel == 1 && PhotometricInterpretation == u"PALETTE COLOR"; }
     bool IsWhiteZero() const { return PhotometricInterpretation == u"MONOCHROME1"; }

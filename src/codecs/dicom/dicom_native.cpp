@@ -34,7 +34,7 @@ static bool HasPixelPairs(const TDicomImage& image) {
 // The standard packs single bits from the lowest one on and across rows. Files without the tag for the high
 // bit contain the rows of a bitmap instead.
 static bool HasBitmapRows(const TDicomImage& image) {
-    return image.BitsAllocated == 1 && !image.HasHighBit;
+    return image.BitsAllocated == 1 && image.HighBit < 0;
 }
 
 static int64_t RowBits(const TDicomImage& image) {

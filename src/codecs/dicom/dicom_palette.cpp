@@ -31,7 +31,7 @@ TEntries Numbers(const QByteArray& data, bool areBytes) {
 // last entry of a straight line, or the position of that many segments that are to be repeated.
 class TSegmentedPalette {
 public:
-    explicit TSegmentedPalette(const TDicomPaletteColor& color)
+    explicit TSegmentedPalette(const TDicomTable& color)
         : fHasBytes(color.Depth <= 8), fProgram(Numbers(color.Segments, fHasBytes)),
           fCount(color.EntriesCount ? color.EntriesCount : 65536) {
         Expand(0, INT64_MAX);
@@ -79,8 +79,7 @@ private:
     int fExpanded = 0;
 };
 
-// Returns values from 0 to 65535.
-TEntries EntriesOf(const TDicomPaletteColor& color) {
+TEntries EntriesOf(const TDicomTable& color) {
     // Entries of 8 bits should be stored in bytes, but many files use a word for each, and some use its upper
     // half.
     const bool areBytes = color.Depth <= 8 && color.Entries.size() < 2 * color.EntriesCount;
@@ -88,27 +87,32 @@ TEntries EntriesOf(const TDicomPaletteColor& color) {
         color.Segments.isEmpty() ? Numbers(color.Entries, areBytes) : TSegmentedPalette(color).Entries();
     if (entries.empty())
         throw EImageDataError("DICOM", "the palette is missing");
-    if (color.Depth <= 8 && *std::max_element(entries.begin(), entries.end()) <= 255)
-        for (uint16_t& entry : entries)
-            entry *= 257;
     return entries;
 }
 
-// Returns the colour of every possible sample. Samples outside the palette get its first or its last entry.
+// Returns the entry of every possible sample. Samples outside the table get its first or its last entry.
+TEntries EntriesOfSamples(const TDicomImage& image, const TDicomTable& table, int sampleBits) {
+    const TEntries entries = EntriesOf(table);
+    const int bits = std::clamp(image.BitsStored, 1, sampleBits);
+    TEntries ofSamples(1 << sampleBits);
+    for (int sample = 0; sample < int(ofSamples.size()); ++sample) {
+        int value = sample & ((1 << bits) - 1);
+        if (image.IsSigned && value >> (bits - 1))
+            value -= 1 << bits;
+        ofSamples[sample] = entries[std::clamp(value - table.FirstMapped, 0, int(entries.size()) - 1)];
+    }
+    return ofSamples;
+}
+
 std::vector<TRGB48> ColorsOfSamples(const TDicomImage& image, int sampleBits) {
     std::vector<TRGB48> colors(1 << sampleBits);
-    const int bits = std::clamp(image.BitsStored, 1, sampleBits);
     constexpr uint16_t TRGB48::*channels[] = {&TRGB48::r, &TRGB48::g, &TRGB48::b};
     for (int channel = 0; channel < 3; ++channel) {
-        const TEntries entries = EntriesOf(image.Palette[channel]);
-        for (int sample = 0; sample < int(colors.size()); ++sample) {
-            int value = sample & ((1 << bits) - 1);
-            if (image.IsSigned && value >> (bits - 1))
-                value -= 1 << bits;
-            const int index =
-                std::clamp(value - image.Palette[channel].FirstMapped, 0, int(entries.size()) - 1);
-            colors[sample].*channels[channel] = entries[index];
-        }
+        const TDicomTable& table = image.Palette[channel];
+        const TEntries entries = EntriesOfSamples(image, table, sampleBits);
+        const bool areBytes = table.Depth <= 8 && *std::max_element(entries.begin(), entries.end()) <= 255;
+        for (size_t sample = 0; sample < colors.size(); ++sample)
+            colors[sample].*channels[channel] = entries[sample] * (areBytes ? 257 : 1);
     }
     return colors;
 }
@@ -142,6 +146,17 @@ void ApplyDicomPalette(const TDicomImage& image, TPXBitmap& bitmap, TPXPixelForm
         LookUp(bitmap, narrow, colored);
     }
     bitmap.TakePixels(colored);
+}
+
+void ApplyDicomMeasuredValues(TDicomImage& image, TPXBitmap& bitmap) {
+    TPXBitmap measured;
+    if (!measured.Allocate(bitmap.Width(), bitmap.Height(), px16g))
+        throw std::bad_alloc();
+    LookUp(bitmap, EntriesOfSamples(image, image.MeasuredValues, bitmap.BitCount()), measured);
+    bitmap.TakePixels(measured);
+    image.BitsStored = 16;
+    image.HighBit = -1;
+    image.IsSigned = false;
 }
 
 void ConvertDicomYCbCr(TPXBitmap& bitmap) {

@@ -10,6 +10,7 @@
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "platform/text/text.h"
 
@@ -139,7 +140,7 @@ void TDicomReadContext::TakeImage(TIOParams& params) {
     fImage.RescaleSlope = params.DICOM_RescaleSlope;
     fImage.WindowCenter = params.DICOM_WindowCenter;
     fImage.WindowWidth = params.DICOM_WindowWidth;
-    fImage.TakeFrom(params.DICOM_Tags());
+    fImage.TakeFrom(params.DICOM_Tags(), params.ImageIndex());
 }
 
 void TDicomReadContext::ImageToParams(TIOParams& params) const {
@@ -155,6 +156,12 @@ void TDicomReadContext::ImageToParams(TIOParams& params) const {
     params.DICOM_RangeAdjusted = false;
     params.SetImageCount(params.DICOM_ContainsImage ? fImage.FrameCount : 0);
     params.SetFileDpi(fImage.Resolution().X, fImage.Resolution().Y);
+    if (const TDPoint shape = fImage.PixelShape;
+        fImage.Resolution().X <= 0 && std::min(shape.X, shape.Y) > 0 && shape.X != shape.Y) {
+        const double scale = PXGlobalSettings().DefaultDpiX() * std::min(shape.X, shape.Y);
+        params.SetExactDpi(scale / shape.X, scale / shape.Y);
+        params.EXIF_ResolutionUnit = ruNone;
+    }
 }
 
 // Whether the tags describe the size or the form of pixels. Those of reports and the like don't.
@@ -165,6 +172,7 @@ static bool DescribesPicture(const TPXDicomTags& tags) {
 
 void TDicomReadContext::GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream) {
     RunCodec(fProgress, [&] {
+        TakeImage(params);
         ImageToParams(params);
         if (!bitmap)
             return;
@@ -231,6 +239,9 @@ void TDicomReadContext::ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream*
         params.Height = params.OriginalHeight = bitmap.Height();
     }
 
+    if (!image.MeasuredValues.Entries.isEmpty() && !image.HasPalette() &&
+        TPXPixelFormats{px8g, px16g}.Has(bitmap.PixelFormat()))
+        ApplyDicomMeasuredValues(image, bitmap);
     const TPXPixelFormat format = bitmap.PixelFormat();
     if (image.IsYCbCr() && format == px48RGB)
         throw EImageDataError("DICOM", "YBR colours of more than 8 bits are not supported");
@@ -238,16 +249,16 @@ void TDicomReadContext::ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream*
         ConvertDicomYCbCr(bitmap);
     if (image.HasPalette() && (format == px8g || format == px16g))
         ApplyDicomPalette(image, bitmap, format == px16g && !isCompressed ? px48RGB : px24RGB);
-    else if (format == px8g || format == px24RGB)
+    else if (format == px24RGB || format == px48RGB)
+        WidenColors(image, bitmap);
+    else if (format == px8g)
         Window8(image, bitmap, params);
-    else if (format == px16g || format == px48RGB)
+    else if (format == px16g)
         Window16(image, bitmap, params);
     else if (format == px32f)
         WindowFloat(image, bitmap, params);
     else if (format == px1g)
         InvertMonochrome1(image, bitmap, params);
-    SetWindowCenter(image.WindowCenter);
-    SetWindowWidth(image.WindowWidth);
 }
 
 bool TDicomReadContext::ReadNativeFrame(int index, TPXBitmap& bitmap, TStream* imageStream) {
@@ -300,6 +311,8 @@ bool TDicomReadContext::DecodeFrame(const QByteArray& data, TPXDicomCompression 
                                     TPXBitmap& bitmap, TDicomImage& image) {
     TMemoryStream stream(data);
     TIOParams frameParams;
+    if (compression != pxdcRLE)
+        image.HighBit = -1; // these decoders return the samples without unused bits below them
     switch (compression) {
     case pxdcRLE:
         return DicomReadRleFrame(data, image, bitmap, fProgress);

@@ -29,12 +29,6 @@ public:
     // failure.
     void GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream = nullptr);
 
-    // The window that GetImage has used, and with which it begins at the next call.
-    double GetWindowCenter() const { return fImage.WindowCenter; }
-    double GetWindowWidth() const { return fImage.WindowWidth; }
-    void SetWindowCenter(double value) { fImage.WindowCenter = value; }
-    void SetWindowWidth(double value) { fImage.WindowWidth = value; }
-
     // ---- What ReadTags has found ----
     const TDicomImage& Image() const { return fImage; }
     // Returns the header of the main pixel data.

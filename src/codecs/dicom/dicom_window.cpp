@@ -51,7 +51,7 @@ class TWindow {
 public:
     TWindow(TDicomImage& image, TPXBitmap& bitmap, TIOParams& params)
         : fImage(image), fBitmap(bitmap), fParams(params), fBits(std::clamp(image.BitsStored, 1, SampleBits)),
-          fHalf(1 << (fBits - 1)) {}
+          fHalf(1 << (fBits - 1)), fLowBits(std::clamp(image.HighBit + 1 - fBits, 0, SampleBits - fBits)) {}
 
     void Apply() {
         ChooseWindow();
@@ -66,9 +66,8 @@ private:
     static constexpr int Largest = std::numeric_limits<TSample>::max();
 
     int ValueOf(TSample sample) const {
-        if (!fImage.IsSigned)
-            return sample;
-        return sample & fHalf ? sample | -fHalf : std::make_signed_t<TSample>(sample);
+        const int value = sample >> fLowBits & (2 * fHalf - 1);
+        return fImage.IsSigned && value >= fHalf ? value - 2 * fHalf : value;
     }
 
     static TSample Truncated(double value) {
@@ -77,10 +76,9 @@ private:
 
     TRange MeasureSamples() const {
         std::vector<uint8_t> occurs(Largest + 1);
-        const size_t samples = size_t(fBitmap.Width()) * fBitmap.ChannelCount();
         uint8_t* const marks = occurs.data();
         for (int y = 0; y < fBitmap.Height(); ++y)
-            for (TSample sample : std::span(fBitmap.Row<TSample>(y), samples))
+            for (TSample sample : std::span(fBitmap.Row<TSample>(y), fBitmap.Width()))
                 marks[sample] = true;
         TRange range;
         for (int sample = 0; sample <= Largest; ++sample)
@@ -91,26 +89,27 @@ private:
 
     template <typename TFunction>
     void Map(const TFunction& newSample) {
-        fParams.DICOM_RangeAdjusted = true;
         std::vector<TSample> table(Largest + 1);
         bool changes = false;
         for (int sample = 0; sample <= Largest; ++sample) {
             table[sample] = newSample(TSample(sample));
             changes |= table[sample] != sample;
         }
-        if (changes)
-            ForEachRow<TSample>(fBitmap, [&](std::span<TSample> row) {
-                const TSample* const entries = table.data();
-                for (TSample& sample : row)
-                    sample = entries[sample];
-            });
+        if (!changes)
+            return;
+        fParams.DICOM_RangeAdjusted = true;
+        ForEachRow<TSample>(fBitmap, [&](std::span<TSample> row) {
+            const TSample* const entries = table.data();
+            for (TSample& sample : row)
+                sample = entries[sample];
+        });
     }
 
     void ChooseWindow() {
         const TPXDICOMWindowingStrategy strategy = PXGlobalSettings().DICOMWindowingStrategy();
         const bool isGiven = fImage.WindowWidth != 0 && fImage.WindowWidth != DicomWindowNotSet &&
                              fImage.WindowCenter != DicomWindowNotSet;
-        // A photograph or a finished picture, for example, has this window so that it is shown unchanged.
+        // A finished picture has this window so that it is shown unchanged.
         const bool coversAll = fImage.WindowCenter == fHalf && fImage.WindowWidth == 2 * fHalf;
         if (isGiven &&
             (SampleBits > 8 || strategy != pxwsCalculateFromActualPixels || (fImage.IsDerived && coversAll)))
@@ -130,14 +129,10 @@ private:
 
     void Adjust() {
         const double middle = fImage.WindowCenter - 0.5, reach = std::abs(fImage.WindowWidth - 1) / 2;
-        double black = std::trunc(middle - reach), white = std::trunc(middle + reach);
-        // Values in a large unit (doses, uptakes) may all lie between two whole numbers.
-        if (black == white) {
-            black = middle - reach;
-            white = middle + reach;
-        }
+        const double black = middle - reach, white = middle + reach;
         const double span = white > black ? white - black : 2, slope = SlopeOf(fImage);
         const bool invert = fImage.IsWhiteZero();
+        fParams.DICOM_RangeAdjusted = true;
         Map([&](TSample sample) {
             const double value =
                 std::min(std::max(ValueOf(sample) * slope + fImage.RescaleIntercept, black), white);
@@ -150,19 +145,19 @@ private:
     void SetBlackAndWhite() {
         const int offset = fImage.IsSigned ? fHalf : 0;
         const double slope = SlopeOf(fImage);
-        // Bytes are scaled up to eight bits. A slope that would push samples out of their range isn't
-        // applied.
+        // Bytes are scaled up to eight bits. A slope that would make different samples equal, or push them
+        // out of their range, isn't applied.
         const double widening = SampleBits == 8 ? 1 << (8 - fBits) : 1;
         double factor = std::abs(slope) * widening;
-        if (std::abs(slope) > 1 && (MeasureSamples().High + offset) * factor > Largest)
+        if (std::abs(slope) < 1 ||
+            (std::abs(slope) > 1 && (MeasureSamples().High + offset) * factor > Largest))
             factor = widening;
         const bool invert = fImage.IsWhiteZero() != (slope < 0);
         const double mirror = SampleBits == 8 ? Largest : std::min<double>((2 * fHalf - 1) * factor, Largest);
-        if (SampleBits == 8 || invert || offset != 0 || slope != 1)
-            Map([&](TSample sample) {
-                const double value = (ValueOf(sample) + offset) * factor;
-                return Truncated(invert ? mirror - value : value);
-            });
+        Map([&](TSample sample) {
+            const double value = (ValueOf(sample) + offset) * factor;
+            return Truncated(invert ? mirror - value : value);
+        });
 
         const auto sampleOf = [&](double value) {
             const double sample = ((value - fImage.RescaleIntercept) / slope + offset) * factor;
@@ -173,8 +168,7 @@ private:
         window.Include(sampleOf(fImage.WindowCenter + fImage.WindowWidth / 2 - 1));
         fBitmap.SetBlackValue(window.Low);
         fBitmap.SetWhiteValue(window.High);
-        fParams.DICOM_WindowCenterOffset = offset * factor - fImage.RescaleIntercept;
-        fImage.WindowCenter += fParams.DICOM_WindowCenterOffset;
+        fParams.DICOM_WindowCenterOffset = offset * std::abs(slope) - fImage.RescaleIntercept;
     }
 
     TDicomImage& fImage;
@@ -182,7 +176,19 @@ private:
     TIOParams& fParams;
     int fBits; // number of stored bits
     int fHalf; // the sign bit
+    int fLowBits; // number of unused bits below the stored ones
 };
+
+template <typename TSample>
+void Widen(TPXBitmap& bitmap, int bits) {
+    constexpr int64_t Widest = std::numeric_limits<TSample>::max();
+    const int64_t largest = (int64_t(1) << bits) - 1;
+    if (largest < Widest)
+        ForEachRow<TSample>(bitmap, [=](std::span<TSample> row) {
+            for (TSample& sample : row)
+                sample = TSample(std::min<int64_t>(sample, largest) * Widest / largest);
+        });
+}
 
 }
 
@@ -221,6 +227,11 @@ void WindowFloat(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params)
             bits = std::bit_cast<uint32_t>(invert ? 1 - level : level);
         }
     });
+}
+
+void WidenColors(const TDicomImage& image, TPXBitmap& bitmap) {
+    bitmap.PixelFormat() == px24RGB ? Widen<uint8_t>(bitmap, image.BitsStored)
+                                    : Widen<uint16_t>(bitmap, image.BitsStored);
 }
 
 void InvertMonochrome1(const TDicomImage& image, TPXBitmap& bitmap, TIOParams& params) {

@@ -1,5 +1,7 @@
 #include "codecs/dicom/dicom_writer.h"
 
+#include <numeric>
+
 #include <QUuid>
 #include <QtEndian>
 
@@ -12,6 +14,7 @@
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "foundation/definitions/errors.h"
 #include "params/dicom_uid.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -74,21 +77,35 @@ static QString PixelSpacing(const TIOParams& params) {
     return spacing(params.ExactDpiY()) + '\\' + spacing(params.ExactDpiX());
 }
 
+// The resolution of a new picture comes from the settings, and says nothing about what it shows.
+static bool IsResolutionKnown(const TIOParams& params) {
+    return params.MeasuringDpi({1, 1}).X > 0 &&
+           (params.EXIF_ResolutionUnit != ruToldElsewhere || params.EXIF_HasEXIFData);
+}
+
 // The spacing of the pixels stays as it was, to the last digit, unless the picture has been turned, resized
-// or given another resolution. A picture from another file gets one if its resolution is known.
+// or given another resolution. A picture from another file gets one if its resolution is known, and otherwise
+// the shape of its pixels.
 static void DescribeResolution(TPXDicomTags& tags, const TIOParams& params) {
     TDicomImage before;
-    before.TakeFrom(tags);
+    before.TakeFrom(tags, params.ImageIndex());
     TIOParams unchanged;
     unchanged.SetFileDpi(before.Resolution().X, before.Resolution().Y);
-    const bool isKnown = before.Resolution().X > 0 ? PixelSpacing(unchanged) != PixelSpacing(params)
-                                                   : params.MeasuringDpi({1, 1}).X > 0;
-    if (!isKnown)
+    tags.DeleteTag(0x0028, 0x0034);
+    if (before.Resolution().X <= 0 && !IsResolutionKnown(params)) {
+        const int across = params.DpiX(), down = params.DpiY(), common = std::gcd(across, down);
+        if (across != down)
+            tags.SetTagString(0x0028, 0x0034, QString("%1\\%2").arg(across / common).arg(down / common));
         return;
-    TPXDicomItems* ofAllFrames = tags.GetTagChildren(0x5200, 0x9229);
-    const auto nested =
-        ofAllFrames ? TPXDicomTags::FindNestedTag(0x0028, 0x0030, *ofAllFrames) : TPXDicomTags::TFound();
-    (nested.Tags ? *nested.Tags : tags).SetTagString(0x0028, 0x0030, PixelSpacing(params));
+    }
+    if (before.Resolution().X > 0 && PixelSpacing(unchanged) == PixelSpacing(params))
+        return;
+    tags.SetTagString(0x0028, 0x0030, PixelSpacing(params));
+    for (uint16_t functionalGroups : {0x9229, 0x9230})
+        if (TPXDicomItems* items = tags.GetTagChildren(0x5200, functionalGroups))
+            for (TPXDicomTags& item : *items)
+                if (const auto nested = item.FindNestedTag(0x0028, 0x0030); nested.Tags)
+                    nested.Tags->SetTagString(0x0028, 0x0030, PixelSpacing(params));
 }
 
 static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomCompression compression,
@@ -183,6 +200,7 @@ TPXDicomWriteContext::TPXDicomWriteContext(TStream& stream, TIOParams& params, i
     // The parameters keep the old place in the patient, as the turn may be undone.
     TPXDicomTags description, content = params.DICOM_Tags();
     if (prepareTags && imagesCount > 0) {
+        FitGroupsToFrames(content, params.ImageIndex(), imagesCount);
         TurnInPatient(content, turns);
         if (content.GetTagString(0x0008, 0x0018) != instance)
             LeaveSeries(content);

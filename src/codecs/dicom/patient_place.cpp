@@ -37,19 +37,51 @@ static QString OppositeOf(const QString& direction) {
 }
 
 // Exchanges the lengths down and across of a pixel.
-static void SwapSides(TPXDicomTags& tags, uint16_t group, uint16_t element) {
-    if (const QStringList sides = tags.GetTagString(group, element).trimmed().split('\\'); sides.size() == 2)
-        tags.SetTagString(group, element, sides[1] + '\\' + sides[0]);
+static void SwapSidesAtDetector(TPXDicomTags& tags) {
+    if (const QStringList sides = tags.GetTagString(0x0018, 0x1164).trimmed().split('\\'); sides.size() == 2)
+        tags.SetTagString(0x0018, 0x1164, sides[1] + '\\' + sides[0]);
+}
+
+void FitGroupsToFrames(TPXDicomTags& tags, int frame, int framesCount) {
+    constexpr uint16_t OfAllFrames = 0x9229, OfEachFrame = 0x9230;
+    if (framesCount > 1) {
+        if (const TPXDicomItems* items = tags.GetTagChildren(0x5200, OfEachFrame);
+            items && int(items->size()) != framesCount)
+            tags.DeleteTag(0x5200, OfEachFrame);
+        return;
+    }
+    for (const auto& [groups, index] : {std::pair(OfAllFrames, 0), {OfEachFrame, std::max(frame, 0)}}) {
+        const TPXDicomItems* items = tags.GetTagChildren(0x5200, groups);
+        if (!items || index >= int(items->size()))
+            continue;
+        TPXDicomTags ofFrame = (*items)[index];
+        for (const auto& [group, element] : {std::pair(0x0028, 0x9110), {0x0020, 0x9113}, {0x0020, 0x9116}})
+            if (const TPXDicomItems* values = ofFrame.GetTagChildren(uint16_t(group), uint16_t(element)))
+                for (const TPXDicomTags& value : *values)
+                    for (int i = 0; i < value.Count(); ++i)
+                        tags.CopyTag(value, i);
+    }
+    tags.DeleteGroup(0x5200);
+}
+
+// Removes what refers to the old pixels: the scales of ultrasound regions, the edges of the shutter and of
+// the collimator, and the overlays.
+static void RemovePlacesInPicture(TPXDicomTags& tags) {
+    constexpr int FirstEdge = 0x1600, LastEdge = 0x1720, FirstOverlay = 0x6000, LastOverlay = 0x60FE;
+    tags.DeleteTag(0x0018, 0x6011);
+    for (int element = FirstEdge; element <= LastEdge; ++element)
+        tags.DeleteTag(0x0018, uint16_t(element));
+    for (int group = FirstOverlay; group <= LastOverlay; group += 2)
+        tags.DeleteGroup(uint16_t(group));
 }
 
 void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns) {
     constexpr uint16_t Letters = 0x0020, Position = 0x0032, Directions = 0x0037;
     if (turns.Place.isIdentity() && turns.Picture == 0)
         return;
-    if (turns.Quarters % 2) { // the spacing in the body follows the resolution
-        SwapSides(tags, 0x0028, 0x0034);
-        SwapSides(tags, 0x0018, 0x1164);
-    }
+    RemovePlacesInPicture(tags);
+    if (turns.Quarters % 2)
+        SwapSidesAtDetector(tags); // the spacing in the body follows the resolution
     // The first pixel, and the steps to its neighbours, in pixels of the picture that was read
     const QTransform back = turns.Place.inverted();
     const QPointF first = back.map(QPointF(0.5, 0.5)), across = back.map(QPointF(1.5, 0.5)) - first,
@@ -61,7 +93,7 @@ void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns) {
         turns.Picture == 0 && turns.Place.isAffine() && isWholeStep(across) && isWholeStep(down);
 
     TDicomImage image;
-    image.TakeFrom(tags);
+    image.TakeFrom(tags, 0);
     const std::vector<double> directions = NumbersOf(tags, Directions);
     std::vector<double> position = NumbersOf(tags, Position);
     const QStringList letters = tags.GetTagString(0x0020, Letters).trimmed().split('\\');

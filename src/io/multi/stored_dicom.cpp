@@ -13,16 +13,12 @@ TDicomFrames::TDicomFrames(TStream& stream, const TIOParams& options, const TPro
     fHeader.Assign(options);
     fFile.ReadHeader();
     fFile.ReadTags(fHeader);
-    fWindowCenter = fFile.GetWindowCenter();
-    fWindowWidth = fFile.GetWindowWidth();
 }
 
 void TDicomFrames::Read(TPXBitmap* bitmap, TIOParams& frame) {
     const int index = frame.ImageIndex();
     frame.Assign(fHeader);
     frame.SetImageIndex(index);
-    fFile.SetWindowCenter(fWindowCenter);
-    fFile.SetWindowWidth(fWindowWidth);
     fFile.GetImage(bitmap, frame);
 }
 

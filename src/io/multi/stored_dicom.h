@@ -22,7 +22,6 @@ public:
 private:
     TDicomReadContext fFile;
     TIOParams fHeader;
-    double fWindowCenter, fWindowWidth;
 };
 
 // The method `PagesOf` of TPXMultiFormatMethods for DICOM

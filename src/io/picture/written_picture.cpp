@@ -1,6 +1,5 @@
 #include "io/picture/written_picture.h"
 
-#include "codecs/dicom/dicom_image.h"
 #include "io/picture/inks_of_file.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/square_pixels.h"
@@ -8,18 +7,10 @@
 
 namespace pixolan {
 
-// Whether the tags give the distance between the pixels, as those of an X-ray do. It must stay true.
-static bool HasPixelSpacing(TIOParams& params) {
-    TDicomImage image;
-    image.TakeFrom(params.DICOM_Tags());
-    return image.Resolution().X > 0;
-}
-
 std::unique_ptr<TWrittenPicture::TSquarePicture>
 TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture, TIOParams& params) {
     const double pixelHeight = params.PixelHeightOnScreen();
-    if (pixelHeight == 1 || picture.IsEmpty() || !FormatRow(fileType).Is(ftSquarePixels) ||
-        (fileType == ioDICOM && HasPixelSpacing(params)))
+    if (pixelHeight == 1 || picture.IsEmpty() || !FormatRow(fileType).Is(ftSquarePixels))
         return nullptr;
     auto square = std::make_unique<TSquarePicture>();
     square->Bitmap.Assign(picture);
