@@ -84,14 +84,6 @@ public:
                          item.ascent() + item.descent());
         if (text.trimmed().isEmpty() || !IsSeen(box))
             return;
-        if (const QTransform placed = painter()->deviceTransform(); !fIsInText || fTextPlace != placed) {
-            EndText();
-            fTextPlace = placed;
-            fIsInText = true;
-            fElements += FormatTextDot(R"(<text%s%s xml:space="preserve">)",
-                                       SvgIdAttr(std::exchange(fLook.Id, {})), MatrixAttr(placed)) +
-                         SvgTitle(std::exchange(fLook.Title, {}));
-        }
         // Superscript and subscript letters are smaller than the size of their font.
         const double size = font.pointSizeF() > 0 ? font.pointSizeF() * paintDevice()->logicalDpiY() / 72
                                                   : double(font.pixelSize());
@@ -114,6 +106,19 @@ private:
         return true;
     }
 
+    // Within a text, some programs join Arabic letters of two words, as blanks between them are left out.
+    void BeginText(bool isRightToLeft) {
+        const QTransform placed = painter()->deviceTransform();
+        if (fIsInText && fTextPlace == placed && !isRightToLeft)
+            return;
+        EndText();
+        fTextPlace = placed;
+        fIsInText = true;
+        fElements += FormatTextDot(R"(<text%s%s xml:space="preserve">)",
+                                   SvgIdAttr(std::exchange(fLook.Id, {})), MatrixAttr(placed)) +
+                     SvgTitle(std::exchange(fLook.Title, {}));
+    }
+
     void EndText() {
         if (std::exchange(fIsInText, false))
             fElements += QLatin1String("</text>");
@@ -122,8 +127,8 @@ private:
     // In justified lines, blanks are wider than in the font, by `widerBlank`.
     void AddWords(const QString& text, QPointF start, const QFont& font, double widerBlank, double size,
                   bool isRightToLeft) {
-        if (fTextPlace.type() <= QTransform::TxTranslate)
-            start = fTextPlace.map(start);
+        if (const QTransform placed = painter()->deviceTransform(); placed.type() <= QTransform::TxTranslate)
+            start = placed.map(start);
         QStringList words = widerBlank > 0.1 ? text.split(u' ') : QStringList(text);
         if (isRightToLeft)
             std::ranges::reverse(words);
@@ -138,6 +143,7 @@ private:
         for (const QString& word : words) {
             // Many programs leave out blanks at either end.
             if (const QString letters = word.trimmed(); !letters.isEmpty()) {
+                BeginText(isRightToLeft);
                 const qsizetype first = word.indexOf(letters);
                 const double indent = metrics.horizontalAdvance(
                     isRightToLeft ? word.mid(first + letters.size()) : word.left(first));
