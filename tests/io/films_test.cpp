@@ -393,8 +393,12 @@ TEST_F(Films, OpeningOneLeavesThePictureUntilAFrameComes) {
 
 TEST_F(Films, WhatHasNoPicturesOfItsOwnIsRefused) {
     Write("private.avi", ReadFile(Film("mpeg4.avi")));
+    Write("texts.srt", "1\n00:00:00,000 --> 00:00:02,000\nHello\n");
+    Shell(folder.path(), "ffmpeg -v error -i texts.srt texts.mkv");
     const QString names[] = {
-        Film("sound_only.mp4"), folder.filePath("missing.avi"),
+        Film("sound_only.mp4"),
+        folder.filePath("texts.mkv"),
+        folder.filePath("missing.avi"),
         Write("list.avi", QByteArray("ffconcat version 1.0\nfile private.avi\n#\1\n")),
         Write("playlist.mp4",
               "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\1\nprivate.avi\n#EXT-X-ENDLIST\n"),

@@ -5,6 +5,12 @@
 
 namespace pixolan {
 
+// A damaged film may have any rate.
+static int64_t ToWhole(double number) {
+    constexpr double Farthest = 1e18;
+    return std::llround(std::clamp(number, -Farthest, Farthest));
+}
+
 TPictureTimes::TPictureTimes(std::vector<TMediaTime> times, TRatio rate, TMediaTime end)
     : TPictureTimes(rate, int64_t(times.size())) {
     constexpr TMediaTime Rounding = 2 * MediaMillisecond; // many containers have no finer times
@@ -24,7 +30,7 @@ TPictureTimes::TPictureTimes(std::vector<TMediaTime> times, TRatio rate, TMediaT
 }
 
 TMediaTime TPictureTimes::TimeOf(int64_t picture) const {
-    return IsEven() ? std::llround(double(picture) * MediaSecond / fRate.Value())
+    return IsEven() ? ToWhole(double(picture) * MediaSecond / fRate.Value())
                     : fTimes[size_t(std::clamp<int64_t>(picture, 0, fCount))];
 }
 
@@ -33,7 +39,7 @@ double TPictureTimes::Delay(int64_t picture) const {
 }
 
 int64_t TPictureTimes::PictureAt(TMediaTime time) const {
-    return IsEven() ? int64_t(double(time) * fRate.Value() / MediaSecond + 0.5)
+    return IsEven() ? ToWhole(double(time) * fRate.Value() / MediaSecond)
                     : std::ranges::upper_bound(fTimes, time + Tolerance()) - fTimes.begin() - 1;
 }
 

@@ -22,8 +22,9 @@ constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
 // A film without an index of its pictures is read once to count them, unless that would take longer than
-// this. The first bytes tell how fast the disk or the network is.
-constexpr TMediaTime LongestCount = 4 * MediaSecond;
+// this. One with a constant rate can also be counted by its duration. The first bytes tell the rate, and how
+// fast the disk or the network is.
+constexpr TMediaTime LongestCount = 2 * MediaSecond, LongestUnevenCount = 20 * MediaSecond;
 constexpr int64_t BytesForEstimate = 16 << 20;
 // How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * MediaSecond;
@@ -296,9 +297,11 @@ bool TFilmReader::Survey() {
         fTracks.emplace_back(int(fTracks.size()), *stream, fStreams.back().Format);
     }
     fMain = FirstStream(TStreamKind::Pictures);
+    if (fStreams.empty())
+        return false;
     fTimes = TPictureTimes(FrameRate());
     FindOrigin();
-    return !fStreams.empty();
+    return true;
 }
 
 // Decodes the first picture, as only the decoder knows its time. The packets are kept, as not every source
@@ -573,6 +576,7 @@ TPictureSurvey TFilmReader::ReadThrough() {
     TPictureSurvey survey(fDecodingDelay);
     const TMediaTime began = SystemMediaTime();
     const auto size = double(fStream->Size());
+    std::optional<TMediaTime> longest;
     for (;;) {
         // The clock has already seen the packets that were read ahead. Before them it was new.
         const TSteadyClock clock = fReadAhead.empty() ? fClock : TSteadyClock();
@@ -581,8 +585,11 @@ TPictureSurvey TFilmReader::ReadThrough() {
             return survey;
         survey.Add(*packet, MainStream(), clock);
         const int64_t read = avio_tell(fBytes.get());
-        if (read > BytesForEstimate &&
-            double(SystemMediaTime() - began) * size > double(LongestCount) * double(read))
+        if (read < BytesForEstimate)
+            continue;
+        if (!longest)
+            longest = survey.IsEvenSoFar(FrameRate()) ? LongestCount : LongestUnevenCount;
+        if (double(SystemMediaTime() - began) * size > double(*longest) * double(read))
             return TPictureSurvey();
     }
 }

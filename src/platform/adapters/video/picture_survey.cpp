@@ -25,6 +25,13 @@ void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, const T
         fKeyPictures.push_back({*time, packet.pos, clock});
 }
 
+bool TPictureSurvey::IsEvenSoFar(TRatio rate) const {
+    constexpr size_t MostOutOfOrder = 16; // others that are shown between the last ones may still follow
+    std::vector<TMediaTime> times = TimesSince(0);
+    times.resize(times.size() - std::min(times.size(), MostOutOfOrder));
+    return TPictureTimes(std::move(times), rate).IsEven();
+}
+
 std::vector<TMediaTime> TPictureSurvey::TimesSince(TMediaTime first) const {
     std::vector<TMediaTime> times;
     for (const TMediaTime time : fTimes)

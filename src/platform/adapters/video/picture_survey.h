@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// What the packets of a film tell about its pictures. All times are on the container's clock.
+// What the packets of a film tell about its pictures. All times are on the clock of the packets.
 class TPictureSurvey {
 public:
     struct TKeyPicture {
@@ -23,6 +23,8 @@ public:
     // before the packet.
     void Add(const AVPacket& packet, const AVStream& stream, const TSteadyClock& clock = TSteadyClock());
     bool IsEmpty() const { return fTimes.empty(); }
+    // Whether the pictures that were added so far have this rate.
+    bool IsEvenSoFar(TRatio rate) const;
     // Returns the times since the first picture, in their order.
     std::vector<TMediaTime> TimesSince(TMediaTime first) const;
     // Returns the last place before `time` where decoding can begin, or nullptr.
