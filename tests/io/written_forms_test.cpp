@@ -170,9 +170,8 @@ TEST_F(WrittenForms, ShowWhatTheViewShowed) {
                             .arg(source, change.Name, isNative ? ", native" : "", target.Extension);
                     io.SaveToFile(fFolder->filePath(name), 0);
                     EXPECT_FALSE(io.Aborting()) << qPrintable(name);
-                    // A bare code stream doesn't tell whether the second of two channels is alpha.
-                    const bool isUnclear = name.endsWith("j2k") && io.PXBitmap()->PixelFormat() == px8g &&
-                                           io.PXBitmap()->HasAlphaChannel();
+                    // A bare code stream doesn't tell whether its last channel is alpha.
+                    const bool isUnclear = name.endsWith("j2k") && io.PXBitmap()->HasAlphaChannel();
                     files.push_back({name, OnWhite(*io.PXBitmap()), isUnclear ? 255 : target.Tolerance});
                     list += "'" + name + "[0]' ";
                 }
