@@ -177,11 +177,12 @@ TEST_F(Dicom, APictureFromAnotherFileKeepsItsResolutionIfThatIsKnown) {
         double Dpi;
         const char* Make;
         bool IsKnown;
-    } cases[] = {{50800, "", true}, {0, "", false}, {72, "Camera", false}};
+    } cases[] = {{50800, "", true}, {0, "", false}, {72, "Camera", false}, {-1, "", false}};
     for (const auto& each : cases) {
         TPXBitmap picture(3, 2, px8g);
         TIOParams params;
-        params.UpdateDpi(each.Dpi, each.Dpi);
+        if (each.Dpi >= 0) // otherwise it is a new picture, with the resolution of the settings
+            params.UpdateDpi(each.Dpi, each.Dpi);
         params.EXIF_Make = each.Make;
         TLoaded copy(Written(params, {&picture}));
         EXPECT_EQ(copy.Params.DICOM_Tags().GetTagString(0x0028, 0x0030).trimmed(),

@@ -13,6 +13,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
 #include "foundation/definitions/errors.h"
+#include "foundation/pxsettings.h"
 #include "params/dicom_uid.h"
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
@@ -61,6 +62,7 @@ static void RemoveOldMeaningOfSamples(TPXDicomTags& tags) {
          {0x0106, 0x0107, 0x0120, 0x0121, 0x1050, 0x1051, 0x1052, 0x1053, 0x1054, 0x1055, 0x1056, 0x1101,
           0x1102, 0x1103, 0x1201, 0x1202, 0x1203, 0x1221, 0x1222, 0x1223, 0x3000, 0x3010, 0x3110})
         tags.DeleteTag(0x0028, element, true);
+    tags.DeleteTag(0x0040, 0x9096, true);
     if (tags.GetTag(0x2050, 0x0020))
         tags.SetTagString(0x2050, 0x0020, "IDENTITY");
     for (uint16_t functionalGroups : {0x9229, 0x9230})
@@ -68,6 +70,7 @@ static void RemoveOldMeaningOfSamples(TPXDicomTags& tags) {
             for (TPXDicomTags& item : *items) {
                 item.DeleteTag(0x0028, 0x9132, true);
                 item.DeleteTag(0x0028, 0x9145, true);
+                item.DeleteTag(0x0040, 0x9096, true);
             }
 }
 
@@ -79,8 +82,11 @@ static QString PixelSpacing(const TIOParams& params) {
 
 // The resolution of a new picture comes from the settings, and says nothing about what it shows.
 static bool IsResolutionKnown(const TIOParams& params) {
-    return params.MeasuringDpi({1, 1}).X > 0 &&
-           (params.EXIF_ResolutionUnit != ruToldElsewhere || params.EXIF_HasEXIFData);
+    const TPXGlobalSettings& settings = PXGlobalSettings();
+    const bool isOfSettings = params.EXIF_ResolutionUnit == ruToldElsewhere && !params.EXIF_HasEXIFData &&
+                              params.DpiX() == settings.DefaultDpiX() &&
+                              params.DpiY() == settings.DefaultDpiY();
+    return !isOfSettings && params.MeasuringDpi({1, 1}).X > 0;
 }
 
 // The spacing of the pixels stays as it was, to the last digit, unless the picture has been turned, resized
@@ -128,7 +134,9 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
     tags.SetTagString(0x0028, 0x2110, isLossy || wasLossy ? "01" : "00");
     tags.SetTagNumeric(0x0028, 0x0002, samples);
     tags.SetTagString(0x0028, 0x0004, ColorsOf(compression, params));
-    tags.SetTagNumeric(0x0028, 0x0006, samples == 3 && compression == pxdcRLE);
+    tags.DeleteTag(0x0028, 0x0006);
+    if (samples == 3)
+        tags.SetTagNumeric(0x0028, 0x0006, compression == pxdcRLE);
     tags.SetTagString(0x0028, 0x0008, QString::number(imagesCount));
     tags.SetTagNumeric(0x0028, 0x0010, params.Height);
     tags.SetTagNumeric(0x0028, 0x0011, params.Width);
