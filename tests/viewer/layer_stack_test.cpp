@@ -335,9 +335,15 @@ TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
     view.IO().Params().SetFileDpi(0, 0); // like a file without a resolution
     EXPECT_NEAR(line.RulerValue(pxrLength), 100, 2);
     EXPECT_EQ(line.MeasuredUnits(), pxuPixels);
+    view.SetLayersCurrentEx(0, true, true, true); // the only one in which pixels can be selected
+    view.Select(10, 10, 50, 30);
+    EXPECT_EQ(view.CalcSelectionArea(pxuInches), 800);
+    EXPECT_EQ(view.CalcSelectionLen(pxuInches), 120);
     view.SetScale(100, 5, pxuMicrons);
     line.SetRulerUnits(pxuMicrons);
     EXPECT_NEAR(line.RulerValue(pxrLength), 5, 0.1);
+    EXPECT_NEAR(view.CalcSelectionArea(pxuMicrons), 2, 1e-9);
+    EXPECT_NEAR(view.CalcSelectionLen(pxuMicrons), 6, 1e-9);
 }
 
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {

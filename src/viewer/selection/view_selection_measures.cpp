@@ -4,6 +4,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/geometry/measuring.h"
+#include "params/io_params.h"
 #include "viewer/input/selection_mouse.h"
 #include "viewer/pixolanview.h"
 #include "viewer/selection/vectorized_selection.h"
@@ -73,12 +74,14 @@ double TPixolanView::CalcSelectionArea(TPXUnits units) {
             area += MomentsOf(polygon).Area;
     else
         area = MomentsOf(*fSelectionMask).Area;
-    const TDPoint pixel = GetPixelSizeInUnit(units, ExactDpi().X, ExactDpi().Y);
+    const TDPoint dpi = LayersIOParams().MeasuringDpi({fScaleX, fScaleY}),
+                  pixel = GetPixelSizeInUnit(units, dpi.X, dpi.Y);
     return std::abs(area) * pixel.X * pixel.Y;
 }
 
 double TPixolanView::CalcSelectionLen(TPXUnits units) {
-    const TDPoint pixel = GetPixelSizeInUnit(units, ExactDpi().X, ExactDpi().Y);
+    const TDPoint dpi = LayersIOParams().MeasuringDpi({fScaleX, fScaleY}),
+                  pixel = GetPixelSizeInUnit(units, dpi.X, dpi.Y);
     const auto distance = [&](TDPoint a, TDPoint b) {
         return std::hypot((a.X - b.X) * pixel.X, (a.Y - b.Y) * pixel.Y);
     };
