@@ -116,6 +116,11 @@ struct TTIFFReaderContext {
         return SamplesPerPixel == 1 && BitsPerSample == 1 && PhotometricInterpretation != tpPalette;
     }
     bool IsFloat() const { return SampleFormat == tsFloat; }
+    // Whether the page has integers that a grey of 16 bits can't hold, such as counts and the labels of
+    // cells. They are read as numbers with a fraction.
+    bool HasLongIntegers() const {
+        return IsGrey() && !IsFloat() && SamplesPerPixel == 1 && (BitsPerSample == 32 || BitsPerSample == 64);
+    }
     bool IsGrey() const { return PhotometricInterpretation <= tpBlackIsZero; }
     int ColorSamples() const; // samples that make the colour; the rest is extra
     // Returns the sample that holds the alpha, or -1.

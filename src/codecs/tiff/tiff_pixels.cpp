@@ -22,7 +22,7 @@ TPXPixelFormat TIFFPixelFormat(const TTIFFReaderContext& page) {
     const bool single = page.SamplesPerPixel == 1;
     if (page.IsBilevel())
         return px1g;
-    if (page.IsGrey() && page.IsFloat() && single)
+    if ((page.IsGrey() && page.IsFloat() && single) || page.HasLongIntegers())
         return px32f;
     if (!page.Params->NativePixelFormat)
         return px24RGB;
@@ -147,6 +147,12 @@ void TTIFFPixelWriter::ToFloats(const uint8_t* samples, int64_t count) {
             fFloats[size_t(i)] = keepsAll || std::isfinite(number) ? number : 1.0f;
         }
     };
+    if (fPage.HasLongIntegers()) {
+        const bool isSigned = fPage.SampleFormat == tsSigned;
+        if (fPage.BitsPerSample == 32)
+            return isSigned ? from(int32_t()) : from(uint32_t());
+        return isSigned ? from(int64_t()) : from(uint64_t());
+    }
     switch (fPage.BitsPerSample) {
     case 16:
         return from(qfloat16());
@@ -208,7 +214,7 @@ void TTIFFPixelWriter::WriteRow(const uint8_t* samples, int width, int column, i
         std::memcpy(target, samples, size_t(width));
     } else if (fIsPlainGrey) {
         Convert(samples, pxcmsGray8, target, width);
-    } else if (fPage.IsFloat()) {
+    } else if (fPage.IsFloat() || fPage.HasLongIntegers()) {
         ToFloats(samples, count);
         TakeFloatAlpha(width, column, row);
         WriteFloats(width, target);

@@ -182,9 +182,9 @@ bool IsSeenThroughWindow(const QString& fileName) {
            stored.DICOM_RescaleIntercept != 0;
 }
 
-// Whether the reader of TIFF files has changed samples or left some out. Signed greys become unsigned, and
-// floating-point ones are scaled to the range from 0 to 1. An infrared channel or a selection beside the
-// colours isn't read.
+// Whether the reader of TIFF files has changed samples or left some out. Signed greys become unsigned, long
+// integers get a fraction, and floating-point greys are scaled to the range from 0 to 1. An infrared channel
+// or a selection beside the colours isn't read.
 bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesFloats) {
     TFileStream file(fileName, fmOpenRead);
     if (PicturesBelowTIFFPage(file, index).HasOthers)
@@ -196,7 +196,7 @@ bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesF
     if (!OpenTIFFPageIFD(file, pageCount, index, page.MainIFD))
         return true;
     ReadTIFFTags(page);
-    if (page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
+    if (page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0) || page.HasLongIntegers())
         return true;
     if (page.SampleFormat != tsFloat || !stretchesFloats || page.IsShownFrom0To1)
         return page.SampleFormat == tsSigned && page.SamplesPerPixel == 1;
