@@ -163,8 +163,7 @@ void TTIFFWriterContext::ChooseSamples(const TIOParams& params) {
     constexpr int ofJPEG[] = {tpRGB, tpBlackIsZero, tpYCbCr, tpCMYK};
     constexpr int ofPixels[] = {tpBlackIsZero, tpBlackIsZero, tpRGB, tpPalette,
                                 tpRGB,         tpCMYK,        tpRGB, tpCIELab};
-    const bool isWhiteZero =
-        IsFax() || (params.TIFF_PhotometInterpret == ioTIFF_WHITEISZERO && params.BitsPerSample > 1);
+    const bool isWhiteZero = IsFax() || params.TIFF_PhotometInterpret == ioTIFF_WHITEISZERO;
     Photometric = IsJPEG()      ? ofJPEG[JPEGColorSpace]
                   : isWhiteZero ? tpWhiteIsZero
                                 : ofPixels[params.TIFF_PhotometInterpret];
