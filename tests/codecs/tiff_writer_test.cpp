@@ -1,5 +1,6 @@
 // Checks how ImageMagick reads the TIFF files that the library writes.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include <QLoggingCategory>
@@ -152,8 +153,26 @@ TEST_F(TiffWriter, MeasuredValuesKeepTheirNumbers) {
         EXPECT_EQ(found.Pixels_px32f(3, 0), isStretched ? 0.5 : 20);
     }
 
+    // Counts and the labels of cells have long integers. The floats have the bits of 0, 2^29 and 2^30.
+    TPXBitmap bits(3, 1, px32f);
+    for (const uint32_t i : {0, 1, 2})
+        bits.Row<float>(0)[i] = std::bit_cast<float>(i << 29);
+    TMemoryStream labels;
+    ASSERT_EQ(Write(labels, false, bits, params), 1);
+    const auto format = [](char value) { return QByteArray("\x53\1\3\0\1\0\0\0", 8) + value; };
+    TMemoryStream integers(QByteArray(labels.Bytes()).replace(format(3), format(1)));
+    for (const bool isStretched : {false, true}) {
+        TPXBitmap found;
+        TIOParams native;
+        native.NativePixelFormat = true;
+        native.TIFF_Normalize32fImages = isStretched;
+        read(integers, found, native);
+        ASSERT_EQ(found.PixelFormat(), px32f);
+        EXPECT_EQ(found.Pixels_px32f(1, 0), isStretched ? 0.5 : 1 << 29);
+    }
+
     // Greys whose white is 0 look the same as others, but other programs may read the bare numbers.
-    for (const TPXPixelFormat format : {px8g, px16g}) {
+    for (const TPXPixelFormat format : {px1g, px8g, px16g}) {
         TPXBitmap greys(8, 1, format);
         for (int i = 0; i < greys.RowLen(); ++i)
             greys.Scanline(0)[i] = uint8_t(17 * i);
@@ -181,14 +200,17 @@ TEST_F(TiffWriter, MeasuredValuesKeepTheirNumbers) {
     EXPECT_TRUE(stored.Bytes().contains(QByteArray::fromHex("0000403f"))) << "0.75";
 }
 
-// Python's usual library believes the sides in the description more than those of the page.
+// Python's usual library believes the sides in the description more than those of the page, and ImageJ
+// believes the number of planes.
 TEST_F(TiffWriter, NoDescriptionGivesTheSidesOfAnotherPicture) {
-    const std::pair<const char*, bool> cases[] = {{R"({"shape": [20, 30]})", true},
-                                                  {R"({"shape": [30, 20], "axes": "YX"})", false},
-                                                  {R"({"shape": [5, 20, 30]})", false},
-                                                  {"shape=(40,60)", false},
-                                                  {"The shape of water", true}};
-    for (const auto& [description, isKept] : cases)
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"shape": [20, 30]})", R"({"shape": [20, 30]})"},
+        {R"({"shape": [30, 20], "axes": "YX"})", ""},
+        {R"({"shape": [5, 20, 30]})", ""},
+        {"shape=(40,60)", ""},
+        {"The shape of water", "The shape of water"},
+        {"ImageJ=1.52i\nimages=5\nslices=5\nunit=um", "ImageJ=1.52i\nslices=5\nunit=um"}};
+    for (const auto& [description, written] : cases)
         for (const bool hasExif : {false, true}) {
             TPXBitmap greys(30, 20, px8g);
             TMemoryStream file;
@@ -201,7 +223,7 @@ TEST_F(TiffWriter, NoDescriptionGivesTheSidesOfAnotherPicture) {
             int pages = 0;
             file.SetPosition(0);
             TiffReadStream(file, nullptr, found, fProgress, pages, nullptr);
-            EXPECT_EQ(found.EXIF_ImageDescription, isKept ? description : "") << description;
+            EXPECT_EQ(found.EXIF_ImageDescription, written) << description;
             EXPECT_EQ(params.EXIF_ImageDescription, description) << "of the picture in memory";
         }
 }

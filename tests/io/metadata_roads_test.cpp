@@ -1087,6 +1087,18 @@ TEST_F(MetadataRoads, ResolutionsWithoutAUnitAreOfPaperOnlyWhereTheyCanBe) {
         io.SaveToFile(Path("a.tif"), ioTIFF);
         EXPECT_EQ(tags(), "600 600 2");
     }
+
+    // As long as nothing else is set, they are the scale of what the picture shows, and follow its size.
+    Exiftool({"-overwrite_original", "-n", "-XResolution=3", "-YResolution=3", "-ResolutionUnit=1",
+              Path("a.tif")});
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Path("a.tif"), ioTIFF));
+    TPixolanProc(*io.PXBitmap())
+        .Resample(io.PXBitmap()->Width() / 2, io.PXBitmap()->Height() / 2, rfNone, false);
+    for (const char* save : {"first", "second"}) {
+        io.SaveToFile(Path("a.tif"), ioTIFF);
+        EXPECT_EQ(tags(), "1.5 1.5 1") << save;
+    }
 }
 
 // The pixels of a fax are higher than wide. When the fax lies on its side, they are wider than high.

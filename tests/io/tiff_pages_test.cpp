@@ -79,6 +79,13 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Page(40, 0).InsertToFileTIFF(fFile), 4);
     EXPECT_EQ(Widths(), (std::vector{40, 10, 30, 20}));
     EXPECT_EQ(Page(50, 1).ReplaceFileTIFF(fFile), 4);
+    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead));
+    ASSERT_TRUE(tree);
+    int64_t last = 0;
+    for (const TTIFFDirectory& page : tree->Pages) {
+        const int64_t pixels = page.Find(273)->Pieces.at(0).Offset;
+        EXPECT_GT(pixels, std::exchange(last, pixels)) << "ImageJ only reads forwards";
+    }
     EXPECT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
     EXPECT_EQ(Page(60, 99).InsertToFileTIFF(fFile), 4);
     EXPECT_EQ(Page(70, 99).InsertToFileTIFF(fFile), 5);

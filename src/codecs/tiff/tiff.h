@@ -81,6 +81,11 @@ enum TTiffCopyOrder : uint8_t { tcoAsItIs, tcoLittleEndian };
 // Returns the number of pages that stay; nothing when the file is refused.
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
                                         TTiffCopyOrder order = tcoAsItIs);
+// Copies the file with the only page of `picture`, a little-endian file, in place of these pages. All pages
+// lie in their order, as ImageJ can't go back in a file. Returns the number of pages, or 0 when the file is
+// refused.
+int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
+                     const std::shared_ptr<TStream>& picture, int place);
 struct TPicturesBelow {
     std::vector<double> SmallerCopies = {}; // of a pyramid: their widths relative to the page
     bool HasOthers = false;

@@ -30,11 +30,11 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes) {
         if (std::ranges::count(indexes, int(i)) == 0)
             tree.Pages.push_back(std::move(pages[i]));
     for (TTIFFDirectory& page : tree.Pages)
-        ForgetOtherSides(page, tree.LittleEndian);
+        FitDescription(page, tree.LittleEndian);
 }
 
-std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
-                                        TTiffCopyOrder order) {
+static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<const int> indexes,
+                                                 TTiffCopyOrder order) {
     const auto refuse = [](const char* reason) {
         ReportFailureReason(reason);
         return std::nullopt;
@@ -48,6 +48,25 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
     if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
         !std::ranges::all_of(tree->Pages, [&](auto& page) { return MakeLittleEndian(page, turned); }))
         return refuse("TIFF: a new page needs another byte order, which an old page can't take on");
+    return tree;
+}
+
+std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
+                                        TTiffCopyOrder order) {
+    const std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, order);
+    if (!tree)
+        return {};
+    WriteTIFFTree(target, *tree, tree->Pages);
+    return int(tree->Pages.size());
+}
+
+int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
+                     const std::shared_ptr<TStream>& picture, int place) {
+    std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, tcoLittleEndian);
+    const std::optional<TTIFFTree> added = tree ? ReadTIFFTree(picture) : std::nullopt;
+    if (!added || !added->IsWhole() || added->Pages.size() != 1)
+        return 0;
+    tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());
 }
@@ -183,6 +202,7 @@ static bool CopyWithMetadata(TStream& source, TStream& target, TIOParams& params
     }
     params.EXIF_IsOffMap = params.EXIF_IsOffScale = true; // the page's own tags tell its position
     PutMetadataIntoPage(tree->Pages[size_t(pageIndex)], params, beside, tree->LittleEndian);
+    std::ranges::for_each(tree->Pages, ForgetPlanes);
     WriteTIFFTree(target, *tree, tree->Pages);
     return true;
 }

@@ -1,5 +1,9 @@
-// Python's usual library for TIFF files writes the sides of its array into the description of the first page,
-// and believes them more than the tags. They are wrong when the page gets another size, or stands alone.
+// Descriptions in which programs of laboratories tell how the pages of a file lie, and which they believe
+// more than the tags
+//
+// Python's usual library writes the sides of its array into the description of the first page. They are wrong
+// when the page gets another size, or stands alone. ImageJ writes the number of its planes, and then expects
+// them one directly behind the other. Here, each page follows its own tags.
 #pragma once
 
 #include <QByteArray>
@@ -10,9 +14,11 @@ namespace pixolan {
 
 struct TTIFFDirectory;
 
-// Whether the description gives sides, and they aren't just those of this page.
-bool DescribesOtherSides(const QByteArray& description, TSize page, int samplesPerPixel);
-// Removes such a description.
-void ForgetOtherSides(TTIFFDirectory& page, bool littleEndian);
-
+// Returns the description without the number of planes; an empty one if it gives sides that aren't just those
+// of this page.
+QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel);
+// Does the same with the description of a page.
+void FitDescription(TTIFFDirectory& page, bool littleEndian);
+// Removes only the number of planes.
+void ForgetPlanes(TTIFFDirectory& page);
 }

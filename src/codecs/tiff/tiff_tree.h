@@ -118,7 +118,8 @@ struct TTIFFWrittenParts {
     std::map<uint16_t, TLast> Last;
     int64_t Repeated = 0; // bytes
 
-    int PagesInAll = 1; // the number that the file is to get
+    int PagesInAll = 1;      // the number that the file is to get
+    int64_t BytesToCome = 0; // of other pages that the file is to get
 };
 // For a file that is being written, whose offsets count from the beginning of the stream. Returns the offset
 // of the directory.

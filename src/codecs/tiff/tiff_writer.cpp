@@ -53,7 +53,31 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
                          WriteTIFFValues(stream, entry, written));
 }
 
-void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, TTIFFWrittenParts& written) {
+// Writes a resolution that has no unit, and takes it out of `exif`. It tells how many pixels show a unit that
+// only the description names, as in files of ImageJ, and therefore follows the size of the picture.
+void WriteGrownScale(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFDirectory& exif,
+                     const TIOParams& params, const TPXTurns& turns) {
+    const bool isScale = params.EXIF_ResolutionUnit == ruNone ||
+                         (params.EXIF_ImageDescription.startsWith("ImageJ=") && !params.IsOfMicroscope());
+    const TTIFFEntry* const unit = exif.Find(296);
+    if (!isScale || !unit || unit->Integer(0, true) != ruNone)
+        return;
+    for (const auto& [tag, growth] : {std::pair(uint16_t(282), turns.Growth.X / turns.DpiGrowth.X),
+                                      {uint16_t(283), turns.Growth.Y / turns.DpiGrowth.Y}}) {
+        const TTIFFEntry* const entry = exif.Find(tag);
+        if (growth == 1 || !entry || entry->Type != tdRational || entry->Count() != 1)
+            continue;
+        const char* const value = entry->Values.constData();
+        const double pixels = TiffNumber<uint32_t>(value, true),
+                     units = TiffNumber<uint32_t>(value + 4, true);
+        exif.Remove(tag);
+        if (units > 0)
+            directory.WriteSingleRational(stream, tag, pixels / units * growth);
+    }
+}
+
+void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, const TPXTurns& turns,
+               TTIFFWrittenParts& written) {
     if (params.EXIF_ResolutionUnit != ruNone)
         params.PutDpiIntoExif();
     TTIFFDirectory exif = ExifDirectory(params, true);
@@ -61,6 +85,7 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, 
         exif.Remove(296);
         WriteResolution(directory, stream, params);
     }
+    WriteGrownScale(directory, stream, exif, params, turns);
     for (const TTIFFEntry& entry : exif.Entries)
         if (entry.IsPointer())
             directory.WriteSingleLong(entry.Tag,
@@ -70,10 +95,10 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, 
 }
 
 // Writes resolution and description, with the EXIF data if there is any.
-void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params,
+void WriteLeadingTags(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, const TPXTurns& turns,
                       TTIFFWrittenParts& written) {
     if (HasExifToWrite(params))
-        return WriteExif(directory, stream, params, written);
+        return WriteExif(directory, stream, params, turns, written);
     WriteText(directory, stream, 269, params.TIFF_DocumentName);
     WriteText(directory, stream, 285, params.TIFF_PageName);
     if (const QByteArray& text = params.EXIF_ImageDescription; !text.isEmpty())
@@ -182,14 +207,14 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
         throw EImageDataError("TIFF", "there is no picture to write");
     constexpr int64_t Most = 4'000'000'000; // the rest is for metadata
     TTIFFWriterContext page(bitmap, params);
-    page.FitInto(std::min(Most - stream.Position(), Most / written.PagesInAll), params);
+    page.FitInto(std::min(Most - stream.Position() - written.BytesToCome, Most / written.PagesInAll), params);
     TPXTIFFIFDWriter directory(*progress.Aborting);
     written.Values.clear(); // the values of the page before may no longer exist
     const TSize size{page.Image().Width(), page.Image().Height()};
     const TTemporarily description(
-        params.EXIF_ImageDescription, QByteArray(),
-        DescribesOtherSides(params.EXIF_ImageDescription, size, page.SamplesPerPixel));
-    WriteLeadingTags(directory, stream, params, written);
+        params.EXIF_ImageDescription,
+        FittingDescription(params.EXIF_ImageDescription, size, page.SamplesPerPixel));
+    WriteLeadingTags(directory, stream, params, bitmap.Turns(), written);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
@@ -333,7 +358,7 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
                  TIOParams& params, TProgressRec& progress) {
     TTIFFDirectory own = page;
-    ForgetOtherSides(own, true);
+    FitDescription(own, true);
     return WriteOrInsert(stream, insert, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
         return WriteTIFFSubdirectory(file, own, true, written);
     });

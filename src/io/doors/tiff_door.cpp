@@ -6,7 +6,9 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/pxsettings.h"
 #include "io/doors/door.h"
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
@@ -158,15 +160,33 @@ static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
     return pages;
 }
 
-// `rewrite` opens what is to be changed. Returns the number of pages afterwards, or -1 on failure.
-static int ReplacePage(TPixolanIO& io, const std::function<bool(const TRewrite&)>& rewrite) {
+// Returns a file with the component's picture as its only page; null on failure. `bytesToCome` tells the size
+// of the file into which the page will be put.
+static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, int64_t bytesToCome) {
+    const auto file = std::make_shared<TTemporaryFile>(PXGlobalSettings().TempPath());
+    TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
+    TProgressRec progress = io.ProgressRecord();
+    TTIFFWrittenParts written;
+    written.BytesToCome = bytesToCome;
+    const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
+                                           toFromHeader, SmallerCopiesFor(io), &written) > 0;
+    return isWritten ? file : nullptr;
+}
+
+// `rewrite` opens what is to be changed, and finds the number of pages in `pages` when that is done. Returns
+// this number, or -1 on failure.
+static int ReplacePage(TPixolanIO& io,
+                       const std::function<bool(const TRewrite&, const int& pages)>& rewrite) {
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
-        io.SetAborting(!rewrite([&](TStream& source, TStream& target) {
-            if (CopyTIFFWithoutPages(source, target, PagesToReplace(source, io), tcoLittleEndian))
-                pages = InsertPicture(io, target);
+        const TRewrite replace = [&](TStream& source, TStream& target) {
+            const std::vector<int> replaced = PagesToReplace(source, io);
+            if (const std::shared_ptr<TStream> picture = PictureAlone(io, source.Size()))
+                pages = CopyTIFFWithPage(source, target, replaced, picture, io.Params().TIFF_ImageIndex());
             return pages > 0;
-        }));
+        };
+        io.SetAborting(!rewrite(replace, pages));
+        io.Params().TIFF_Pages = {}; // they lie elsewhere now
     });
     return isDone ? pages : -1;
 }
@@ -175,12 +195,12 @@ int TPixolanIO::ReplaceFileTIFF(const QString& fileName, const QString& newName)
     CheckBitmapAvailable(true);
     if (QueuedSave([=, this] { ReplaceFileTIFF(fileName, newName); }))
         return -1;
-    const auto rewriteFile = [&](const TRewrite& rewrite) {
+    const auto rewriteFile = [&](const TRewrite& rewrite, const int& pages) {
         const bool isDone = RewriteFile(fileName, rewrite, newName);
         if (isDone)
             NoteOwnChange(*this, fileName);
         if (isDone && IsFileOfPicture(*this, fileName)) {
-            Params().SetImageCount(int(Params().TIFF_Pages.Offsets.size()));
+            Params().SetImageCount(pages);
             Params().TieFramesToFile();
         }
         return isDone;
@@ -192,7 +212,7 @@ int TPixolanIO::ReplaceStreamTIFF(TStream& stream) {
     CheckBitmapAvailable(true);
     if (QueuedSave([this, &stream] { ReplaceStreamTIFF(stream); }))
         return -1;
-    return ReplacePage(*this, [&](const TRewrite& rewrite) {
+    return ReplacePage(*this, [&](const TRewrite& rewrite, const int&) {
         stream.SetPosition(0);
         return RewriteStream(stream, rewrite);
     });
