@@ -209,10 +209,13 @@ TEST_F(TiffWriter, NoDescriptionGivesTheSidesOfAnotherPicture) {
         {R"({"shape": [5, 20, 30]})", ""},
         {"shape=(40,60)", ""},
         {"The shape of water", "The shape of water"},
+        {R"(<OME><Pixels SizeX="60" SizeY="40" PhysicalSizeX="0.25"/></OME>)",
+         R"(<OME><Pixels SizeX="30" SizeY="20" PhysicalSizeX="0.5"/></OME>)"},
         {"ImageJ=1.52i\nimages=5\nslices=5\nunit=um", "ImageJ=1.52i\nslices=5\nunit=um"}};
     for (const auto& [description, written] : cases)
         for (const bool hasExif : {false, true}) {
             TPXBitmap greys(30, 20, px8g);
+            greys.SetTurns({.Growth = {0.5, 0.5}});
             TMemoryStream file;
             TIOParams params, found;
             params.BitsPerSample = 8;

@@ -4,6 +4,7 @@
 
 #include <QRegularExpression>
 
+#include "bitmap/pixels/turns.h"
 #include "codecs/tiff/tiff_tree.h"
 
 namespace pixolan {
@@ -30,6 +31,41 @@ static QByteArray WithoutPlanes(QByteArray description) {
 QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel) {
     return DescribesOtherSides(description, page, samplesPerPixel) ? QByteArray()
                                                                    : WithoutPlanes(description);
+}
+
+QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page) {
+    const auto place = [&](const char* name) { // of an attribute's value, without its quotation marks
+        const QByteArray start = QByteArray(" ") + name + "=\"";
+        const qsizetype from = description.indexOf(start) + start.size();
+        const qsizetype end = from < start.size() ? -1 : description.indexOf('"', from);
+        return std::pair(from, end - from);
+    };
+    const auto get = [&](const char* name) {
+        const auto [from, length] = place(name);
+        return length > 0 ? description.mid(from, length) : QByteArray();
+    };
+    const auto set = [&](const char* name, const QByteArray& value) {
+        if (const auto [from, length] = place(name); length > 0 && !value.isEmpty())
+            description.replace(from, length, value);
+    };
+    // Several pictures would need an adaptation each.
+    if (!description.trimmed().endsWith("OME>") || description.count("<Pixels ") != 1)
+        return description;
+    QByteArray x = get("PhysicalSizeX"), y = get("PhysicalSizeY");
+    if (turns.Quarters % 2 != 0 && !x.isEmpty() && !y.isEmpty()) {
+        std::swap(x, y);
+        const QByteArray unitX = get("PhysicalSizeXUnit"), unitY = get("PhysicalSizeYUnit");
+        set("PhysicalSizeXUnit", unitY);
+        set("PhysicalSizeYUnit", unitX);
+    }
+    const auto shrunk = [](const QByteArray& size, double growth) {
+        return growth == 1 || size.isEmpty() ? size : QByteArray::number(size.toDouble() / growth, 'g', 12);
+    };
+    set("PhysicalSizeX", shrunk(x, turns.Growth.X));
+    set("PhysicalSizeY", shrunk(y, turns.Growth.Y));
+    set("SizeX", QByteArray::number(page.Width));
+    set("SizeY", QByteArray::number(page.Height));
+    return description;
 }
 
 static void ReplaceDescription(TTIFFDirectory& page, const QByteArray& before, const QByteArray& now) {

@@ -12,12 +12,16 @@
 
 namespace pixolan {
 
+struct TPXTurns;
 struct TTIFFDirectory;
 
 // Returns the description without the number of planes; an empty one if it gives sides that aren't just those
 // of this page.
 QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel);
-// Does the same with the description of a page.
+// Adapts the sides of the picture and of its pixels in the description of an OME file, for a picture that was
+// turned and resized as `turns` tell. Returns other descriptions unchanged.
+QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page);
+// Does the same as FittingDescription with the description of a page.
 void FitDescription(TTIFFDirectory& page, bool littleEndian);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);

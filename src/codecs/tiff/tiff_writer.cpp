@@ -211,9 +211,13 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     TPXTIFFIFDWriter directory(*progress.Aborting);
     written.Values.clear(); // the values of the page before may no longer exist
     const TSize size{page.Image().Width(), page.Image().Height()};
+    // The description of a stack also speaks of its other pages.
+    const bool isAlone = written.PagesInAll == 1 && written.BytesToCome == 0;
+    const QByteArray& text = params.EXIF_ImageDescription;
     const TTemporarily description(
         params.EXIF_ImageDescription,
-        FittingDescription(params.EXIF_ImageDescription, size, page.SamplesPerPixel));
+        FittingDescription(isAlone ? OmeDescriptionAfter(text, bitmap.Turns(), size) : text, size,
+                           page.SamplesPerPixel));
     WriteLeadingTags(directory, stream, params, bitmap.Turns(), written);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
