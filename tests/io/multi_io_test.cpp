@@ -274,6 +274,24 @@ TEST_F(MultiIO, APageWhoseChangeWasUndoneKeepsItsDepth) {
     }
 }
 
+TEST_F(MultiIO, AnotherCompressionKeepsDepthAndColors) {
+    Shell(fFolder.path(), "convert '(' -size 40x30 plasma: gradient: -depth 16 ')'"
+                          " '(' plasma: -colorspace CMYK -depth 8 ')' -compress none scans.tif");
+    for (const bool onDemand : {false, true}) {
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(fFolder.filePath("scans.tif"), false, onDemand));
+        for (int page = 0; page < list.Count(); ++page) {
+            EXPECT_EQ(list.ImageWidth(page), 40);
+            list.Params(page)->TIFF_Compression = ioTIFF_LZW;
+        }
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+        EXPECT_EQ(Shell(fFolder.path(), R"(
+            identify -format '%C %z %[colorspace] ' saved.tif
+            for page in 0 1 2; do compare -metric AE scans.tif[$page] saved.tif[$page] null: 2>&1; done)"),
+                  "LZW 16 sRGB LZW 16 Gray LZW 8 CMYK 000");
+    }
+}
+
 TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
     Shell(fFolder.path(), "convert -size 40x30 plasma: -depth 16 scan.tif; truncate -s 33M scan.tif");
     TPXMultiBitmap list(fFolder.filePath("scan.tif"));

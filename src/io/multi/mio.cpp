@@ -594,9 +594,9 @@ static TPXPictureMaker UndonePage(TPixolanMIO& io, int idx) {
     return original && HashOfLook(*original) == HashOfLook(*picture) ? page : nullptr;
 }
 
-// Returns the entry's page in the pixel format of its file, whatever was done to the picture since.
-static TPXPictureMaker NativePageOf(const TPXImageInfo* info) {
-    const auto* stored = info ? info->MakeOriginal.target<TStoredTIFFPage>() : nullptr;
+// Returns the page of a TIFF file in the pixel format of the file.
+static TPXPictureMaker InNativeFormat(const TPXPictureMaker& maker) {
+    const auto* stored = maker.target<TStoredTIFFPage>();
     if (!stored)
         return nullptr;
     TStoredTIFFPage page = *stored;
@@ -661,8 +661,11 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
                 break;
             TPXBitmap bitmap;
             TIOParams read;
-            if (const std::unique_ptr<TPXBitmap> frame = isFrame && page ? page(read) : nullptr)
-                frame->SwitchTo(bitmap);
+            // An unchanged page that only gets another compression, for example, keeps the depth of its file.
+            const bool keepsDepth = fileType == ioTIFF && !Params(source)->IsDepthSetByCaller();
+            const TPXPictureMaker make = isFrame ? page : keepsDepth ? InNativeFormat(page) : nullptr;
+            if (const std::unique_ptr<TPXBitmap> unchanged = make ? make(read) : nullptr)
+                unchanged->SwitchTo(bitmap);
             else
                 CopyImageToBitmap(source, bitmap);
             checkEntry();
@@ -674,7 +677,9 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             if (const TIndexedFileName read = PageOf(List(), source); read.Name == own.Filename)
                 own.SetImageIndex(read.Index.value_or(0));
             {
-                TWrittenPicture picture(bitmap, own, fileType, NativePageOf(List().GetImageInfo(source)));
+                const TPXImageInfo* entry = List().GetImageInfo(source);
+                TWrittenPicture picture(bitmap, own, fileType,
+                                        InNativeFormat(entry ? entry->MakeOriginal : nullptr));
                 for (TIOParams* params : {&own, &picture.Params()})
                     params->SetImageIndex(index);
                 TPXImageWrite image{index,  count,    source, picture.Bitmap(), picture.Params(),
