@@ -108,8 +108,11 @@ struct TPath {
 
 // Returns the weights of four neighbours for a place between the second and the third.
 std::array<float, 4> CubicWeights(double t) {
-    return {float(-t * (1 - t) * (1 - t)), float(1 - 2 * t * t + t * t * t), float(t * (1 + t - t * t)),
-            float(-t * t * (1 - t))};
+    constexpr double a = -0.75; // lower numbers draw halos around letters, higher ones blur
+    const auto near = [](double distance) {
+        return ((a + 2) * distance - (a + 3)) * distance * distance + 1;
+    };
+    return {float(a * t * (1 - t) * (1 - t)), float(near(t)), float(near(1 - t)), float(a * t * t * (1 - t))};
 }
 
 int Floor(double value) {
