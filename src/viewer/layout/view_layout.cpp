@@ -370,7 +370,8 @@ void TPixolanView::ArrangeScrollBars() {
 
 void TPixolanView::Unsettle(bool ignoreLayerCaching) {
     const bool filterWaits = DelayZoomFilter && fZoomFilter != rfNone && !(fZoomX == 100 && fZoomY == 100);
-    const bool layersWait = (ignoreLayerCaching || fLayersCaching == 0) && LayersFastDrawing == pxfDelayed;
+    const bool layersWait = IsLayerEditingMode() && (ignoreLayerCaching || fLayersCaching == 0) &&
+                            LayersFastDrawing == pxfDelayed;
     if ((filterWaits || layersWait) && !ShownDocument())
         fViewStable = DelayZoomTime;
     RestartSelStable(false);
