@@ -68,8 +68,6 @@ void TPixolanView::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     if (TPXViewDocument* document = ShownDocument(); document && !overRuler)
         document->PickPageAt({x, y});
     const bool selectionAllowed = !overRuler && PickLayerBeforeSelecting(button, shift, x, y);
-    if (DelayZoomFilter)
-        fActiveZoomFilter = rfNone;
     const TControlScope base = InClientPixels();
     RememberPress(x, y);
     if (button == mbLeft) {
@@ -207,6 +205,8 @@ void TPixolanView::Drag(TShiftState shift, TPoint& point, TPoint clamped) {
 }
 
 void TPixolanView::DragScroll(int x, int y) {
+    if (DelayZoomFilter)
+        fActiveZoomFilter = rfNone;
     const TPoint now{fViewX, fViewY};
     auto& [mouse, view, reached] = fScrollDrag;
     if (now != reached) {
