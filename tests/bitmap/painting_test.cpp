@@ -168,27 +168,37 @@ TEST(Painting, AdjustmentsChangeThePictureAndNotThePixels) {
 }
 
 // The picture must not tremble: what a filter shows at a place doesn't depend on how much of the picture is
-// visible.
+// visible, or painted again.
 TEST(Painting, FilteredPicturesStayInPlaceWhileScrolling) {
-    TPXBitmap image(60, 60, px24RGB);
+    TPXBitmap squares(60, 60, px24RGB);
     for (int y = 0; y < 60; ++y)
         for (int x = 0; x < 60; ++x)
-            image.Row<TRGB>(y)[x] = x / 5 % 2 != y / 5 % 2 ? White : Black;
-    for (int zoom : {50, 150, 800}) {
-        int size = 60 * zoom / 100;
-        TPXBitmap whole(size, size, px24RGB, clRed), part(30, 30, px24RGB, clRed);
-        image.RenderToTPXBitmap(whole, {0, 0, size, size}, {0, 0, 60, 60}, {.Filter = rfBilinear});
-        for (int offset = 0; offset < std::min(size - 30, 40) + 1; offset += 3) {
-            image.RenderToTPXBitmap(part, {-offset, -offset, size, size}, {0, 0, 60, 60},
-                                    {.Filter = rfBilinear});
-            int worst = 0;
-            for (int y = 0; y < 30; ++y)
-                for (int x = 0; x < 30; ++x)
-                    worst = std::max(worst,
-                                     std::abs(part.Pixels(x, y).g - whole.Pixels(x + offset, y + offset).g));
-            EXPECT_LE(worst, 2) << zoom << " % at " << offset;
+            squares.Row<TRGB>(y)[x] = x / 5 % 2 != y / 5 % 2 ? White : Black;
+    for (const TPXPixelFormat format : {px24RGB, px1g, px8p, pxCMYK, px48RGB})
+        for (const bool isTranslucent : {false, true}) {
+            TPXBitmap image(squares);
+            image.SetPixelFormat(format);
+            if (isTranslucent)
+                image.AlphaFillRect(20, 0, 40, 59, 90);
+            for (const TResampleFilter filter :
+                 {rfFastLinear, rfLanczos3, rfBilinear, rfWICCubicHQ, rfProjectBW})
+                for (const int size : {30, 41, 47, 91, 480}) {
+                    SCOPED_TRACE(::testing::Message()
+                                 << "format " << format << ", filter " << filter << ", size " << size);
+                    TPXBitmap whole(size, size, clRed);
+                    image.RenderToTPXBitmap(whole, {0, 0, size, size}, {0, 0, 60, 60}, {.Filter = filter});
+                    for (int offset = 0; offset <= std::min(size - 20, 40); offset += 7) {
+                        TPXBitmap part(20, 20, clRed);
+                        const TRect asked{3, 4, 15, 19};
+                        image.RenderToTPXBitmap(part, {-offset, -offset, size, size}, {0, 0, 60, 60},
+                                                {.Filter = filter, .UpdRect = &asked});
+                        for (int y = asked.Top; y <= asked.Bottom; ++y)
+                            for (int x = asked.Left; x <= asked.Right; ++x)
+                                ASSERT_EQ(part.Pixels(x, y), whole.Pixels(x + offset, y + offset))
+                                    << x << ',' << y << " at " << offset;
+                    }
+                }
         }
-    }
 }
 
 TEST(Painting, UsesTheCallersTablesAndSurvivesWrongOnes) {

@@ -56,6 +56,14 @@ protected:
     }
 };
 
+std::unique_ptr<TPXBitmap> Texture(int width, int height) {
+    auto photo = std::make_unique<TPXBitmap>(width, height, px24RGB);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            photo->Row<TRGB>(y)[x] = {uint8_t(x * y), uint8_t(x * 7), uint8_t(y * 5)};
+    return photo;
+}
+
 // Returns a picture with an alpha of 0 in its left half and 64 in its right half.
 std::unique_ptr<TPXBitmap> Glass(int width, int height, TColor color) {
     auto result = std::make_unique<TPXBitmap>(width, height, color);
@@ -291,7 +299,6 @@ TEST_F(Painting, EveryBackgroundStyleLooksItsOwnWay) {
 TEST_F(Painting, ZoomFilterBlendsAndThePixelGridSeparates) {
     TPXBitmap picture(10, 8, clWhite);
     picture.FillRect(5, 0, 9, 7, clBlack);
-    view.DelayZoomTime = 0;
     view.Assign(picture);
     view.SetZoom(1000);
     EXPECT_EQ(At(48, 45), clWhite);
@@ -343,7 +350,10 @@ TEST_F(Painting, AThinLineOfADrawingIsSeenWhateverIsDoneWithIt) {
 
 TEST_F(Painting, NothingStaysWhereAMeasureHasBeen) {
     view.resize(300, 200);
-    view.Assign(TPXBitmap(600, 400, clSkyBlue));
+    view.Assign(*Texture(600, 400));
+    view.SetZoomFilter(rfWICCubicHQ);
+    view.DelayZoomFilter = true;
+    view.DelayZoomTime = 0;
     view.SetZoom(50);
     for (const TPXMouseInteractItem tool :
          {miMeasureLength, miMeasureRect, miMeasureEllipse, miMeasurePath, miMeasureAngle}) {
@@ -357,6 +367,7 @@ TEST_F(Painting, NothingStaysWhereAMeasureHasBeen) {
         }
         const auto partly = Shown();
         EXPECT_NE(partly, before);
+        EXPECT_TRUE(std::equal(partly.end() - 300, partly.end(), before.end() - 300)) << "the last row";
         view.Update();
         EXPECT_EQ(partly, Shown()) << int(tool);
         hand.Release({60, 70});
@@ -365,11 +376,24 @@ TEST_F(Painting, NothingStaysWhereAMeasureHasBeen) {
     }
 }
 
+TEST_F(Painting, ThePictureStaysAsItIsWhenTheFirstLayerIsAdded) {
+    view.resize(300, 200);
+    view.SetZoomFilter(rfWICCubicHQ);
+    view.Assign(*Texture(901, 703));
+    for (const double zoom : {33.0, 50.0, 67.0, 76.0, 100.0, 133.0, 150.0, 199.0})
+        for (const int scrolled : {0, 37, 10000}) {
+            view.SetZoom(zoom);
+            view.SetViewXY(scrolled, scrolled);
+            const auto alone = Shown();
+            const int hidden = scrolled > 100 ? 0 : 690;
+            view.LayersAdd(pxlkShape, hidden, hidden, 5, 5);
+            EXPECT_EQ(Shown(), alone) << zoom << " % at " << scrolled;
+            view.LayersRemove(1);
+        }
+}
+
 TEST_F(Painting, AStrokeLeavesNoSeamInAFilteredPicture) {
-    TPXBitmap photo(900, 700, px24RGB);
-    for (int y = 0; y < photo.Height(); ++y)
-        for (int x = 0; x < photo.Width(); ++x)
-            photo.Row<TRGB>(y)[x] = {uint8_t(x * y), uint8_t(x * 7), uint8_t(y * 5)};
+    const auto photo = Texture(900, 700);
     view.resize(300, 200);
     view.DelayZoomFilter = true;
     view.DelayZoomTime = 0;
@@ -378,7 +402,7 @@ TEST_F(Painting, AStrokeLeavesNoSeamInAFilteredPicture) {
     for (const bool hasAlpha : {false, true})
         for (const int zoom : {35, 68, 150, 330}) {
             SCOPED_TRACE(zoom);
-            view.Assign(photo);
+            view.Assign(*photo);
             if (hasAlpha)
                 view.PXBitmap()->AlphaFillRect(100, 100, 300, 300, 100);
             view.SetMouseInteractGeneral({miBrushTool});

@@ -50,15 +50,26 @@ bool TPXImageLayer::IsPictureAlone(int layerIndex) const {
            PosX() == 0 && PosY() == 0 && ShowsPlainBitmap(*this);
 }
 
-// The view's tables say which pixel of the picture each screen pixel shows.
+// The view's tables say which pixel of the picture each screen pixel shows. A filter stretches the whole
+// picture as it does among other layers, so that nothing moves when the first one is added.
 void TPXImageLayer::PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& painting) {
     fDrawingInfo = painting.Picture;
-    const TPXRectangle place = fDrawingInfo.Dst();
-    fClientAreaBox = Bounds(place.x, place.y, place.width, place.height);
+    const TPXRectangle seen = fDrawingInfo.Dst();
+    fClientAreaBox = Bounds(seen.x, seen.y, seen.width, seen.height);
+    const TRect box = ScreenBox(LayerRect());
+    const TPXRectangle place{box.Left, box.Top, box.Width(), box.Height()};
     TPXRenderOptions options = RenderOptions(painting, *fBitmap, place);
-    options.XLUT = painting.XLUT;
-    options.YLUT = painting.YLUT;
-    fBitmap->RenderToTPXBitmap(dest, place, fDrawingInfo.Src(), options);
+    if (options.Filter == rfNone) {
+        options.XLUT = painting.XLUT;
+        options.YLUT = painting.YLUT;
+        return fBitmap->RenderToTPXBitmap(dest, seen, fDrawingInfo.Src(), options);
+    }
+    TRect part{seen.x, seen.y, seen.x + seen.width - 1, seen.y + seen.height - 1};
+    if (const TRect* asked = options.UpdRect)
+        part = {std::max(part.Left, asked->Left), std::max(part.Top, asked->Top),
+                std::min(part.Right, asked->Right), std::min(part.Bottom, asked->Bottom)};
+    options.UpdRect = &part;
+    fBitmap->RenderToTPXBitmap(dest, place, {0, 0, fBitmap->Width(), fBitmap->Height()}, options);
 }
 
 TDPoint TPXImageLayer::WorkingScale(const TPXBitmap&, const TLookOptions&) {

@@ -71,6 +71,10 @@ TRect TPXLayer::ScreenBox(const TRect& place) const {
     const int top = snapY(place.Top);
     if (fScaleLocking.Has(pxslSize))
         return Bounds(left, top, place.Width(), place.Height());
+    // What covers the picture ends with it, at the size to which the view rounds the zoomed picture.
+    if (place.Left == 0 && place.Top == 0 && place == fOwner->GetLayer(0).LayerRect())
+        return Bounds(left, top, std::max(RoundCoordinate(place.Width() * (fOwner->ZoomX() / 100)), 1),
+                      std::max(RoundCoordinate(place.Height() * (fOwner->ZoomY() / 100)), 1));
     return {left, top, snapX(place.Right), snapY(place.Bottom)};
 }
 

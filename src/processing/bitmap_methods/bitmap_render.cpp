@@ -7,9 +7,10 @@
 #include "bitmap/pxxBitmaps.h"
 #include "bitmap/pxxVirtualBitmaps.h"
 #include "processing/bitmap_methods/shown_part.h"
-#include "processing/resample/resample_means.h"
+#include "processing/resample/resample_bilevel.h"
 #include "processing/resample/resampling.h"
-#include "processing/rows/bands.h"
+#include "processing/resample/stretched_part.h"
+#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
@@ -24,7 +25,6 @@ bool HasArea(const TPXRectangle& r) {
 struct TAxis {
     int DstStart, DstSize, SrcStart, SrcSize;
 
-    double Ratio() const { return double(SrcSize) / DstSize; }
     // Calculates with whole numbers, as a rounded ratio could miss the first pixel of a block.
     int SourceOf(int dst) const {
         int64_t offset = int64_t(dst - DstStart) * SrcSize;
@@ -75,31 +75,20 @@ TAxis Rows(const TPXRectangle& dst, const TPXRectangle& src) {
     return {dst.y, dst.height, src.y, src.height};
 }
 
-// Reduces a stretch to the piece that a filter resamples. Whole source pixels stay on the same target pixels
-// wherever the piece begins, so that a picture doesn't tremble while it is scrolled.
-void TakePiece(TAxis& axis, TInterval visible, int srcSize) {
-    double ratio = axis.Ratio();
-    int margin = int(std::ceil(3 * std::max(1.0, 1 / ratio))) + 1;
-    TInterval src{axis.SourceOf(visible.First - margin), axis.SourceOf(visible.Last + margin)};
-    src.Limit(std::max(axis.SrcStart, 0),
-              std::min<int64_t>(int64_t(axis.SrcStart) + axis.SrcSize, srcSize) - 1);
-
-    auto distanceToPixel = [&](int source) {
-        double target = (source - axis.SrcStart) / ratio;
-        return std::abs(target - std::nearbyint(target));
-    };
-    int best = src.First;
-    for (int i = 1; i <= 16 && src.First - i >= std::max(axis.SrcStart, 0); ++i)
-        if (distanceToPixel(src.First - i) < distanceToPixel(best) - 1e-9)
-            best = src.First - i;
-    int dstStart = axis.DstStart + int(std::nearbyint((best - axis.SrcStart) / ratio));
-    int dstEnd = axis.DstStart + int(std::nearbyint((src.Last + 1 - axis.SrcStart) / ratio));
-    axis = {dstStart, std::max(dstEnd - dstStart, 1), best, src.Last + 1 - best};
+// Leaves out what the source doesn't have.
+void CutToSource(TAxis& axis, int srcSize) {
+    const int first = std::max(axis.SrcStart, 0);
+    const int end = int(std::min<int64_t>(int64_t(axis.SrcStart) + axis.SrcSize, srcSize));
+    if (first == axis.SrcStart && end == axis.SrcStart + axis.SrcSize)
+        return;
+    const int dstStart = int(axis.TargetOf(first));
+    axis = {dstStart, int(axis.TargetOf(end)) - dstStart, first, end - first};
 }
 
 // Returns a rectangle for the resamplers, which read several rows at once and on several threads. It is a
 // view if the rows are stored, and a copy if they are computed.
-std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& box) {
+std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TPXRectangle& part) {
+    const TRect box{part.x, part.y, part.x + part.width - 1, part.y + part.height - 1};
     if (image.IsVirtual())
         return std::make_unique<TPXBitmap>(image, box);
     auto view = std::make_unique<TPXVirtualClippedBitmap>(const_cast<TPXBitmap&>(image), box); // read only
@@ -107,54 +96,33 @@ std::unique_ptr<const TPXBitmap> PieceOf(const TPXBitmap& image, const TRect& bo
     return view;
 }
 
-// Whether the filters keep the pixel format. They make px24RGB of others, where the image's settings would
-// have another meaning.
-bool KeepsFormatWhenScaled(const TPXBitmap& image) {
-    return TPXPixelFormats{px24RGB, px8g, px16g}.Has(image.PixelFormat()) || image.AlphaLocation() == iaRGBA;
-}
-
-// Stretches the pixels of `box` as they are stored, with the alpha `channel` if there is one.
-void StretchStored(const TPXBitmap& image, const TPXBitmap* channel, const TRect& box, TPXBitmap& scaled,
-                   TResampleFilter filter, const TRect& part) {
-    const auto alpha = channel ? PieceOf(*channel, box) : nullptr;
-    const bool isMixed = MixesPixels(filter);
-    if (image.AlphaLocation() == iaRGBA || (channel && !channel->Full() && isMixed)) {
-        ResampleTranslucent(*PieceOf(image, box), alpha.get(), scaled, isMixed ? filter : rfWICFant, &part);
-    } else {
-        ResampleFiltered(*PieceOf(image, box), scaled, filter, &part);
-        if (alpha)
-            ResampleGray8(*alpha, *scaled.AlphaChannel(), filter, &part);
-    }
-}
-
 }
 
 TShownPart ShownPart(TSize picture, TSize target, const TPXRectangle& place, TResampleFilter filter) {
     const TPXRectangle whole{0, 0, picture.Width, picture.Height};
-    TAxis columns = Columns(place, whole), rows = Rows(place, whole);
-    const TInterval x = VisiblePart(columns, picture.Width, target.Width);
-    const TInterval y = VisiblePart(rows, picture.Height, target.Height);
+    const TInterval x = VisiblePart(Columns(place, whole), picture.Width, target.Width);
+    const TInterval y = VisiblePart(Rows(place, whole), picture.Height, target.Height);
     if (x.IsEmpty() || y.IsEmpty())
         return {};
-    if (filter == rfNone || TSize{place.width, place.height} == picture)
-        return {place, {}, {x.First, y.First, x.Last - x.First + 1, y.Last - y.First + 1}, rfNone};
-    TakePiece(columns, x, picture.Width);
-    TakePiece(rows, y, picture.Height);
     return {place,
-            {columns.SrcStart, rows.SrcStart, columns.SrcSize, rows.SrcSize},
-            {columns.DstStart, rows.DstStart, columns.DstSize, rows.DstSize},
-            filter};
+            whole,
+            {x.First, y.First, x.Last - x.First + 1, y.Last - y.First + 1},
+            TSize{place.width, place.height} == picture ? rfNone : filter};
 }
 
 std::unique_ptr<TPXBitmap> PixelsShown(const TPXBitmap& picture, const TShownPart& part, bool enableAlpha) {
-    const auto& [place, from, to, filter] = part;
+    const auto& [place, whole, to, filter] = part;
     const TPXBitmap* channel = enableAlpha ? picture.AlphaChannelOpt() : nullptr;
+    if (channel && channel->Full())
+        channel = nullptr;
     auto shown = std::make_unique<TPXBitmap>(to.width, to.height, px24RGB);
-    if (filter != rfNone) {
-        const TRect box{from.x, from.y, from.x + from.width - 1, from.y + from.height - 1};
-        StretchStored(picture, channel, box, *shown, filter, {0, 0, -1, -1});
+    if (HasArea(to) && MixesPixels(filter)) {
+        const int x = to.x - place.x, y = to.y - place.y;
+        const TStretchedPart stretched({whole.width, whole.height}, {place.width, place.height},
+                                       {x, y, x + to.width, y + to.height}, filter);
+        const auto alpha = channel ? PieceOf(*channel, stretched.Needed()) : nullptr;
+        stretched.DrawTo(*shown, *PieceOf(picture, stretched.Needed()), alpha.get());
     } else if (HasArea(to)) {
-        const TPXRectangle whole{0, 0, picture.Width(), picture.Height()};
         TInterval x{to.x, to.x + to.width - 1}, y{to.y, to.y + to.height - 1};
         const std::vector<int> columns = MakeTable(Columns(place, whole), x, whole.width, {});
         const std::vector<int> rows = MakeTable(Rows(place, whole), y, whole.height, {});
@@ -169,7 +137,7 @@ std::unique_ptr<TPXBitmap> PixelsShown(const TPXBitmap& picture, const TShownPar
         }
     }
     if (channel)
-        shown->AlphaChannel()->SetFull(channel->Full());
+        shown->AlphaChannel()->SetFull(false);
     return shown;
 }
 
@@ -185,16 +153,16 @@ void TPXBitmap::RenderToTPXBitmap(TPXBitmap& dest, const TPXRectangle& dst, cons
     TAxis columns = Columns(dst, src), rows = Rows(dst, src);
     TInterval x = VisiblePart(columns, Width(), dest.Width());
     TInterval y = VisiblePart(rows, Height(), dest.Height());
-    const TInterval visibleX = x, visibleY = y;
     if (options.UpdRect) {
         x.Limit(options.UpdRect->Left, options.UpdRect->Right);
         y.Limit(options.UpdRect->Top, options.UpdRect->Bottom);
     }
     if (x.IsEmpty() || y.IsEmpty())
         return;
-    if (options.Filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
-        TakePiece(columns, visibleX, Width());
-        TakePiece(rows, visibleY, Height());
+    const bool isCopied = options.Filter == rfNone || options.Filter == rfWICNearestNeighbor;
+    if (!isCopied && (dst.width != src.width || dst.height != src.height)) {
+        CutToSource(columns, Width());
+        CutToSource(rows, Height());
         RenderFiltered(dest, {columns.DstStart, rows.DstStart, columns.DstSize, rows.DstSize},
                        {columns.SrcStart, rows.SrcStart, columns.SrcSize, rows.SrcSize}, options);
         return;
@@ -250,58 +218,64 @@ void TPXBitmap::CopyAsShown(const TPXRectangle& src, TPXBitmap& colors) const {
 // `src` lies inside the image.
 void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
                                const TPXRenderOptions& options) const {
-    const TRect srcBox{src.x, src.y, src.x + src.width - 1, src.y + src.height - 1};
-    TRect part{0, 0, -1, -1};
-    if (options.UpdRect) {
-        part = *options.UpdRect;
-        part.Offset(-dst.x, -dst.y);
+    const TAxis columns = Columns(dst, src), rows = Rows(dst, src);
+    TInterval x = VisiblePart(columns, Width(), dest.Width());
+    TInterval y = VisiblePart(rows, Height(), dest.Height());
+    // A mask of adjustments is stretched for what is visible, so that its edge stays where it is.
+    if (options.UpdRect && !fAdjustmentsMask) {
+        x.Limit(options.UpdRect->Left, options.UpdRect->Right);
+        y.Limit(options.UpdRect->Top, options.UpdRect->Bottom);
     }
+    const TPXRectangle to{x.First, y.First, x.Last - x.First + 1, y.Last - y.First + 1};
+    const TSize stretchedSize{dst.width, dst.height};
+    const TPoint corner{x.First - dst.x, y.First - dst.y};
+
     const TPXPixelFormat format = PixelFormat();
     const bool hasAlphaInPixels = AlphaLocation() == iaRGBA;
     const bool usesChannel =
         options.EnableAlpha && !hasAlphaInPixels && HasAlphaChannel() && !AlphaChannelOpt()->Full();
-    const bool keepsFormat = KeepsFormatWhenScaled(*this);
-    const bool staysBilevel = options.Filter == rfProjectBW || options.Filter == rfProjectWB;
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
-    const bool isTranslucent = !keepsFormat && channel && MixesPixels(options.Filter);
-
-    TPXBitmap scaled(dst.width, dst.height,
-                     keepsFormat                      ? format
-                     : format == px1g && staysBilevel ? px1g
-                                                      : px24RGB);
-    if (keepsFormat) {
-        StretchStored(*this, channel.get(), srcBox, scaled, options.Filter, part);
-    } else if (isTranslucent) {
-        TPXBitmap shown;
-        CopyAsShown(src, shown);
-        ResampleTranslucent(shown, PieceOf(*channel, srcBox).get(), scaled, options.Filter, &part);
-    } else if (format != px1g) {
-        const auto piece =
-            format == px8p && options.Filter == rfFastLinear ? PieceOf(*this, srcBox) : nullptr;
-        if (piece && CanTakeMeans(*piece, scaled)) {
-            TakeMeans(*piece, scaled, NeededPart(scaled, &part));
-        } else {
-            TPXBitmap shown;
-            CopyAsShown(src, shown);
-            ResampleFiltered(shown, scaled, options.Filter, &part);
-        }
-    } else if (dst.width <= src.width && !usesChannel && !staysBilevel) {
-        Resample1BitToGray24(*this, srcBox, scaled, &part);
+    const bool isProjected = (options.Filter == rfProjectBW || options.Filter == rfProjectWB) && !channel &&
+                             !IsVirtual() && (format == px1g || format == px24RGB);
+    TPXBitmap scaled;
+    bool isAsStored = false;
+    if (isProjected || (format == px1g && !channel && dst.width <= src.width)) {
+        AllocateBitmap(scaled, to.width, to.height, isProjected ? px1g : px24RGB);
+        const TStretch stretch{src, stretchedSize, corner};
+        isProjected ? ProjectResample(*this, stretch, scaled, options.Filter == rfProjectWB)
+                    : Resample1BitToGray24(*this, stretch, scaled);
     } else {
-        TPXBitmap bits(src.width, src.height, px1g);
-        CopyRectTo(bits, src.x, src.y, 0, 0, src.width, src.height);
-        Resample1BitBitmap(bits, scaled, options.Filter);
+        const TStretchedPart part({src.width, src.height}, stretchedSize,
+                                  {corner.X, corner.Y, corner.X + to.width, corner.Y + to.height},
+                                  options.Filter);
+        TPXRectangle needed = part.Needed();
+        needed.x += src.x;
+        needed.y += src.y;
+        isAsStored = format == px24RGB || hasAlphaInPixels ||
+                     (!channel && (format == px8g || format == px16g || format == pxCMYK ||
+                                   (format == px8p && part.TakesPalettes())));
+        std::unique_ptr<const TPXBitmap> colors;
+        if (isAsStored) {
+            colors = PieceOf(*this, needed);
+        } else {
+            auto shown = std::make_unique<TPXBitmap>();
+            CopyAsShown(needed, *shown);
+            colors = std::move(shown);
+        }
+        AllocateBitmap(scaled, to.width, to.height, isAsStored && format != px8p ? format : px24RGB);
+        part.DrawTo(scaled, *colors, channel ? PieceOf(*channel, needed).get() : nullptr);
+        scaled.fColorProfile = format == pxCMYK ? fColorProfile : nullptr;
     }
-    if (channel && !keepsFormat && !isTranslucent)
-        ResampleGray8(*PieceOf(*channel, srcBox), *scaled.AlphaChannel(), options.Filter, &part);
     if (channel) // the picture is translucent somewhere, though perhaps not in this part
         scaled.AlphaChannel()->SetFull(false);
-    CarrySettings(scaled, src, keepsFormat);
+    const int left = columns.SourceOf(x.First), top = rows.SourceOf(y.First);
+    CarrySettings(scaled, {left, top, columns.SourceOf(x.Last) + 1 - left, rows.SourceOf(y.Last) + 1 - top},
+                  isAsStored);
 
     TPXRenderOptions drawing = options;
     drawing.Filter = rfNone;
     drawing.XLUT = drawing.YLUT = {};
-    scaled.RenderToTPXBitmap(dest, dst, {0, 0, dst.width, dst.height}, drawing);
+    scaled.RenderToTPXBitmap(dest, to, {0, 0, to.width, to.height}, drawing);
 }
 
 void TPXBitmap::RenderToTPXBitmapEx(TPXBitmap& dest, const TPXRectangle& dst, const TPXRectangle& src,
@@ -343,23 +317,18 @@ void TPXBitmap::StretchRectTo(TPXBitmap& dest, const TPXRectangle& dst, const TP
     if (!HasArea(dst) || !HasArea(src))
         return;
     if (filter != rfNone && (dst.width != src.width || dst.height != src.height)) {
-        const TRect box{src.x, src.y, src.x + src.width - 1, src.y + src.height - 1};
         if (src.x != 0 || src.y != 0 || !IsSize(src.width, src.height))
-            return TPXBitmap(*this, box)
+            return TPXBitmap(*this, {src.x, src.y, src.x + src.width - 1, src.y + src.height - 1})
                 .StretchRectTo(dest, dst, {0, 0, src.width, src.height}, filter, transparency, opacity);
-        const bool keepsFormat = KeepsFormatWhenScaled(*this);
-        const auto channel = AlphaLocation() == iaRGBA ? nullptr : FittedAlphaChannel();
+        const bool keepsFormat =
+            TPXPixelFormats{px24RGB, px8g, px16g}.Has(PixelFormat()) || AlphaLocation() == iaRGBA;
         TPXBitmap scaled(dst.width, dst.height, keepsFormat ? PixelFormat() : px24RGB);
-        if (keepsFormat) {
-            StretchStored(*this, channel.get(), box, scaled, filter, {0, 0, -1, -1});
-            if (channel)
-                scaled.AlphaChannel()->SetFull(channel->Full());
-        } else if (PixelFormat() == px1g) {
+        if (keepsFormat || PixelFormat() == px1g) {
             ResampleBitmap(*this, scaled, filter);
         } else {
             TPXBitmap shown;
             CopyAsShown(src, shown);
-            if (channel)
+            if (const auto channel = FittedAlphaChannel())
                 shown.ReplaceAlphaChannel(std::make_unique<TPXBitmap>(*channel));
             ResampleBitmap(shown, scaled, filter);
         }

@@ -10,8 +10,8 @@ namespace pixolan {
 
 struct TShownPart {
     TPXRectangle Place; // of the whole picture in the target
-    TPXRectangle From;  // the pixels that a filter needs
-    TPXRectangle To;    // where these go in the target, slightly beyond its edges; may be empty
+    TPXRectangle From;  // the whole picture
+    TPXRectangle To;    // the visible part of `Place`; may be empty
     TResampleFilter Filter = rfNone;
 
     // Whether both parts have the same pixels, wherever they lie.

@@ -109,36 +109,33 @@ private:
 
 }
 
-void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target,
-                          const TRect* part) {
-    int width = target.GetWidth();
-    int height = target.GetHeight();
+void Resample1BitToGray24(const TPXBaseBitmap& source, const TStretch& stretch, TPXBaseBitmap& target) {
+    const auto& [from, to, corner] = stretch;
+    const int width = target.GetWidth(), height = target.GetHeight();
     if (width < 1 || height < 1 || source.GetWidth() < 1 || source.GetHeight() < 1)
         return;
-    const TRect needed = NeededPart(target, part);
-    double blockWidth = (sourcePart.Right - sourcePart.Left + 1.0) / width;
-    double blockHeight = (sourcePart.Bottom - sourcePart.Top + 1.0) / height;
+    const double blockWidth = double(from.width) / to.Width, blockHeight = double(from.height) / to.Height;
     std::vector<TRange> columns;
-    for (int x = needed.Left; x < needed.Right; ++x) {
+    for (int x = corner.X; x < corner.X + width; ++x) {
         double center = blockWidth * x;
-        int first = std::clamp(sourcePart.Left + int(center - blockWidth / 2), 0, source.GetWidth() - 1);
-        int last = sourcePart.Left + int(blockWidth / 2 + center);
+        int first = std::clamp(from.x + int(center - blockWidth / 2), 0, source.GetWidth() - 1);
+        int last = from.x + int(blockWidth / 2 + center);
         columns.push_back({first, std::clamp(last, first, source.GetWidth() - 1)});
     }
     const int bands = GetImageProcThreadCount(columns.back().Last - columns[0].First + 1,
-                                              int(std::min(needed.Height() * blockHeight, 1e9)));
-    RunRowsInBands(needed.Top, needed.Bottom, bands, [&](int, int firstRow, int endRow) {
+                                              int(std::min(height * blockHeight, 1e9)));
+    RunRowsInBands(0, height, bands, [&](int, int firstRow, int endRow) {
         TBlackPixels black(source.GetWidth(), int(blockHeight) + 2);
         std::vector<int64_t> sums(columns.size());
         for (int y = firstRow; y < endRow; ++y) {
-            double center = blockHeight * y;
+            double center = blockHeight * (corner.Y + y);
             int first = int(center - blockHeight / 2);
             int last = std::max(first, int(int(blockHeight) / 2.0 + center));
             black.Clear();
             for (int r = first; r <= last; ++r)
-                black.AddRow(ReadRow(source, std::clamp(sourcePart.Top + r, 0, source.GetHeight() - 1)));
+                black.AddRow(ReadRow(source, std::clamp(from.y + r, 0, source.GetHeight() - 1)));
             black.Sum(columns, sums);
-            uint8_t* out = target.GetScanline(y) + int64_t(needed.Left) * 3;
+            uint8_t* out = target.GetScanline(y);
             for (size_t x = 0; x < columns.size(); ++x, out += 3) {
                 int64_t pixels = int64_t(last - first + 1) * (columns[x].Last - columns[x].First + 1);
                 std::memset(out, int(255 * (pixels - sums[x]) / pixels), 3);
@@ -160,7 +157,7 @@ void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& targ
         return;
     }
     if (width < sourceWidth && height < sourceHeight)
-        return Resample1BitToGray24(source, {0, 0, sourceWidth - 1, sourceHeight - 1}, target);
+        return Resample1BitToGray24(source, WholeStretch(source, target), target);
 
     struct TPlace {
         int First, Next, Weight;
@@ -200,17 +197,18 @@ void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& targ
     }
 }
 
-void ProjectResample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool keepWhite,
-                     const TPercentEvent& onPercent) {
+void ProjectResample(const TPXBaseBitmap& source, const TStretch& stretch, TPXBaseBitmap& target,
+                     bool keepWhite, const TPercentEvent& onPercent) {
+    const auto& [from, to, corner] = stretch;
     int width = target.GetWidth(), height = target.GetHeight();
     if (target.GetPixelFormat() != px1g && !target.Allocate(width, height, px1g))
         return;
     if (source.GetWidth() < 1 || source.GetHeight() < 1)
         return;
-    auto block = [](int index, int sourceLength, int targetLength) {
+    auto block = [](int index, int start, int sourceLength, int targetLength) {
         double size = double(sourceLength) / targetLength;
         int last = std::min(int(size * index), sourceLength - 1);
-        return TRange{index == 0 ? last : int(size * (index - 1)), last};
+        return TRange{start + (index == 0 ? last : int(size * (index - 1))), start + last};
     };
     bool bilevel = source.GetPixelFormat() == px1g;
     auto found = [&](const uint8_t* row, TRange columns) {
@@ -225,12 +223,12 @@ void ProjectResample(const TPXBaseBitmap& source, TPXBaseBitmap& target, bool ke
     };
     std::vector<TRange> columns;
     for (int x = 0; x < width; ++x)
-        columns.push_back(block(x, source.GetWidth(), width));
+        columns.push_back(block(corner.X + x, from.x, from.width, to.Width));
     TPercentReporter report(onPercent);
     for (int y = 0; y < height; ++y) {
         uint8_t* out = target.GetScanline(y);
         std::memset(out, keepWhite ? 0 : 0xFF, size_t(target.GetRowLen()));
-        TRange rows = block(y, source.GetHeight(), height);
+        TRange rows = block(corner.Y + y, from.y, from.height, to.Height);
         for (int r = rows.First; r <= rows.Last; ++r) {
             const uint8_t* row = ReadRow(source, r);
             for (int x = 0; x < width; ++x)

@@ -220,9 +220,11 @@ void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, cons
                         const TPercentEvent& onPercent) {
     if (part.IsEmpty() || source.GetWidth() < 1 || source.GetHeight() < 1)
         return;
-    if (CanTakeMeans(source, target))
+    const TPXPixelFormat format = source.GetPixelFormat();
+    if (format != px8p && CanTakeMeans(format, {source.GetWidth(), source.GetHeight()},
+                                       {target.GetWidth(), target.GetHeight()}))
         return TakeMeans(source, target, part, onPercent);
-    switch (source.GetPixelFormat()) {
+    switch (format) {
     case px24RGB:
         Resample<uint8_t, 3>(source, target, part, onPercent);
         break;

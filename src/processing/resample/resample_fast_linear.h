@@ -12,8 +12,6 @@ namespace pixolan {
 void ResampleFastLinear(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
                         const TPercentEvent& onPercent = {});
 
-// Columns and rows begin differently if the image is enlarged.
-enum class TImageAxis { Columns, Rows };
 TShares FastLinearShares(TImageAxis axis, int sourceLength, int targetLength, int begin, int end);
 
 }

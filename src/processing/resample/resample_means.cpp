@@ -115,26 +115,23 @@ private:
 };
 
 template <typename TSums>
-void TakeMeansWith(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
+void TakeMeansWith(const TPXBaseBitmap& source, TPXBaseBitmap& target, TPoint corner,
+                   const std::vector<int>& columns, const std::vector<int>& rows,
                    const TPercentEvent& onPercent) {
-    std::vector<int> columns;
-    for (int x = part.Left; x <= part.Right; ++x)
-        columns.push_back(BlockStart(x, source.GetWidth(), target.GetWidth()));
-    const auto rowOf = [&](int y) { return BlockStart(y, source.GetHeight(), target.GetHeight()); };
     std::vector<float> shares; // of a column in its block
     for (size_t i = 0; i + 1 < columns.size(); ++i)
         shares.push_back(1.0f / float(columns[i + 1] - columns[i]));
     const int left = columns.front(), width = columns.back() - left;
-    const int bands = GetImageProcThreadCount(width, rowOf(part.Bottom) - rowOf(part.Top));
+    const int bands = GetImageProcThreadCount(width, rows.back() - rows.front());
     TPercentReporter report(onPercent);
-    RunRowsInBands(part.Top, part.Bottom, bands, [&](int band, int firstRow, int endRow) {
+    RunRowsInBands(0, int(rows.size()) - 1, bands, [&](int band, int firstRow, int endRow) {
         TSums sums(source, width);
         for (int y = firstRow; y < endRow; ++y) {
-            const int first = rowOf(y), end = rowOf(y + 1);
+            const int first = rows[size_t(y)], end = rows[size_t(y) + 1];
             sums.Clear();
             for (int row = first; row < end; ++row)
                 sums.AddRow(ReadRow(source, row), left);
-            uint8_t* out = target.GetScanline(y) + int64_t(part.Left) * target.GetBitCount() / 8;
+            uint8_t* out = target.GetScanline(corner.Y + y) + int64_t(corner.X) * target.GetBitCount() / 8;
             const float shareOfRow = 1.0f / float(end - first);
             for (size_t i = 0; i < shares.size(); ++i)
                 for (const auto sum : sums.Sum(columns[i] - left, columns[i + 1] - left))
@@ -151,27 +148,44 @@ int BlockStart(int index, int source, int target) {
     return int(int64_t(index) * source / target);
 }
 
-bool CanTakeMeans(const TPXBaseBitmap& source, const TPXBaseBitmap& target) {
+std::vector<int> BlockStarts(int source, int target, int begin, int end) {
+    std::vector<int> starts;
+    for (int i = begin; i <= end; ++i)
+        starts.push_back(BlockStart(i, source, target));
+    return starts;
+}
+
+bool CanTakeMeans(TPXPixelFormat format, TSize from, TSize to) {
     constexpr int mostRows = 8000;
-    const TPXPixelFormat format = source.GetPixelFormat();
-    return target.GetWidth() > 0 && target.GetHeight() > 0 && target.GetWidth() <= source.GetWidth() &&
-           target.GetHeight() <= source.GetHeight() && source.GetHeight() / target.GetHeight() < mostRows &&
-           target.GetPixelFormat() == (format == px8p ? px24RGB : format) &&
-           (format == px24RGB || format == px8g || format == px8p);
+    return to.Width > 0 && to.Height > 0 && to.Width <= from.Width && to.Height <= from.Height &&
+           from.Height / to.Height < mostRows && (format == px24RGB || format == px8g || format == px8p);
 }
 
 void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
                const TPercentEvent& onPercent) {
-    const bool hasSmallBlocks =
-        source.GetWidth() / target.GetWidth() < 256 && source.GetHeight() / target.GetHeight() < 256;
+    TakeMeans(source, target, {part.Left, part.Top},
+              BlockStarts(source.GetWidth(), target.GetWidth(), part.Left, part.Right),
+              BlockStarts(source.GetHeight(), target.GetHeight(), part.Top, part.Bottom), onPercent);
+}
+
+void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, TPoint corner,
+               const std::vector<int>& columns, const std::vector<int>& rows,
+               const TPercentEvent& onPercent) {
+    const auto isSmall = [](const std::vector<int>& starts) {
+        return (starts.back() - starts.front()) / int(starts.size() - 1) < 256;
+    };
+    const auto take = [&]<typename TSums>() {
+        TakeMeansWith<TSums>(source, target, corner, columns, rows, onPercent);
+    };
+    const bool hasSmallBlocks = isSmall(columns) && isSmall(rows);
     if (source.GetPixelFormat() == px8p)
-        TakeMeansWith<TPaletteColors>(source, target, part, onPercent);
+        take.template operator()<TPaletteColors>();
     else if (source.GetPixelFormat() == px8g)
-        hasSmallBlocks ? TakeMeansWith<TSampleSums<uint16_t, 1>>(source, target, part, onPercent)
-                       : TakeMeansWith<TSampleSums<uint32_t, 1>>(source, target, part, onPercent);
+        hasSmallBlocks ? take.template operator()<TSampleSums<uint16_t, 1>>()
+                       : take.template operator()<TSampleSums<uint32_t, 1>>();
     else
-        hasSmallBlocks ? TakeMeansWith<TSampleSums<uint16_t, 3>>(source, target, part, onPercent)
-                       : TakeMeansWith<TSampleSums<uint32_t, 3>>(source, target, part, onPercent);
+        hasSmallBlocks ? take.template operator()<TSampleSums<uint16_t, 3>>()
+                       : take.template operator()<TSampleSums<uint32_t, 3>>();
 }
 
 }

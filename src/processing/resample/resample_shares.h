@@ -6,6 +6,8 @@
 #include <span>
 #include <vector>
 
+#include "foundation/pxxDefs.h"
+
 namespace pixolan {
 
 struct TShare {
@@ -28,7 +30,20 @@ struct TShares {
         return {All.data() + first, FirstOf[size_t(index - Begin) + 1] - first};
     }
     int FirstSource() const { return std::ranges::min(All, {}, &TShare::Source).Source; }
+    // From now on, both the source pixels from `first` on and the target pixels count from 0.
+    void CountFrom(int first) {
+        Begin = 0;
+        for (TShare& share : All)
+            share.Source -= first;
+    }
     int LastSource() const { return std::ranges::max(All, {}, &TShare::Source).Source; }
 };
+
+// With rfFastLinear, columns and rows begin differently if the image is enlarged.
+enum class TImageAxis { Columns, Rows };
+
+// For any filter that mixes pixels. `begin` and `end` name the target indexes that are needed.
+TShares SharesOf(TResampleFilter filter, TImageAxis axis, int sourceLength, int targetLength, int begin,
+                 int end);
 
 }

@@ -250,10 +250,8 @@ PX_WIDE_VECTORS void ResampleBlock(std::span<const std::vector<TRowTap<T>>> taps
 }
 
 template <typename T, int Channels>
-void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter, const TRect& part,
-              const TPercentEvent& onPercent) {
-    const TShares columns = WICShares(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right);
-    const TShares rows = WICShares(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom);
+void Resample(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TShares& columns, const TShares& rows,
+              const TRect& part, const TPercentEvent& onPercent) {
     const std::vector<TColumnBlock> blocks = BlocksOf(columns, part.Left, part.Right);
     int64_t longest = BlockColumns;
     for (const TColumnBlock& block : blocks)
@@ -293,20 +291,27 @@ void ResampleWithWIC(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResamp
         return;
     if (filter == rfWICNearestNeighbor)
         return ResampleNearest(source, target, onPercent);
+    ResampleByShares(
+        source, target, WICShares(filter, source.GetWidth(), target.GetWidth(), part.Left, part.Right),
+        WICShares(filter, source.GetHeight(), target.GetHeight(), part.Top, part.Bottom), part, onPercent);
+}
+
+void ResampleByShares(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TShares& columns,
+                      const TShares& rows, const TRect& part, const TPercentEvent& onPercent) {
     switch (source.GetPixelFormat()) {
     case px8g:
-        return Resample<uint8_t, 1>(source, target, filter, part, onPercent);
+        return Resample<uint8_t, 1>(source, target, columns, rows, part, onPercent);
     case px16g:
-        return Resample<uint16_t, 1>(source, target, filter, part, onPercent);
+        return Resample<uint16_t, 1>(source, target, columns, rows, part, onPercent);
     case px32f:
-        return Resample<float, 1>(source, target, filter, part, onPercent);
+        return Resample<float, 1>(source, target, columns, rows, part, onPercent);
     case px24RGB:
-        return Resample<uint8_t, 3>(source, target, filter, part, onPercent);
+        return Resample<uint8_t, 3>(source, target, columns, rows, part, onPercent);
     case px48RGB:
-        return Resample<uint16_t, 3>(source, target, filter, part, onPercent);
+        return Resample<uint16_t, 3>(source, target, columns, rows, part, onPercent);
     case pxCMYK:
     case px32RGB:
-        return Resample<uint8_t, 4>(source, target, filter, part, onPercent);
+        return Resample<uint8_t, 4>(source, target, columns, rows, part, onPercent);
     default:
         return;
     }

@@ -15,6 +15,10 @@ namespace pixolan {
 void ResampleWithWIC(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
                      const TRect& part, const TPercentEvent& onPercent = {});
 
+// Does the same with the shares of any filter. `part` names the pixels for which they were made.
+void ResampleByShares(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TShares& columns,
+                      const TShares& rows, const TRect& part, const TPercentEvent& onPercent = {});
+
 TShares WICShares(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end);
 
 }

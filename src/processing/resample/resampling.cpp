@@ -107,6 +107,8 @@ void ResampleSingleChannel(const TPXBaseBitmap& source, TPXBaseBitmap& target, T
         FastLinear(source, target, part);
 }
 
+}
+
 TShares SharesOf(TResampleFilter filter, TImageAxis axis, int sourceLength, int targetLength, int begin,
                  int end) {
     if (filter == rfBilinear || filter == rfBicubic)
@@ -116,8 +118,6 @@ TShares SharesOf(TResampleFilter filter, TImageAxis axis, int sourceLength, int 
     if (IsKernel(filter))
         return KernelShares(filter, sourceLength, targetLength, begin, end);
     return FastLinearShares(axis, sourceLength, targetLength, begin, end);
-}
-
 }
 
 void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter,
@@ -155,7 +155,8 @@ void ResampleFiltered(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResam
     }
     const TPXBaseBitmap& colors = copy ? *copy : source;
     if (filter == rfProjectBW || filter == rfProjectWB)
-        return ProjectResample(colors, target, filter == rfProjectWB, onPercent);
+        return ProjectResample(colors, WholeStretch(colors, target), target, filter == rfProjectWB,
+                               onPercent);
     if (!Take24Bit(target))
         return;
     if (IsWIC(filter))
@@ -181,7 +182,7 @@ void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TRes
     if (IsEmpty(source) || IsEmpty(target))
         return;
     if (filter == rfProjectBW || filter == rfProjectWB)
-        ProjectResample(source, target, filter == rfProjectWB);
+        ProjectResample(source, WholeStretch(source, target), target, filter == rfProjectWB);
     else if (IsWIC(filter))
         ResampleFiltered(source, target, filter);
     else if (IsKernel(filter))

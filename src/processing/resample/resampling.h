@@ -56,10 +56,6 @@ void ResampleGray16(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampl
 // The target of a px1g bitmap is px1g with the projection filters, and px24RGB with the others.
 void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter);
 
-// Writes the mean of each block of bits as a grey px24RGB pixel. `sourcePart` includes its right and bottom.
-void Resample1BitToGray24(const TPXBaseBitmap& source, const TRect& sourcePart, TPXBaseBitmap& target,
-                          const TRect* part = nullptr);
-
 // Returns the size that a request stands for. A side of -1 is calculated from the other one by the aspect
 // ratio, 0 takes the original side, and any other negative value stands for its absolute value. With
 // `maintainAspectRatio`, the result fits into the request, enlarged if need be. If both sides are negative,

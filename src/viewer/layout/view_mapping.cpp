@@ -14,13 +14,19 @@ int Coordinate(int64_t value) {
     return int(std::clamp(value, -Far, Far));
 }
 
-// `place` counts client pixels from the first one that shows the picture.
-int PixelUnder(const TZoomedAxis& axis, int view, int64_t place) {
-    return Coordinate(axis.PixelAt(axis.Snap(view) + place));
+// Returns the first position that is shown. A view can be scrolled one pixel further than the picture
+// reaches, but nothing is shown beyond the end of a reduced picture.
+int Origin(const TZoomedAxis& axis, int view, int extent) {
+    return axis.Snap(axis.Scale <= 1 ? std::min(view, std::max(axis.Zoomed - extent, 0)) : view);
 }
 
-int PlaceOfPixel(const TZoomedAxis& axis, int view, int64_t pixel) {
-    return Coordinate(axis.PositionOf(pixel) - axis.Snap(view));
+// `place` counts client pixels from the first one that shows the picture.
+int PixelUnder(const TZoomedAxis& axis, int origin, int64_t place) {
+    return Coordinate(axis.PixelAt(origin + place));
+}
+
+int PlaceOfPixel(const TZoomedAxis& axis, int origin, int64_t pixel) {
+    return Coordinate(axis.PositionOf(pixel) - origin);
 }
 
 }
@@ -34,23 +40,27 @@ TZoomedAxis TPixolanView::AxisY() const {
 }
 
 int TPixolanView::XScr2Bmp(int x, bool currentLayer) {
-    return currentLayer ? CurrentLayer()->ConvXScr2Bmp(x)
-                        : PixelUnder(AxisX(), fViewX, int64_t(x) - fOffX) - PageOrigin().X;
+    return currentLayer
+               ? CurrentLayer()->ConvXScr2Bmp(x)
+               : PixelUnder(AxisX(), Origin(AxisX(), fViewX, fExtX), int64_t(x) - fOffX) - PageOrigin().X;
 }
 
 int TPixolanView::YScr2Bmp(int y, bool currentLayer) {
-    return currentLayer ? CurrentLayer()->ConvYScr2Bmp(y)
-                        : PixelUnder(AxisY(), fViewY, int64_t(y) - fOffY) - PageOrigin().Y;
+    return currentLayer
+               ? CurrentLayer()->ConvYScr2Bmp(y)
+               : PixelUnder(AxisY(), Origin(AxisY(), fViewY, fExtY), int64_t(y) - fOffY) - PageOrigin().Y;
 }
 
 int TPixolanView::XBmp2Scr(int x, bool currentLayer) {
-    return currentLayer ? CurrentLayer()->ConvXBmp2Scr(x)
-                        : PlaceOfPixel(AxisX(), fViewX, int64_t(x) + PageOrigin().X) + fOffX;
+    return currentLayer
+               ? CurrentLayer()->ConvXBmp2Scr(x)
+               : PlaceOfPixel(AxisX(), Origin(AxisX(), fViewX, fExtX), int64_t(x) + PageOrigin().X) + fOffX;
 }
 
 int TPixolanView::YBmp2Scr(int y, bool currentLayer) {
-    return currentLayer ? CurrentLayer()->ConvYBmp2Scr(y)
-                        : PlaceOfPixel(AxisY(), fViewY, int64_t(y) + PageOrigin().Y) + fOffY;
+    return currentLayer
+               ? CurrentLayer()->ConvYBmp2Scr(y)
+               : PlaceOfPixel(AxisY(), Origin(AxisY(), fViewY, fExtY), int64_t(y) + PageOrigin().Y) + fOffY;
 }
 
 TRect TPixolanView::RectBmp2Scr(const TRect& rect) {
@@ -74,7 +84,7 @@ TRect TPixolanView::GetViewAreaRect() const {
 }
 
 TPoint TPixolanView::TopLeftCorner() const {
-    return {fOffX - AxisX().Snap(fViewX), fOffY - AxisY().Snap(fViewY)};
+    return {fOffX - Origin(AxisX(), fViewX, fExtX), fOffY - Origin(AxisY(), fViewY, fExtY)};
 }
 
 TDPoint TPixolanView::PictureCorner() const {
@@ -86,7 +96,7 @@ TPixolanView::TSourceSpan TPixolanView::CalcSourceSpan(const TZoomedAxis& axis, 
     TSourceSpan span;
     if (axis.Zoomed != 0) {
         const double perPosition = double(axis.Pixels) / axis.Zoomed;
-        span.First = int(std::nearbyint(axis.Snap(view) * perPosition));
+        span.First = int(std::nearbyint(Origin(axis, view, extent) * perPosition));
         span.Count = int(std::nearbyint(perPosition * extent));
         if (span.First + span.Count > axis.Pixels)
             --span.Count;
@@ -100,6 +110,8 @@ TPixolanView::TSourceSpan TPixolanView::CalcSourceSpan(const TZoomedAxis& axis, 
         ++span.Count;
         span.Rendered = int(span.Count * axis.Scale);
     }
+    if (span.First + span.Count >= axis.Pixels) // up to the end of the picture, whose length was rounded
+        span.Rendered = std::min(extent, axis.Zoomed - Origin(axis, view, extent));
     return span;
 }
 
@@ -117,8 +129,8 @@ void TPixolanView::UpdateSourceAndTables() {
         fShownRows.clear();
         return;
     }
-    fShownColumns = ShownPixels(AxisX(), fViewX, std::min(fRW, fExtX + 1));
-    fShownRows = ShownPixels(AxisY(), fViewY, std::min(fRH, fExtY + 1));
+    fShownColumns = ShownPixels(AxisX(), Origin(AxisX(), fViewX, fExtX), std::min(fRW, fExtX + 1));
+    fShownRows = ShownPixels(AxisY(), Origin(AxisY(), fViewY, fExtY), std::min(fRH, fExtY + 1));
 }
 
 }

@@ -41,10 +41,11 @@ void TPixolanView::DrawBackgroundToCanvas(TCanvas& canvas, int width, int height
 
 bool TPixolanView::PictureCovers(const TPXBitmap& dest, bool transparent) {
     TPXLayer& picture = *fLayers.front();
+    const TRect all{0, 0, dest.Width(), dest.Height()};
+    const TRect shown = Intersection(picture.UpdateClientAreaBox(true), Bounds(fOffX, fOffY, fRW, fRH));
     return picture.Visible() && picture.PosX() == 0 && picture.PosY() == 0 && ShowsPlainBitmap(picture) &&
-           fOffX <= 0 && fOffY <= 0 && fRW >= dest.Width() && fRH >= dest.Height() &&
-           !(transparent && fEnableAlphaChannel) && !picture.GetLayerMask() &&
-           picture.Transparency() == 255 && picture.Opacity() >= 1 &&
+           Intersection(all, shown) == all && !(transparent && fEnableAlphaChannel) &&
+           !picture.GetLayerMask() && picture.Transparency() == 255 && picture.Opacity() >= 1 &&
            picture.OriginalWidth() == fLayersRect.width && picture.OriginalHeight() == fLayersRect.height;
 }
 
