@@ -349,8 +349,8 @@ public:
 
     static std::unique_ptr<TPXBitmap> CreateAsAlphaChannel(int width, int height,
                                                            TPXLocation location = pxMemory);
-    // Returns the channel, and creates it fully opaque when there is none. Null only for an alpha channel
-    // itself.
+    // Returns the channel, created fully opaque when there is none. Null only for an alpha channel itself.
+    // Call its SyncFull after writing to its rows; until then, a new channel counts as opaque everywhere.
     TPXBitmap* AlphaChannel() { return GetAlphaChannel(); }
     // Returns the channel or null.
     TPXBitmap* AlphaChannelOpt() { return GetAlphaChannelOpt(); }

@@ -251,8 +251,10 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         TPXRectangle needed = part.Needed();
         needed.x += src.x;
         needed.y += src.y;
+        // Inks take long to convert, and a reduced picture has fewer pixels.
+        const bool isReduced = dst.width <= src.width && dst.height <= src.height;
         isAsStored = format == px24RGB || hasAlphaInPixels ||
-                     (!channel && (format == px8g || format == px16g || format == pxCMYK ||
+                     (!channel && (format == px8g || format == px16g || (format == pxCMYK && isReduced) ||
                                    (format == px8p && part.TakesPalettes())));
         std::unique_ptr<const TPXBitmap> colors;
         if (isAsStored) {
@@ -264,7 +266,8 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
         }
         AllocateBitmap(scaled, to.width, to.height, isAsStored && format != px8p ? format : px24RGB);
         part.DrawTo(scaled, *colors, channel ? PieceOf(*channel, needed).get() : nullptr);
-        scaled.fColorProfile = format == pxCMYK ? fColorProfile : nullptr;
+        if (scaled.PixelFormat() == pxCMYK)
+            scaled.fColorProfile = fColorProfile;
     }
     if (channel) // the picture is translucent somewhere, though perhaps not in this part
         scaled.AlphaChannel()->SetFull(false);
