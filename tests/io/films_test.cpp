@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QImage>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include "bitmap/lists/multi_bitmap.h"
 #include "io/formats/file_formats.h"
@@ -136,6 +137,30 @@ TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
                     << frame;
             }
     }
+}
+
+// Two recordings of 20 MB each. While the first report is heard, reading seems to be very slow.
+TEST_F(Films, CountingIsNeverCutShortButCanBeCalledOff) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -c copy -muxrate 80M one.ts
+        cat one.ts one.ts > joined.ts)")
+                             .arg(Film("h264.mp4")));
+    const QString film = folder.filePath("joined.ts");
+    io.OnProgress = [this](void*, int) { io.SetAborting(true); };
+    EXPECT_FALSE(io.LoadFromFile(film, true));
+    EXPECT_EQ(io.OpenMediaFile(film), 0);
+    EXPECT_EQ(io.FailureText(), "");
+
+    int reports = 0;
+    io.OnProgress = [&](void*, int) {
+        if (++reports == 1)
+            QThread::msleep(1500);
+    };
+    ASSERT_TRUE(io.LoadFromFile(film + "::70", true));
+    EXPECT_EQ(io.Params().ImageCount(), 100);
+    EXPECT_EQ(NumberShown(picture), 20);
+    reports = 0;
+    EXPECT_EQ(io.OpenMediaFile(film), 100);
 }
 
 TEST_F(Films, LoadByNameAndIndex) {

@@ -32,7 +32,8 @@ bool TPixolanMIO::LoadFromFileAVI(const QString& fileName) {
 
 bool TPixolanMIO::LoadFromMediaFile(const QString& fileName) {
     return LoadNamed(fileName, [&] {
-        if (const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(fileName))
+        if (const std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(
+                fileName, TContainers::Films, false, [this](int percent) { return DoProgress(percent); }))
             LoadFrames(*this, *frames, 0, fLoadingFileName);
         else
             RefuseFilm(*this, fileName);

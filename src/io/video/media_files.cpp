@@ -1,6 +1,8 @@
 // Loads single frames of films in any format.
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/failure_reasons.h"
+#include "foundation/tasks/occupancy.h"
+#include "foundation/tasks/progress.h"
 #include "io/component/operation.h"
 #include "io/picture/picture_facts.h"
 #include "io/picture/square_pixels.h"
@@ -23,6 +25,12 @@ struct TPXShownFilm {
     std::unique_ptr<TFilmFrames> Frames;
 };
 
+// Returns False after the operation was cancelled.
+static std::function<bool(int percent)> ReportTo(TProgressRec progress) {
+    return
+        [progress = std::move(progress)](int percent) mutable { return NotifyProgress(progress, percent); };
+}
+
 // Called by `LoadFromFile`. The film stays open until another picture is loaded, as opening it for each frame
 // would mean decoding it from the last key frame on. A film that the program itself has opened isn't touched.
 void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
@@ -34,10 +42,15 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
         !film || film->File != file || film->FileType != fileType) {
         film.reset(); // there may be no memory for two decoders
         isForThumbnail = fileType != ioAVI && Params().GetThumbnail() && Params().ImageIndex() == 0;
+        ClearAborting(); // reading the file as another format may have failed
+        const TPXUse use = CalledFromWorkerThread() ? nullptr : Occupy(this);
+        // A list may show thumbnails of many frames, each of which would read a long film to its end.
+        const std::function<bool(int percent)> goesOn =
+            Params().GetThumbnail() ? nullptr : ReportTo(ProgressRecord());
         film = std::make_shared<TPXShownFilm>(TPXShownFilm{
             file, fileType,
             fileType == ioAVI ? OpenAVIFrames(fileName)
-                              : TFilmFrames::Open(fileName, TContainers::Films, isForThumbnail)});
+                              : TFilmFrames::Open(fileName, TContainers::Films, isForThumbnail, goesOn)});
     }
     if (!film->Frames)
         return void(RefuseWork(MissingForFilms()));
@@ -76,11 +89,15 @@ TPixolanIO::OpenFrames(const QString& fileName, const std::function<std::unique_
 
 int TPixolanIO::OpenMediaFile(const QString& fileName) {
     CloseMediaFile();
-    TPXVideoState& state = VideoState();
-    state.IsMediaFileOpen = true;
-    state.MediaName = fileName;
-    state.MediaFrames = OpenFrames(fileName, [&] { return TFilmFrames::Open(fileName); });
-    return state.MediaFrames ? state.MediaFrames->Count() : 0;
+    VideoState();
+    const std::shared_ptr<TPXVideoState> state = fVideoState; // a handler may end the component
+    state->IsMediaFileOpen = true;
+    state->MediaName = fileName;
+    state->MediaFrames = OpenFrames(fileName, [&] {
+        const TPXUse use = CalledFromWorkerThread() ? nullptr : Occupy(this);
+        return TFilmFrames::Open(fileName, TContainers::Films, false, ReportTo(ProgressRecord()));
+    });
+    return state->MediaFrames ? state->MediaFrames->Count() : 0;
 }
 
 bool TPixolanIO::IsOpenMediaFile() {

@@ -24,7 +24,8 @@ std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers contain
 }
 
 std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContainers containers,
-                                               bool forThumbnail) {
+                                               bool forThumbnail,
+                                               const std::function<bool(int percent)>& goesOn) {
     std::unique_ptr<IFilm> film = OpenFilmFile(fileName, containers);
     const int stream = film ? film->FirstStream(TStreamKind::Pictures) : -1;
     if (stream < 0 || !film->Use(stream, TStreamUse::Decoded))
@@ -33,7 +34,7 @@ std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContain
     frames->fFormat = film->Streams()[size_t(stream)].Format;
     const TRatio rate = frames->fFormat.FrameRate;
     frames->fTimes = forThumbnail ? TPictureTimes(rate, TPictureTimes(rate).PictureAt(film->Duration()))
-                                  : film->PictureTimes();
+                                  : film->PictureTimes(goesOn);
     if (frames->fTimes.Count() < 1 || frames->fTimes.Count() > INT32_MAX)
         return nullptr;
     frames->fFilm = std::move(film);

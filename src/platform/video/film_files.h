@@ -12,9 +12,11 @@ std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers contain
 class TFilmFrames {
 public:
     // Returns null when the file has no pictures that can be counted. For a thumbnail they are only counted
-    // roughly, as it may take seconds to count them all.
-    static std::unique_ptr<TFilmFrames>
-    Open(const QString& fileName, TContainers containers = TContainers::Films, bool forThumbnail = false);
+    // roughly, as it may take seconds to count them all. `goesOn` is described at IFilm::PictureTimes.
+    static std::unique_ptr<TFilmFrames> Open(const QString& fileName,
+                                             TContainers containers = TContainers::Films,
+                                             bool forThumbnail = false,
+                                             const std::function<bool(int percent)>& goesOn = {});
 
     int Count() const { return int(fTimes.Count()); }
     const TStreamFormat& Format() const { return fFormat; }

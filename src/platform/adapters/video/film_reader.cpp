@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <functional>
 
 #include <QScopeGuard>
 #include <QUrl>
@@ -59,6 +60,8 @@ bool HasIndexBehindPictures(std::span<const uint8_t> head) {
 
 class TFilmReader final : public IFilm {
 public:
+    using TGoesOn = std::function<bool(int percent)>;
+
     explicit TFilmReader(TContainers containers) : fContainers(containers) {}
     ~TFilmReader() override;
 
@@ -73,7 +76,7 @@ public:
     void Interrupt() override { fInterrupted = true; }
     void ReadOn() override;
     TMediaTime Origin() const override { return fOrigin; }
-    const TPictureTimes& PictureTimes() override;
+    const TPictureTimes& PictureTimes(const TGoesOn& goesOn) override;
 
 private:
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
@@ -96,11 +99,11 @@ private:
         return fContainer && fContainer->iformat == av_find_input_format(name);
     }
     AVStream& MainStream() const { return *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()]; }
-    TPictureTimes CountPictures();
+    TPictureTimes CountPictures(const TGoesOn& goesOn);
     bool HasOwnTimes() const;
     bool MayConsistOfSeveral() const;
     TPictureSurvey ReadIndex();
-    TPictureSurvey ReadThrough();
+    std::optional<TPictureSurvey> ReadThrough(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
     TOwned<AVPacket> NextPacket();
@@ -571,12 +574,15 @@ TPictureSurvey TFilmReader::ReadIndex() {
     return survey;
 }
 
-// Reads all packets of the film. Returns nothing if that would take too long.
-TPictureSurvey TFilmReader::ReadThrough() {
+// Reads all packets of the film. Returns an empty survey if that would take too long, and nothing if it was
+// called off.
+std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
+    constexpr TMediaTime BetweenReports = MediaSecond / 20;
     TPictureSurvey survey(fDecodingDelay);
     const TMediaTime began = SystemMediaTime();
     const auto size = double(fStream->Size());
-    std::optional<TMediaTime> longest;
+    const bool mayGiveUp = !goesOn || !MayConsistOfSeveral();
+    std::optional<TMediaTime> longest, reported;
     for (;;) {
         // The clock has already seen the packets that were read ahead. Before them it was new.
         const TSteadyClock clock = fReadAhead.empty() ? fClock : TSteadyClock();
@@ -585,7 +591,12 @@ TPictureSurvey TFilmReader::ReadThrough() {
             return survey;
         survey.Add(*packet, MainStream(), clock);
         const int64_t read = avio_tell(fBytes.get());
-        if (read < BytesForEstimate)
+        if (goesOn && (!reported || SystemMediaTime() - *reported > BetweenReports)) {
+            if (!goesOn(int(std::min(double(read) * 100 / size, 100.))))
+                return std::nullopt;
+            reported = SystemMediaTime();
+        }
+        if (!mayGiveUp || read < BytesForEstimate)
             continue;
         if (!longest)
             longest = survey.IsEvenSoFar(FrameRate()) ? LongestCount : LongestUnevenCount;
@@ -594,17 +605,17 @@ TPictureSurvey TFilmReader::ReadThrough() {
     }
 }
 
-TPictureTimes TFilmReader::CountPictures() {
+TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
     const bool hasIndex = HasWholeIndex(*fContainer, MainStream());
     std::vector<TMediaTime> times;
     if (fStream && HasOwnTimes() && !(hasIndex && IsIndexEven(MainStream(), FrameRate())) && Rewind()) {
-        TPictureSurvey survey = hasIndex ? ReadIndex() : ReadThrough();
-        times = survey.TimesSince(fOrigin);
+        std::optional<TPictureSurvey> survey = hasIndex ? ReadIndex() : ReadThrough(goesOn);
         fAtBeginning = false;
-        if (!Rewind())
+        if (!survey || !Rewind())
             return TPictureTimes(FrameRate());
+        times = survey->TimesSince(fOrigin);
         if (MayConsistOfSeveral())
-            fSurvey = std::move(survey);
+            fSurvey = std::move(*survey);
     }
     if (times.empty())
         return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
@@ -621,9 +632,9 @@ TPictureTimes TFilmReader::CountPictures() {
     return {std::move(times), FrameRate(), IsContainer("mp4") ? end : 0};
 }
 
-const TPictureTimes& TFilmReader::PictureTimes() {
+const TPictureTimes& TFilmReader::PictureTimes(const TGoesOn& goesOn) {
     if (fTimes.Count() == 0 && fContainer && fMain >= 0 && FrameRate().IsPositive()) {
-        fTimes = CountPictures();
+        fTimes = CountPictures(goesOn);
         fDuration = fTimes.TimeOf(fTimes.Count());
     }
     return fTimes;
