@@ -292,6 +292,21 @@ TEST_F(MultiIO, AnotherCompressionKeepsDepthAndColors) {
     }
 }
 
+TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
+    const QString file = fFolder.filePath("scan.dcm");
+    QFile::copy(TestData("dicom/signed16.dcm"), file);
+    const QByteArray before = ReadFile(file);
+    for (const bool onDemand : {false, true}) {
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
+        ASSERT_EQ(list.Count(), 2);
+        list.DeleteImage(0);
+        EXPECT_THROW(list.SaveToFile(file), EPXException);
+        EXPECT_EQ(ReadFile(file), before);
+        EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.dcm")));
+    }
+}
+
 TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
     Shell(fFolder.path(), "convert -size 40x30 plasma: -depth 16 scan.tif; truncate -s 33M scan.tif");
     TPXMultiBitmap list(fFolder.filePath("scan.tif"));

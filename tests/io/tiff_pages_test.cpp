@@ -101,6 +101,18 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
 }
 
 // Reduced copies, as in a pyramid, would go on showing what was painted over.
+// Python's tifffile can't read a stack of ImageJ whose pages have different sides.
+TEST_F(TiffPages, AreNoStackOnceTheirSidesDiffer) {
+    for (const auto& [width, expected] : {std::pair(10, "ImageJ=1.52i\nunit=um"), {50, "unit=um"}}) {
+        Shell(fFolder.path(), R"(convert -size 10x8 xc:red xc:blue -compress none \
+            -set comment $'ImageJ=1.52i\nimages=2\nunit=um' pages.tif)");
+        EXPECT_EQ(Page(width, 1).ReplaceFileTIFF(fFile), 2);
+        TPixolanIO stack;
+        ASSERT_TRUE(stack.ParamsFromFile(fFile, true));
+        EXPECT_EQ(stack.Params().EXIF_ImageDescription, expected);
+    }
+}
+
 TEST_F(TiffPages, TakeTheirReducedCopiesAlongOnceTheyShowSomethingElse) {
     constexpr int Whole = 0, Reduced = 1, Mask = 4;
     const struct {

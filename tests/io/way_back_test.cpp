@@ -82,6 +82,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         plane plane.tif
         perl -pi -e 's/\x29\x01\x03\0/\x3c\x01\x03\0/' plane.tif # with a tag that makes all others go along
         plane -endian MSB pile-msb.tif
+        convert -size 16x16 xc:gray -depth 8 -compress none -set comment '{"shape": [3, 16, 16], "truncated": true}' \
+            pile-py.tif
         plane TIFF64:pile-64.tif
         cp plane.tif pile.tif
         for stack in pile*.tif; do head -c 512 /dev/zero >> $stack; done
@@ -119,10 +121,10 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"half.tif", TWayBack::None, true},       {"fax.tif", TWayBack::WholeFile, true},
         {"faulty.tif", TWayBack::None, true},     {"plane.tif", TWayBack::WholeFile, true},
         {"pile.tif", TWayBack::None, false},      {"pile-msb.tif", TWayBack::None, false},
-        {"pile-64.tif", TWayBack::None, false},   {"metamorph.stk", TWayBack::None, false},
-        {"zeiss.lsm", TWayBack::None, false},     {"manager.tif", TWayBack::None, false},
-        {"long.heic", TWayBack::None, true},      {"small.png", TWayBack::WholeFile, true},
-        {"workflow.png", TWayBack::None, true},
+        {"pile-64.tif", TWayBack::None, false},   {"pile-py.tif", TWayBack::None, false},
+        {"metamorph.stk", TWayBack::None, false}, {"zeiss.lsm", TWayBack::None, false},
+        {"manager.tif", TWayBack::None, false},   {"long.heic", TWayBack::None, true},
+        {"small.png", TWayBack::WholeFile, true}, {"workflow.png", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);

@@ -108,16 +108,18 @@ bool HasTIFFLayers(TStream& stream) {
 }
 
 // ImageJ writes one directory for all planes of a large stack, and gives their number in the description. A
-// page that was taken out of a stack has the same description, but no other planes.
-static bool HasImageJPlanes(const TPXTIFFIFDReader& page, int64_t firstIFD) {
+// page that was taken out of a stack has the same description, but no other planes. Python's tifffile does
+// the same when it is asked to.
+static bool HasPlanesWithoutPage(const TPXTIFFIFDReader& page, int64_t firstIFD) {
     constexpr QByteArrayView Count("\nimages=");
     const QByteArray text = BeginningOfValues(page, 270, 256);
-    const qsizetype at = text.indexOf(Count);
-    if (!text.startsWith("ImageJ=") || at < 0)
+    const qsizetype at = text.startsWith("ImageJ=") ? text.indexOf(Count) : -1;
+    const bool isTruncated = text.startsWith('{') && text.contains("\"truncated\": true");
+    if (at < 0 && !isTruncated)
         return false;
     int pageCount = 0;
     TPXTIFFIFDReader(page).ReadIFD(0, firstIFD, pageCount);
-    if (std::strtoll(text.constData() + at + Count.size(), nullptr, 10) <= pageCount)
+    if (!isTruncated && std::strtoll(text.constData() + at + Count.size(), nullptr, 10) <= pageCount)
         return false;
     const auto number = [&](uint16_t tag, int64_t otherwise) {
         return double(page.ReadInteger(tag, 0, otherwise));
@@ -143,7 +145,7 @@ bool HasMoreThanTIFFPages(TStream& stream) {
             return false;
         const int planes = reader.FindTAG(MetaMorphPlanes); // has a value for each plane
         return reader.HasTag(LSMRecords) || (planes >= 0 && reader.GetDataNum(planes) > 1) ||
-               HasImageJPlanes(reader, layout->FirstIFD);
+               HasPlanesWithoutPage(reader, layout->FirstIFD);
     });
 }
 

@@ -60,17 +60,6 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
     return int(tree->Pages.size());
 }
 
-int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
-                     const std::shared_ptr<TStream>& picture, int place) {
-    std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, tcoLittleEndian);
-    const std::optional<TTIFFTree> added = tree ? ReadTIFFTree(picture) : std::nullopt;
-    if (!added || !added->IsWhole() || added->Pages.size() != 1)
-        return 0;
-    tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
-    WriteTIFFTree(target, *tree, tree->Pages);
-    return int(tree->Pages.size());
-}
-
 namespace {
 
 struct TPageForm {
@@ -94,6 +83,24 @@ static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
         return entry ? entry->Integer(0, littleEndian) : 0;
     };
     return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
+}
+
+int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
+                     const std::shared_ptr<TStream>& picture, int place) {
+    std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, tcoLittleEndian);
+    const std::optional<TTIFFTree> added = tree ? ReadTIFFTree(picture) : std::nullopt;
+    if (!added || !added->IsWhole() || added->Pages.size() != 1)
+        return 0;
+    tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
+    const auto sides = [](const TTIFFDirectory& page) {
+        const TPageForm form = FormOf(page, true);
+        return std::pair(form.Width, form.Height);
+    };
+    if (std::ranges::any_of(tree->Pages,
+                            [&](const auto& page) { return sides(page) != sides(tree->Pages[0]); }))
+        std::ranges::for_each(tree->Pages, ForgetStack);
+    WriteTIFFTree(target, *tree, tree->Pages);
+    return int(tree->Pages.size());
 }
 
 std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index) {

@@ -95,4 +95,14 @@ void ForgetPlanes(TTIFFDirectory& page) {
         ReplaceDescription(page, before, WithoutPlanes(before));
     }
 }
+
+void ForgetStack(TTIFFDirectory& page) {
+    const TTIFFEntry* const entry = page.Find(Description);
+    if (!entry || !entry->Values.startsWith("ImageJ="))
+        return;
+    const QByteArray before = entry->Values;
+    const qsizetype end = before.indexOf('\n');
+    ReplaceDescription(page, before, end < 0 ? QByteArray() : before.mid(end + 1));
+}
+
 }

@@ -25,4 +25,7 @@ QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TS
 void FitDescription(TTIFFDirectory& page, bool littleEndian);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
+// Removes the line by which programs know a stack of ImageJ, whose pages all have the same sides.
+void ForgetStack(TTIFFDirectory& page);
+
 }

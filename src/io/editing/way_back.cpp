@@ -168,20 +168,6 @@ const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int inde
                : "";
 }
 
-// Whether the reader of DICOM files has changed the samples to make them visible. It hasn't if the window
-// covers all integers, so that the picture has the samples of the file.
-bool IsSeenThroughWindow(const QString& fileName) {
-    constexpr int MostOfIntegers = 16;
-    TPXBitmap shown, samples;
-    TIOParams seen, stored;
-    seen.NativePixelFormat = stored.NativePixelFormat = true;
-    stored.DICOM_Range = pxdrSetBlackWhite;
-    return !shown.Read(fileName, &seen) || !samples.Read(fileName, &stored) || !samples.Equals(shown) ||
-           samples.ChannelCount() != stored.SamplesPerPixel || // they have a palette
-           stored.BitsPerSample > MostOfIntegers || stored.DICOM_RescaleSlope != 1 ||
-           stored.DICOM_RescaleIntercept != 0;
-}
-
 // Whether the reader of TIFF files has changed samples or left some out. Signed greys become unsigned, long
 // integers get a fraction, and floating-point greys are scaled to the range from 0 to 1. An infrared channel
 // or a selection beside the colours isn't read.
@@ -210,6 +196,18 @@ bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesF
     return numbers.BlackValue() != 0 || numbers.WhiteValue() != 1;
 }
 
+}
+
+bool IsSeenThroughWindow(const QString& dicomName) {
+    constexpr int MostOfIntegers = 16;
+    TPXBitmap shown, samples;
+    TIOParams seen, stored;
+    seen.NativePixelFormat = stored.NativePixelFormat = true;
+    stored.DICOM_Range = pxdrSetBlackWhite;
+    return !shown.Read(dicomName, &seen) || !samples.Read(dicomName, &stored) || !samples.Equals(shown) ||
+           samples.ChannelCount() != stored.SamplesPerPixel || // they have a palette
+           stored.BitsPerSample > MostOfIntegers || stored.DICOM_RescaleSlope != 1 ||
+           stored.DICOM_RescaleIntercept != 0;
 }
 
 bool HoldsLayers(const QString& fileName) {

@@ -39,6 +39,9 @@ constexpr bool TakesWholeFile(TWayBack way) {
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 // Whether files of that type can never be written
 bool CanOnlyBeRead(TIOFileType type);
+// Whether the reader of DICOM files has changed the samples of that one to make them visible. It hasn't if
+// the window covers all integers, so that the picture has the samples of the file.
+bool IsSeenThroughWindow(const QString& dicomName);
 // Returns the obstacle for a file that holds more than one picture.
 const char* ObstacleOfMore(const QString& fileName);
 // Returns the type that the component's picture gets in a file of that name. If the name doesn't tell, this

@@ -216,8 +216,9 @@ TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode) {
     try {
         TFileStream file(fileName, fmOpenRead);
         content = DetectStreamFormat(file);
-        // The pictures in the films of many cameras are JPEG files.
-        if (content == ioJPEG && IsFilmName(fileName) && FindJpegStart(file) > 0)
+        // The pictures in the films of many cameras are JPEG files, and some raw photographs are only known
+        // by their size.
+        if (IsFilmName(fileName) && (content == ioRAW || (content == ioJPEG && FindJpegStart(file) > 0)))
             content = 0;
         if (named && named->FileType == ioRAW) {
             // Many cameras write TIFF files that only differ from ordinary ones by their name. An ordinary

@@ -12,6 +12,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "foundation/tasks/questions.h"
+#include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/multi/shared_metadata.h"
 #include "io/multi/stored_tiff.h"
@@ -760,8 +761,21 @@ void TPixolanMIO::NoteSaved(const QString& fileName) {
         List().SetModified(false);
 }
 
+// Whether some of the file's frames are in the list, which has only what a window shows of their values
+static bool HoldsMeasuredFramesOf(TPXCustomMultiBitmap& list, const QString& fileName) {
+    if (!CheckFileExists(fileName) || DetectFileFormat(fileName, dmContent) != ioDICOM)
+        return false;
+    for (int idx = 0; idx < list.Count(); ++idx)
+        if (const TIOParams* frame = list.Params(idx); frame && IsSameFile(frame->Filename, fileName))
+            return IsSeenThroughWindow(fileName);
+    return false;
+}
+
 void TPixolanMIO::SaveFile(const QString& fileName, const std::function<void(TStream&)>& save) {
     RunOperation(pxtSaving, [&] {
+        if (HasImageList() && !List().IsVirtual() && HoldsMeasuredFramesOf(List(), fileName))
+            throw EPXException(
+                "The measured values of the file would be lost. Save the frames under another name");
         TFileReplacement file(fileName);
         save(file.Stream());
         if (fAborting)
