@@ -765,9 +765,12 @@ void TPixolanMIO::NoteSaved(const QString& fileName) {
 static bool HoldsMeasuredFramesOf(TPXCustomMultiBitmap& list, const QString& fileName) {
     if (!CheckFileExists(fileName) || DetectFileFormat(fileName, dmContent) != ioDICOM)
         return false;
-    for (int idx = 0; idx < list.Count(); ++idx)
-        if (const TIOParams* frame = list.Params(idx); frame && IsSameFile(frame->Filename, fileName))
+    for (int idx = 0; idx < list.Count(); ++idx) {
+        const TIOParams* params = list.Params(idx);
+        if (IsSameFile(PageOf(list, idx).Name, fileName) ||
+            (params && IsSameFile(params->Filename, fileName)))
             return IsSeenThroughWindow(fileName);
+    }
     return false;
 }
 
