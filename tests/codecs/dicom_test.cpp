@@ -125,13 +125,15 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
     const struct {
         const char* Name;
         std::function<void(TPXBitmap&)> Turn;
-        const char *Letters, *Directions, *Position;
-    } cases[] = {
-        {"as read", [](TPXBitmap&) {}, "L\\P", "1\\0\\0\\0\\1\\0", "10\\20\\30"},
-        {"mirrored", [](TPXBitmap& b) { b.Flip(fdHorizontal); }, "R\\P", "-1\\0\\0\\0\\1\\0", "11\\20\\30"},
-        {"turned to the left", [](TPXBitmap& b) { b.Rotate(90); }, "P\\R", "0\\1\\0\\-1\\0\\0", "11\\20\\30"},
-        {"cropped", [](TPXBitmap& b) { b.Crop(1, 1, 2, 1); }, "L\\P", "1\\0\\0\\0\\1\\0", "10.5\\22\\30"},
-        {"resized", [](TPXBitmap& b) { b.Resample(6, 4, rfNone); }, "", "", ""}};
+        const char *Letters, *Directions, *Position, *SidesOfPixel;
+    } cases[] = {{"as read", [](TPXBitmap&) {}, "L\\P", "1\\0\\0\\0\\1\\0", "10\\20\\30", "2\\0.5"},
+                 {"mirrored", [](TPXBitmap& b) { b.Flip(fdHorizontal); }, "R\\P", "-1\\0\\0\\0\\1\\0",
+                  "11\\20\\30", "2\\0.5"},
+                 {"turned to the left", [](TPXBitmap& b) { b.Rotate(90); }, "P\\R", "0\\1\\0\\-1\\0\\0",
+                  "11\\20\\30", "0.5\\2"},
+                 {"cropped", [](TPXBitmap& b) { b.Crop(1, 1, 2, 1); }, "L\\P", "1\\0\\0\\0\\1\\0",
+                  "10.5\\22\\30", "2\\0.5"},
+                 {"resized", [](TPXBitmap& b) { b.Resample(6, 4, rfNone); }, "", "", "", "1\\0.25"}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.Name);
         TIOParams params;
@@ -140,6 +142,8 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
         for (const auto& [group, element, text] :
              {std::tuple(0x0008, 0x0008, "ORIGINAL\\PRIMARY\\AXIAL"),
               {0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.77.1.4"}, // a photograph
+              {0x0018, 0x1164, "2\\0.5"},
+              {0x0018, 0x2010, "2\\0.5"},
               {0x0020, 0x0020, "L\\P"},
               {0x0020, 0x0032, "10\\20\\30"},
               {0x0020, 0x0037, "1\\0\\0\\0\\1\\0"},
@@ -160,6 +164,8 @@ TEST_F(Dicom, ATurnedPictureTellsHowItLiesInThePatientNow) {
         EXPECT_EQ(text(0x0020, 0x0020), each.Letters);
         EXPECT_EQ(text(0x0020, 0x0037), each.Directions);
         EXPECT_EQ(text(0x0020, 0x0032), each.Position);
+        EXPECT_EQ(text(0x0018, 0x1164), each.SidesOfPixel) << "at the detector";
+        EXPECT_EQ(text(0x0018, 0x2010), each.SidesOfPixel) << "on a scanned film";
         for (const auto& [group, element] : {std::pair(0x0018, 0x6011), {0x6002, 0x3000}})
             EXPECT_EQ(saved.Params.DICOM_Tags().IndexOf(uint16_t(group), uint16_t(element)) >= 0,
                       &each == cases);
@@ -398,6 +404,22 @@ TEST_F(Dicom, SamplesAreBroughtIntoRange) {
         EXPECT_EQ(std::pair(loaded.Bitmap.BlackValue(), loaded.Bitmap.WhiteValue()), test.BlackAndWhite)
             << test.Name;
     }
+}
+
+TEST_F(Dicom, MeasuredValuesFollowFromTheNumbersByOneRule) {
+    for (const bool isSigned : {false, true})
+        for (const double slope : {0.25, 1.5, 3.0}) {
+            const TLoaded loaded(RowFile(16, "0000 0300 e803", [&](TPXDicomTags& tags) {
+                tags.SetTagNumeric(0x0028, 0x0103, isSigned);
+                tags.SetTagString(0x0028, 0x1052, "-5");
+                tags.SetTagString(0x0028, 0x1053, QString::number(slope));
+            }));
+            std::vector<double> values;
+            for (const int number : SamplesOf(loaded.Bitmap))
+                values.push_back(number * loaded.Params.DICOM_RescaleSlope -
+                                 loaded.Params.DICOM_WindowCenterOffset);
+            EXPECT_EQ(values, (std::vector{-5.0, 3 * slope - 5, 1000 * slope - 5})) << isSigned << slope;
+        }
 }
 
 TEST_F(Dicom, OnlyTheStoredBitsCount) {

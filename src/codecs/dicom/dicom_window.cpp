@@ -141,26 +141,21 @@ private:
         });
     }
 
-    // Makes the samples unsigned and applies the slope, and moves the window with them.
+    // Makes the samples unsigned, and moves the window with them. The slope isn't applied: it could make
+    // different samples equal, or push them out of their range.
     void SetBlackAndWhite() {
         const int offset = fImage.IsSigned ? fHalf : 0;
         const double slope = SlopeOf(fImage);
-        // Bytes are scaled up to eight bits. A slope that would make different samples equal, or push them
-        // out of their range, isn't applied.
-        const double widening = SampleBits == 8 ? 1 << (8 - fBits) : 1;
-        double factor = std::abs(slope) * widening;
-        if (std::abs(slope) < 1 ||
-            (std::abs(slope) > 1 && (MeasureSamples().High + offset) * factor > Largest))
-            factor = widening;
+        const int widening = SampleBits == 8 ? 1 << (8 - fBits) : 1; // bytes are scaled up to eight bits
         const bool invert = fImage.IsWhiteZero() != (slope < 0);
-        const double mirror = SampleBits == 8 ? Largest : std::min<double>((2 * fHalf - 1) * factor, Largest);
+        const int mirror = SampleBits == 8 ? Largest : 2 * fHalf - 1;
         Map([&](TSample sample) {
-            const double value = (ValueOf(sample) + offset) * factor;
-            return Truncated(invert ? mirror - value : value);
+            const int number = (ValueOf(sample) + offset) * widening;
+            return TSample(invert ? mirror - number : number);
         });
 
         const auto sampleOf = [&](double value) {
-            const double sample = ((value - fImage.RescaleIntercept) / slope + offset) * factor;
+            const double sample = ((value - fImage.RescaleIntercept) / slope + offset) * widening;
             return invert ? mirror - sample : sample;
         };
         TRange window;
@@ -168,7 +163,7 @@ private:
         window.Include(sampleOf(fImage.WindowCenter + fImage.WindowWidth / 2 - 1));
         fBitmap.SetBlackValue(window.Low);
         fBitmap.SetWhiteValue(window.High);
-        fParams.DICOM_WindowCenterOffset = offset * std::abs(slope) - fImage.RescaleIntercept;
+        fParams.DICOM_WindowCenterOffset = offset * slope - fImage.RescaleIntercept;
     }
 
     TDicomImage& fImage;

@@ -36,10 +36,22 @@ static QString OppositeOf(const QString& direction) {
     return opposite.size() == direction.size() ? opposite : QString();
 }
 
-// Exchanges the lengths down and across of a pixel.
-static void SwapSidesAtDetector(TPXDicomTags& tags) {
-    if (const QStringList sides = tags.GetTagString(0x0018, 0x1164).trimmed().split('\\'); sides.size() == 2)
-        tags.SetTagString(0x0018, 0x1164, sides[1] + '\\' + sides[0]);
+// Makes the lengths down and across of a pixel, at the detector or on a scanned film, fit the picture as it
+// is now. The spacing in the body follows the resolution.
+static void FitSidesOfPixels(TPXDicomTags& tags, const TPXTurns& turns) {
+    constexpr uint16_t AtDetector = 0x1164, OnFilm = 0x2010;
+    const auto shrunk = [](const QString& side, double growth) {
+        return growth == 1 ? side : QString::number(side.toDouble() / growth, 'g', 9);
+    };
+    for (const uint16_t element : {AtDetector, OnFilm}) {
+        QStringList sides = tags.GetTagString(0x0018, element).trimmed().split('\\');
+        if (sides.size() != 2)
+            continue;
+        if (turns.Quarters % 2)
+            sides.swapItemsAt(0, 1);
+        tags.SetTagString(0x0018, element,
+                          shrunk(sides[0], turns.Growth.Y) + '\\' + shrunk(sides[1], turns.Growth.X));
+    }
 }
 
 void FitGroupsToFrames(TPXDicomTags& tags, int frame, int framesCount) {
@@ -80,8 +92,7 @@ void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns) {
     if (turns.Place.isIdentity() && turns.Picture == 0)
         return;
     RemovePlacesInPicture(tags);
-    if (turns.Quarters % 2)
-        SwapSidesAtDetector(tags); // the spacing in the body follows the resolution
+    FitSidesOfPixels(tags, turns);
     // The first pixel, and the steps to its neighbours, in pixels of the picture that was read
     const QTransform back = turns.Place.inverted();
     const QPointF first = back.map(QPointF(0.5, 0.5)), across = back.map(QPointF(1.5, 0.5)) - first,
