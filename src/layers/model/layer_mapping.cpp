@@ -71,11 +71,16 @@ TRect TPXLayer::ScreenBox(const TRect& place) const {
     const int top = snapY(place.Top);
     if (fScaleLocking.Has(pxslSize))
         return Bounds(left, top, place.Width(), place.Height());
-    // What covers the picture ends with it, at the size to which the view rounds the zoomed picture.
-    if (place.Left == 0 && place.Top == 0 && place == fOwner->GetLayer(0).LayerRect())
-        return Bounds(left, top, std::max(RoundCoordinate(place.Width() * (fOwner->ZoomX() / 100)), 1),
-                      std::max(RoundCoordinate(place.Height() * (fOwner->ZoomY() / 100)), 1));
-    return {left, top, snapX(place.Right), snapY(place.Bottom)};
+    // What reaches the end of the picture ends with it, at the size to which the view rounds the zoomed
+    // picture.
+    const TRect picture = fOwner->GetLayer(0).LayerRect();
+    const bool reachesRight = picture.Left == 0 && place.Right == picture.Right,
+               reachesBottom = picture.Top == 0 && place.Bottom == picture.Bottom;
+    return {left, top,
+            reachesRight ? snapX(0) + std::max(RoundCoordinate(place.Right * (fOwner->ZoomX() / 100)), 1)
+                         : snapX(place.Right),
+            reachesBottom ? snapY(0) + std::max(RoundCoordinate(place.Bottom * (fOwner->ZoomY() / 100)), 1)
+                          : snapY(place.Bottom)};
 }
 
 TRect TPXLayer::PaintedArea() const {
