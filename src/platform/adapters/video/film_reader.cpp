@@ -103,6 +103,7 @@ private:
     bool HasOwnTimes() const;
     bool MayConsistOfSeveral() const;
     TPictureSurvey ReadIndex();
+    bool SeemsJoined(const TPictureSurvey& survey, double share) const;
     std::optional<TPictureSurvey> ReadThrough(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
@@ -574,6 +575,15 @@ TPictureSurvey TFilmReader::ReadIndex() {
     return survey;
 }
 
+// Whether the film is much longer than its clock tells, as that of joined recordings begins anew with each of
+// them. `share` is the part of the file that the survey has seen.
+bool TFilmReader::SeemsJoined(const TPictureSurvey& survey, double share) const {
+    constexpr double Usual = 1.5; // the rate of bytes varies
+    const std::vector<TMediaTime> times = survey.TimesSince(fOrigin);
+    const TMediaTime told = ToMediaTime(fContainer->duration, AVRational{1, AV_TIME_BASE}).value_or(0);
+    return MayConsistOfSeveral() && !times.empty() && double(times.back()) > Usual * double(told) * share;
+}
+
 // Reads all packets of the film. Returns an empty survey if that would take too long, and nothing if it was
 // called off.
 std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
@@ -581,7 +591,7 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
     TPictureSurvey survey(fDecodingDelay);
     const TMediaTime began = SystemMediaTime();
     const auto size = double(fStream->Size());
-    const bool mayGiveUp = !goesOn || !MayConsistOfSeveral();
+    bool mayGiveUp = true;
     std::optional<TMediaTime> longest, reported;
     for (;;) {
         // The clock has already seen the packets that were read ahead. Before them it was new.
@@ -598,9 +608,11 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
         }
         if (!mayGiveUp || read < BytesForEstimate)
             continue;
-        if (!longest)
+        if (!longest) {
             longest = survey.IsEvenSoFar(FrameRate()) ? LongestCount : LongestUnevenCount;
-        if (double(SystemMediaTime() - began) * size > double(*longest) * double(read))
+            mayGiveUp = !goesOn || !SeemsJoined(survey, double(read) / size);
+        }
+        if (mayGiveUp && double(SystemMediaTime() - began) * size > double(*longest) * double(read))
             return TPictureSurvey();
     }
 }
