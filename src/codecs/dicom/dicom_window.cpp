@@ -169,8 +169,8 @@ private:
     TDicomImage& fImage;
     TPXBitmap& fBitmap;
     TIOParams& fParams;
-    int fBits; // number of stored bits
-    int fHalf; // the sign bit
+    int fBits;    // number of stored bits
+    int fHalf;    // the sign bit
     int fLowBits; // number of unused bits below the stored ones
 };
 
