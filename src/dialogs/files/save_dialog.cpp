@@ -129,7 +129,7 @@ void TSavePixolanDialog::DoShow() {
     TOpenPixolanDialog::DoShow();
 }
 
-// Otherwise the user would first be asked whether to replace a film, and then be refused.
+// Refuses the name of a film before the user is asked whether to replace it.
 bool TSavePixolanDialog::AcceptsName() {
     const QString name = FileName();
     if (!IsFilmName(name) || !ExtensionInFilter(name, Filter()).isEmpty())
