@@ -11,6 +11,7 @@
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_edit/spelling_marks.h"
 #include "layers/rich_edit/text_area.h"
+#include "layers/rich_edit/text_ranges.h"
 #include "layers/rich_text/list_markers.h"
 #include "platform/events.h"
 
