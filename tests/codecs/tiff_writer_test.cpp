@@ -141,12 +141,15 @@ TEST_F(TiffWriter, MeasuredValuesKeepTheirNumbers) {
     TMemoryStream file;
     TIOParams params;
     ASSERT_EQ(Write(file, false, values, params), 1);
-    for (const bool isStretched : {false, true}) {
-        TPXBitmap found;
+    const auto readFloats = [&](TMemoryStream& stream, TPXBitmap& found, bool isStretched) {
         TIOParams native;
         native.NativePixelFormat = true;
         native.TIFF_Normalize32fImages = isStretched;
-        read(file, found, native);
+        read(stream, found, native);
+    };
+    for (const bool isStretched : {false, true}) {
+        TPXBitmap found;
+        readFloats(file, found, isStretched);
         ASSERT_EQ(found.PixelFormat(), px32f);
         EXPECT_TRUE(std::isnan(found.Pixels_px32f(0, 0)));
         EXPECT_EQ(found.Pixels_px32f(1, 0), isStretched ? 0 : 10);
@@ -163,10 +166,7 @@ TEST_F(TiffWriter, MeasuredValuesKeepTheirNumbers) {
     TMemoryStream integers(QByteArray(labels.Bytes()).replace(format(3), format(1)));
     for (const bool isStretched : {false, true}) {
         TPXBitmap found;
-        TIOParams native;
-        native.NativePixelFormat = true;
-        native.TIFF_Normalize32fImages = isStretched;
-        read(integers, found, native);
+        readFloats(integers, found, isStretched);
         ASSERT_EQ(found.PixelFormat(), px32f);
         EXPECT_EQ(found.Pixels_px32f(1, 0), isStretched ? 0.5 : 1 << 29);
     }
