@@ -5,6 +5,8 @@
 #include <QRegularExpression>
 #include <QStandardPaths>
 
+#include "platform/graphics/joined_words.h"
+
 namespace pixolan {
 
 namespace {
@@ -55,6 +57,13 @@ void TPXSpellingMarks::highlightBlock(const QString& text) {
     for (const QRegularExpressionMatch& word : words.globalMatch(text))
         if (!fDictionary->Knows(word.captured().replace(u'’', u'\'')))
             setFormat(int(word.capturedStart()), int(word.capturedLength()), mark);
+    // The marks replace all formats that aren't part of the document.
+    for (const QTextLayout::FormatRange& word : FontsOfJoinedWords(currentBlock()))
+        for (int i = word.start; i < word.start + word.length; ++i) {
+            QTextCharFormat joined = format(i);
+            joined.merge(word.format);
+            setFormat(i, 1, joined);
+        }
 }
 
 }

@@ -12,6 +12,7 @@
 #include "layers/rich_text/decorations.h"
 #include "layers/rich_text/paper_painting.h"
 #include "layers/rtf/rtf.h"
+#include "platform/graphics/joined_words.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
 
@@ -103,7 +104,10 @@ TPXRichText::TPXRichText() {
     fDocument->setDefaultTextOption(option);
     fDocument->documentLayout()->setPaintDevice(&device);
     QObject::connect(fDocument.get(), &QTextDocument::contentsChange, fDocument.get(),
-                     [this] { fMeasured.reset(); });
+                     [this](int position, int, int added) {
+                         JoinWords(*fDocument, position, added);
+                         fMeasured.reset();
+                     });
     // Letters that were shown without their font may have it now.
     if (const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
         QObject::connect(program, &QGuiApplication::fontDatabaseChanged, fDocument.get(), [this] {

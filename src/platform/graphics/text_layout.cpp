@@ -12,6 +12,8 @@
 #include <QTextOption>
 #include <QTransform>
 
+#include "platform/graphics/joined_words.h"
+
 namespace pixolan {
 
 namespace {
@@ -139,6 +141,7 @@ TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, T
     option.setWrapMode(width > 0 ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::ManualWrap);
     option.setUseDesignMetrics(true);
     fLayout.setTextOption(option);
+    fLayout.setFormats(FontsOfJoinedWords(fLayout.text(), font));
 
     QFontMetricsF metrics(font);
     double y = 0;

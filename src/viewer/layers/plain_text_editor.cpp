@@ -13,6 +13,7 @@
 #include "foundation/pxsettings.h"
 #include "platform/controls/application.h"
 #include "platform/graphics/graphics.h"
+#include "platform/graphics/joined_words.h"
 
 namespace pixolan {
 
@@ -49,6 +50,8 @@ bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKe
 TPXEdit::TPXEdit(QWidget* parent) : QTextEdit(parent) {
     setAcceptRichText(false);
     document()->setDocumentMargin(0); // so that a text that fits the layer also fits the editor
+    connect(document(), &QTextDocument::contentsChange, this,
+            [this](int position, int, int added) { JoinWords(*document(), position, added); });
     // Qt's text control goes on working after it has reported a change, so the handler has to wait until it
     // is done.
     connect(this, &QTextEdit::textChanged, this, [this] {
@@ -127,6 +130,7 @@ void TPXEdit::EnlargeToFitText() {
     // A copy, because the control lays its own text out only while it is shown.
     const std::unique_ptr<QTextDocument> text(document()->clone());
     text->setDocumentMargin(document()->documentMargin());
+    JoinWords(*text, 0, text->characterCount());
     text->setTextWidth(lineWrapMode() == NoWrap            ? -1
                        : lineWrapMode() == FixedPixelWidth ? lineWrapColumnOrWidth()
                                                            : width() - 2 * frameWidth());
@@ -137,6 +141,12 @@ void TPXEdit::EnlargeToFitText() {
     const int needed = QFontMetrics(font()).height() * lines + 8;
     if (needed > height())
         resize(width(), needed);
+}
+
+void TPXEdit::changeEvent(QEvent* event) {
+    QTextEdit::changeEvent(event);
+    if (event->type() == QEvent::FontChange)
+        JoinWords(*document(), 0, document()->characterCount());
 }
 
 void TPXEdit::keyPressEvent(QKeyEvent* event) {

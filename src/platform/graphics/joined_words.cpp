@@ -1,0 +1,95 @@
+#include "platform/graphics/joined_words.h"
+
+#include <algorithm>
+#include <vector>
+
+#include <QGlyphRun>
+#include <QRawFont>
+#include <QRegularExpression>
+#include <QTextBlock>
+#include <QTextDocument>
+
+namespace pixolan {
+
+namespace {
+
+std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font) {
+    QTextLayout layout(text, font);
+    layout.beginLayout();
+    layout.createLine();
+    layout.endLayout();
+    std::vector<QRawFont> fonts;
+    for (const QGlyphRun& run : layout.glyphRuns())
+        if (std::ranges::none_of(fonts, [name = run.rawFont().familyName()](const QRawFont& used) {
+                return used.familyName() == name;
+            }))
+            fonts.push_back(run.rawFont());
+    return fonts;
+}
+
+// Returns the first font that has all letters among those that Qt would mix. Empty if it would mix none.
+QString FontOfAll(const QString& letters, const QFont& font) {
+    const std::vector<QRawFont> mixed = UsedFonts(letters, font);
+    const QList<uint> codes = letters.toUcs4();
+    const auto complete = std::ranges::find_if(mixed, [&](const QRawFont& used) {
+        return std::ranges::all_of(codes, [&](uint code) {
+            return used.supportsCharacter(code) || QChar::category(code) == QChar::Other_Format;
+        });
+    });
+    return mixed.size() > 1 && complete != mixed.end() ? complete->familyName() : QString();
+}
+
+}
+
+QStringList FontsOfLetters(const QString& text, const QFont& font) {
+    QStringList names;
+    for (const QRawFont& used : UsedFonts(text, font))
+        names << used.familyName();
+    return names;
+}
+
+QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QFont& font) {
+    static const QString scripts = QStringLiteral(R"(\p{Arabic}\p{Syriac}\p{Nko}\p{Mongolian})");
+    static const QRegularExpression joined('[' + scripts + "][" + scripts + R"(\p{M}\x{200C}\x{200D}]*)");
+    QList<QTextLayout::FormatRange> words;
+    QString letters;
+    for (const QRegularExpressionMatch& word : joined.globalMatch(text)) {
+        words.push_back({int(word.capturedStart()), int(word.capturedLength()), {}});
+        letters += word.captured();
+    }
+    if (words.isEmpty())
+        return words;
+    // All words get the same font if one has all their letters.
+    const QString common = FontOfAll(letters, font);
+    for (QTextLayout::FormatRange& word : words) {
+        const QString family = common.isEmpty() ? FontOfAll(text.mid(word.start, word.length), font) : common;
+        if (!family.isEmpty())
+            word.format.setFontFamilies(QStringList(family) + font.families());
+    }
+    words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
+    return words;
+}
+
+QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph) {
+    QList<QTextLayout::FormatRange> words;
+    for (auto run = paragraph.begin(); !run.atEnd(); ++run) {
+        const QTextFragment part = run.fragment();
+        const QFont font = part.charFormat().font().resolve(paragraph.document()->defaultFont());
+        for (QTextLayout::FormatRange word : FontsOfJoinedWords(part.text(), font)) {
+            word.start += part.position() - paragraph.position();
+            words << word;
+        }
+    }
+    return words;
+}
+
+void JoinWords(QTextDocument& document, int position, int length) {
+    for (QTextBlock block = document.findBlock(position);
+         block.isValid() && block.position() <= position + length; block = block.next())
+        if (const auto fonts = FontsOfJoinedWords(block); fonts != block.layout()->formats()) {
+            block.layout()->setFormats(fonts);
+            document.markContentsDirty(block.position(), block.length());
+        }
+}
+
+}
