@@ -11,6 +11,7 @@
 #include "foundation/geometry/geometry.h"
 #include "layers/svg/svg_path.h"
 #include "layers/svg/svg_writer.h"
+#include "platform/graphics/joined_words.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -134,8 +135,11 @@ private:
             std::ranges::reverse(words);
         const QFontMetricsF metrics(font, paintDevice());
         const QColor color = painter()->pen().color();
+        // The words are placed by the widths of these fonts.
+        QStringList families = font.families() + FontsOfLetters(text, font);
+        families.removeDuplicates();
         const QString look = FormatTextDot(
-            R"(font-family="%s" font-size="%spx"%s%s fill="%s"%s)", SvgEscape(font.families().join(u',')),
+            R"(font-family="%s" font-size="%spx"%s%s fill="%s"%s)", SvgEscape(families.join(u',')),
             SvgNumber(size), font.italic() ? R"( font-style="italic")" : "",
             font.bold() ? R"( font-weight="bold")" : "", color.name(),
             color.alpha() < 255 ? FormatTextDot(R"( fill-opacity="%s")", SvgNumber(color.alphaF()))

@@ -8,6 +8,7 @@
 #include "layers/svg/svg_writer.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "platform/graphics/joined_words.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
 
@@ -80,14 +81,16 @@ QString TransformAttr(const TSvgTextPlace& place, TDPoint turnCenter) {
     return FormatTextDot(R"( transform="%s")", (mirror + u' ' + turn.section(u'"', 1, 1)).trimmed());
 }
 
-// Adds replacements for readers without the font, beginning with the one that replaces it on this system.
-QString SvgFamilies(const TFont& font) {
+// Adds replacements for readers without the font or some of its letters, beginning with those that are used
+// on this system.
+QString SvgFamilies(const TFont& font, const QString& text) {
     const auto shown = [](const TFont& of) { return QFontInfo(ToQFont(of)).family(); };
     TFont usual;
     usual.SetName(QStringLiteral("Arial"));
     QStringList families{font.Name()};
-    if (const QString here = shown(font); here != font.Name() && here != shown(usual))
-        families << here;
+    for (const QString& here : QStringList(shown(font)) + FontsOfLetters(text, ToQFont(font)))
+        if (!families.contains(here) && here != shown(usual))
+            families << here;
     for (QString& family : families)
         family = FormatTextDot(family.contains(u' ') ? "'%s'" : "%s", SvgEscape(family));
     return families.join(QLatin1String(", ")) + QLatin1String(", Arial, Helvetica");
@@ -116,7 +119,7 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
     return FormatTextDot(R"(<text%s x="%spx" y="%spx" text-anchor="%s" dominant-baseline="%s" )"
                          R"(font-family="%s" font-size="%spt" fill="%s"%s>%s%s</text>)",
                          SvgIdAttr(look.Id), SvgNumber(at.Left), SvgNumber(at.Top), anchor, baseline,
-                         SvgFamilies(font), size, SvgColor(font.Color()), extras,
+                         SvgFamilies(font, text), size, SvgColor(font.Color()), extras,
                          SvgWords(text, text.isRightToLeft()), SvgTitle(look.Title));
 }
 
