@@ -1,4 +1,5 @@
 // Tests formatted text without a window: RTF is read, written and painted.
+#include <algorithm>
 #include <ctime>
 
 #include <gtest/gtest.h>
@@ -16,6 +17,7 @@
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
 #include "platform/files/streams.h"
+#include "platform/graphics/text_layout.h"
 #include "rich_samples.h"
 #include "support/printing.h"
 #include "support/test_data.h"
@@ -131,17 +133,59 @@ TEST(RichText, EmojiAreFoundHoweverManyFontsThereAre) {
     EXPECT_NE(glyphs.first().glyphIndexes().first(), 0u);
 }
 
-// The words are those of LibreOffice, which shows Hebrew in the size of "fs" only where they are missing.
-TEST(RichText, ComplexScriptsHaveTheirOwnFont) {
-    const auto text = Read(R"({\rtf1{\fonttbl{\f0 Arial;}{\f1 David;}})"
-                           R"({\rtlch\af1\afs60\ab\ltrch\f0\fs24 \u1513? 7 a\plain\u1513?}})");
-    const auto runs = ContentOf(text->Document(), 0, text->Length()).Blocks.at(0).Runs;
-    ASSERT_EQ(runs.size(), 2u);
-    EXPECT_TRUE(runs[0].Style == (TPXCharStyle{"David", 600, true}));
-    EXPECT_EQ(runs[0].Text, "ש 7 ");
-    EXPECT_TRUE(runs[1].Style == (TPXCharStyle{"Arial", 240}));
-    EXPECT_EQ(runs[1].Text, "aש");
-    EXPECT_TRUE(text->RTFText().contains("\\afs60\\ab\\ltrch"));
+// DejaVu Sans lacks the second letter, which would be taken from another font and join with none.
+TEST(RichText, UrduWordsAreWhole) {
+    const QStringList fonts = QFontDatabase::families(QFontDatabase::Arabic);
+    if (!fonts.contains("DejaVu Sans") || !fonts.contains("Noto Sans Arabic"))
+        GTEST_SKIP();
+    const QString word = "کہاں";
+    TFont font;
+    const auto widthIn = [&](const QString& name) {
+        font.SetName(name);
+        return TTextLayout(word, ToQFont(font)).Size().width();
+    };
+    const double width = widthIn("DejaVu Sans");
+    EXPECT_TRUE(std::ranges::any_of(
+        fonts, [&](const QString& name) { return name != font.Name() && widthIn(name) == width; }));
+    TPXRichText text;
+    text.SetDefaultStyle({.Name = "DejaVu Sans", .Size = font.Size() * TwipsPerPoint});
+    text.SetText(word);
+    EXPECT_NEAR(text.TextSize(0).Width, width, 1);
+}
+
+// The words are those of LibreOffice, whose fonts for Western, complex and Asian scripts have nothing in
+// common.
+TEST(RichText, EachKindOfScriptHasItsOwnFont) {
+    const struct {
+        const char* Words;
+        std::vector<std::tuple<QString, QString, int, bool>> Runs;
+    } cases[] = {
+        {R"({\rtlch\af1\afs60\ab\ltrch\f0\fs24 \u1513? 7 a\plain\u1513?})",
+         {{"ש 7 ", "David", 600, true}, {"aש", "Arial", 240, false}}},
+        {R"({\rtlch\af1\afs40\ltrch\fs24\b \u1513?})", {{"ש", "David", 400, false}}},
+        {R"({\rtlch\afs60\ab \ltrch\loch\dbch\af2\afs50\ab\dbch \u8220?\u20320?\u55360?\u56320? }{\rtlch\afs60\ab \ltrch\loch\fs30\loch (a)})",
+         {{"“你𠀀 ", "Song", 500, true}, {"(a)", "Arial", 300, false}}},
+        {R"({\ltrch \rtlch\af1\afs60\loch (}{\rtlch\afs60 \ltrch\loch\f0\fs24\loch 12}{\ltrch \rtlch\af1\afs60\loch ) })",
+         {{"(", "David", 600, false}, {"12", "Arial", 240, false}, {") ", "David", 600, false}}},
+        {R"({\ltrch\rtlch\f1\fs60\b \u1513?.})", {{"ש.", "David", 600, true}}},
+        // As Word writes a default paragraph and a run in it.
+        {R"(\fs20\loch\f0\hich\af0\dbch\af2\cgrid {\rtlch\fcs1 \af1 \ltrch\fcs0 \fs28 \hich\af0\dbch\af2\loch\f0 a 1 \u20320?})",
+         {{"a 1 ", "Arial", 280, false}, {"你", "Song", 280, false}}},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.Words);
+        const auto text = Read(R"({\rtf1{\fonttbl{\f0 Arial;}{\f1 David;}{\f2 Song;}})" +
+                               QString::fromLatin1(test.Words) + '}');
+        const auto runsOf = [](const TPXRichText& from) {
+            const TPXTextContent content = ContentOf(from.Document(), 0, from.Length());
+            std::vector<std::tuple<QString, QString, int, bool>> runs;
+            for (const TPXTextRun& run : content.Blocks.at(0).Runs)
+                runs.emplace_back(run.Text, run.Style.Name, run.Style.Size, run.Style.Bold);
+            return runs;
+        };
+        EXPECT_EQ(runsOf(*text), test.Runs);
+        EXPECT_EQ(runsOf(*Read(text->RTFText())), test.Runs);
+    }
 }
 
 TEST(RichText, NumbersOfHebrewListsStandWithinTheLine) {

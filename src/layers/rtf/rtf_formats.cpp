@@ -1,5 +1,6 @@
 #include "layers/rtf/rtf_formats.h"
 
+#include <functional>
 #include <unordered_map>
 
 #include "layers/rtf/rtf_words.h"
@@ -34,18 +35,30 @@ TPXUnderlineColor NearestUnderlineColor(TColor color) {
     return TPXUnderlineColor(best);
 }
 
-bool SetFontIn(TPXCharStyle& style, int number, const TRtfHeader& header) {
-    const auto found = header.Fonts.find(number);
-    if (found == header.Fonts.end())
-        return false;
-    style.Name = found->second.Name;
-    style.Charset = found->second.Charset;
-    style.Pitch = found->second.Pitch;
-    return true;
+void SetFontOf(TPXCharStyle& style, const TRtfFont& font) {
+    style.Name = font.Name;
+    style.Charset = font.Charset;
+    style.Pitch = font.Pitch;
 }
 
-TPXCharStyle& ComplexOf(TRtfLetters& letters) {
-    return letters.Complex ? *letters.Complex : letters.Complex.emplace(letters.Style);
+// Takes a word with an "a". After \loch and \hich it repeats the word without the "a".
+void SetAssociated(TRtfLetters& letters, const std::function<void(TRtfLetters::TOfScript&)>& set) {
+    if (letters.Signs == TRtfScript::Asian) // \dbch was for this word, and not for the text
+        letters.Signs.reset();
+    if (letters.Associated == TRtfScript::Asian) {
+        set(letters.Asian);
+    } else if (letters.Associated == TRtfScript::Complex) {
+        TRtfLetters::TOfScript& complex = letters.Complex;
+        complex.Bold = complex.Bold.value_or(false); // no longer as in \b
+        complex.Italic = complex.Italic.value_or(false);
+        set(complex);
+    }
+}
+
+void Begin(TRtfLetters& letters, TRtfScript script) {
+    letters.Associated = script;
+    if (letters.Signs != TRtfScript::Complex)
+        letters.Signs = script;
 }
 
 template <typename TState>
@@ -62,11 +75,15 @@ const TWordTable<TRtfLetters>& LetterWords() {
         WORD("fs", is.Style.Size = std::max(HalfPoints(word, 24), TwipsPerHalfPoint)),
         WORD("b", is.Style.Bold = word.IsOn()),
         WORD("i", is.Style.Italic = word.IsOn()),
-        WORD("rtlch", is.Complex.reset()),
-        WORD("af", SetFontIn(ComplexOf(is), word.Number, header)),
-        WORD("afs", ComplexOf(is).Size = std::max(HalfPoints(word, 24), TwipsPerHalfPoint)),
-        WORD("ab", ComplexOf(is).Bold = word.IsOn()),
-        WORD("ai", ComplexOf(is).Italic = word.IsOn()),
+        WORD("ltrch", is.TakeDirection(false)),
+        WORD("rtlch", is.TakeDirection(true)),
+        WORD("loch", Begin(is, TRtfScript::Western)),
+        WORD("hich", Begin(is, TRtfScript::Western)),
+        WORD("dbch", Begin(is, TRtfScript::Asian)),
+        WORD("af", SetAssociated(is, [&](auto& of) { if (header.Fonts.contains(word.Number)) of.Font = header.Fonts.at(word.Number); })),
+        WORD("afs", SetAssociated(is, [&](auto& of) { of.Size = std::max(HalfPoints(word, 24), TwipsPerHalfPoint); })),
+        WORD("ab", SetAssociated(is, [&](auto& of) { of.Bold = word.IsOn(); })),
+        WORD("ai", SetAssociated(is, [&](auto& of) { of.Italic = word.IsOn(); })),
         WORD("strike", is.Style.StrikeOut = word.IsOn()),
         WORD("striked", is.Style.StrikeOut = word.IsOn()),
         WORD("caps", is.AllCapitals = word.IsOn()),
@@ -139,31 +156,51 @@ const TWordTable<TRtfParagraph>& ParagraphWords() {
 
 }
 
-bool IsComplexLetter(QChar letter) {
+std::optional<TRtfScript> ScriptOf(QChar letter) {
     const char16_t code = letter.unicode();
-    return (code >= 0x590 && code < 0x10A0) || (code >= 0x1780 && code < 0x18B0) ||
-           (code >= 0xFB1D && code < 0xFE00) || (code >= 0xFE70 && code < 0xFEFF);
+    if ((code >= 0x590 && code < 0x10A0) || (code >= 0x1780 && code < 0x18B0) ||
+        (code >= 0xFB1D && code < 0xFE00) || (code >= 0xFE70 && code < 0xFEFF))
+        return TRtfScript::Complex;
+    // With the signs of these scripts, and the halves of their rare letters.
+    if ((code >= 0x1100 && code < 0x1200) || (code >= 0x2E80 && code < 0xA4D0) ||
+        (code >= 0xAC00 && code < 0xD7FC) || (code >= 0xD840 && code < 0xD889) ||
+        (code >= 0xF900 && code < 0xFB00) || (code >= 0xFF00 && code < 0xFFF0))
+        return TRtfScript::Asian;
+    return letter.isLetter() ? std::optional(TRtfScript::Western) : std::nullopt;
 }
 
 void TRtfLetters::SetFont(int number, const TRtfHeader& header) {
-    if (SetFontIn(Style, number, header))
+    if (const auto found = header.Fonts.find(number); found != header.Fonts.end()) {
+        SetFontOf(Style, found->second);
         Font = number;
+    }
 }
 
-TPXCharStyle TRtfLetters::ComplexStyle() const {
+// Both words come in pairs. The second one is for the text, the first one for formats that it doesn't use.
+void TRtfLetters::TakeDirection(bool isRightToLeft) {
+    Associated = TRtfScript::Complex;
+    Signs = isRightToLeft && IsAfterLtrch ? std::optional(TRtfScript::Complex) : std::nullopt;
+    IsAfterLtrch = !isRightToLeft;
+}
+
+TPXCharStyle TRtfLetters::StyleOf(TRtfScript script) const {
     TPXCharStyle style = Style;
-    if (Complex) {
-        style.Name = Complex->Name;
-        style.Charset = Complex->Charset;
-        style.Pitch = Complex->Pitch;
-        style.Size = Complex->Size;
-        style.Bold = Complex->Bold;
-        style.Italic = Complex->Italic;
-    }
+    if (script == TRtfScript::Western)
+        return style;
+    const TOfScript& own = script == TRtfScript::Asian ? Asian : Complex;
+    if (own.Font)
+        SetFontOf(style, *own.Font);
+    style.Size = own.Size.value_or(style.Size);
+    style.Bold = own.Bold.value_or(style.Bold);
+    style.Italic = own.Italic.value_or(style.Italic);
     return style;
 }
 
 bool TRtfLetters::Take(const TRtfToken& word, const TRtfHeader& header) {
+    // In text from right to left, \fs does the work of \afs, too.
+    if (Signs == TRtfScript::Complex)
+        if (const auto found = LetterWords().find('a' + std::string(word.Chars)); found != LetterWords().end())
+            found->second(*this, word, header);
     if (const auto found = LetterWords().find(word.Chars); found != LetterWords().end())
         found->second(*this, word, header);
     else if (word.Chars.starts_with("ul"))

@@ -5,19 +5,31 @@
 
 namespace pixolan {
 
-// Returns whether word processors give the letter the font of complex scripts, such as Arabic, Hebrew and
-// Thai.
-bool IsComplexLetter(QChar letter);
+// Word processors keep a font, a size and the like for each kind of script. Complex ones are Arabic, Hebrew
+// and Thai, for example, and Asian ones Chinese, Japanese and Korean.
+enum class TRtfScript : uint8_t { Western, Complex, Asian };
+// Returns nothing for digits, blanks and signs, which take the script of their neighbours.
+std::optional<TRtfScript> ScriptOf(QChar letter);
 
 struct TRtfLetters {
+    // What is not set is as in `Style`.
+    struct TOfScript {
+        std::optional<TRtfFont> Font;
+        std::optional<int> Size;
+        std::optional<bool> Bold, Italic;
+    };
+
     // Returns false for a word that doesn't format letters.
     bool Take(const TRtfToken& word, const TRtfHeader& header);
     void SetFont(int number, const TRtfHeader& header);
-    TPXCharStyle ComplexStyle() const;
+    TPXCharStyle StyleOf(TRtfScript script) const;
+    void TakeDirection(bool isRightToLeft);
 
-    TPXCharStyle Style;
-    std::optional<TPXCharStyle>
-        Complex; // only the font, its size, bold and italic; if not set, as in `Style`
+    TPXCharStyle Style; // of Western letters
+    TOfScript Complex, Asian;
+    TRtfScript Associated = TRtfScript::Complex; // what the words with an "a", such as \af, are for
+    std::optional<TRtfScript> Signs;             // the script of characters that have none, if it is known
+    bool IsAfterLtrch = false;
     int Font = -1;
     bool AllCapitals = false;
 };

@@ -338,18 +338,15 @@ private:
             text = text.toUpper();
         if (text.isEmpty() || !fLetters.Take(text.size()))
             return;
-        if (!Group().Letters.Complex)
-            return AddRun(Group().Letters.Style, text);
-        // Blanks and digits belong to the letters before them.
+        const TRtfLetters& letters = Group().Letters;
+        const auto scriptOf = [&](QChar c) {
+            return c.isLowSurrogate() ? fScript : ScriptOf(c).value_or(letters.Signs.value_or(fScript));
+        };
         for (qsizetype from = 0, to = 0; from < text.size(); from = to) {
-            const auto isComplex = [&](QChar c) {
-                return IsComplexLetter(c) || (fIsComplex && !c.isLetter());
-            };
-            fIsComplex = isComplex(text[from]);
-            while (to < text.size() && isComplex(text[to]) == fIsComplex)
+            fScript = scriptOf(text[from]);
+            while (to < text.size() && scriptOf(text[to]) == fScript)
                 ++to;
-            AddRun(fIsComplex ? Group().Letters.ComplexStyle() : Group().Letters.Style,
-                   text.mid(from, to - from));
+            AddRun(letters.StyleOf(fScript), text.mid(from, to - from));
         }
     }
 
@@ -401,7 +398,7 @@ private:
             block.Runs.insert(block.Runs.begin(), {block.MarkStyle, WithoutStructure(marker), nullptr});
         fTables.AddParagraph(std::move(block), depth);
         fEndedParagraph = true;
-        fIsComplex = false;
+        fScript = TRtfScript::Western;
     }
 
     TPXParaStyle ParagraphStyle() {
@@ -487,7 +484,7 @@ private:
     QString fListMarker;
     std::vector<TPXTextRun> fRuns;
     bool fEndedParagraph = false;
-    bool fIsComplex = false; // the last letter
+    TRtfScript fScript = TRtfScript::Western; // of the last letter
     TRtfTables fTables;
     TRtfRowDefinition fRows[2]; // outermost and nested
     int fNestedDepth = 2;

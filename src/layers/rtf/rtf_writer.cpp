@@ -148,7 +148,13 @@ private:
     }
 
     void WriteParagraph(const TPXTextBlock& block, int number, int depth, std::string_view end) {
-        const TPXParaStyle style = Directed(block.Style, TextOf(block));
+        const QString text = TextOf(block);
+        const auto has = [&](TRtfScript script) {
+            return std::ranges::any_of(text, [=](QChar c) { return ScriptOf(c) == script; });
+        };
+        fHasComplex = has(TRtfScript::Complex);
+        fHasAsian = has(TRtfScript::Asian);
+        const TPXParaStyle style = Directed(block.Style, text);
         fBody.Word("pard").WordIf(depth > 0, "intbl").NumberIf("itap", depth > 1 ? depth : 0);
         WriteParagraphStyle(style);
         if (style.Numbering != nbNone) {
@@ -197,17 +203,18 @@ private:
                 << "}";
     }
 
-    // Word processors have a second font for complex scripts.
-    void WriteCharStyle(const TPXCharStyle& style, bool isComplex = false) {
+    void WriteCharStyle(const TPXCharStyle& style) {
         const int offset = style.Offset / 10, back = ColorNumber(style.BackColor);
         const int font = FontNumber(style), size = std::max((style.Size + 5) / 10, 1);
-        if (isComplex)
+        if (fHasComplex)
             fBody.Word("rtlch")
                 .Word("af", font)
                 .Word("afs", size)
                 .WordIf(style.Bold, "ab")
                 .WordIf(style.Italic, "ai")
                 .Word("ltrch");
+        if (fHasAsian)
+            fBody.Word("dbch").Word("af", font).Word("loch");
         fBody.Word("f", font).Word("fs", size);
         fBody.WordIf(style.Bold, "b").WordIf(style.Italic, "i").WordIf(style.StrikeOut, "strike");
         fBody.WordIf(style.Hidden, "v").WordIf(style.Protected, "protect");
@@ -235,7 +242,7 @@ private:
             (fBody << "{\\field{\\*\\fldinst{HYPERLINK \"").Text(address) << "\"}}{\\fldrslt";
         }
         fBody << "{";
-        WriteCharStyle(run.Style, std::ranges::any_of(run.Text, IsComplexLetter));
+        WriteCharStyle(run.Style);
         if (run.Object)
             WriteObject(*run.Object);
         fBody.Text(run.Text) << (isField ? "}}}" : "}");
@@ -305,6 +312,9 @@ private:
     std::map<TColor, int> fColors;
     std::map<int, int> fListAtIndent;
     int fListCount = 0;
+    // The scripts of the paragraph. Word processors have fonts of their own for them, and for the signs
+    // beside their letters.
+    bool fHasComplex = false, fHasAsian = false;
 };
 
 }
