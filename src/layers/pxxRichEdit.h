@@ -172,6 +172,8 @@ public:
 
     void CutToClipboard();
     void CopyToClipboard();
+    // Whether the data has a text, if only a formatted one.
+    static bool HasWords(const QMimeData& data);
     bool CanPaste() const;
     void PasteFromClipboard();
     void PasteAsPlainText();

@@ -15,6 +15,7 @@
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxActionsMulti.h"
+#include "actions/pxxActionsRichEdit.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
 #include "actions/toolbars/special_controls.h"
@@ -130,7 +131,7 @@ static bool ClipboardHasWords() {
     static constexpr char question = 0;
     return TActionList::Instance().OncePerClipboard(&question, 0, [] {
         const QMimeData* offered = QGuiApplication::clipboard()->mimeData();
-        return offered && offered->hasText() && !offered->hasUrls();
+        return offered && TPXRichEdit::HasWords(*offered) && !offered->hasUrls();
     });
 }
 
@@ -369,6 +370,8 @@ void TEditorWindow::SteerCommands() {
                 MayPasteLayers() && (HasCopiedSelection() || !fView.Selected()) ? pxcpLayer : pxcpAuto;
         if (Is<TPixolanViewBaseSeek>(command))
             NameSeek(command);
+        if (Is<TPXRichEditPromptToOpen>(command)) // its key opens a picture, also from within the notes
+            command.setShortcuts(QList<QKeySequence>());
         if (const TPXAction* tool = ToolOf(command))
             ShowTool(command, *tool);
         const std::optional<TInstead> instead = InsteadOf(command);

@@ -393,6 +393,13 @@ TEST_F(RichEdit, PastesFormatsAndOpensNoFiles) {
     EXPECT_EQ(edit.Text(), "bold");
     EXPECT_TRUE(StyleAt(0).Bold && StyleAt(0).Size == 15 * TwipsPerPoint);
     EXPECT_EQ(edit.Paragraph().Numbering(), nbArabicNumbers);
+
+    data = new QMimeData;
+    data->setData("text/rtf", "{\\rtf1 {\\b only} RTF}");
+    QApplication::clipboard()->setMimeData(data);
+    edit.Clear();
+    edit.PasteAsPlainText();
+    EXPECT_EQ(edit.Text(), "only RTF");
 }
 
 TEST_F(RichEdit, OfPagesThatTakeMinutesTheWordsArePasted) {

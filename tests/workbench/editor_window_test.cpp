@@ -708,14 +708,19 @@ TEST_F(EditorWindow, APastedPictureIsNoLargerThanTheOpenOne) {
 }
 
 TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
-    view.Select(100, 100, 200, 200);
-    QGuiApplication::clipboard()->setText("Words");
-    TPixolanViewPasteFromClipboard command;
-    command.SetPixolanView(&view);
-    command.Execute();
-    ASSERT_EQ(view.TextEditingLayer(), 1);
-    EXPECT_FALSE(view.Selected());
-    EXPECT_TRUE(view.MouseInteractLayers().Has(mlMoveLayers));
+    for (const auto& [type, data] : {std::pair("text/plain", "Words"), {"text/rtf", "{\\rtf1 Words}"}}) {
+        view.Select(100, 100, 200, 200);
+        auto* copied = new QMimeData;
+        copied->setData(type, data);
+        QGuiApplication::clipboard()->setMimeData(copied);
+        TPixolanViewPasteFromClipboard command;
+        command.SetPixolanView(&view);
+        command.Execute();
+        ASSERT_EQ(view.TextEditingLayer(), view.LayersCount() - 1) << type;
+        EXPECT_FALSE(view.Selected());
+        EXPECT_TRUE(view.MouseInteractLayers().Has(mlMoveLayers));
+        view.FinishEditing();
+    }
 }
 
 TEST_F(EditorWindow, WhatIsPastedWhileZoomedInLiesInSight) {

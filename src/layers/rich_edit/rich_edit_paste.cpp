@@ -54,9 +54,13 @@ QStringList FormatsOf(const QMimeData& data, const TPXRichEdit& edit) {
         if (hasPicture)
             formats << AsPicture;
     }
-    if (data.hasText())
+    if (TPXRichEdit::HasWords(data))
         formats << AsText;
     return formats;
+}
+
+QString WordsOf(const QMimeData& data) {
+    return data.hasText() ? data.text() : ReadableTextOf(ReadRTF(data.data(RTFTypeOf(data)), {}));
 }
 
 void RemoveObjects(TPXTextBlocks& blocks) {
@@ -159,7 +163,7 @@ void TPXRichEdit::InsertData(QTextCursor& cursor, const QMimeData& data, const Q
         if (const QImage image = DecodePicture(picture); !image.isNull())
             InsertObjectAt(cursor, picture, image, style);
     } else {
-        InsertPlain(cursor, data.text());
+        InsertPlain(cursor, WordsOf(data));
     }
 }
 
@@ -180,6 +184,10 @@ void TPXRichEdit::CopyToClipboard() {
         QApplication::clipboard()->setMimeData(SelectionAsData());
 }
 
+bool TPXRichEdit::HasWords(const QMimeData& data) {
+    return data.hasText() || !RTFTypeOf(data).isEmpty();
+}
+
 bool TPXRichEdit::CanPaste() const {
     return AcceptsData(QApplication::clipboard()->mimeData());
 }
@@ -189,7 +197,7 @@ void TPXRichEdit::PasteFromClipboard() {
 }
 
 void TPXRichEdit::PasteAsPlainText() {
-    if (const QMimeData* data = QApplication::clipboard()->mimeData(); data && data->hasText())
+    if (const QMimeData* data = QApplication::clipboard()->mimeData(); data && HasWords(*data))
         Paste(data, AsText);
 }
 
