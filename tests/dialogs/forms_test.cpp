@@ -1,3 +1,5 @@
+#include <memory>
+
 #include <gtest/gtest.h>
 
 #include <QLabel>
@@ -38,6 +40,25 @@ TEST(NumberField, TakesPointAndCommaAndKeepsWhatItDoesNotShow) {
     EXPECT_EQ(field.text(), "1,389");
     field.interpretText();
     EXPECT_EQ(field.value(), 1.3888889);
+}
+
+TEST(NumberField, RoundsWhereNumbersAreWhole) {
+    const std::unique_ptr<QSpinBox> field(NewSpinBox(-9999, 99999));
+    for (const QLocale::Language language : {QLocale::English, QLocale::German}) {
+        field->setLocale(language);
+        for (const auto& [typed, value] : {std::pair("640,5", 641),
+                                           {"640.4", 640},
+                                           {"-2,7", -3},
+                                           {"4٫7", 5},
+                                           {"1,234", 1234},
+                                           {"1.234", 1234},
+                                           {"12", 12}}) {
+            field->selectAll();
+            Type(*field, typed);
+            field->interpretText();
+            EXPECT_EQ(field->value(), value) << typed;
+        }
+    }
 }
 
 TEST(DialogForm, StoresItsPlaceOnlyOnceItWasMoved) {

@@ -145,6 +145,8 @@ TEST_F(EffectEditor, AResizedPictureIsAsLargeAsWasTyped) {
             Find<QCheckBox>(form).setChecked(keepsRatio);
             auto &width = Find<QSpinBox>(form), &height = Find<QSpinBox>(form, 1);
             auto& percent = Find<QDoubleSpinBox>(form);
+            EXPECT_EQ(percent.nextInFocusChain()->parentWidget(), &percent); // its text
+            EXPECT_EQ(percent.nextInFocusChain()->nextInFocusChain(), &Find<QComboBox>(form));
             width.setValue(size.Width);
             if (!keepsRatio)
                 height.setValue(size.Height);

@@ -31,6 +31,17 @@ TEffectPage* NewPage(IEffectPageOwner& owner, const TEffectRow& row) {
     return new TEffectPage(owner, row);
 }
 
+// Lets Tab go through the columns of a page from left to right, whichever was made first.
+void OrderTabs(const QLayout& layout, QWidget*& last) {
+    for (int i = 0; i < layout.count(); ++i) {
+        QWidget* const next = layout.itemAt(i)->widget();
+        if (const QLayout* inner = layout.itemAt(i)->layout())
+            OrderTabs(*inner, last);
+        else if (next && next->focusPolicy() & Qt::TabFocus)
+            QWidget::setTabOrder(std::exchange(last, next), next);
+    }
+}
+
 void CopyForPreview(const TPXBitmap& picture, TPXBitmap& copy) {
     copy.AssignEx(picture, false);
     const bool isDeep = copy.PixelFormat() == px48RGB; // brightening needs all of its levels
@@ -72,6 +83,8 @@ TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXM
     fStages->addWidget(qznOrig);
     for (const TEffectRow& row : EffectTable()) {
         TEffectPage* page = NewPage(*this, row);
+        QWidget* last = nullptr;
+        OrderTabs(*page->layout(), last);
         PageControl1->addWidget(page);
         if (page->Stage())
             fStages->addWidget(page->Stage());

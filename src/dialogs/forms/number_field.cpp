@@ -1,7 +1,9 @@
 #include "dialogs/forms/number_field.h"
 
+#include <climits>
 #include <cmath>
 
+#include <QLocale>
 #include <QRegularExpression>
 
 #include "foundation/pxsettings.h"
@@ -14,10 +16,35 @@ namespace {
 constexpr int SignificantDigits = 4;
 constexpr int KeptDecimals = 8;
 
+class TWholeNumberField : public QSpinBox {
+public:
+    int valueFromText(const QString& text) const override { return QSpinBox::valueFromText(Whole(text)); }
+
+protected:
+    QValidator::State validate(QString& text, int& position) const override {
+        QString whole = Whole(text);
+        return QSpinBox::validate(whole, position);
+    }
+
+private:
+    // Rounds a decimal number. Before three digits, the separator is for the thousands.
+    static QString Whole(const QString& text) {
+        static const QRegularExpression Decimal(QStringLiteral("^\\s*-?\\d*[.,\\x{66B}](\\d*)\\s*$"),
+                                                QRegularExpression::UseUnicodePropertiesOption);
+        const QRegularExpressionMatch found = Decimal.match(text);
+        if (!found.hasMatch())
+            return text;
+        if (found.capturedLength(1) == 3)
+            return QString(text).remove(found.capturedStart(1) - 1, 1);
+        const double number = StrToFloatAnySepDef(text.trimmed(), NAN);
+        return std::abs(number) < INT_MAX ? QLocale::c().toString(std::round(number), 'f', 0) : text;
+    }
+};
+
 }
 
 QSpinBox* NewSpinBox(int minimum, int maximum, int value) {
-    auto* box = new QSpinBox;
+    auto* box = new TWholeNumberField;
     box->setRange(minimum, maximum);
     box->setValue(value);
     return box;

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// The caller's layout takes ownership.
+// A field for whole numbers, which rounds a decimal one. The caller's layout takes ownership.
 QSpinBox* NewSpinBox(int minimum, int maximum, int value = 0);
 
 // A length or another decimal number. It shows four significant digits, and keeps the exact value until the
