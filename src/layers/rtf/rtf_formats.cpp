@@ -199,7 +199,8 @@ TPXCharStyle TRtfLetters::StyleOf(TRtfScript script) const {
 bool TRtfLetters::Take(const TRtfToken& word, const TRtfHeader& header) {
     // In text from right to left, \fs does the work of \afs, too.
     if (Signs == TRtfScript::Complex)
-        if (const auto found = LetterWords().find('a' + std::string(word.Chars)); found != LetterWords().end())
+        if (const auto found = LetterWords().find("a" + std::string(word.Chars));
+            found != LetterWords().end())
             found->second(*this, word, header);
     if (const auto found = LetterWords().find(word.Chars); found != LetterWords().end())
         found->second(*this, word, header);
