@@ -11,6 +11,7 @@
 #include "io/pxmio.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/layer_samples.h"
+#include "layers/rich_text/rich_text.h"
 #include "multiview/pxmview.h"
 #include "pdf/judges.h"
 #include "pdf/pdf_viewer.h"
@@ -311,6 +312,22 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
         const QRect shown = InkOf(ImageOf(merged));
         EXPECT_FALSE(shown.isEmpty()) << properties;
         EXPECT_LE((InkOf(PictureOf(file)).center() - shown.center()).manhattanLength(), 4) << properties;
+    }
+}
+
+TEST_F(PdfWriting, HindiIsCopiedAsItWasWritten) {
+    const QString words = "हिन्दी शिक्षा";
+    for (const bool isFormatted : {false, true}) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(300, 200, clWhite));
+        view.LayersAdd(pxlkText, 20, 20, 260, 160);
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+        TPXRichText formatted;
+        formatted.SetText(words);
+        text.SetEnableFormatting(isFormatted);
+        isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
+        view.IO().SaveToFile(file, 0);
+        EXPECT_EQ(TextOf(file), words) << isFormatted;
     }
 }
 

@@ -16,6 +16,7 @@
 #include "layers/model/layer_export.h"
 #include "layers/model/layer_look.h"
 #include "layers/pdf/pdf_canvas.h"
+#include "layers/rich_text/rich_text.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -210,12 +211,13 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
     if (Frame().IsVisible())
         page.Shape(box, Frame());
     if (const auto draw = FormattedDrawing()) {
-        dest.AddDrawing([draw, onPage = GetPDFPlacement()](QPainter& painter) {
+        const auto drawOnPage = [draw, onPage = GetPDFPlacement()](QPainter& painter) {
             const TDPoint corner = onPage.OnPage(TDPoint(0, 0));
             painter.translate(corner.X, corner.Y);
             painter.scale(onPage.Scale, onPage.Scale);
             draw(painter);
-        });
+        };
+        dest.AddDrawing(drawOnPage, EnsureRichEditor()->ReadableText());
         return true;
     }
     // Rotated lines turn about their middle in the layer, but about their anchor on a page.

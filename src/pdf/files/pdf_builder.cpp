@@ -2,10 +2,13 @@
 // encoders wrote them, and drawings are made as pages of a second document, which become forms.
 #include "pdf/pxpdf.h"
 
+#include <algorithm>
+
 #include <QBuffer>
 #include <QDateTime>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QRegularExpression>
 
 #include "bitmap/canvas/text_align.h"
 #include "bitmap/pxxBitmaps.h"
@@ -68,6 +71,18 @@ QPainterPath PathOf(const TPoints& points, bool closed) {
     if (open && closed)
         path.closeSubpath();
     return path;
+}
+
+// Returns a text whose letters a PDF file can't tell: those of Hindi, for example, take forms that have no
+// code. Empty if all have one. Also empty for texts with Arabic or Hebrew letters, as many readers reverse
+// words that are told separately.
+QString UntoldWords(const QString& text) {
+    static const QRegularExpression changing(
+        QStringLiteral(R"([\x{900}-\x{DFF}\x{F00}-\x{109F}\x{1780}-\x{17FF}\x{A980}-\x{A9DF}])"));
+    const auto isReversed = [](QChar c) {
+        return c.direction() == QChar::DirR || c.direction() == QChar::DirAL;
+    };
+    return text.contains(changing) && std::ranges::none_of(text, isReversed) ? text : QString();
 }
 
 QColor Translucent(TColor color, double opacity) {
@@ -245,7 +260,7 @@ void TPXPDFBuilder::FinishPage() {
         if (run.TextStyle)
             run.TextStyle->Baseline *= formToDrawing.inverted();
         fDocument.DrawPage(fPage, *drawn, drawnPage++, formToDrawing * drawingToUser, run.TextStyle,
-                           run.Group);
+                           run.Group, run.Words);
     }
 }
 
@@ -289,9 +304,13 @@ void TPXPDFBuilder::AddCodedImage(const TDRect& place, TPdfImage image, double r
         .translate(-0.5, -0.5);
 }
 
-void TPXPDFBuilder::AddDrawing(const std::function<void(QPainter&)>& draw) {
-    const bool goesOn = !fRuns.empty() && !fRuns.back().Drawing.empty() && !fRuns.back().TextStyle;
-    (goesOn ? fRuns.back() : NewRun()).Drawing.push_back(draw);
+void TPXPDFBuilder::AddDrawing(const std::function<void(QPainter&)>& draw, const QString& words) {
+    const QString untold = UntoldWords(words);
+    const bool goesOn = !fRuns.empty() && !fRuns.back().Drawing.empty() && !fRuns.back().TextStyle &&
+                        fRuns.back().Words.isEmpty() && untold.isEmpty();
+    TRun& run = goesOn ? fRuns.back() : NewRun();
+    run.Drawing.push_back(draw);
+    run.Words = untold;
 }
 
 void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) {
@@ -362,6 +381,7 @@ void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFT
     run.TextStyle =
         TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
                       size, color.rgb(), baseline};
+    run.Words = UntoldWords(text.Text);
     run.Drawing.push_back([=, cut = text.Cut](QPainter& painter) {
         if (cut)
             painter.setClipRect(ToQRect(*cut));

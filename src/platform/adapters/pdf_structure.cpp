@@ -298,7 +298,8 @@ public:
     }
 
     void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                  const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group) override {
+                  const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group,
+                  const QString& words) override {
         Guarded([&] {
             TObject form = FormOf(source, sourcePage);
             if (textStyle)
@@ -316,7 +317,7 @@ public:
                 look.replaceKey("/ca", TObject::newReal(group.Opacity, 3));
                 state = UseState(page, look);
             }
-            Draw(page, form, place, state);
+            Draw(page, form, place, state, words);
         });
     }
 
@@ -650,7 +651,8 @@ private:
             const QRectF area = Frame(page).Box;
             const std::unique_ptr<IPdfStructure> drawn = paint(area, texts);
             const double height = drawn->Frame(0).Box.height();
-            DrawPage(page, *drawn, 0, QTransform::fromTranslate(area.left(), area.bottom() - height), {}, {});
+            DrawPage(page, *drawn, 0, QTransform::fromTranslate(area.left(), area.bottom() - height), {}, {},
+                     {});
         }
     }
 
@@ -677,10 +679,13 @@ private:
         return AddResource(page, "/ExtGState", state) + " gs ";
     }
 
-    void Draw(int index, const TObject& object, const QTransform& place, const std::string& state) {
+    void Draw(int index, const TObject& object, const QTransform& place, const std::string& state,
+              const QString& words = {}) {
         TObject page = Page(index);
         std::string content = "\nq " + state + MatrixOf(place).unparse() + " cm " +
                               AddResource(index, "/XObject", object) + " Do Q\n";
+        if (!words.isEmpty())
+            content = "\n/Span << /ActualText " + NewText(words).unparse() + " >> BDC" + content + "EMC\n";
         // Encloses the old content, which may end in any graphics state.
         if (fEnclosed.insert(page.getObjGen()).second && !page.getPageContents().empty()) {
             page.addPageContents(fPdf.newStream("q\n"), true);

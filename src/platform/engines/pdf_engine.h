@@ -176,7 +176,8 @@ public:
     virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;
     // `textStyle` is for a source that is nothing but a text: see `TextFormStyle`.
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                          const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {}) = 0;
+                          const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {},
+                          const QString& words = {}) = 0;
 
     // Returns no operations when there are too many to take a page apart, or when `goesOn` answers false.
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;
