@@ -315,6 +315,8 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     io.AutoAdjustDPI = fDialog.AutoAdjustDPI;
     io.FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
     const TIOFileType film = type == 0 ? MediaTypeOfFileName(fFileName) : 0;
+    if (film)
+        io.Params().SetGetThumbnail(true); // counting all frames exactly would delay the first one
     if (fDialog.OnPreviewFile)
         fDialog.Fire(fDialog.OnPreviewFile, fDialog, view, fFileName, false);
     else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)) &&

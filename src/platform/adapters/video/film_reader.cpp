@@ -22,10 +22,11 @@ constexpr TMediaTime NearAhead = MediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
-// A film without an index of its pictures is read once to count them, unless that would take longer than
-// this. One with a constant rate can also be counted by its duration. The first bytes tell the rate, and how
-// fast the disk or the network is.
-constexpr TMediaTime LongestCount = 2 * MediaSecond, LongestUnevenCount = 20 * MediaSecond;
+// A film without an index of its pictures is read once to count them, unless it is larger than this. One with
+// a constant rate can also be counted by its duration. Sizes are compared, and not times, so that a busy
+// machine gives the same answer as a quiet one.
+constexpr int64_t LargestCounted = int64_t(128) << 20, LargestUnevenCounted = int64_t(2) << 30;
+// So much of a film tells whether its rate is constant.
 constexpr int64_t BytesForEstimate = 16 << 20;
 // How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * MediaSecond;
@@ -584,15 +585,14 @@ bool TFilmReader::SeemsJoined(const TPictureSurvey& survey, double share) const 
     return MayConsistOfSeveral() && !times.empty() && double(times.back()) > Usual * double(told) * share;
 }
 
-// Reads all packets of the film. Returns an empty survey if that would take too long, and nothing if it was
-// called off.
+// Reads all packets of the film. Returns an empty survey if it is too large, and nothing if it was called
+// off.
 std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
     constexpr TMediaTime BetweenReports = MediaSecond / 20;
     TPictureSurvey survey(fDecodingDelay);
-    const TMediaTime began = SystemMediaTime();
-    const auto size = double(fStream->Size());
-    bool mayGiveUp = true;
-    std::optional<TMediaTime> longest, reported;
+    const int64_t size = fStream->Size();
+    bool isDecided = size <= LargestCounted;
+    std::optional<TMediaTime> reported;
     for (;;) {
         // The clock has already seen the packets that were read ahead. Before them it was new.
         const TSteadyClock clock = fReadAhead.empty() ? fClock : TSteadyClock();
@@ -602,17 +602,15 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
         survey.Add(*packet, MainStream(), clock);
         const int64_t read = avio_tell(fBytes.get());
         if (goesOn && (!reported || SystemMediaTime() - *reported > BetweenReports)) {
-            if (!goesOn(int(std::min(double(read) * 100 / size, 100.))))
+            if (!goesOn(int(std::min(double(read) * 100 / double(size), 100.))))
                 return std::nullopt;
             reported = SystemMediaTime();
         }
-        if (!mayGiveUp || read < BytesForEstimate)
+        if (isDecided || read < BytesForEstimate)
             continue;
-        if (!longest) {
-            longest = survey.IsEvenSoFar(FrameRate()) ? LongestCount : LongestUnevenCount;
-            mayGiveUp = !goesOn || !SeemsJoined(survey, double(read) / size);
-        }
-        if (mayGiveUp && double(SystemMediaTime() - began) * size > double(*longest) * double(read))
+        isDecided = true;
+        const bool isTooLarge = size > LargestUnevenCounted || survey.IsEvenSoFar(FrameRate());
+        if (isTooLarge && !(goesOn && SeemsJoined(survey, double(read) / double(size))))
             return TPictureSurvey();
     }
 }
