@@ -141,6 +141,13 @@ void TEditorWindow::MakeRoomForStroke(TPixolanProc& proc) {
 }
 
 bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
+    const bool opened = Load(fileName, frame, asLayers);
+    if (opened && frame == 0)
+        Animate();
+    return opened;
+}
+
+bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
     if (fileName.isEmpty() || ((exists || fileName != fFolder.ShownFile()) && !MayDiscardPicture()))
         return false;
@@ -179,26 +186,42 @@ bool TEditorWindow::Open(const QString& fileName, int frame, bool asLayers) {
         fView.IO().Params().SetDpi(96);
     fScale.TakePicture();
     MeasureIn(PXGlobalSettings().DefaultMeasureUnit()); // the rulers have pixels if the last one had no scale
-    const bool isAnimation =
-        loaded && frame == 0 && fView.IO().Params().FileType == ioGIF && fView.IO().Params().ImageCount() > 1;
-    if (isAnimation)
-        RestMouse(); // it plays until the user chooses a tool
-    fView.SetPlaying(isAnimation);
+    fView.SetPlaying(false);
+    fLoadedSize = PictureSize();
+    if (isOther)
+        fChosenFrame.reset();
+    else if (fChosenFrame) // the slider has moved on meanwhile
+        Soon([this] { GoToChosenFrame(); });
     return loaded;
 }
 
+// An animation plays until the user chooses a tool.
+void TEditorWindow::Animate() {
+    if (fView.IO().Params().FileType != ioGIF || fView.IO().Params().ImageCount() < 2)
+        return;
+    RestMouse();
+    fView.SetPlaying(true);
+}
+
+QSize TEditorWindow::PictureSize() {
+    return {fView.GetLayer(0).Width(), fView.GetLayer(0).Height()};
+}
+
 bool TEditorWindow::OpenAgain() {
-    const auto size = [this] { return QSize(fView.GetLayer(0).Width(), fView.GetLayer(0).Height()); };
-    const QSize before = size();
+    const bool wasPlaying = fView.Playing();
+    // An animation may already show frames of the new file.
+    const QSize before = wasPlaying ? fLoadedSize : PictureSize();
     const double zoom = fView.Zoom();
     const TPoint place(fView.ViewX(), fView.ViewY());
-    if (!Open(fFolder.ShownFile(), fView.IO().Params().ImageIndex()))
+    if (!Load(fFolder.ShownFile(), fView.IO().Params().ImageIndex()))
         return false;
     // A part of a chart can be watched closely while another program draws the chart again and again.
-    if (size() == before && !fView.IsPdfViewerEnabled()) {
+    if (PictureSize() == before && !fView.IsPdfViewerEnabled()) {
         fView.SetZoom(zoom);
         fView.SetViewXY(place.X, place.Y);
     }
+    if (wasPlaying)
+        Animate();
     return true;
 }
 

@@ -512,8 +512,8 @@ void TEditorWindow::AddStatusBar() {
     fFrames.setFocusPolicy(Qt::ClickFocus);
     // The step is delayed, as the slider begins to repeat it only after this signal.
     connect(&fFrames, &QSlider::actionTriggered, [this] {
-        const int frame = fFrames.sliderPosition();
-        Soon([=, this] { GoToFrame(frame); });
+        fChosenFrame = fFrames.sliderPosition();
+        Soon([this] { GoToChosenFrame(); });
     });
     // By default, Page Down moves a slider back, while it goes forward in the picture.
     const auto add = [this](Qt::Key key, QSlider::SliderAction step) {
@@ -524,12 +524,20 @@ void TEditorWindow::AddStatusBar() {
     add(Qt::Key_PageDown, QSlider::SliderPageStepAdd);
 }
 
-// A page of a document, or a frame of a film.
-void TEditorWindow::GoToFrame(int frame) {
-    if (fView.IsPdfViewerEnabled())
-        return fView.PdfViewer().SetPageIndex(frame);
-    if (frame != fView.IO().Params().ImageIndex())
-        Open(fFolder.ShownFile(), frame);
+// Several steps may have been made since the last call. Only the newest position counts.
+void TEditorWindow::GoToChosenFrame() {
+    if (fIsOpening || !fChosenFrame)
+        return;
+    const int frame = *fChosenFrame;
+    if (fView.IsPdfViewerEnabled()) {
+        fView.PdfViewer().SetPageIndex(frame);
+    } else {
+        fView.SetPlaying(false);
+        if (frame != fView.IO().Params().ImageIndex())
+            Load(fFolder.ShownFile(), frame);
+    }
+    if (fChosenFrame == frame)
+        fChosenFrame.reset();
 }
 
 // If a question or a progress dialog appears, it gets the release of the mouse button, and the slider would
@@ -586,7 +594,7 @@ void TEditorWindow::ShowState() {
         facts += FormatText(LookupMsgWord(isMissing ? PXMsg_XOfXCantBeOpened : PXMsg_XOfX), index + 1, count);
     fFacts.setText(facts.join(", "));
     fFrames.setVisible(count > 1);
-    if (!fFrames.isSliderDown()) {
+    if (!fFrames.isSliderDown() && !fChosenFrame) {
         fFrames.setRange(0, count - 1);
         fFrames.setPageStep(std::max(count / 10, 1));
         fFrames.setValue(index);

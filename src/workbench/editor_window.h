@@ -94,7 +94,7 @@ private:
     void MeasureIn(TPXUnits unit);
     void SaveArrangement();
     void AddStatusBar();
-    void GoToFrame(int frame);
+    void GoToChosenFrame();
     void LetGoOfFrames();
     void ShowState();
     void ShowStateOfTools(bool hasLayers);
@@ -149,6 +149,9 @@ private:
     // ---- Files: editor_files.cpp
     void AskAndOpen();
     void AcceptDroppedFiles();
+    bool Load(const QString& fileName, int frame, bool asLayers = false);
+    void Animate();
+    QSize PictureSize();
     void ShowFailure(const QString& fileName, QString reason);
     void ChoosePdfPages();
     void KeepDepth(const QString& fileName, int frame);
@@ -185,6 +188,7 @@ private:
     TFigureLabel& fUse = *new TFigureLabel; // how to use the current tool, or what was measured
     QLabel& fFacts = *new QLabel;
     QSlider& fFrames = *new QSlider(Qt::Horizontal); // the pages of a document, the frames of a film
+    std::optional<int> fChosenFrame;                 // by the slider, until it is shown
     QAction& fCropTool = *new QAction(LookupMsgWord(PXMsg_CropTool), this);
     TPixolanViewMouseCreateTextLayers& fTextTool = *new TPixolanViewMouseCreateTextLayers(this);
     QAction& fFullScreen = *new QAction(LookupMsgWord(PXMsg_FullScreen), this);
@@ -201,6 +205,7 @@ private:
     QByteArray fPlaceBefore;          // the window's place and size before the last full-screen mode
     TPXFileDragDrop fDrops;
     bool fIsOpening = false; // the view still shows the previous picture
+    QSize fLoadedSize;       // of the picture in the file
     bool fHadDocument = false;
     std::optional<TFileCancel> fSaving;
     // The progress of long work on the picture, until the program waits for events again.

@@ -358,6 +358,14 @@ TEST_F(EditorWindow, PageDownGoesOnAlsoOnTheSliderForPages) {
         Rest();
         EXPECT_EQ(view.IO().Params().ImageIndex(), page);
     }
+    // The window may show its state between two quick steps.
+    auto& pages = *window.statusBar()->findChild<QSlider*>();
+    for (int step = 0; step < 2; ++step) {
+        pages.triggerAction(QSlider::SliderSingleStepAdd);
+        emit QAbstractEventDispatcher::instance()->aboutToBlock();
+    }
+    Rest();
+    EXPECT_EQ(view.IO().Params().ImageIndex(), 2);
 }
 
 TEST_F(EditorWindow, NoPageIsDeletedWithoutAQuestion) {
@@ -2179,10 +2187,20 @@ TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
     window.GoTo(TestData("gif/two_frames.gif"));
     const auto frame = [&] { return view.IO().Params().ImageIndex(); };
     EXPECT_TRUE(WaitUntil([&] { return frame() == 1; }));
+    window.OpenAgain();
     EXPECT_TRUE(WaitUntil([&] { return frame() == 0; }));
     view.SetMouseInteractGeneral({miSelect});
     EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
     EXPECT_EQ(frame(), 0);
+
+    auto& frames = *window.statusBar()->findChild<QSlider*>();
+    for (const auto& [action, shown] :
+         {std::pair(QSlider::SliderToMaximum, 1), {QSlider::SliderToMinimum, 0}}) {
+        frames.triggerAction(action);
+        Rest();
+        EXPECT_EQ(frame(), shown);
+        EXPECT_FALSE(view.Playing());
+    }
 }
 
 // Every word is replaced, as by a file of translations.
