@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 
 #include "bitmap/mask/mask.h"
+#include "foundation/geometry/geometry.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/angle_layer.h"
 #include "layers/kinds/polyline_layer.h"
@@ -763,6 +764,33 @@ TEST_F(Points, WhatIsHeldComesBackToTheMouseAfterALimit) {
         EXPECT_EQ(Layer().LayerRect(), before) << angle;
         Drag({{150, 120}, {5, 5}, {150, 120}});
         EXPECT_EQ(Layer().LayerRect(), before) << angle;
+    }
+}
+
+// Also when several columns or rows of the picture share a pixel of the screen.
+TEST_F(Points, ALayerGetsItsOldSizeWhenItsGripComesBack) {
+    view.SetMouseInteractLayers({mlMoveLayers, mlResizeLayers});
+    for (const TSize size : {TSize{1601, 1001}, {1600, 1000}}) {
+        view.LayersClear(true);
+        view.Assign(*Pattern(size.Width, size.Height));
+        const TRect places[] = {{0, 0, 700, 500},
+                                {size.Width - 701, size.Height - 500, size.Width, size.Height}};
+        for (const TRect& place : places) {
+            AddPatch(clRed, place);
+            for (const double zoom : {23.0, 37.5, 44.4, 100.0, 133.0})
+                for (int grip = pxTopLeft; grip <= pxBottomSide; ++grip) {
+                    view.SetLayersSelectedList({view.LayersCount() - 1});
+                    view.SetZoom(zoom);
+                    view.Repaint();
+                    const TRect rect = view.GetLayerGripRects(view.LayersCurrent())[size_t(grip - pxTopLeft)];
+                    const TPoint held{(rect.Left + rect.Right) / 2, (rect.Top + rect.Bottom) / 2};
+                    if (!PointInRectIncl(held.X, held.Y,
+                                         {0, 0, view.ClientWidth() - 1, view.ClientHeight() - 1}))
+                        continue;
+                    Drag({held, {held.X - 30, held.Y + 20}, {held.X + 10, held.Y - 30}, held});
+                    EXPECT_EQ(view.CurrentLayer()->LayerRect(), place) << zoom << " % grip " << grip;
+                }
+        }
     }
 }
 

@@ -154,8 +154,9 @@ TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint poin
     const bool corner = sides.X != 0 && sides.Y != 0;
 
     TDPoint move(fView.XScr2Bmp(point.X) - grip.X, fView.YScr2Bmp(point.Y) - grip.Y);
-    // Most corners go to the mouse itself. All other grips keep their distance to it.
-    if (!corner || layer.IsRotatedImageLayer() || layer.Kind() == pxlkLine)
+    // The grip keeps its distance to the mouse, so the layer gets its old size when the mouse comes back.
+    // Only a corner that snaps goes to the mouse itself.
+    if (!Wants(loSnapToPos) || !corner || layer.IsRotatedImageLayer() || layer.Kind() == pxlkLine)
         move.Offset(-fFromHeld.X, -fFromHeld.Y);
     if (turned)
         move = RotateDPointXY(move, {}, -layer.GetRotationForInteraction(false));
