@@ -55,7 +55,7 @@ public:
     void SetSortOptions(TPXMSortOptions options);
 
     // Entries whose files still exist keep their thumbnails, their selection and their place in the window.
-    void RefreshFileList() { ShowFiles(false); }
+    void RefreshFileList();
     bool AutoRefresh() const { return fAutoRefresh; }
     void SetAutoRefresh(bool refresh);
 

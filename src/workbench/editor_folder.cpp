@@ -21,8 +21,8 @@
 #include "io/archives/archive_paths.h"
 #include "io/picture/picture_facts.h"
 #include "layers/model/layer_look.h"
+#include "platform/desktop/file_window.h"
 #include "platform/desktop/message_box.h"
-#include "platform/files/disk_answers.h"
 #include "viewer/services/picture_files.h"
 #include "workbench/editor_window.h"
 
@@ -99,10 +99,8 @@ void TEditorFolder::AddButtons() {
         const QDir place(Folder());
         name->setText(' ' + place.dirName());
         name->setToolTip("<p>" + Folder().toHtmlEscaped());
-        // File dialogs begin in the current folder. Removable media are left out, as they couldn't be
-        // ejected.
-        if (DiskAnswers(Folder()) && !Folder().startsWith("/media/") && !Folder().startsWith("/run/media/"))
-            QDir::setCurrent(Folder());
+        if (IsDirectoryPath(Folder()))
+            SetFolderForDialogs(Folder());
     };
 }
 

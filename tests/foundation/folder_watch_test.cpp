@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QThread>
 
@@ -13,6 +14,7 @@
 #include "foundation/desktop/folder_watch.h"
 #include "platform/controls/application.h"
 #include "platform/files/files.h"
+#include "support/shell.h"
 #include "support/waiting.h"
 
 namespace pixolan {
@@ -125,6 +127,26 @@ TEST_F(FolderWatch, AFolderThatGoesCausesOneError) {
     fWatch.Start();
     EXPECT_FALSE(fWatch.Running());
     EXPECT_THROW(TPXFolderWatch().Start(), EPXException);
+}
+
+// Also when a program, such as a terminal, works in the old folder.
+TEST_F(FolderWatch, AnotherFolderInItsPlaceIsNoticed) {
+    const auto former = qScopeGuard([folder = QDir::currentPath()] { QDir::setCurrent(folder); });
+    const std::pair<const char*, const char*> changes[] = {
+        {"runs/1", "rm -r runs/1; mkdir runs/1"},
+        {"runs/1", "mv runs runs.old; mkdir -p runs/1"},
+        {"latest", "ln -s runs/2 new; mv -T new latest"},
+    };
+    for (const auto& [watched, change] : changes) {
+        Shell(fFolder.path(), "rm -rf *; mkdir -p runs/1 runs/2; ln -s runs/1 latest");
+        fWatch.Start(Path(watched));
+        QDir::setCurrent(Path("runs/1"));
+        fErrors.clear();
+        Shell(fFolder.path(), change);
+        EXPECT_TRUE(WaitUntil([&] { return !fErrors.empty(); })) << change;
+        EXPECT_THAT(fErrors, ElementsAre(ENOENT)) << change;
+        fWatch.Stop();
+    }
 }
 
 TEST_F(FolderWatch, AHandlerMayDestroyTheWatch) {

@@ -82,7 +82,7 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
     fRefreshTimer.OnTimer = [this] {
         if (!fWatch.Running())
             Watch();
-        RefreshFileList();
+        ShowFiles(false);
     };
     fWatch.OnNotify = [this](void*, TWatchAction, const QString&) { fRefreshTimer.SetEnabled(true); };
     fWatch.OnError = [this](void*, int code, const QString&) {
@@ -299,6 +299,11 @@ void TPixolanFolderMView::SetSortOptions(TPXMSortOptions options) {
 void TPixolanFolderMView::SetAutoRefresh(bool refresh) {
     if (std::exchange(fAutoRefresh, refresh) != refresh)
         Watch();
+}
+
+void TPixolanFolderMView::RefreshFileList() {
+    Watch(); // anew, as not every disk reports that the folder was replaced
+    ShowFiles(false);
 }
 
 void TPixolanFolderMView::Watch() {

@@ -15,6 +15,12 @@ namespace pixolan {
 // The folder of the last dialog if it is on a share, else empty
 static QString LastFolderOnShare;
 
+static QString FolderOfProgram;
+
+void SetFolderForDialogs(const QString& folder) {
+    FolderOfProgram = folder;
+}
+
 // Qt's constructor looks into the program's current folder, and into the folder of the last dialog of any
 // program, which is in the settings.
 static void LeaveSilentFolders() {
@@ -38,7 +44,7 @@ TFileWindow::TFileWindow(QWidget* parent) : QFileDialog((LeaveSilentFolders(), p
 
 static QString UsualFolder() {
     static QString known;
-    const QString current = QDir::currentPath();
+    const QString current = FolderOfProgram.isEmpty() ? QDir::currentPath() : FolderOfProgram;
     return std::exchange(known, current) == current ? LastFolderOnShare : current;
 }
 

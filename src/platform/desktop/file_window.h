@@ -16,6 +16,10 @@ public:
 // if that has changed since the last call, or else in the folder of the last dialog.
 void ShowFolder(QFileDialog& dialog, const QString& folder);
 
+// Replaces the current folder for this purpose. A disk with the process's own current folder couldn't be
+// unmounted.
+void SetFolderForDialogs(const QString& folder);
+
 // Must be called when the dialog has ended and its result has been read. Keeps Qt from remembering a folder
 // on a share; the next dialog opens there only if the server answers.
 void LeaveShare(QFileDialog& dialog);

@@ -6,6 +6,10 @@
 #include <optional>
 #include <set>
 
+#include <QDir>
+#include <QFileInfo>
+#include <fcntl.h>
+#include <mntent.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
@@ -30,6 +34,22 @@ QString SystemText(int code) {
     return QString::fromLocal8Bit(std::strerror(code));
 }
 
+constexpr char MountTable[] = "/proc/self/mounts";
+
+// Returns what is mounted at the folder and at those that contain it.
+QByteArrayList MountsAround(const QByteArray& folder) {
+    QByteArrayList mounts;
+    FILE* const table = setmntent(MountTable, "r");
+    mntent mount;
+    char texts[4096];
+    while (table && getmntent_r(table, &mount, texts, sizeof texts))
+        if (const QByteArray place = mount.mnt_dir; place == "/" || (folder + '/').startsWith(place + '/'))
+            mounts << mount.mnt_fsname + (' ' + place);
+    if (table)
+        endmntent(table);
+    return mounts;
+}
+
 }
 
 class TFolderMonitor::TWorker {
@@ -37,13 +57,16 @@ public:
     TWorker(const QString& folder, bool subFolders, TEventHandler onEvent, TErrorHandler onError)
         : fFolder(folder), fSubFolders(subFolders), fTellEvent(std::move(onEvent)),
           fTellError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
-          fStop(eventfd(0, EFD_CLOEXEC)) {
+          fStop(eventfd(0, EFD_CLOEXEC)), fMountTable(open(MountTable, O_RDONLY | O_CLOEXEC)) {
+        WatchWay();
         fRoot = fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, NativeName(folder), Events);
         if (fRoot < 0) {
             const int error = errno;
             Close();
             throw EFileError(QStringLiteral("%1: %2").arg(folder, SystemText(error)));
         }
+        fPlace = NativeName(QFileInfo(folder).canonicalFilePath());
+        fMounts = MountsAround(fPlace);
         fNames[fRoot] = QString();
         if (fSubFolders)
             WatchInside(QString(), false);
@@ -57,14 +80,17 @@ public:
 
     void Run() {
         while (!fEnded) {
-            pollfd files[] = {{fStop, POLLIN, 0}, {fNotify, POLLIN, 0}};
-            const int ready = poll(files, 2, fMovedAway ? RenameWait : -1);
+            // The table of mounts reports a change as an error.
+            pollfd files[] = {{fStop, POLLIN, 0}, {fNotify, POLLIN, 0}, {fMountTable, 0, 0}};
+            const int ready = poll(files, std::size(files), fMovedAway ? RenameWait : -1);
             if (files[0].revents || (ready < 0 && errno != EINTR))
                 return;
             if (ready == 0)
                 MovedOut();
-            else if (ready > 0)
+            else if (ready > 0 && files[1].revents)
                 ReadEvents();
+            else if (ready > 0 && MountsAround(fPlace) != fMounts)
+                End();
         }
     }
 
@@ -74,6 +100,26 @@ private:
             close(fNotify);
         if (fStop >= 0)
             close(fStop);
+        if (fMountTable >= 0)
+            close(fMountTable);
+    }
+
+    // Another folder may have taken the place of this one.
+    void End() {
+        fEnded = true;
+        fTellError(ENOENT, QStringLiteral("%1: %2").arg(fFolder, SystemText(ENOENT)));
+    }
+
+    // Watches all names on the way to the folder. The folder itself doesn't report that it was deleted while
+    // a program, such as a terminal, works in it, or that a link on the way leads elsewhere. Must be called
+    // before the folder is watched, as a link may lead to one of those on the way.
+    void WatchWay() {
+        constexpr uint32_t changes = IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR;
+        QByteArray way = NativeName(QDir::cleanPath(AbsoluteName(fFolder)));
+        for (qsizetype end; (end = way.lastIndexOf('/')) >= 0 && way.size() > 1; way.truncate(end)) {
+            const int watch = inotify_add_watch(fNotify, way.left(std::max<qsizetype>(end, 1)), changes);
+            fWay.emplace(watch, way.mid(end + 1));
+        }
     }
 
     void Report(TFolderEvent event, const QString& name, bool isFolder, bool isAttribute = false) {
@@ -148,11 +194,10 @@ private:
             fNames.erase(event.wd);
             return;
         }
-        if (event.wd == fRoot && (event.mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT))) {
-            fEnded = true;
-            fTellError(ENOENT, QStringLiteral("%1: %2").arg(fFolder, SystemText(ENOENT)));
-            return;
-        }
+        const bool isRootGone =
+            event.wd == fRoot && (event.mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT));
+        if (isRootGone || (event.len > 0 && fWay.contains({event.wd, &event.name[0]})))
+            return End();
         const auto watch = fNames.find(event.wd);
         if (event.len == 0 || watch == fNames.end())
             return;
@@ -211,10 +256,14 @@ private:
     const TErrorHandler fTellError;
     const int fNotify;
     const int fStop;
+    const int fMountTable;
     int fRoot = -1;
-    std::map<int, QString> fNames;   // watched folders
-    std::set<QString> fReported;     // new entries that were found before their event came
-    std::optional<TMove> fMovedAway; // the first half of a rename
+    QByteArray fPlace;                         // the folder's own path, without links
+    QByteArrayList fMounts;                    // around it
+    std::set<std::pair<int, QByteArray>> fWay; // the folders that lead to it, and the next name in each
+    std::map<int, QString> fNames;             // watched folders
+    std::set<QString> fReported;               // new entries that were found before their event came
+    std::optional<TMove> fMovedAway;           // the first half of a rename
     bool fLimitReported = false;
     bool fEnded = false;
 };

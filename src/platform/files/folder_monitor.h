@@ -27,7 +27,8 @@ public:
     static constexpr int EventsLost = 1022;
 
     using TEventHandler = std::function<void(const TFolderEventInfo&)>;
-    // `code` is EventsLost or the system's error number.
+    // `code` is EventsLost or the system's error number. With ENOENT the watch has ended, as the folder is
+    // gone or another one has taken its place.
     using TErrorHandler = std::function<void(int code, const QString& text)>;
 
     // Raises EFileError when the folder can't be watched.
