@@ -2193,6 +2193,7 @@ TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
     EXPECT_TRUE(WaitUntil([&] { return !view.Playing(); }));
     EXPECT_EQ(frame(), 0);
 
+    Rest(); // the slider shows the state of the window only then
     auto& frames = *window.statusBar()->findChild<QSlider*>();
     for (const auto& [action, shown] :
          {std::pair(QSlider::SliderToMaximum, 1), {QSlider::SliderToMinimum, 0}}) {

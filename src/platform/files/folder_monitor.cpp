@@ -59,14 +59,15 @@ public:
           fTellError(std::move(onError)), fNotify(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)),
           fStop(eventfd(0, EFD_CLOEXEC)), fMountTable(open(MountTable, O_RDONLY | O_CLOEXEC)) {
         WatchWay();
+        // Looked up before the folder is watched, so that no change in between is missed.
+        fPlace = NativeName(QFileInfo(folder).canonicalFilePath());
+        fMounts = MountsAround(fPlace);
         fRoot = fNotify < 0 || fStop < 0 ? -1 : inotify_add_watch(fNotify, NativeName(folder), Events);
         if (fRoot < 0) {
             const int error = errno;
             Close();
             throw EFileError(QStringLiteral("%1: %2").arg(folder, SystemText(error)));
         }
-        fPlace = NativeName(QFileInfo(folder).canonicalFilePath());
-        fMounts = MountsAround(fPlace);
         fNames[fRoot] = QString();
         if (fSubFolders)
             WatchInside(QString(), false);
