@@ -259,7 +259,7 @@ public:
     // the layer in the usual way.
     TRect UpdateClientAreaBox(bool force);
     // Returns the area that the layer can paint on, including its shadow.
-    TRect PaintedArea() const;
+    TRect PaintedArea();
     const TPXDrawingInfo& DrawingInfo() const { return fDrawingInfo; }
     // These convert between the layer's own bitmap and the client area or the picture, with the layer's size,
     // rotation and flip. Points lie between pixels: a pixel reaches from its own coordinates to the next
@@ -352,8 +352,11 @@ public:
     bool DrawCacheValid(int layerIndex, int width, int height) const;
     // A counter that grows with each change of the layer's look or place.
     unsigned Changes() const { return fChanges; }
+    // Returns where the figure of a layer without a bitmap is drawn, from the corner of the layer and before
+    // it is flipped. This is the layer's box, enlarged by letters that reach out of it.
+    virtual TRect DrawnBox() { return Bounds(0, 0, Width(), Height()); }
     // Draws the figure of a layer without a bitmap, upright in its box and without effects. `size` is that of
-    // the whole figure; only the pixels in `part` are needed.
+    // the box. Only the pixels in `part` are needed, which may reach beyond the box.
     TPlacedBitmap Drawn(TSize size, const TRect& part, const TLookOptions& how);
     TColor EdgeSmoothingColor() const;
 

@@ -58,7 +58,9 @@ public:
     void SetWordWrap(bool wrap);
     // For an editor that replaces text painted elsewhere: sets where the text begins, and the width of its
     // lines (0: that of the control), in pixels at 100 %. `scale` is the size of such a pixel in the widget.
-    void SetTextPlace(TPoint origin, int lineWidth, double scale = 1);
+    // `edge` is more room at the left and top, in pixels of the widget, for letters that reach out of the
+    // text.
+    void SetTextPlace(TPoint origin, int lineWidth, double scale = 1, TPoint edge = {});
     TScrollStyle ScrollBars() const { return fScrollBars; }
     void SetScrollBars(TScrollStyle bars);
     bool HideScrollBars() const { return fHideScrollBars; } // while they aren't needed
@@ -208,7 +210,7 @@ public:
     TSize TextSize(int maxWidth, bool allowWrapping) const;
     int TextWidth(bool maximizeWidth = false) const; // of the longest paragraph, whatever the control's width
     int TextHeight(int width) const;
-    TSize UnzoomedSize(int wrapWidth) const; // width and result at 100 %; an empty text is one line high
+    TPXRichText UnzoomedText() const; // a copy, for measuring at 100 %
 
     // ---- Find and replace ---------------------------------------------------------------------------------
 
@@ -302,6 +304,7 @@ protected:
     virtual bool DoQueryAcceptData(const QMimeData& data, bool really);
 
     bool event(QEvent* event) override;
+    void drawForeground(QPainter* painter, const QRectF& rect) override;
     void resizeEvent(QResizeEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
@@ -398,6 +401,7 @@ private:
     int fZoom = 100;
     double fBaseScale = 1;
     TPoint fTextOrigin{1, 1};
+    TPoint fTextEdge;
     int fLineWidth = 0;
     TScrollStyle fScrollBars = ssBoth;
     TBiDiMode fBiDiMode = bdLeftToRight;

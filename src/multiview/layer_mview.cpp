@@ -137,8 +137,8 @@ std::unique_ptr<TPXBitmap> TPixolanLayerMView::DrawEntry(int idx, TSize box) {
     const bool isPicture = layer->Kind() == pxlkImage;
     if (isPicture && layer->Bitmap()->IsEmpty())
         return nullptr;
-    if (layer->Flip() != fdNone || (isPicture && layer->Rotate() != 0)) {
-        const TRect seen = CoveredRect(*layer);
+    const TRect seen = DrawnRect(*layer);
+    if (layer->Flip() != fdNone || (isPicture && layer->Rotate() != 0) || seen != layer->LayerRect()) {
         const double scale =
             std::min({1.0, double(box.Width) / seen.Width(), double(box.Height) / seen.Height()});
         return ReduceToThumbnail(

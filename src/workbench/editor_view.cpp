@@ -96,19 +96,21 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
             continue;
         KeepLines(*text, event);
         bool grows = event == pxlCreated || event == pxlEdited || event == pxlTextEditorChange;
-        if (event == pxlEditedProps && text->Rotate() == 0) { // it may have larger letters now
-            const TRect before = text->LayerRect();
+        const TRect before = text->LayerRect();
+        if (event == pxlEditedProps && text->Rotate() == 0) // it may have larger letters now
             MakeRoomForWords(*text);
-            grows = text->LayerRect() != before;
-        }
+        else if (event == pxlResized && !text->AutoSize() &&
+                 text->GroupIndex() == 0) // it may have more lines
+            text->SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
+        grows |= text->LayerRect() != before;
         if (!grows)
             continue;
         const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
-        if (!picture || Intersection(text->LayerRect(), *picture) == text->LayerRect())
+        if (!picture || Intersection(DrawnRect(*text), *picture) == DrawnRect(*text))
             continue;
         if (!text->AutoSize() && !text->HasFrame() && text->LayerRect().Right > picture->Right)
             DropEmptyEnd(*text);
-        const TDPoint way = ShiftInto(text->LayerRect(), *picture);
+        const TDPoint way = ShiftInto(DrawnRect(*text), *picture);
         text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
         view.PositionTextEditor(false);
     }

@@ -634,6 +634,20 @@ TEST_F(EditorWindow, ACaptionAtTheEdgeGoesOnInWholeWordsAndInSight) {
     }
 }
 
+TEST_F(EditorWindow, ATextThatIsMadeNarrowerOrLowerKeepsItsLastLines) {
+    const int index = view.LayersAdd(pxlkText, 100, 100, 900, 200);
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(index));
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1\fs120 one two three four five six seven eight nine ten})");
+    for (const TSize box : {TSize{400, 200}, TSize{600, 20}}) {
+        text.SetBounds(100, 100, box.Width, box.Height);
+        view.DoLayerNotify(index, pxlResized);
+        EXPECT_EQ(text.Width(), box.Width);
+        EXPECT_GE(text.Height(), text.SizeOfText(/*lengthenOnly=*/true).Height);
+        EXPECT_GT(text.Height(), 200);
+    }
+}
+
 TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {
     const TRect picture = view.GetLayer(0).LayerRect();
     const auto enlargeInEditor = [&](TPXTextLayer& text, double factor) {

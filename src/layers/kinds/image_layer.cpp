@@ -7,6 +7,7 @@
 #include "foundation/tasks/occupancy.h"
 #include "foundation/text/texts.h"
 #include "layers/model/layer_border.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/geometry/cropping.h"
@@ -45,12 +46,20 @@ TPXImageLayer::TPXImageLayer(TPXLayerHost* owner, TPXLayer& source, double quali
     : TPXImageLayer(owner, std::make_unique<TPXBitmap>()) {
     if (qualityFactor > 1 && int64_t(source.Width()) * source.Height() < LeastPixelsForQuality)
         qualityFactor = 1;
+    const TSize size{TruncCoordinate(source.Width() * qualityFactor),
+                     TruncCoordinate(source.Height() * qualityFactor)};
+    const TRect box = source.LayerRect(), drawn = source.OwnBitmap() ? box : DrawnRect(source);
     std::unique_ptr<TPXBitmap> rendering;
-    source.CopyToBitmap(rendering, TruncCoordinate(source.Width() * qualityFactor),
-                        TruncCoordinate(source.Height() * qualityFactor), true, false);
+    if (drawn == box)
+        source.CopyToBitmap(rendering, size.Width, size.Height, true, false);
+    else
+        rendering = source.Drawn(size, PartToDraw(source, {qualityFactor, qualityFactor}, {}), {}).Release();
     Assign(source);
     fBitmap->Swap(*rendering);
     fUpdating = true;
+    if (drawn != box)
+        SetBounds(PosXD() + drawn.Left - box.Left, PosYD() + drawn.Top - box.Top, drawn.Width(),
+                  drawn.Height());
     fRotate = 0;
     fApplySmoothing = source.EdgeSmoothingColor();
     if (!source.OwnBitmap()) { // an inverted picture holds its inverted values already

@@ -3,6 +3,9 @@
 #include <climits>
 #include <cmath>
 
+#include <QTransform>
+
+#include "bitmap/canvas/text_align.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/shapes/shapes.h"
 #include "foundation/desktop/file_names.h"
@@ -333,6 +336,35 @@ void TPXTextLayer::RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int 
         RenderRichText(*formatted, dest, {width, height}, fastDrawing, enableAlpha, useDisplayAR, mode);
     else
         TPXVectorLayer::RenderLayer(dest, width, height, fastDrawing, enableAlpha, useDisplayAR, mode);
+}
+
+TRect TPXTextLayer::DrawnBox() {
+    const TSize size{Width(), Height()};
+    if (fOwner && fOwner->HasBeforeDrawLayer()) // the handler gets a picture of the layer's size
+        return Bounds(0, 0, size.Width, size.Height);
+    if (!fDrawnBox || fDrawnBox->Changes != fChanges || fDrawnBox->Size != size) {
+        const auto [lines, ink] = IsFormatted() ? SeenFormattedText() : SeenPlainText();
+        const QRect drawn = WithInk(QRectF(0, 0, size.Width, size.Height), lines, ink).toAlignedRect();
+        fDrawnBox = {fChanges, size, Bounds(drawn.x(), drawn.y(), drawn.width(), drawn.height())};
+    }
+    return fDrawnBox->Box;
+}
+
+TPXTextLayer::TSeenText TPXTextLayer::SeenPlainText() {
+    const TLines lines = ShownLines();
+    const TPXAlignment alignment = LineAlignment();
+    const TTextLayout text(lines.Text, ToQFont(*fFont), 0, ToTextAlign(alignment));
+    const double across = alignment == pxjCenter  ? 0
+                          : alignment == pxjRight ? 0.5
+                                                  : -0.5,
+                 outline = fTextStyling->BorderWidth();
+    const QRectF box(-lines.Size.Width / 2.0, -lines.Size.Height / 2.0, lines.Size.Width, lines.Size.Height);
+    const QRectF ink = text.Ink()
+                           .translated(across * text.Size().width(), box.top())
+                           .adjusted(-outline, -outline, outline, outline);
+    const QTransform map = QTransform::fromTranslate(lines.Middle.X - PosX(), lines.Middle.Y - PosY())
+                               .rotate(-RoundCoordinate(fRotate));
+    return {map.mapRect(box), map.mapRect(ink)};
 }
 
 TPXTextResult TPXTextLayer::DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing) {

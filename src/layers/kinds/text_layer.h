@@ -1,6 +1,10 @@
 // text_layer.cpp: properties, size, plain text. rich_text/formatted_layer.cpp: formatted text.
 #pragma once
 
+#include <optional>
+
+#include <QRectF>
+
 #include "layers/kinds/vector_layer.h"
 
 class QPainter;
@@ -130,6 +134,7 @@ public:
     void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                      bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) override;
     bool CanDrawPart() const override;
+    TRect DrawnBox() override;
     TPXLayerOutline Outline() override { return OutlineOf(Frame()); } // of the border
     double PreferredAspectRatio() const override;
     bool TurnsInsideBox() const override { return true; }
@@ -177,9 +182,23 @@ private:
     void RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>& dest, TSize size, bool fastDrawing,
                         bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);
     TPoint PlaceOfTurnedText(TSize text, TSize room) const;
+    // The boxes around the lines and around their letters, from the corner of the layer.
+    struct TSeenText {
+        QRectF Lines;
+        QRectF Ink;
+    };
+    TSeenText SeenPlainText();
+    TSeenText SeenFormattedText();
 
     std::shared_ptr<TPXRichText> fRichEditor;
     QString fRichEditorText; // the RTF that `fRichEditor` holds
+    // The last result of DrawnBox, and the state of the layer for which it is valid.
+    struct TDrawnBox {
+        unsigned Changes;
+        TSize Size;
+        TRect Box;
+    };
+    std::optional<TDrawnBox> fDrawnBox;
 };
 
 }

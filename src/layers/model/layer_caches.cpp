@@ -114,26 +114,28 @@ void TPXLayer::LimitKeptLooks(int layerIndex) {
 
 TPlacedBitmap TPXLayer::Drawn(TSize size, const TRect& part, const TLookOptions& how) {
     std::unique_ptr<TPXBitmap> passing;
+    const bool isBox = part == Bounds(0, 0, size.Width, size.Height);
+    // This is no parameter of RenderLayer, because programs call that function too.
+    const TTemporarily drawn(fDrawnPart, part, !isBox);
+    const auto figure = [&] {
+        TPlacedBitmap placed(std::move(passing), LayerRect());
+        placed.Own = Bounds(-part.Left, -part.Top, size.Width, size.Height);
+        return placed;
+    };
     if (!how.ForScreen) {
         CopyToBitmap(passing, size.Width, size.Height, how.EnableAlpha, false);
-        return {std::move(passing), LayerRect()};
+        return figure();
     }
     FollowSilentChanges();
-    // This is no parameter of RenderLayer, because programs call that function too.
-    const TTemporarily drawn(fDrawnPart, part, how.Seen.has_value());
     const int index = LayerIndex();
-    const bool isKept = CanCacheContent(index);
+    const bool isKept = isBox && CanCacheContent(index);
     if (isKept && !how.FastDrawing && fCachedLayerBitmapFastDrawn)
         fCachedLayerBitmapValid = false;
     if (!isKept || !ContentCacheValid(index, size.Width, size.Height))
         RenderLayer(isKept ? fCachedLayerBitmap : passing, size.Width, size.Height, how.FastDrawing,
                     how.EnableAlpha, false, pxlrPaint);
-    if (!isKept) {
-        TPlacedBitmap figure(std::move(passing), LayerRect());
-        if (how.Seen)
-            figure.Own = Bounds(-part.Left, -part.Top, size.Width, size.Height);
-        return figure;
-    }
+    if (!isKept)
+        return figure();
     fCachedLayerBitmapValid = true;
     fCachedLayerBitmapFastDrawn = how.FastDrawing;
     return {*fCachedLayerBitmap, LayerRect()};

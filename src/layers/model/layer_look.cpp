@@ -269,7 +269,7 @@ void ApplyEffects(TPlacedBitmap& look, const TPXLayer& layer, double scale, cons
         ApplySoftShadow(
             look.Change(), shadowOf(layer.SoftShadow),
             {.Intensity = layer.SoftShadow.Intensity,
-             .AdaptSize = look.Own.Width() >= before.Width,
+             .AdaptSize = !IsTurned(layer) || look.Own.Width() >= before.Width, // see RoomForShadow
              .AlphaThreshold = how.ShadowOnly ? everything : PXGlobalSettings().LayerShadowAlphaThreshold()});
         look.Own.Offset((look->Width() - before.Width) / 2, (look->Height() - before.Height) / 2);
     }
@@ -386,9 +386,13 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
     return look;
 }
 
-TRect PartToDraw(const TPXLayer& layer, TDPoint scale, const TLookOptions& how) {
+TRect PartToDraw(TPXLayer& layer, TDPoint scale, const TLookOptions& how) {
     const TSize size = UprightPixels(layer, scale);
-    const TRect whole = Bounds(0, 0, size.Width, size.Height);
+    const TRect box = Bounds(0, 0, layer.Width(), layer.Height()), drawn = layer.DrawnBox();
+    const auto pixels = [](int length, double factor) { return RoundCoordinate(std::ceil(length * factor)); };
+    const TRect whole{-pixels(box.Left - drawn.Left, scale.X), -pixels(box.Top - drawn.Top, scale.Y),
+                      size.Width + pixels(drawn.Right - box.Right, scale.X),
+                      size.Height + pixels(drawn.Bottom - box.Bottom, scale.Y)};
     if (!how.Seen)
         return whole;
     const TRect seen = Mirrored(TDRect(how.Seen->Left * scale.X, how.Seen->Top * scale.Y,
@@ -464,6 +468,14 @@ TRect TurnedPlace(const TPXLayer& layer, TSize size) {
 
 TRect CoveredRect(const TPXLayer& layer) {
     return IsTurned(layer) ? TurnedPlace(layer, TurnedPixels(layer, 1)) : layer.LayerRect();
+}
+
+TRect DrawnRect(TPXLayer& layer) {
+    if (layer.Kind() == pxlkImage)
+        return CoveredRect(layer);
+    TRect drawn = Mirrored(layer.DrawnBox(), {layer.Width(), layer.Height()}, layer.Flip());
+    drawn.Offset(layer.PosX(), layer.PosY());
+    return drawn;
 }
 
 TRect CoveredRect(const TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped) {

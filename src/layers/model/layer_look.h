@@ -141,8 +141,9 @@ TColor InDocument(TPXLayer& layer, TColor chosen);
 // and blending are left to the caller.
 TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLookOptions& how);
 
-// Returns the part of the upright figure that a look at this scale needs, in pixels of the look.
-TRect PartToDraw(const TPXLayer& layer, TDPoint scale, const TLookOptions& how);
+// Returns the part of the upright figure that a look at this scale needs, in pixels of the look and from the
+// corner of the layer's box.
+TRect PartToDraw(TPXLayer& layer, TDPoint scale, const TLookOptions& how);
 
 // Returns the way from a bitmap of the size `pixels`, which shows the layer before rotation and flipping, to
 // the picture. `detail` is the DetailInView with which a view draws a rotated picture.
@@ -174,7 +175,9 @@ bool IsCroppedInFiles(const TPXLayer& layer);
 // Returns the part of the picture that the layer covers without its effects: its box, or the box around a
 // rotated picture.
 TRect CoveredRect(const TPXLayer& layer);
-// The same, but within `background` if this layer or every layer is cropped.
+// Returns the same, enlarged by letters that reach out of the box.
+TRect DrawnRect(TPXLayer& layer);
+// Returns the covered part, but within `background` if this layer or every layer is cropped.
 TRect CoveredRect(const TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped);
 // Returns the area to which layers above `background` are cropped; nothing if the background is empty.
 std::optional<TRect> CroppingRect(const TPXLayer& background);

@@ -83,8 +83,8 @@ TRect TPXLayer::ScreenBox(const TRect& place) const {
                           : snapY(place.Bottom)};
 }
 
-TRect TPXLayer::PaintedArea() const {
-    const TRect area = ScreenBox(CoveredRect(*this));
+TRect TPXLayer::PaintedArea() {
+    const TRect area = ScreenBox(DrawnRect(*this));
     int reach = 3; // for rounding
     if (SoftShadow.Enabled) {
         const double pixel = std::max({fOwner->ZoomX(), fOwner->ZoomY(), 100.0}) / 100;

@@ -1,5 +1,7 @@
 // The control and its look.
 #include <QGraphicsProxyWidget>
+#include <QPainter>
+#include <QPainterPath>
 #include <QScrollBar>
 #include <QStyle>
 #include <QTextBlock>
@@ -99,10 +101,16 @@ void TPXRichEdit::Arrange() {
     fVertBar->setGeometry(client.right() + 1, client.top(), right, client.height());
     fHorzBar->setGeometry(client.left(), client.bottom() + 1, client.width(), bottom);
 
-    const QSize room(int(client.width() / Scale()), int(client.height() / Scale()));
+    const QSize room(int((client.width() - fTextEdge.X) / Scale()),
+                     int((client.height() - fTextEdge.Y) / Scale()));
     const QPoint origin(fTextOrigin.X + (fGutterSelection ? GutterWidth : 0), fTextOrigin.Y);
     setTransform(QTransform::fromScale(Scale(), Scale()));
-    setSceneRect(QRectF({}, room.expandedTo({1, 1})));
+    const auto before = [this](int edge) {
+        constexpr double Hair = 0.25; // Qt cuts the corner to whole pixels of the widget
+        return edge > 0 ? (edge + Hair) / Scale() : 0;
+    };
+    setSceneRect(
+        QRectF({}, room.expandedTo({1, 1})).adjusted(-before(fTextEdge.X), -before(fTextEdge.Y), 0, 0));
     // Lines that don't wrap also need a width, in which they are centred.
     const auto lines = fLineWidth > 0 ? QTextEdit::FixedPixelWidth
                        : fWordWrap    ? QTextEdit::WidgetWidth
@@ -116,6 +124,22 @@ void TPXRichEdit::Arrange() {
             fArea->setLineWrapColumnOrWidth(fLineWidth);
         });
     fArea->setGeometry(QRect(origin, (room - QSize(origin.x(), origin.y())).expandedTo({1, 1})));
+}
+
+// Draws the letters that reach out of the text field at its left and top.
+void TPXRichEdit::drawForeground(QPainter* painter, const QRectF& rect) {
+    const QRectF field = fArea->geometry();
+    if (fTextEdge == TPoint() || field.contains(rect) || fArea->verticalScrollBar()->value() > 0)
+        return;
+    QPainterPath outside;
+    outside.addRect(rect);
+    QPainterPath inside;
+    inside.addRect(field);
+    painter->save();
+    painter->setClipPath(outside - inside, Qt::IntersectClip);
+    painter->translate(field.topLeft());
+    fText->Draw(*painter, rect.translated(-field.topLeft()));
+    painter->restore();
 }
 
 void TPXRichEdit::resizeEvent(QResizeEvent* event) {
@@ -169,8 +193,9 @@ void TPXRichEdit::SetWordWrap(bool wrap) {
     Arrange();
 }
 
-void TPXRichEdit::SetTextPlace(TPoint origin, int lineWidth, double scale) {
+void TPXRichEdit::SetTextPlace(TPoint origin, int lineWidth, double scale, TPoint edge) {
     fTextOrigin = origin;
+    fTextEdge = edge;
     fLineWidth = std::max(lineWidth, 0);
     fBaseScale = scale > 0 ? scale : 1;
     Arrange();
@@ -240,6 +265,8 @@ void TPXRichEdit::Quietly(const std::function<void()>& change) {
 }
 
 void TPXRichEdit::TextChanged() {
+    if (fTextEdge != TPoint()) // the text field updates only itself
+        viewport()->update();
     if (fQuiet) {
         fChangedQuietly = true;
         return;

@@ -59,13 +59,13 @@ void TPXRichEdit::PaintTo(TPXBitmap& bitmap, int margin, TPXHAlign hAlign, TPXVA
             paintBackground, enableAlpha, scaleX, scaleY, allowWrapping);
 }
 
-TSize TPXRichEdit::UnzoomedSize(int wrapWidth) const {
-    return TPXRichText(*fText).TextSize(wrapWidth);
+TPXRichText TPXRichEdit::UnzoomedText() const {
+    return TPXRichText(*fText);
 }
 
 TSize TPXRichEdit::TextSize(int maxWidth, bool allowWrapping) const {
     const int width = maxWidth > 0 && allowWrapping ? std::max(RoundCoordinate(maxWidth / Scale()), 1) : 0;
-    const TSize size = GetTextLengthEx() == 0 ? TSize{} : UnzoomedSize(width);
+    const TSize size = GetTextLengthEx() == 0 ? TSize{} : UnzoomedText().TextSize(width);
     const auto zoomed = [&](int length) { return RoundCoordinate(std::ceil(length * Scale())); };
     return {zoomed(size.Width) + (maxWidth <= 0), zoomed(size.Height)}; // plus the caret
 }

@@ -1,5 +1,6 @@
 // Text layers with formatted text, which can only be painted upright. Quarter turns rotate the finished
 // rendering, other angles only the text.
+#include <algorithm>
 #include <cmath>
 
 #include <QCoreApplication>
@@ -7,9 +8,11 @@
 #include <QThread>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/geometry.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
@@ -27,6 +30,67 @@ int QuartersOf(double degrees) {
 
 TSize Upright(TSize size, int quarters) {
     return quarters == 1 || quarters == 3 ? TSize{size.Height, size.Width} : size;
+}
+
+// Returns the way of an upright text into its box. Both begin at (0, 0).
+QTransform IntoBox(TSize box, int quarters) {
+    const TSize upright = Upright(box, quarters);
+    return QTransform::fromTranslate(box.Width / 2.0, box.Height / 2.0)
+        .rotate(-90 * quarters)
+        .translate(-upright.Width / 2.0, -upright.Height / 2.0);
+}
+
+// Returns the size of a bitmap after its rotation, and where its middle lies then: the fast rotation moves it
+// by up to a pixel.
+std::pair<TSize, TDPoint> TurnedArea(TSize size, double degrees) {
+    TPXBitmap area(size.Width, size.Height, clWhite);
+    area.Rotate(degrees, pxrFast, clNone);
+    const TPXBitmap& alpha = *area.AlphaChannel();
+    double all = 0;
+    TDPoint middle;
+    for (int y = 0; y < area.Height(); ++y)
+        for (int x = 0; x < area.Width(); ++x) {
+            const double share = alpha.Scanline(y)[x];
+            all += share;
+            middle.Offset(share * x, share * y);
+        }
+    return {{area.Width(), area.Height()}, {middle.X / all, middle.Y / all}};
+}
+
+struct TTurnedText {
+    std::unique_ptr<TPXBitmap> Letters;
+    TRect Lines; // the part of the bitmap that decides where it lies; letters may reach out of it
+};
+
+// `placement` is at (0, 0).
+TTurnedText Turned(TPXRichText& text, TPXTextPlacement placement, int longest, double degrees) {
+    const TSize room{std::min(placement.Rect.Width(), longest), std::min(placement.Rect.Height(), longest)};
+    const TRect painted = text.PaintedRect(placement);
+    const int reach = std::max({-painted.Left, -painted.Top, painted.Right - placement.Rect.Right,
+                                painted.Bottom - placement.Rect.Bottom});
+    auto letters = std::make_unique<TPXBitmap>(room.Width + 2 * reach, room.Height + 2 * reach, clWhite, 0);
+    placement.Rect.Offset(reach, reach);
+    text.Paint(*letters, placement);
+    TPXBitmap lines(*letters, {reach, reach, reach + room.Width - 1, reach + room.Height - 1});
+    if (TRect seen; lines.CropAlpha(0, &seen))
+        letters->Crop(seen.Left, seen.Top, seen.Right + 2 * reach, seen.Bottom + 2 * reach);
+    if (reach == 0) {
+        letters->Rotate(degrees, pxrFast, clWhite);
+        const TRect all = Bounds(0, 0, letters->Width(), letters->Height());
+        return {std::move(letters), all};
+    }
+    const auto [size, middle] = TurnedArea({lines.Width(), lines.Height()}, degrees);
+    const TDPoint among = TurnedArea({letters->Width(), letters->Height()}, degrees).second;
+    letters->Rotate(degrees, pxrFast, clWhite);
+    return {std::move(letters), Bounds(RoundCoordinate(among.X - middle.X),
+                                       RoundCoordinate(among.Y - middle.Y), size.Width, size.Height)};
+}
+
+// Returns the size of a text that still fits into the box after it is turned by any angle.
+TSize RoomBeforeTurning(TSize box, double degrees) {
+    const TSize turned = CalcRotatedExtent(box.Width, box.Height, -degrees);
+    return {RoundCoordinate(double(box.Width) * box.Width / turned.Width),
+            RoundCoordinate(double(box.Height) * box.Height / turned.Height)};
 }
 
 }
@@ -83,19 +147,44 @@ std::function<void(QPainter&)> TPXTextLayer::FormattedDrawing() {
     const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
     const TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
     // The text is laid out upright from (0, 0), then rotated into the box, and finally flipped.
-    const QRectF box = LayerRect().ToQt();
-    const TSize upright = Upright({Width(), Height()}, quarters);
-    QTransform map = QTransform::fromTranslate(box.center().x(), box.center().y());
-    map.scale(fFlip == fdHorizontal ? -1 : 1, fFlip == fdVertical ? -1 : 1)
-        .rotate(-90 * quarters)
-        .translate(-upright.Width / 2.0, -upright.Height / 2.0);
+    const QRectF box = LayerRect().ToQt(), drawn = DrawnRect(*this).ToQt();
+    const QTransform map =
+        IntoBox({Width(), Height()}, quarters) *
+        QTransform::fromTranslate(-box.width() / 2, -box.height() / 2) *
+        QTransform::fromScale(fFlip == fdHorizontal ? -1 : 1, fFlip == fdVertical ? -1 : 1) *
+        QTransform::fromTranslate(box.center().x(), box.center().y());
     return [=, wordWrap = fWordWrap](QPainter& painter) {
         painter.save();
-        painter.setClipRect(box, painter.hasClipping() ? Qt::IntersectClip : Qt::ReplaceClip);
+        painter.setClipRect(drawn, painter.hasClipping() ? Qt::IntersectClip : Qt::ReplaceClip);
         painter.setTransform(map, true);
         text->Paint(painter, {.Rect = place, .WordWrap = wordWrap, .LineWidth = place.Width()});
         painter.restore();
     };
+}
+
+TPXTextLayer::TSeenText TPXTextLayer::SeenFormattedText() {
+    const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
+    const TSize box{Width(), Height()};
+    const int quarters = QuartersOf(fRotate);
+    if (quarters == FreeRotation) {
+        // The letters reach out of the turned lines by as much as out of the upright ones, in any direction.
+        TPXTextStyle style = Style();
+        style.WrapWidth = GetWrapWidth();
+        const int width = RoomForText(
+                              RoomBeforeTurning(box, fRotate),
+                              [&](int wrapWidth) { return text->TextSize(wrapWidth); }, style, Frame(), false)
+                              .Text.Width();
+        const QRectF lines(0, 0, width, text->TextSize(width).Height), ink = text->InkRect(width);
+        const double reach =
+            std::hypot(std::max({lines.left() - ink.left(), ink.right() - lines.right(), 0.0}),
+                       std::max({lines.top() - ink.top(), ink.bottom() - lines.bottom(), 0.0}));
+        const QRectF whole(0, 0, box.Width, box.Height);
+        return {whole, whole.adjusted(-reach, -reach, reach, reach)};
+    }
+    const TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
+    const QTransform map = IntoBox(box, quarters);
+    return {map.mapRect(QRectF(place.ToQt())),
+            map.mapRect(text->InkRect(place.Width()).translated(place.Left, place.Top))};
 }
 
 TSize TPXTextLayer::NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style) {
@@ -125,6 +214,9 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
                                   TPXLayerRenderMode mode) {
     const int quarters = QuartersOf(fRotate);
     const TSize unzoomed = Upright({Width(), Height()}, quarters);
+    const QRect part = IntoBox(size, quarters).inverted().mapRect(QRectF(fDrawnPart.ToQt())).toRect();
+    const TTemporarily upright(fDrawnPart, Bounds(part.x(), part.y(), part.width(), part.height()),
+                               quarters > 0 && !fDrawnPart.IsEmpty());
     TPXTextStyle style = Style();
     style.WrapWidth = GetWrapWidth();
     int lineWidth = 0;
@@ -151,13 +243,10 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
     if (quarters == FreeRotation) {
         // The frame fills the box. The text gets the part of it that still fits after the rotation.
         DrawShapeOnCanvas(canvas, box, Frame(), drawing);
-        const TSize turned = CalcRotatedExtent(box.Width(), box.Height(), -fRotate);
+        const TSize room = RoomBeforeTurning({box.Width(), box.Height()}, fRotate);
         TPXDrawing unseen = drawing;
         unseen.Mode = pxdmCalculate;
-        place = layOut(canvas,
-                       Bounds(0, 0, RoundCoordinate(double(box.Width()) * box.Width() / turned.Width),
-                              RoundCoordinate(double(box.Height()) * box.Height() / turned.Height)),
-                       unseen);
+        place = layOut(canvas, Bounds(0, 0, room.Width, room.Height), unseen);
     } else {
         place = layOut(canvas, box, drawing);
     }
@@ -173,14 +262,10 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
                                    .LineWidth = lineWidth};
         if (quarters == FreeRotation) {
             const int longest = whole.Width + whole.Height; // what is longer can't be seen
-            TPXBitmap letters(std::min(place.Width(), longest), std::min(place.Height(), longest), clWhite,
-                              0);
             placement.Rect.Offset(-place.Left, -place.Top);
-            text.Paint(letters, placement);
-            letters.CropAlpha(0);
-            letters.Rotate(fRotate, pxrFast, clWhite);
-            const TPoint corner = PlaceOfTurnedText({letters.Width(), letters.Height()}, whole);
-            dest->MergeWithAlpha(letters, corner.X + offset.X, corner.Y + offset.Y);
+            const auto [letters, lines] = Turned(text, placement, longest, fRotate);
+            const TPoint corner = PlaceOfTurnedText({lines.Width(), lines.Height()}, whole);
+            dest->MergeWithAlpha(*letters, corner.X + offset.X - lines.Left, corner.Y + offset.Y - lines.Top);
         } else {
             placement.Rect.Offset(offset.X, offset.Y);
             text.Paint(*dest, placement);

@@ -8,6 +8,7 @@
 #include <QPalette>
 #include <QStringDecoder>
 #include <QTextBlock>
+#include <QTextLayout>
 
 #include "layers/rich_text/decorations.h"
 #include "layers/rich_text/paper_painting.h"
@@ -106,13 +107,13 @@ TPXRichText::TPXRichText() {
     QObject::connect(fDocument.get(), &QTextDocument::contentsChange, fDocument.get(),
                      [this](int position, int, int added) {
                          JoinWords(*fDocument, position, added);
-                         fMeasured.reset();
+                         ForgetSize();
                      });
     // Letters that were shown without their font may have it now.
     if (const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
         QObject::connect(program, &QGuiApplication::fontDatabaseChanged, fDocument.get(), [this] {
             fDocument->markContentsDirty(0, fDocument->characterCount());
-            fMeasured.reset();
+            ForgetSize();
         });
     SetText({});
 }
@@ -206,6 +207,30 @@ TSize TPXRichText::TextSize(int wrapWidth) {
     return fMeasured->Size;
 }
 
+QRectF TPXRichText::InkRect(int lineWidth) {
+    if (fInk && fInk->LineWidth == lineWidth)
+        return fInk->Rect;
+    SetLineWidth(*fDocument, lineWidth);
+    const QRectF area(0, 0, lineWidth, fDocument->size().height());
+    QRectF all = area;
+    for (QTextBlock block = fDocument->begin(); block.isValid(); block = block.next()) {
+        // Looking at letters takes as long as their layout. After so many, each line gets the room that it
+        // may need.
+        constexpr int MostSeen = 50'000;
+        const QPointF corner = fDocument->documentLayout()->blockBoundingRect(block).topLeft();
+        for (int i = 0; i < block.layout()->lineCount(); ++i) {
+            const QTextLine line = block.layout()->lineAt(i);
+            const QRectF box = line.naturalTextRect();
+            const double room = box.height() / 2;
+            const bool isSeen = block.position() + line.textStart() < MostSeen;
+            const QRectF ink = isSeen ? InkOf(line) : box.adjusted(-room, -room, room, room);
+            all |= WithInk(area, box.translated(corner), ink.translated(corner));
+        }
+    }
+    fInk = {lineWidth, all};
+    return all;
+}
+
 void TPXRichText::Draw(QPainter& painter, const QRectF& area) const {
     QAbstractTextDocumentLayout::PaintContext context;
     context.palette.setColor(QPalette::Text, Qt::black);
@@ -217,10 +242,10 @@ void TPXRichText::Draw(QPainter& painter, const QRectF& area) const {
     });
 }
 
-void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
+TPXRichText::TPlace TPXRichText::LayOut(const TPXTextPlacement& placement) {
     const TRect& rect = placement.Rect;
     if (rect.IsEmpty() || !(placement.ScaleX > 0 && placement.ScaleY > 0))
-        return;
+        return {};
     const QSizeF room(rect.Width() / placement.ScaleX, rect.Height() / placement.ScaleY);
     int width = placement.LineWidth > 0 ? placement.LineWidth : std::max(TruncCoordinate(room.width()), 1);
     QPointF origin;
@@ -230,15 +255,28 @@ void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
         origin.setX((room.width() - used) * int(placement.HAlign) / 2);
     }
     SetLineWidth(*fDocument, width);
-    origin.setY((room.height() - fDocument->size().height()) * int(placement.VAlign) / 2);
+    const QSizeF size(width, fDocument->size().height());
+    origin.setY((room.height() - size.height()) * int(placement.VAlign) / 2);
     origin = {std::trunc(origin.x()), std::trunc(origin.y())};
+    const QRectF own(-origin, room), area = WithInk(own, {{}, size}, InkRect(width));
+    const auto pixels = [](double length, double scale) { return int(std::ceil(length * scale - 1e-6)); };
+    return {origin,
+            area,
+            {rect.Left - pixels(own.left() - area.left(), placement.ScaleX),
+             rect.Top - pixels(own.top() - area.top(), placement.ScaleY),
+             rect.Right + pixels(area.right() - own.right(), placement.ScaleX),
+             rect.Bottom + pixels(area.bottom() - own.bottom(), placement.ScaleY)}};
+}
 
+void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
+    auto [origin, area, painted] = LayOut(placement);
+    if (painted.IsEmpty())
+        return;
     painter.save();
-    painter.setClipRect(rect.ToQt(), painter.hasClipping() ? Qt::IntersectClip : Qt::ReplaceClip);
-    painter.translate(rect.Left, rect.Top);
+    painter.setClipRect(painted.ToQt(), painter.hasClipping() ? Qt::IntersectClip : Qt::ReplaceClip);
+    painter.translate(placement.Rect.Left, placement.Rect.Top);
     painter.scale(placement.ScaleX, placement.ScaleY);
     painter.translate(origin);
-    QRectF area(-origin, room);
     // The area isn't reduced on paper: lines that only touch it are drawn there, too, but wouldn't be
     // searched for coloured emoji.
     if (!TakesOnlyOutlines(painter)) {
@@ -250,7 +288,7 @@ void TPXRichText::Paint(QPainter& painter, const TPXTextPlacement& placement) {
 }
 
 void TPXRichText::Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement) {
-    const TRect box = Intersection(placement.Rect, Bounds(0, 0, bitmap.Width(), bitmap.Height()));
+    const TRect box = Intersection(LayOut(placement).Painted, Bounds(0, 0, bitmap.Width(), bitmap.Height()));
     if (box.IsEmpty())
         return;
     QImage scratch(box.Width(), box.Height(), QImage::Format_ARGB32_Premultiplied);

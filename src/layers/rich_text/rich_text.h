@@ -13,7 +13,7 @@
 namespace pixolan {
 
 struct TPXTextPlacement {
-    TRect Rect; // nothing is painted outside
+    TRect Rect; // cuts off lines that don't fit in, but no letters that reach out of their lines
     TPXHAlign HAlign = pxhLeft;
     TPXVAlign VAlign = pxvTop;
     double ScaleX = 1;
@@ -48,6 +48,10 @@ public:
 
     // Returns the size in pixels, rounded up. A `wrapWidth` of 0 doesn't wrap.
     TSize TextSize(int wrapWidth);
+    // Returns the area of the text when its lines are this wide, with the letters that reach out of it.
+    QRectF InkRect(int lineWidth);
+    // Returns the pixels that the text may take. They may reach beyond the placement.
+    TRect PaintedRect(const TPXTextPlacement& placement) { return LayOut(placement).Painted; }
     void Paint(QPainter& painter, const TPXTextPlacement& placement);
     // Paints over what the bitmap shows, and updates its alpha channel.
     void Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement);
@@ -55,13 +59,29 @@ public:
     void Draw(QPainter& painter, const QRectF& area) const;
 
 private:
-    // The last result of TextSize, valid until the text changes. Each painting needs it, and measuring lays
-    // the text out twice.
+    struct TPlace {
+        QPointF Origin; // the corner of the text, unscaled and from the corner of the placement
+        QRectF Area;    // the part of the text that is seen
+        TRect Painted;  // the pixels that it takes
+    };
+    TPlace LayOut(const TPXTextPlacement& placement);
+
+    // The last results of TextSize and InkRect, valid until the text changes. Each painting needs them, and
+    // measuring lays the text out twice.
     struct TMeasured {
         int WrapWidth;
         TSize Size;
     };
     std::optional<TMeasured> fMeasured;
+    struct TInk {
+        int LineWidth;
+        QRectF Rect;
+    };
+    std::optional<TInk> fInk;
+    void ForgetSize() {
+        fMeasured.reset();
+        fInk.reset();
+    }
     std::unique_ptr<QTextDocument> fDocument = std::make_unique<QTextDocument>();
     TPXCharStyle fDefaultStyle;
 };

@@ -48,24 +48,12 @@ bool HasOutlines(const QGlyphRun& run) {
 // Returns how far letters reach above and below the baseline. ASCII text gives zeros, as every font has room
 // for it.
 std::pair<double, double> HeightOfLetters(const QTextLine& line, const QString& text) {
-    double top = 0, bottom = 0;
     const QStringView letters = QStringView(text).sliced(line.textStart(), line.textLength());
     if (std::ranges::all_of(letters, [](QChar c) { return c.unicode() < 0x80; }))
-        return {top, bottom};
-    for (const QGlyphRun& run : line.glyphRuns()) {
-        if (!HasOutlines(run))
-            continue;
-        const QRawFont font = run.rawFont();
-        const QList<quint32> glyphs = run.glyphIndexes();
-        const QList<QPointF> positions = run.positions();
-        for (int i = 0; i < glyphs.size(); ++i) {
-            const double y = positions[i].y() - line.y() - line.ascent();
-            const QRectF box = font.boundingRect(glyphs[i]);
-            top = std::min(top, y + box.top());
-            bottom = std::max(bottom, y + box.bottom());
-        }
-    }
-    return {top, bottom};
+        return {0, 0};
+    const QRectF ink = InkOf(line);
+    const double baseline = line.y() + line.ascent();
+    return {std::min(ink.top() - baseline, 0.0), std::max(ink.bottom() - baseline, 0.0)};
 }
 
 // Gives transparent pixels the colour of the visible ones before them, as programs that shrink a picture mix
@@ -93,6 +81,34 @@ static QList<QGlyphRun> PicturesIn(const QTextLayout& text) {
             if (!HasOutlines(run))
                 pictures += run;
     return pictures;
+}
+
+QRectF InkOf(const QTextLine& line) {
+    QRectF ink;
+    for (const QGlyphRun& run : line.glyphRuns()) {
+        if (!HasOutlines(run))
+            continue;
+        const QRawFont font = run.rawFont();
+        const QList<quint32> glyphs = run.glyphIndexes();
+        const QList<QPointF> positions = run.positions();
+        for (int i = 0; i < glyphs.size(); ++i)
+            ink |= font.boundingRect(glyphs[i]).translated(positions[i]);
+    }
+    return ink;
+}
+
+QRectF WithInk(const QRectF& area, const QRectF& text, const QRectF& ink) {
+    constexpr double Smoothing = 1, Rounding = 1;
+    QRectF all = area;
+    if (ink.left() < area.left() && text.left() > area.left() - Rounding)
+        all.setLeft(ink.left() - Smoothing);
+    if (ink.top() < area.top() && text.top() > area.top() - Rounding)
+        all.setTop(ink.top() - Smoothing);
+    if (ink.right() > area.right() && text.right() < area.right() + Rounding)
+        all.setRight(ink.right() + Smoothing);
+    if (ink.bottom() > area.bottom() && text.bottom() < area.bottom() + Rounding)
+        all.setBottom(ink.bottom() + Smoothing);
+    return all;
 }
 
 bool HasOutlines(const QTextLayout& text) {
@@ -192,6 +208,13 @@ QString TTextLayout::Lines() const {
         lines << text;
     }
     return lines.join(u'\n');
+}
+
+QRectF TTextLayout::Ink() const {
+    QRectF ink;
+    for (int i = 0; i < fLayout.lineCount(); ++i)
+        ink |= InkOf(fLayout.lineAt(i));
+    return ink;
 }
 
 QRectF TTextLayout::Area(QPointF position) const {

@@ -29,6 +29,13 @@ bool TakesOnlyOutlines(const QPainter& painter);
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
                    const std::function<void(QPainter&)>& draw);
 
+// Returns the box around the letters of a line with all their marks, in the coordinates of its layout.
+// Slanted letters and marks upon marks reach out of the line. Letters without outlines aren't counted.
+QRectF InkOf(const QTextLine& line);
+// Returns `area`, enlarged by the letters that reach out of it. `ink` is the box around the letters of
+// `text`. At a side where the text itself doesn't fit into the area, it is cut off there.
+QRectF WithInk(const QRectF& area, const QRectF& text, const QRectF& ink);
+
 enum class TTextAlign : uint8_t { Near, Center, Far };
 
 class TTextLayout {
@@ -43,6 +50,8 @@ public:
     QString Lines() const;
     // The widest line without its trailing blanks, and the height of all lines with their highest marks.
     QSizeF Size() const { return fSize; }
+    // The box around the letters, from the corner of the text. The lines lie as they are aligned.
+    QRectF Ink() const;
     // The baseline of the first line, from the top.
     double Baseline() const { return fBaseline; }
     // Returns the area that a drawing at `position` may touch, with room for letters that reach out of their

@@ -14,6 +14,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/formatted_text.h"
+#include "layers/rich_text/rich_text.h"
 #include "viewer/layers/layer_captions.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/layers/layers_undo.h"
@@ -296,25 +297,34 @@ void TPixolanView::PositionRichEditor(bool setZoom) {
     const int zoom = std::clamp(RoundCoordinate(factor * 100), 2, 6400);
     if (setZoom)
         fRichEditor->SetZoom(zoom);
+    TPXRichText text = fRichEditor->UnzoomedText();
     TSize typed;
     const TPXTextRoom room =
-        layer.FormattedTextRoom([&](int wrapWidth) { return typed = fRichEditor->UnzoomedSize(wrapWidth); });
+        layer.FormattedTextRoom([&](int wrapWidth) { return typed = text.TextSize(wrapWidth); });
     // The editor also shows what the layer would cut off at its left or top.
     const TPoint origin{std::max(room.Text.Left, room.Space.X), std::max(room.Text.Top, room.Space.Y)};
     const int lineWidth = std::max(room.Text.Width(), room.WrapWidth > 0 ? 1 : typed.Width);
-    fRichEditor->SetWordWrap(room.WrapWidth > 0);
-    fRichEditor->SetTextPlace(origin, lineWidth, factor * 100 / zoom / ratio);
-
     const double scale = factor * fRichEditor->Zoom() / zoom;
+    // Letters may reach out of the lines, and then also out of the layer's box.
+    const QRectF ink = text.InkRect(lineWidth);
+    const auto edge = [&](double before) {
+        return RoundCoordinate(std::ceil(std::max(before, 0.0) * scale / ratio));
+    };
+    const TPoint edges{edge(-ink.left() - origin.X), edge(-ink.top() - origin.Y)};
+    fRichEditor->SetWordWrap(room.WrapWidth > 0);
+    fRichEditor->SetTextPlace(origin, lineWidth, factor * 100 / zoom / ratio, edges);
+
     const auto side = [&](int box, int smallest, int textEnd) {
         constexpr int caret = 2;
         return std::max({box, RoundCoordinate(smallest * fZoomD100X),
                          RoundCoordinate(std::ceil((textEnd + caret) * scale))});
     };
     const TRect box = layer.ClientAreaBox();
-    fRichEditor->setGeometry(
-        ToWidget(QRect(box.Left, box.Top, side(box.Width(), SmallestEditor.Width, origin.X + lineWidth),
-                       side(box.Height(), SmallestEditor.Height, origin.Y + typed.Height))));
+    const QRect place = ToWidget(QRect(
+        box.Left, box.Top,
+        side(box.Width(), SmallestEditor.Width, origin.X + RoundCoordinate(std::ceil(ink.right()))),
+        side(box.Height(), SmallestEditor.Height, origin.Y + RoundCoordinate(std::ceil(ink.bottom())))));
+    fRichEditor->setGeometry(place.adjusted(-edges.X, -edges.Y, 0, 0));
 }
 
 void TPixolanView::SetPlainTextEditorFont(const TFont&) {

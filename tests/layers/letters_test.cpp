@@ -1,0 +1,168 @@
+// No letter of a text layer is cut off, though marks and slanted letters reach out of their lines.
+#include <QAbstractTextDocumentLayout>
+#include <QCoreApplication>
+#include <QPainter>
+#include <QTextDocument>
+
+#include "layer_samples.h"
+#include "layers/model/layer_look.h"
+#include "layers/rich_text/rich_text.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+struct TWriting {
+    const char* Font;
+    bool IsSlanted;
+    const char* Text;
+};
+constexpr TWriting Writings[] = {{"DejaVu Sans", false, "TIẾNG VIỆT ỄẲ\nẤỄǺ"},
+                                 {"DejaVu Sans", false, "A\u030A\u0301 U\u0308\u0304 q\u0323\u0331"},
+                                 {"Liberation Serif", true, "fjord of\njaff f"},
+                                 {"DejaVu Sans", false, "ที่นี่ ปู่ญู"},
+                                 {"DejaVu Sans", false, "བསྒྲུབས"},
+                                 {"DejaVu Sans", false, "مُحَمَّدٌ إِلَّا"},
+                                 {"Noto Nastaliq Urdu", false, "خوش آمدید"}};
+
+std::unique_ptr<TPXTextLayer> LayerOf(const TWriting& writing, bool isFormatted) {
+    auto layer = std::make_unique<TPXTextLayer>(nullptr);
+    TFont font;
+    font.SetName(writing.Font);
+    font.SetHeight(-40);
+    font.SetStyle(writing.IsSlanted ? TFontStyles{fsItalic} : TFontStyles());
+    layer->SetFont(font);
+    layer->SetEnableFormatting(isFormatted);
+    isFormatted ? layer->SetRichText(writing.Text) : layer->SetText(writing.Text);
+    layer->SizeToText();
+    return layer;
+}
+
+// The same text, drawn by Qt with room on all sides.
+QImage Whole(const TWriting& writing, int lineWidth) {
+    constexpr int Room = 200;
+    TPXRichText text;
+    TPXCharStyle style;
+    style.SetFont(*LayerOf(writing, true)->Font());
+    text.SetDefaultStyle(style);
+    text.SetText(writing.Text);
+    text.Document().setPageSize(QSizeF(lineWidth, -1));
+    QImage image(lineWidth + 2 * Room, RoundCoordinate(text.Document().size().height()) + 2 * Room,
+                 QImage::Format_ARGB32_Premultiplied);
+    image.fill(0);
+    QPainter painter(&image);
+    painter.translate(Room, Room);
+    text.Document().documentLayout()->draw(&painter, {});
+    return image;
+}
+
+int64_t InkOfLook(const TPXBitmap& bitmap) {
+    int64_t ink = 0;
+    for (int y = 0; y < bitmap.Height(); ++y)
+        for (int x = 0; x < bitmap.Width(); ++x)
+            ink += bitmap.AlphaChannelOpt()->Scanline(y)[x];
+    return ink;
+}
+
+int64_t InkOfImage(const QImage& image) {
+    int64_t ink = 0;
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            ink += qAlpha(image.pixel(x, y));
+    return ink;
+}
+
+TEST(Letters, AreWholeInEveryScriptHoweverTheTextLies) {
+    for (const TWriting& writing : Writings) {
+        SCOPED_TRACE(writing.Text);
+        const auto upright = LayerOf(writing, true);
+        const double ink = double(InkOfImage(Whole(writing, upright->Width() - 4)));
+        for (const char* const lies :
+             {"", "AutoSize=1", "Flip=1", "AutoSize=1|Rotate=90", "AutoSize=1|Rotate=180",
+              "AutoSize=1|Rotate=270|Flip=2", "AutoSize=1|Rotate=30"}) {
+            const auto layer = LayerOf(writing, true);
+            Change(*layer, lies);
+            const double slack = QString(lies).contains("=30") ? 0.02 : 0.0001; // smooth rotation rounds
+            EXPECT_NEAR(InkOfLook(*LookOf(*layer, nullptr, {1, 1}, {})), ink, ink * slack) << lies;
+            QImage page(900, 900, QImage::Format_ARGB32_Premultiplied); // as for SVG and PDF
+            page.fill(0);
+            if (const auto draw = layer->FormattedDrawing()) {
+                layer->MoveTo(300, 300);
+                QPainter painter(&page);
+                layer->FormattedDrawing()(painter);
+                painter.end();
+                EXPECT_NEAR(InkOfImage(page), ink, ink * 0.02) << lies;
+            }
+        }
+    }
+}
+
+TEST(Letters, OfPlainTextAreWholeToo) {
+    for (const TWriting& writing : Writings) {
+        const auto layer = LayerOf(writing, false), roomy = LayerOf(writing, false);
+        roomy->SetBounds(0, 0, layer->Width() + 100, layer->Height() + 100);
+        EXPECT_EQ(InkOfLook(*LookOf(*layer, nullptr, {1, 1}, {})),
+                  InkOfLook(*LookOf(*roomy, nullptr, {1, 1}, {})))
+            << writing.Text;
+    }
+}
+
+TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {
+    TWriting writing{"DejaVu Sans", false, "VIET"};
+    const auto plain = LayerOf(writing, true);
+    writing.Text = "VIẾT";
+    const auto marked = LayerOf(writing, true);
+    EXPECT_EQ(marked->LayerRect(), plain->LayerRect());
+    EXPECT_EQ(plain->DrawnBox(), plain->LayerRect());
+    EXPECT_LT(marked->DrawnBox().Top, -3);
+    // A picture made of the layer shows as much of it, in the same place.
+    TPXImageLayer picture(nullptr, *marked, 1, false);
+    EXPECT_EQ(picture.LayerRect(), DrawnRect(*marked));
+    const TRect letters{0, 20, plain->Width(), plain->Height()};
+    const int above = -marked->DrawnBox().Top;
+    EXPECT_EQ(Ink(*picture.Bitmap(), {0, 20 + above, plain->Width(), plain->Height() + above}),
+              Ink(*Rendering(*plain), letters));
+}
+
+// The editor covers the layer, so its letters have to be as whole, and in the same place.
+TEST(Letters, StayWhereTheyAreWhenTheyAreEdited) {
+    for (const int zoom : {100, 83, 200}) {
+        TPixolanView view;
+        view.SetBorder(false);
+        view.SetCenter(false);
+        view.resize(800, 500);
+        view.PXBitmap()->Assign(TPXBitmap(700, 400, clWhite));
+        view.SetZoom(zoom);
+        view.show();
+        const int index = view.LayersAdd(pxlkText, 40, 60, 300, 90);
+        auto& layer = dynamic_cast<TPXTextLayer&>(view.GetLayer(index));
+        layer.Font()->SetName("DejaVu Sans");
+        layer.Font()->SetHeight(-40);
+        layer.SetEnableFormatting(true);
+        layer.SetRichText("ẾỄẲ ẾỄẲ");
+        view.LayersDeselectAll();
+        QCoreApplication::processEvents();
+        const TRect box = layer.ClientAreaBox();
+        // What reaches out of the box; grips, the caret and the selection don't.
+        const auto marks = [&] {
+            const QImage image = view.grab().toImage().copy(0, 0, view.width(), box.Top - 1);
+            QRect seen;
+            for (int y = 0; y < image.height(); ++y)
+                for (int x = 0; x < image.width(); ++x)
+                    if (qGray(image.pixel(x, y)) < 200)
+                        seen |= QRect(x, y, 1, 1);
+            return seen;
+        };
+        const QRect before = marks();
+        EXPECT_GT(before.width(), 40) << zoom;
+        layer.ActivateEditor();
+        ASSERT_EQ(view.TextEditingLayer(), index);
+        QCoreApplication::processEvents();
+        const QRect now = marks();
+        EXPECT_LE((now.topLeft() - before.topLeft()).manhattanLength(), 2) << zoom;
+        EXPECT_LE((now.bottomRight() - before.bottomRight()).manhattanLength(), 2) << zoom;
+    }
+}
+
+}
