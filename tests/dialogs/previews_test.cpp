@@ -145,8 +145,12 @@ TEST_F(EffectEditor, AResizedPictureIsAsLargeAsWasTyped) {
             Find<QCheckBox>(form).setChecked(keepsRatio);
             auto &width = Find<QSpinBox>(form), &height = Find<QSpinBox>(form, 1);
             auto& percent = Find<QDoubleSpinBox>(form);
-            EXPECT_EQ(percent.nextInFocusChain()->parentWidget(), &percent); // its text
-            EXPECT_EQ(percent.nextInFocusChain()->nextInFocusChain(), &Find<QComboBox>(form));
+            std::vector<QWidget*> reached;
+            for (QWidget* next = &width; reached.size() < 5; next = next->nextInFocusChain())
+                if (next->isVisible() && next->focusPolicy() & Qt::TabFocus && !next->focusProxy())
+                    reached.push_back(next);
+            EXPECT_EQ(reached, (std::vector<QWidget*>{&width, &height, &percent, &Find<QComboBox>(form),
+                                                      &Find<QCheckBox>(form)}));
             width.setValue(size.Width);
             if (!keepsRatio)
                 height.setValue(size.Height);

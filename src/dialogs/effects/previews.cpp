@@ -83,8 +83,6 @@ TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXM
     fStages->addWidget(qznOrig);
     for (const TEffectRow& row : EffectTable()) {
         TEffectPage* page = NewPage(*this, row);
-        QWidget* last = nullptr;
-        OrderTabs(*page->layout(), last);
         PageControl1->addWidget(page);
         if (page->Stage())
             fStages->addWidget(page->Stage());
@@ -93,6 +91,10 @@ TfPreviews::TfPreviews(const TPXBitmap& picture, const TRect& region, const TPXM
     }
     lstEffects->setCurrentRow(0);
     LayOut();
+    for (int i = 0; i < PageControl1->count(); ++i) {
+        QWidget* last = nullptr;
+        OrderTabs(*PageControl1->widget(i)->layout(), last);
+    }
     ConnectMouse();
 
     fResultTimer.setSingleShot(true);
