@@ -16,12 +16,13 @@
 
 namespace pixolan {
 
-// The stream must exist, unchanged, as long as the tree does. Returns nothing for a file that has more than
-// the tree can hold.
+// The stream must exist, unchanged, as long as the tree does. Returns nothing for a BigTIFF, and for a file
+// that has more than the tree can hold.
 static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
     if (HasMoreThanTIFFPages(stream))
         return {};
-    return ReadTIFFTree(std::make_shared<TShiftedStream>(stream, stream.Position()));
+    std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TShiftedStream>(stream, stream.Position()));
+    return tree && !tree->IsOfBigTIFF ? std::move(tree) : std::nullopt;
 }
 
 static void RemovePages(TTIFFTree& tree, std::span<const int> indexes) {

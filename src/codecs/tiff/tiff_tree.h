@@ -1,4 +1,4 @@
-// A classic TIFF file taken apart, so that it can be put together at other offsets. No picture is decoded.
+// A TIFF file taken apart, so that it can be put together at other offsets. No picture is decoded.
 //
 // tiff_tree_reader.cpp, tiff_tree_writer.cpp, tiff_byte_order.cpp
 #pragma once
@@ -76,6 +76,7 @@ bool MakeLittleEndian(TTIFFDirectory& page, TTIFFTurnedValues& turned);
 struct TTIFFTree {
     bool LittleEndian = true;
     uint16_t Version = TiffVersion;
+    bool IsOfBigTIFF = false; // the pages may need more than the 4 GB of the file that is written
     TTIFFChain Pages;
     bool IsCutOff = false; // the chain of pages breaks off
     // The first page's maker note is written at its old offset, as many notes contain offsets that nobody
@@ -86,8 +87,8 @@ struct TTIFFTree {
 };
 
 // Offsets count from the header, which is the first byte of `source`. Pieces are read from `source` only when
-// they are written. Returns nothing when the byte order mark is missing, and no pages for a BigTIFF file.
-// `onPage` receives the offset of each page.
+// they are written. The entries of a BigTIFF become those of a classic file. Returns nothing when the byte
+// order mark is missing. `onPage` receives the offset of each page.
 std::optional<TTIFFTree> ReadTIFFTree(const std::shared_ptr<TStream>& source,
                                       const std::function<void(int64_t offset)>& onPage = {});
 

@@ -30,6 +30,10 @@ int64_t TTIFFEntry::Integer(int64_t index, bool littleEndian) const {
         return TiffNumber<uint32_t>(value, littleEndian);
     case tdSLong:
         return TiffNumber<int32_t>(value, littleEndian);
+    case tdLong8:
+    case tdSLong8:
+    case tdIFD8:
+        return TiffNumber<qint64>(value, littleEndian);
     default:
         return 0;
     }
@@ -60,14 +64,14 @@ bool TTIFFTree::IsWhole() const {
 
 namespace {
 
-constexpr int EntrySize = sizeof(TTIFFTAG), DeepestNesting = 32;
+constexpr int DeepestNesting = 32;
 constexpr uint16_t SubImagesTag = 330, HDPhotoVersion = 444;
 
 class TTreeReader {
 public:
     TTreeReader(const std::shared_ptr<TStream>& source, const TTIFFTree& tree)
         : fSource(source), fSize(source->Size()), fLittleEndian(tree.LittleEndian), fVersion(tree.Version),
-          fSpare(4 * fSize + (1 << 20)) {}
+          fIsBig(tree.IsOfBigTIFF), fSpare(4 * fSize + (1 << 20)) {}
 
     // Stops at the directories in `known`, and adds its own to these. Returns false when the chain breaks
     // off.
@@ -77,10 +81,20 @@ public:
 private:
     bool Afford(int64_t bytes);
     bool Holds(int64_t offset, int64_t size) const {
-        return offset >= 0 && size >= 0 && offset + size <= fSize;
+        return offset >= 0 && size >= 0 && size <= fSize && offset <= fSize - size;
+    }
+    // Counts of values, and offsets
+    int NumberSize() const { return fIsBig ? 8 : 4; }
+    int EntrySize() const { return 4 + 2 * NumberSize(); }
+    int64_t NumberAt(const char* bytes) const {
+        return fIsBig ? TiffNumber<qint64>(bytes, fLittleEndian) : TiffNumber<uint32_t>(bytes, fLittleEndian);
+    }
+    bool IsWide(const TTIFFEntry& entry) const {
+        return fIsBig && (entry.Type == tdLong8 || entry.Type == tdIFD8);
     }
     QByteArray ReadAt(int64_t offset, int64_t size);
     int64_t ReadDirectory(int64_t offset, TTIFFDirectory& directory);
+    bool MakeClassic(TTIFFEntry& entry);
     bool ReadValues(const char* stored, TTIFFEntry& entry);
     bool ReadChains(TTIFFEntry& entry);
     bool ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uint16_t countsTag);
@@ -91,6 +105,7 @@ private:
     const int64_t fSize;
     const bool fLittleEndian;
     const uint16_t fVersion;
+    const bool fIsBig;
     int64_t fSpare;             // see Afford
     std::vector<int64_t> fOpen; // the directories that lead to the present one
     // Data that is referred to twice is stored once, by offset and size.
@@ -125,16 +140,20 @@ bool TTreeReader::ReadChain(int64_t offset, std::set<int64_t>& known, TTIFFChain
 
 // Returns the offset of the next directory, or -1 when the file ends before that.
 int64_t TTreeReader::ReadDirectory(int64_t offset, TTIFFDirectory& directory) {
-    const QByteArray head = ReadAt(offset, 2);
-    const int64_t size =
-        head.size() == 2 ? TiffNumber<uint16_t>(head.constData(), fLittleEndian) * EntrySize : 0;
-    const bool mayRead = size > 0 && int(fOpen.size()) <= DeepestNesting &&
-                         std::ranges::count(fOpen, offset) == 0 && Afford(size + 6);
-    const QByteArray table = mayRead ? ReadAt(offset + 2, size + 4) : QByteArray();
-    bool isWhole = (mayRead && table.size() >= size) || (size == 0 && head.size() == 2 && !fOpen.empty());
+    const int headSize = fIsBig ? 8 : 2, linkSize = NumberSize();
+    const QByteArray head = ReadAt(offset, headSize);
+    const int64_t count = head.size() < headSize ? -1
+                          : fIsBig               ? NumberAt(head.constData())
+                                                 : TiffNumber<uint16_t>(head.constData(), fLittleEndian);
+    const int64_t size = std::clamp<int64_t>(count, 0, UINT16_MAX) * EntrySize();
+    const bool mayRead = size > 0 && count <= UINT16_MAX && int(fOpen.size()) <= DeepestNesting &&
+                         std::ranges::count(fOpen, offset) == 0 && Afford(headSize + size + linkSize);
+    const QByteArray table = mayRead ? ReadAt(offset + headSize, size + linkSize) : QByteArray();
+    bool isWhole = (mayRead && table.size() >= size) || (count == 0 && !fOpen.empty());
 
-    directory.Entries.reserve(size_t(std::min<int64_t>(size, table.size()) / EntrySize));
-    for (int64_t at = 0; at + EntrySize <= std::min<int64_t>(size, table.size()); at += EntrySize)
+    const int64_t read = std::min<int64_t>(size, table.size());
+    directory.Entries.reserve(size_t(read / EntrySize()));
+    for (int64_t at = 0; at + EntrySize() <= read; at += EntrySize())
         if (TTIFFEntry entry; ReadValues(table.constData() + at, entry))
             directory.Entries.push_back(std::move(entry));
         else
@@ -150,36 +169,62 @@ int64_t TTreeReader::ReadDirectory(int64_t offset, TTIFFDirectory& directory) {
     for (TTIFFEntry& entry : directory.Entries)
         isWhole &= ReadChains(entry);
     fOpen.pop_back();
+    for (TTIFFEntry& entry : directory.Entries)
+        isWhole &= !fIsBig || MakeClassic(entry);
 
     std::ranges::stable_sort(directory.Entries, {}, &TTIFFEntry::Tag);
     directory.IsDamaged = !isWhole;
-    return table.size() == size + 4 ? int64_t(TiffNumber<uint32_t>(table.constData() + size, fLittleEndian))
-                                    : -1;
+    return table.size() == size + linkSize ? NumberAt(table.constData() + size) : -1;
+}
+
+// Gives values of 8 bytes the 4 bytes that a classic file has for them. Returns false when they don't fit.
+bool TTreeReader::MakeClassic(TTIFFEntry& entry) {
+    const bool isSigned = entry.Type == tdSLong8;
+    if (!IsWide(entry) && !isSigned)
+        return true;
+    if (!Afford(entry.Values.size()))
+        return false;
+    QByteArray values;
+    values.reserve(entry.Values.size() / 2);
+    for (int64_t i = 0; i < entry.Count(); ++i) {
+        const int64_t value = entry.IsPointer() ? 0 : entry.Integer(i, fLittleEndian); // offsets change
+        if (isSigned ? int32_t(value) != value : uint32_t(value) != value)
+            return false;
+        values += TiffBytes(uint32_t(value), fLittleEndian);
+    }
+    entry.Values = values;
+    entry.Type = isSigned ? tdSLong : entry.Type == tdIFD8 ? tdIFD : tdLong;
+    return true;
 }
 
 bool TTreeReader::ReadValues(const char* stored, TTIFFEntry& entry) {
-    const TTIFFTAG tag = ReadTiffEntry(stored, fLittleEndian);
-    const int64_t size = TiffValueBytes(tag);
-    entry = {tag.IdTag, tag.DataType};
-    if (size <= 4) {
-        entry.Values = QByteArray(stored + 8, size);
-        return size > 0 || tag.DataNum == 0;
-    }
-    if (!Holds(tag.DataPos, size))
+    const char* const values = stored + 4 + NumberSize();
+    const int64_t count = NumberAt(stored + 4), place = NumberAt(values);
+    entry = {TiffNumber<uint16_t>(stored, fLittleEndian), TiffNumber<uint16_t>(stored + 2, fLittleEndian)};
+    if (count < 0 || count > fSize)
         return false;
-    QByteArray& values = fValues[{tag.DataPos, size}];
-    if (values.isEmpty() && Afford(size))
-        values = ReadAt(tag.DataPos, size);
-    entry.Values = values;
-    entry.OldPosition = tag.DataPos;
-    return values.size() == size;
+    const int64_t size = count * GetTiffDataTypeSize(entry.Type);
+    if (size <= NumberSize()) {
+        entry.Values = QByteArray(values, size);
+        return size > 0 || count == 0;
+    }
+    if (!Holds(place, size))
+        return false;
+    QByteArray& known = fValues[{place, size}];
+    if (known.isEmpty() && Afford(size))
+        known = ReadAt(place, size);
+    entry.Values = known;
+    entry.OldPosition = place;
+    return known.size() == size;
 }
 
 bool TTreeReader::ReadChains(TTIFFEntry& entry) {
     constexpr uint16_t pointers[] = {SubImagesTag, 400, 34665, 34853, 40965};
-    if (entry.IsPointer() || (entry.Type != tdIFD && std::ranges::count(pointers, entry.Tag) == 0))
+    const bool isPointer = entry.Type == tdIFD || (IsWide(entry) && entry.Type == tdIFD8) ||
+                           std::ranges::count(pointers, entry.Tag) > 0;
+    if (entry.IsPointer() || !isPointer)
         return true;
-    if (GetTiffDataTypeSize(entry.Type) != 4 || !Afford(entry.Values.size()))
+    if ((GetTiffDataTypeSize(entry.Type) != 4 && !IsWide(entry)) || !Afford(entry.Values.size()))
         return false;
     std::vector<int64_t> offsets;
     for (int64_t i = 0; i < entry.Count(); ++i)
@@ -205,7 +250,7 @@ bool TTreeReader::ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uin
         return true;
     TTIFFEntry& offsets = directory.Entries[size_t(index)];
     const TTIFFEntry* counts = countsTag ? directory.Find(countsTag) : nullptr;
-    if ((offsets.Type != tdShort && offsets.Type != tdLong && offsets.Type != tdIFD) ||
+    if ((offsets.Type != tdShort && offsets.Type != tdLong && offsets.Type != tdIFD && !IsWide(offsets)) ||
         !Afford(offsets.Values.size()))
         return false;
 
@@ -224,7 +269,8 @@ bool TTreeReader::ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uin
             wasCounted &= read <= size;
             size = std::max(size, read);
         }
-        if (!Holds(offset, size) || (fPieces.insert({offset, size}).second && !Afford(size))) {
+        if (!Holds(offset, size) || size > UINT32_MAX ||
+            (fPieces.insert({offset, size}).second && !Afford(size))) {
             isWhole = false;
             size = fSpare < 0 ? 0 : std::clamp<int64_t>(size, 0, std::max<int64_t>(fSize - offset, 0));
         }
@@ -306,11 +352,15 @@ std::optional<TTIFFTree> ReadTIFFTree(const std::shared_ptr<TStream>& source,
     TTIFFTree tree;
     tree.LittleEndian = header[0] == 'I';
     tree.Version = TiffNumber<uint16_t>(header.constData() + 2, tree.LittleEndian);
+    int64_t first = TiffNumber<uint32_t>(header.constData() + 4, tree.LittleEndian);
+    if (tree.Version == BigTiffVersion) { // the size of offsets stands before the first one
+        tree.IsOfBigTIFF = true;
+        tree.Version = TiffVersion;
+        const QByteArray offset = source->ReadBytes(8);
+        first = offset.size() == 8 ? TiffNumber<qint64>(offset.constData(), tree.LittleEndian) : -1;
+    }
     std::set<int64_t> known;
-    tree.IsCutOff = tree.Version == BigTiffVersion ||
-                    !TTreeReader(source, tree)
-                         .ReadChain(TiffNumber<uint32_t>(header.constData() + 4, tree.LittleEndian), known,
-                                    tree.Pages, onPage);
+    tree.IsCutOff = !TTreeReader(source, tree).ReadChain(first, known, tree.Pages, onPage);
     return tree;
 }
 

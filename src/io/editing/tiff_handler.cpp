@@ -27,7 +27,7 @@ bool TPXTIFFHandler::Insert(TStream& stream, int pageIndex, bool reportsProgress
         return false;
     if (PageCount() > 0 && tree->LittleEndian != LittleEndian())
         throw EPXException("BigEndian files cannot be merged with LittleEndian content");
-    if (tree->Version == BigTiffVersion)
+    if (tree->IsOfBigTIFF)
         throw EPXException("BigTIFF unsupported by TPXTIFFHandler");
     fTree.LittleEndian = tree->LittleEndian;
     fTree.Version = tree->Version;
