@@ -1,7 +1,9 @@
 // DICOM medical images.
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <span>
 
 #include "bitmap/pixels/turns.h"
 #include "codecs/dicom/dicom_writer.h"
@@ -33,5 +35,11 @@ void EndDicomWrite(std::unique_ptr<TPXDicomWriteContext> context);
 // Copies the file with its tags replaced; nullptr keeps them. Tags that describe the pixels are never
 // replaced. Returns false when the source can't be read.
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination);
+// Copies these frames of the file as they are stored, with the tags of `params` otherwise. `goesOn` is called
+// for each frame, and returns False to stop. Returns False, and writes nothing, when a tag depends on a
+// frame that would be missing, or when the frames can't be separated. Without a destination, it only finds
+// that out.
+bool DicomCopyFrames(TStream& source, TIOParams& params, std::span<const int> frames, TStream* destination,
+                     const std::function<bool()>& goesOn = {});
 
 }

@@ -1,6 +1,10 @@
-// Replaces the tags of a DICOM file whose pixel data stays as it is.
+// Replaces the tags of a DICOM file whose frames stay as they are stored.
+#include <algorithm>
+#include <numeric>
+
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_reader.h"
+#include "codecs/dicom/frame_tags.h"
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
@@ -35,6 +39,21 @@ static void CopyImplicitPixels(TDicomReadContext& reader, TStream& destination) 
     destination.WriteBytes(elements.Bytes());
 }
 
+// Completes the tags for the pixels that were read with `old`.
+static void KeepPixelDescription(TDicomReadContext& reader, TIOParams& old, TIOParams& params) {
+    TPXDicomTags& written = params.DICOM_Tags();
+    written.Sort();
+    written.SetTagNumeric(0x0002, 0x0000, 0);
+    written.SetTagByteBuffer(0x0002, 0x0001, QByteArray("\0\1", 2));
+    for (uint32_t tag : PixelDescription)
+        written.CopyTag(old.DICOM_Tags(), tag >> 16, tag & 0xFFFF);
+    written.DeleteTag(DicomPixelDataTag >> 16, DicomPixelDataTag & 0xFFFF, true);
+    const std::optional<TDicomElementHeader>& pixels = reader.Pixels();
+    const QString& syntax = reader.Image().TransferSyntax;
+    if (syntax.isEmpty() || FindDicomCompression(syntax) == pxdcUncompressed_Implicit)
+        params.SetDICOM_Compression(pixels && pixels->IsBigEndian ? pxdcUncompressed_BE : pxdcUncompressed);
+}
+
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination) {
     std::atomic<bool> aborting;
     TProgressRec progress = InitProgressRecNoEvent(aborting, true);
@@ -49,18 +68,9 @@ bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destina
         throw EPXException("Image content could not be read");
 
     TIOParams params;
-    TPXDicomTags& written = params.DICOM_Tags();
-    written.Assign(tags ? *tags : old.DICOM_Tags());
-    written.Sort();
-    written.SetTagNumeric(0x0002, 0x0000, 0);
-    written.SetTagByteBuffer(0x0002, 0x0001, QByteArray("\0\1", 2));
-    for (uint32_t tag : PixelDescription)
-        written.CopyTag(old.DICOM_Tags(), tag >> 16, tag & 0xFFFF);
-    written.DeleteTag(DicomPixelDataTag >> 16, DicomPixelDataTag & 0xFFFF, true);
-    const QString& syntax = reader.Image().TransferSyntax;
-    if (syntax.isEmpty() || FindDicomCompression(syntax) == pxdcUncompressed_Implicit)
-        params.SetDICOM_Compression(pixels && pixels->IsBigEndian ? pxdcUncompressed_BE : pxdcUncompressed);
-    if (!pixels && !written.GetTag(0x0040, 0xA730))
+    params.DICOM_Tags().Assign(tags ? *tags : old.DICOM_Tags());
+    KeepPixelDescription(reader, old, params);
+    if (!pixels && !params.DICOM_Tags().GetTag(0x0040, 0xA730))
         throw EPXException("Tag-only Dicom files require \"Content Sequence\" attribute");
 
     EndDicomWrite(BeginDicomWrite(destination, params, 0, false, progress));
@@ -70,6 +80,92 @@ bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destina
     } else if (pixels) {
         CopyImplicitPixels(reader, destination);
     }
+    return true;
+}
+
+static void CheckPixelLength(int64_t bytes) {
+    if (bytes >= DicomUndefinedLength)
+        throw EPXException("DICOM saving: the pixel data has more than 4 GB");
+}
+
+static void CopyNativeFrames(TDicomReadContext& reader, std::span<const int> frames, TStream& destination,
+                             const std::function<bool()>& goesOn) {
+    const TDicomElementHeader& pixels = *reader.Pixels();
+    const int64_t size = DicomNativeFrameBits(reader.Image()) / 8 * std::ssize(frames), rest = size % 2;
+    CheckPixelLength(size + rest);
+    TDicomElementWriter header(pixels.IsBigEndian);
+    header.AddHeader(DicomPixelDataTag, pixels.IsExplicit ? pixels.DataType : dvOW, uint32_t(size + rest));
+    destination.WriteBytes(header.Bytes());
+    for (const int frame : frames) {
+        if (goesOn && !goesOn())
+            return;
+        reader.CopyFrame(frame, destination);
+    }
+    destination.WriteBytes(QByteArray(rest, '\0'));
+}
+
+// Writes each frame as one fragment, behind a table of their offsets.
+static void CopyFragments(TDicomReadContext& reader, std::span<const int> frames, TStream& destination,
+                          const std::function<bool()>& goesOn) {
+    const auto writeHeader = [&](uint32_t tag, uint32_t length) {
+        TDicomElementWriter header(false);
+        header.AddHeader(tag, dvOB, length);
+        destination.WriteBytes(header.Bytes());
+    };
+    std::vector<uint32_t> offsets;
+    const auto tableSize = uint32_t(frames.size() * sizeof(uint32_t));
+    writeHeader(DicomPixelDataTag, DicomUndefinedLength);
+    writeHeader(DicomItemTag, tableSize);
+    const int64_t table = destination.Position(), first = table + tableSize;
+    destination.WriteBytes(QByteArray(tableSize, '\0'));
+    for (const int frame : frames) {
+        if (goesOn && !goesOn())
+            return;
+        const int64_t offset = destination.Position() - first;
+        CheckPixelLength(offset);
+        offsets.push_back(uint32_t(offset));
+        TMemoryStream bytes;
+        reader.CopyFrame(frame, bytes);
+        const int64_t rest = bytes.Size() % 2;
+        writeHeader(DicomItemTag, uint32_t(bytes.Size() + rest));
+        destination.WriteBytes(bytes.Bytes() + QByteArray(rest, '\0'));
+    }
+    writeHeader(DicomSequenceEndTag, 0);
+    const int64_t end = destination.Position();
+    destination.SetPosition(table);
+    for (const uint32_t offset : offsets)
+        destination.WriteValue(offset);
+    destination.SetPosition(end);
+}
+
+bool DicomCopyFrames(TStream& source, TIOParams& params, std::span<const int> frames, TStream* destination,
+                     const std::function<bool()>& goesOn) {
+    const int64_t start = source.Position();
+    std::atomic<bool> aborting;
+    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TIOParams old, written;
+    TDicomReadContext reader(source, progress);
+    reader.ReadHeader();
+    reader.ReadTags(old);
+    if (aborting || !reader.Pixels())
+        return false;
+    std::vector<int> all(size_t(reader.Image().FrameCount));
+    std::iota(all.begin(), all.end(), 0);
+    if (std::ranges::equal(frames, all)) {
+        source.SetPosition(start);
+        return !destination || DicomInjectTags(source, &params.DICOM_Tags(), *destination);
+    }
+    written.Assign(params);
+    KeepPixelDescription(reader, old, written);
+    if (!reader.HasSeparateFrames() || !FitTagsToFrames(written.DICOM_Tags(), frames, int(all.size())))
+        return false;
+    if (!destination)
+        return true;
+    written.DICOM_Tags().DeleteGroup(DicomPixelDataTag >> 16); // offsets of the old frames
+    written.RenewDICOM_Instance();
+    EndDicomWrite(BeginDicomWrite(*destination, written, 0, false, progress));
+    const auto copy = reader.IsNative() ? CopyNativeFrames : CopyFragments;
+    copy(reader, frames, *destination, goesOn);
     return true;
 }
 

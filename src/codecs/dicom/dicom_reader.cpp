@@ -218,21 +218,53 @@ bool TDicomReadContext::IsInFragments() {
                       [&] { return fStream.ReadBytes(4) == QByteArrayView("\xFE\xFF\x00\xE0", 4); });
 }
 
-void TDicomReadContext::ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream* imageStream) {
+bool TDicomReadContext::IsCompressed() {
     const std::optional<TPXDicomCompression> known = FindDicomCompression(fImage.TransferSyntax);
-    const bool isCompressed = known ? *known > pxdcUncompressed_BE : IsInFragments();
-    const bool hasEndMark = fPixels && fPixels->Length == DicomUndefinedLength && IsInFragments();
+    return known ? *known > pxdcUncompressed_BE : IsInFragments();
+}
+
+bool TDicomReadContext::IsNative() {
+    return fPixels && !IsCompressed() && !(fPixels->Length == DicomUndefinedLength && IsInFragments());
+}
+
+bool TDicomReadContext::HasSeparateFrames() {
+    if (IsNative()) // big-endian bytes may be stored as words
+        return DicomNativeFrameBits(fImage) % (fPixels->IsBigEndian ? 16 : 8) == 0;
+    const bool isFilm = FindDicomCompression(fImage.TransferSyntax).value_or(pxdcMPEG) == pxdcMPEG;
+    if (!fPixels || fPixels->IsBigEndian || isFilm || !IsInFragments())
+        return false;
+    try {
+        CompressedFrame(fImage.FrameCount - 1);
+        return true;
+    } catch (const EImageDataError&) {
+        return false;
+    }
+}
+
+void TDicomReadContext::CopyFrame(int index, TStream& destination) {
+    if (!IsNative())
+        return destination.WriteBytes(CompressedFrame(index));
+    const int64_t size = DicomNativeFrameBits(fImage) / 8;
+    fStream.SetPosition(fImagePos + index * size);
+    const int64_t read = std::min(size, BytesLeft(fStream)); // some writers forget a last byte or two
+    destination.CopyFrom(fStream, read);
+    destination.WriteBytes(QByteArray(size - read, '\0'));
+}
+
+void TDicomReadContext::ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream* imageStream) {
+    const bool isCompressed = IsCompressed();
     // A copy, since decoders correct what the tags say about their data.
     TDicomImage image = fImage;
     bitmap.SetBlackValue(0);
     bitmap.SetWhiteValue(0);
-    if (fPixels && !isCompressed && !hasEndMark) {
+    if (IsNative()) {
         if (!ReadNativeFrame(params.ImageIndex(), bitmap, imageStream))
             return;
     } else {
         const QByteArray data = CompressedFrame(params.ImageIndex());
         if (imageStream)
             imageStream->WriteBytes(data);
+        const auto known = FindDicomCompression(fImage.TransferSyntax);
         if (!DecodeFrame(data, fPixels ? known.value_or(pxdcMPEG) : pxdcJPEG, bitmap, image))
             return;
         params.Width = params.OriginalWidth = bitmap.Width();

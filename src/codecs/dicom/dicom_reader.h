@@ -29,6 +29,12 @@ public:
     // failure.
     void GetImage(TPXBitmap* bitmap, TIOParams& params, TStream* imageStream = nullptr);
 
+    // Whether the frames follow one another without compression, as in memory
+    bool IsNative();
+    // Whether each frame can be taken out of the pixel data as it is stored
+    bool HasSeparateFrames();
+    void CopyFrame(int index, TStream& destination);
+
     // ---- What ReadTags has found ----
     const TDicomImage& Image() const { return fImage; }
     // Returns the header of the main pixel data.
@@ -45,6 +51,7 @@ private:
     void ReadFrame(TPXBitmap& bitmap, TIOParams& params, TStream* imageStream);
     bool ReadNativeFrame(int index, TPXBitmap& bitmap, TStream* imageStream);
     QByteArray CompressedFrame(int index);
+    bool IsCompressed();
     bool DecodeFrame(const QByteArray& data, TPXDicomCompression compression, TPXBitmap& bitmap,
                      TDicomImage& image);
     bool IsInFragments();
