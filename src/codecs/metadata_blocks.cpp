@@ -77,6 +77,9 @@ static void TellUpright(TIOParams& params, TSize picture, int orientation) {
     params.FollowOrientation(orientation, {params.OriginalWidth, params.OriginalHeight});
     params.SetEXIF_Orientation(1);
     params.EXIF_OrientationIsOpen = true;
+    QByteArray packet = params.XMP_Info();
+    SetXmpOrientation(packet, 1);
+    params.SetXMP_Info(packet);
     params.Width = picture.Width;
     params.Height = picture.Height;
 }

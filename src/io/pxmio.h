@@ -2,6 +2,7 @@
 //
 // By subject, and the file of each in multi/ where no other folder is named:
 //   attaching, the list, the frame of operations    mio.cpp
+//   the pages that its images come from             entry_pages.h
 //   films                                           mio_films.cpp
 //   loading and saving by type or extension         mio_dispatch.cpp
 //   readers and writers by format                   mio_readers.cpp, mio_writers.cpp
@@ -28,6 +29,8 @@
 #include "platform/events.h"
 
 namespace pixolan {
+
+class TEntryPages;
 
 // Used instead of the index of an image
 inline constexpr int AllImages = -7;
@@ -332,15 +335,14 @@ public:
     bool LoadNamed(const QString& fileName, const std::function<void()>& load); // `load` opens the file
     void SaveFile(const QString& fileName, const std::function<void(TStream&)>& save);
     std::vector<int> ImagesToWrite(bool selectedOnly) const;
-    // Returns the page that an entry loaded on demand stands for, whatever was done to the picture since.
-    // Null when the file has changed since, or is of another type.
-    TPXPictureMaker PageInFile(int idx, TIOFileType fileType);
+    TEntryPages& Pages() { return *fPages; }
     TProgressRec ProgressRecord();
     bool DoProgress(int percent); // returns False to stop
     void SetProgressTask(TPXTask task);
 
     // Access to the list, through the view if there is one
     bool HasImageList() const { return PXMBitmap() != nullptr; }
+    TPXCustomMultiBitmap& List() const; // raises EPXException when there is none
     int InsertionIndex() const;
     void InsertImageAt(int idx);
     void DeleteImageAt(int idx);
@@ -355,7 +357,6 @@ private:
     void BeginAcquiring(bool appendAtEnd);
     bool WiaProgressMIO(int percent);
     void LeaveView();
-    TPXCustomMultiBitmap& List() const;
     bool Refuse();
     void WithViewLocked(const std::function<void()>& work);
     bool AddingImages(const std::function<void()>& add);
@@ -367,12 +368,11 @@ private:
     bool LoadOneOfFiles(const QString& fileName, bool autoDetect, bool loadWhenViewed);
     TIOFileType TypeForSaving();
     void CheckImageIsWhole(int idx);
-    TPXPictureMaker UnchangedPage(int idx, TIOFileType fileType);
+    void RefuseToLoseValues();
     void SaveThese(TIOFileType fileType, const std::vector<int>& sources,
                    const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close,
                    const std::function<bool(const TPXImageCopy&)>& copy = {},
                    const std::function<bool(const TPXImageCopy&)>& repeat = {});
-    void FreeEntriesFrom(const QString& fileName);
     void NoteSaved(const QString& fileName);
 
     TPXAttachedMView* fMView = nullptr;
@@ -387,8 +387,8 @@ private:
     TPXTask fProgressTask = pxtUnknown;
     int fOperationDepth = 0;
     int fPercent = 0; // last progress reported by the running operation
-    // Files that the running operation has opened to copy their pages
-    std::map<QString, TPXPagesOfFile> fPagesOfFiles;
+    const std::unique_ptr<TEntryPages> fPages;
+    QString fReplacedFile; // by the running save; empty once it was looked at
     QString fLoadingFileName;
     QString fLastFilename;
     TIOPrintPreviewParams fPrintPreviewParams;

@@ -63,7 +63,7 @@ public:
 
     bool LiesAmongLayers() override { return PixelHeight() != 1; }
     double PixelHeight() override {
-        TIOParams* params = fView.PXMBitmap().Params(fView.IndexOf(fView.fEditedCell));
+        TIOParams* params = fView.PXMBitmap().KnownParams(fView.IndexOf(fView.fEditedCell));
         if (!params || fView.fEdited->IsEmpty())
             return 1;
         params->FollowTurns(*fView.fEdited);

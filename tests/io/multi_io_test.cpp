@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
+#include "bitmap/metadata/dicom_tags.h"
 #include "codecs/failure_reasons.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -300,7 +301,7 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
         TPXMultiBitmap list;
         ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
         ASSERT_EQ(list.Count(), 2);
-        list.DeleteImage(0);
+        list.Flip(0, fdHorizontal);
         EXPECT_THROW(list.SaveToFile(file), EPXException);
         EXPECT_EQ(ReadFile(file), before);
         EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.dcm")));
@@ -312,6 +313,87 @@ TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
     TPXMultiBitmap list(fFolder.filePath("scan.tif"));
     ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
     EXPECT_EQ(Shell(fFolder.path(), "identify -format %z saved.tif"), "16");
+}
+
+TEST_F(MultiIO, FramesOfADicomFileKeepTheirMeasuredValuesWhenOthersAreDeleted) {
+    // DCMTK writes the samples of all frames into one file.
+    const QString samples = "samples() { rm -rf raw; mkdir raw; dcmdump +W raw $1 >/dev/null; cat raw/*; }\n";
+    Shell(fFolder.path(), QString("cp %1 plain.dcm; dcmconv +ti plain.dcm implicit.dcm; "
+                                  "dcmconv +tb plain.dcm big.dcm; dcmcrle plain.dcm packed.dcm")
+                              .arg(TestData("dicom/signed16.dcm")));
+    for (const char* name : {"plain.dcm", "implicit.dcm", "big.dcm", "packed.dcm"})
+        for (const bool onDemand : {false, true}) {
+            const QString file = fFolder.filePath("scan.dcm");
+            QFile::remove(file);
+            QFile::copy(fFolder.filePath(name), file);
+            TPXMultiBitmap list;
+            ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
+            list.Params(1)->DICOM_Tags().SetTagString(0x0010, 0x0010, "Roe");
+            list.DeleteImage(0);
+            ASSERT_TRUE(list.SaveToFile(file)) << name;
+            EXPECT_EQ(Shell(fFolder.path(), samples + R"(
+                dcmconv +te scan.dcm now.dcm 2>/dev/null || dcmdrle scan.dcm now.dcm
+                samples plain.dcm >all; samples now.dcm >last
+                tail -c $(stat -c %s last) all | cmp - last && dcmdump +P 0028,0008 +P 0010,0010 now.dcm |
+                    grep -o '\[.*\]')"),
+                      "[1]\n[Roe]\n")
+                << name << onDemand;
+        }
+}
+
+TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {
+    Shell(fFolder.path(), R"(
+        convert -size 40x30 plasma: plasma: -depth 16 -compress None pages.tif
+        convert -size 40x30 -delay 7 xc:red -delay 9 xc:blue frames.gif)");
+    TPXMultiBitmap pages, frames;
+    ASSERT_TRUE(pages.LoadFromFile(fFolder.filePath("pages.tif"), false, true));
+    ASSERT_TRUE(frames.LoadFromFile(fFolder.filePath("frames.gif"), false, true));
+    EXPECT_EQ(frames.ImageDelayTime(1), 90);
+    frames.SetImageDelayTime(1, 250);
+    pages.Params(1)->TIFF_Compression = ioTIFF_LZW;
+    pages.Params(1)->SetDpi(150);
+    pages.Params(1)->EXIF_Artist = "Ann";
+    for (const bool isLoaded : {false, true}) {
+        if (isLoaded) {
+            EXPECT_EQ(pages.ImageWidth(1) + frames.ImageWidth(1), 80);
+        }
+        ASSERT_TRUE(pages.SaveToFile(fFolder.filePath("saved.tif")));
+        ASSERT_TRUE(frames.SaveToFile(fFolder.filePath("saved.gif")));
+        EXPECT_EQ(Shell(fFolder.path(), "identify -format '%C %z %x %[tiff:artist] %T ' saved.tif[1]; "
+                                        "identify -format '%T ' saved.gif"),
+                  "LZW 16 150 Ann 0 7 25 ");
+    }
+}
+
+TEST_F(MultiIO, UntouchedPagesOfABigTiffAreCopied) {
+    EXPECT_EQ(Shell(fFolder.path(), R"(
+        convert -size 40x30 gradient: -depth 32 -define quantum:format=floating-point -evaluate multiply 7 \
+            -compress Zip float.tif
+        convert -size 40x30 plasma: -compress JPEG -quality 50 photo.tif
+        tiffcp -8 float.tif photo.tif photo.tif pages.tif
+        tiffcp -8 -B float.tif other.tif
+        tiffcp -a -8 photo.tif other.tif
+        tiffinfo pages.tif | grep -c 'Directory at offset')"),
+              "3\n");
+    for (const char* name : {"pages", "other"}) {
+        TPXMultiBitmap list(fFolder.filePath(QString(name) + ".tif"));
+        list.DeleteImage(list.Count() - 1);
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+        EXPECT_EQ(Shell(fFolder.path(), QString(R"(
+            for page in $(seq 0 %2); do compare -metric AE %1.tif[$page] saved.tif[$page] null: 2>&1; done)")
+                                            .arg(name)
+                                            .arg(list.Count() - 1)),
+                  QString(list.Count(), '0'));
+    }
+}
+
+TEST_F(MultiIO, APageGetsTheResolutionThatReadersAssumeWhenItIsSet) {
+    Shell(fFolder.path(), "convert -size 40x30 plasma: page.ppm; ppm2tiff page.ppm page.tif");
+    TPXMultiBitmap list(fFolder.filePath("page.tif"));
+    list.Params(0)->SetDpi(list.Params(0)->Dpi());
+    ASSERT_TRUE(list.SaveToFile(fFolder.filePath("saved.tif")));
+    EXPECT_EQ(Shell(fFolder.path(), "tiffinfo saved.tif | grep -c 'Resolution: 300, 300 pixels/inch'"),
+              "1\n");
 }
 
 TEST_F(MultiIO, OneFileOfManyHasTheirDepthsAndColorsWhereItIsAskedTo) {

@@ -238,6 +238,18 @@ TEST_F(TiffPages, OfWhichLittleIsLeftAreShownUprightLikeWholeOnes) {
     }
 }
 
+TEST_F(TiffPages, TellInTheirPacketThatTheyWereTurnedUpright) {
+    fIO.PXBitmap()->Assign(TPXBitmap(90, 60, clRed));
+    fIO.SaveToFile(fFile, 0);
+    Shell(fFolder.path(),
+          "exiftool -q -overwrite_original -n -IFD0:Orientation=6 -XMP-tiff:Orientation=6 " + fFile);
+    fIO.Params().SetEnableAdjustOrientation(true);
+    ASSERT_TRUE(fIO.LoadFromFile(fFile, false));
+    ASSERT_EQ(fIO.PXBitmap()->Width(), 60);
+    fIO.SaveToFile(fFile, 0);
+    EXPECT_EQ(Shell(fFolder.path(), "exiftool -n -s3 -XMP-tiff:Orientation " + fFile), "1\n");
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     for (const QByteArray& bytes : {ReadFile(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {

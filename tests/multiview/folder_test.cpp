@@ -287,7 +287,7 @@ TEST_F(FolderView, KeepsWhatItsCellsShowAndReadsTheRestWhenAsked) {
     view.SetFolder(folder.path());
     view.grab();
     ASSERT_TRUE(WaitUntil([&] { return !view.IsLoading(); }));
-    EXPECT_EQ(view.PXMBitmap().Params(0)->EXIF_Artist, "");
+    EXPECT_EQ(view.PXMBitmap().KnownParams(0)->EXIF_Artist, "");
     EXPECT_EQ(view.PXMBitmap().GetImageInfo(0)->ImageOriginalWidth, 300);
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Artist, "Ada");
 }

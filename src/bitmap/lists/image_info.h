@@ -32,6 +32,13 @@ struct TPXPixelSource {
     bool IsChanged = false; // the pixels have been changed since
 };
 
+// Some parameters of an entry as its file gave them. If they differ now, the program has set them.
+struct TPXParamsAsRead {
+    int DpiX = 0;
+    int DpiY = 0;
+    int Orientation = 0;
+};
+
 class TPXImageInfo {
 public:
     static constexpr uint8_t StreamVersion = 133;
@@ -61,6 +68,7 @@ public:
     // old document.
     TPXPictureMaker MakeOriginal;
     std::optional<TPXPixelSource> Source;
+    std::optional<TPXParamsAsRead> ParamsAsRead; // empty until the parameters were read from the file
     TColor Background = clWhite;
     QString Filename;   // may end in "::" and the number of the image in the file
     int ID = -1;        // for an owner that fetches images by number; -1: none

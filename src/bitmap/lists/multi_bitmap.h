@@ -114,8 +114,11 @@ public:
     // For an index outside the list, the getters return 0, null or nothing, and the setters do nothing.
 
     TPXImageInfo* GetImageInfo(int idx);
-    // The parameters of a virtual list are valid until the next call.
+    // Reads the header of the entry's file first if the entry isn't loaded yet, as the file would otherwise
+    // replace what the caller sets. The parameters of a virtual list are valid until the next call.
     TIOParams* Params(int idx);
+    // Returns what is known of the parameters without reading a file.
+    TIOParams* KnownParams(int idx);
     int ImageWidth(int idx);
     int ImageHeight(int idx);
     int ImageBitCount(int idx);
@@ -293,6 +296,9 @@ public:
     // Replaces the pixels of an entry by those that were loaded for it. This doesn't count as a change of the
     // list: no event is called, and `Modified` stays.
     void KeepLoadedImage(int idx, const TPXBitmap& bitmap, const TIOParams* params);
+    // Takes the parameters that were read from the entry's file. Those that the program has set since the
+    // first time stay.
+    void TakeParamsOfFile(int idx, const TIOParams& read);
     // Drops the pixels of an entry, which is loaded again when it is needed.
     void DropPixels(int idx);
     // Entry i becomes the one that was at order[i]. `order` contains every index once. Only OnChanged is
@@ -335,6 +341,7 @@ private:
     // are none.
     TPXVirtualImageList::THandle EnsureImageLoaded(int idx);
     void LoadOnDemand(int idx);
+    void ReadHeader(int idx);
     void MakeImage(int idx);
     void DropSpareImages(int idx);
     TSize PixelSize(int idx);

@@ -57,8 +57,11 @@ void TPXCustomMultiBitmap::PrepareSpaceFor(int width, int height, int bitCount, 
 }
 
 void TPXCustomMultiBitmap::DuplicateCompressionInfo(bool includePDFInfo) {
-    if (fParamsEnabled && !fIsVirtual)
-        fParamsList->DuplicateCompressionInfo(includePDFInfo);
+    if (!fParamsEnabled || fIsVirtual)
+        return;
+    for (int idx = 0; idx < Count(); ++idx)
+        Params(idx);
+    fParamsList->DuplicateCompressionInfo(includePDFInfo);
 }
 
 void TPXCustomMultiBitmap::SetModified(bool value) {
@@ -125,6 +128,13 @@ TPXImageInfo* TPXCustomMultiBitmap::GetImageInfo(int idx) {
 }
 
 TIOParams* TPXCustomMultiBitmap::Params(int idx) {
+    const TPXImageInfo* info = fParamsEnabled && !fIsVirtual ? GetImageInfo(idx) : nullptr;
+    if (info && !info->HasPixels() && !info->ParamsAsRead)
+        fOwner ? void(fOwner->ObtainImageNow(idx, true, true)) : ReadHeader(idx);
+    return KnownParams(idx);
+}
+
+TIOParams* TPXCustomMultiBitmap::KnownParams(int idx) {
     if (fIsVirtual) {
         fVirtualParams = std::make_unique<TIOParams>();
         AskVirtual(idx, nullptr, fVirtualParams.get());
@@ -133,6 +143,25 @@ TIOParams* TPXCustomMultiBitmap::Params(int idx) {
     // The program may have emptied the parameter list.
     fParamsList->Allocate(Count());
     return fParamsList->GetParams(idx);
+}
+
+void TPXCustomMultiBitmap::TakeParamsOfFile(int idx, const TIOParams& read) {
+    if (!fParamsEnabled || !HasIndex(idx))
+        return;
+    TIOParams& params = *KnownParams(idx);
+    std::optional<TPXParamsAsRead>& before = GetImageInfo(idx)->ParamsAsRead;
+    if (before) {
+        const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
+        params.TakePictureFacts(read);
+        if (dpiX != before->DpiX || dpiY != before->DpiY)
+            params.UpdateDpi(dpiX, dpiY);
+        // The orientation is only kept if the picture hasn't been turned upright.
+        if (read.EXIF_Orientation() == before->Orientation && orientation != before->Orientation)
+            params.SetEXIF_Orientation(orientation);
+    } else {
+        params.AssignWithPicture(read);
+    }
+    before = {read.DpiX(), read.DpiY(), read.EXIF_Orientation()};
 }
 
 TSize TPXCustomMultiBitmap::PixelSize(int idx) {
@@ -197,6 +226,8 @@ void TPXCustomMultiBitmap::SetImageFileName(int idx, const QString& value) {
     if (TPXImageInfo* info = GetImageInfo(idx)) {
         info->Filename = value;
         info->ID = -1;
+        if (!fOwner) // a view finds out itself whether it is another file
+            info->ParamsAsRead.reset();
         info->OnDemand = value.contains("::");
         info->LocalOnly = info->IsArchiveMember = false;
     }
@@ -248,18 +279,10 @@ static void SetDelayInFile(TIOParams& params, double value) {
     }
 }
 
-// Returns the parameters with what the entry's file says. A view that reads the file later would replace what
-// is set before.
-static TIOParams& ParamsOfFile(TPXCustomMultiBitmap& list, int idx) {
-    if (IPXMultiBitmapOwner* view = list.Owner())
-        view->ObtainImageNow(idx, true, true);
-    return *list.Params(idx);
-}
-
 double TPXCustomMultiBitmap::ImageDelayTime(int idx) {
     if (!HasIndex(idx))
         return 0;
-    const double fromFile = fIsVirtual ? 0 : DelayInFile(ParamsOfFile(*this, idx));
+    const double fromFile = fIsVirtual ? 0 : DelayInFile(*Params(idx));
     return fromFile != 0 ? fromFile : GetImageInfo(idx)->DTime;
 }
 
@@ -268,7 +291,7 @@ void TPXCustomMultiBitmap::SetImageDelayTime(int idx, double value) {
         return;
     GetImageInfo(idx)->DTime = value;
     if (!fIsVirtual)
-        SetDelayInFile(ParamsOfFile(*this, idx), value);
+        SetDelayInFile(*Params(idx), value);
     DoImageChanged(idx, false);
 }
 
@@ -400,8 +423,7 @@ void TPXCustomMultiBitmap::ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap
 }
 
 void TPXCustomMultiBitmap::KeepParams(int idx, const TIOParams& params) {
-    if (fParamsEnabled && Params(idx) != &params)
-        Params(idx)->AssignWithPicture(params);
+    TakeParamsOfFile(idx, params);
     if (PXGlobalSettings().UseEXIFDateTime() && params.EXIF_DateTimeOriginal2() > 0)
         GetImageInfo(idx)->CreateDate = params.EXIF_DateTimeOriginal2();
 }

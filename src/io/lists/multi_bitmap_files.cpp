@@ -70,17 +70,9 @@ bool TPXMultiBitmap::LoadFromBuffer(const void* buffer, int64_t bufferSize, TIOF
     return Read(buffer, bufferSize, imageFormat);
 }
 
-// The entries are loaded first, since loading one also brings its parameters, which must not replace those of
-// the caller.
-static bool WriteFrom(TPXMultiBitmap& list, TIOMultiParams* params,
-                      const std::function<void(TPixolanMIO&)>& save) {
-    for (int idx = 0; params && idx < std::min(params->Count(), list.Count()); ++idx)
-        list.ImageWidth(idx);
-    return RunWithComponent(list, params, save);
-}
-
 bool TPXMultiBitmap::Write(const QString& fileName, TIOFileType fileType, TIOMultiParams* params) {
-    return WriteFrom(*this, params, [&](TPixolanMIO& io) { io.SaveToFile(fileName, fileType, false); });
+    return RunWithComponent(*this, params,
+                            [&](TPixolanMIO& io) { io.SaveToFile(fileName, fileType, false); });
 }
 
 bool TPXMultiBitmap::Write(const QString& fileName, TIOMultiParams* params) {
@@ -88,7 +80,8 @@ bool TPXMultiBitmap::Write(const QString& fileName, TIOMultiParams* params) {
 }
 
 bool TPXMultiBitmap::Write(TStream& stream, TIOFileType fileType, TIOMultiParams* params) {
-    return WriteFrom(*this, params, [&](TPixolanMIO& io) { io.SaveToStream(stream, fileType, false); });
+    return RunWithComponent(*this, params,
+                            [&](TPixolanMIO& io) { io.SaveToStream(stream, fileType, false); });
 }
 
 bool TPXMultiBitmap::SaveToFile(const QString& fileName, TIOFileType imageFormat) {

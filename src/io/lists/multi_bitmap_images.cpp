@@ -31,6 +31,20 @@ std::unique_ptr<TPXBitmap> TPXCustomMultiBitmap::FetchImageByID(int, TIOParams*,
     return nullptr;
 }
 
+// If the file has no header that can be read alone, the whole picture is loaded.
+void TPXCustomMultiBitmap::ReadHeader(int idx) {
+    if (!GetImageInfo(idx)->HasLoadableFile())
+        return;
+    TIOParams params;
+    const auto isThere = WatchEntry(*this, idx, fImageList);
+    const std::weak_ptr<const void> life = Life();
+    const bool isRead = ReadParamsOfPicture(ImageFileName(idx), params);
+    if (life.expired())
+        throw EControlDestroyed();
+    if (isThere())
+        isRead ? TakeParamsOfFile(idx, params) : void(EnsureImageLoaded(idx));
+}
+
 void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
     TPXImageInfo& info = *GetImageInfo(idx);
     if (info.ID >= 0 && FetchesImagesByID()) {
@@ -68,7 +82,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     TPixolanIO io(bitmap);
     io.SetBackground(info.Background);
     io.Params().SetImageIndex(sourceImageIndex);
-    io.SetNativePixelFormat(Params(idx)->NativePixelFormat);
+    io.SetNativePixelFormat(KnownParams(idx)->NativePixelFormat);
     const auto isThere = WatchEntry(*this, idx, fImageList);
     const TPXPixelSource source = SourceOf(fileName, sourceImageIndex);
     try {
@@ -85,6 +99,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
         return false;
 
     StorePixels(info, bitmap);
+    info.ParamsAsRead.reset();
     KeepParams(idx, io.Params());
     if (!stream && info.Filename.isEmpty())
         SetImageFileName(idx, WithoutLogin(fileName));

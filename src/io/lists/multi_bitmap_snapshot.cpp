@@ -75,7 +75,9 @@ bool TPXCustomMultiBitmap::ReadSnapshot(TStream& stream, int version,
         params.Allocate(idx + 1);
         if (withParams) {
             params.GetParams(idx)->LoadFromStream(stream, true);
+            const TIOParams& stored = *params.GetParams(idx);
             params.GetParams(idx)->TakeFormAsRead();
+            records.back()->ParamsAsRead = {stored.DpiX(), stored.DpiY(), stored.EXIF_Orientation()};
         }
     }
     if (int(owned.size()) != images->ImageCount() || !isComplete())

@@ -12,8 +12,8 @@
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "foundation/tasks/questions.h"
-#include "io/editing/way_back.h"
 #include "io/formats/detection.h"
+#include "io/multi/entry_pages.h"
 #include "io/multi/shared_metadata.h"
 #include "io/multi/stored_tiff.h"
 #include "io/picture/image_index.h"
@@ -28,11 +28,11 @@
 
 namespace pixolan {
 
-TPixolanMIO::TPixolanMIO() {
+TPixolanMIO::TPixolanMIO() : fPages(std::make_unique<TEntryPages>(*this)) {
     SetAttachedMView(nullptr);
 }
 
-TPixolanMIO::TPixolanMIO(TPXCustomMultiBitmap& list) {
+TPixolanMIO::TPixolanMIO(TPXCustomMultiBitmap& list) : fPages(std::make_unique<TEntryPages>(*this)) {
     SetPXMBitmap(&list);
 }
 
@@ -145,12 +145,7 @@ void TPixolanMIO::Update() {
 // ---- Parameters ----
 
 TIOParams* TPixolanMIO::Params(int idx) {
-    if (!HasImageList())
-        return nullptr;
-    // A view that reads the file later would overwrite what the caller sets, so it must read it now.
-    if (IPXMultiBitmapOwner* view = List().Owner())
-        view->ObtainImageNow(idx, true, true);
-    return List().Params(idx);
+    return HasImageList() ? List().Params(idx) : nullptr;
 }
 
 TIOMultiParams* TPixolanMIO::ParamsList() {
@@ -162,11 +157,8 @@ int TPixolanMIO::ParamsCount() {
 }
 
 void TPixolanMIO::DuplicateCompressionInfo(bool includePDFInfo) {
-    if (!HasImageList())
-        return;
-    for (int idx = 0; idx < List().Count(); ++idx)
-        Params(idx);
-    ParamsList()->DuplicateCompressionInfo(includePDFInfo);
+    if (HasImageList())
+        List().DuplicateCompressionInfo(includePDFInfo);
 }
 
 bool TPixolanMIO::ReadParams(const std::function<bool(TIOMultiParams&)>& read) {
@@ -274,7 +266,7 @@ bool TPixolanMIO::RunOperation(TPXTask task, const std::function<void()>& body) 
     }
     const bool isDone = !fAborting;
     if (isOutermost)
-        fPagesOfFiles.clear();
+        fPages->Close();
     try {
         if (isOutermost)
             DoFinishWork();
@@ -503,108 +495,6 @@ std::vector<int> TPixolanMIO::ImagesToWrite(bool selectedOnly) const {
     return all;
 }
 
-// Returns the page that the entry's picture is, or was before it was changed. The name is empty when the
-// picture comes from elsewhere, or when the file has changed since.
-static TIndexedFileName PageOf(TPXCustomMultiBitmap& list, int idx) {
-    const TPXImageInfo& info = *list.GetImageInfo(idx);
-    const bool hasItsName = !info.HasPixels() || (list.Owner() && list.Owner()->IsFromItsFile(idx));
-    if (hasItsName && info.HasLoadableFile())
-        return SplitFileNameAndIndex(info.Filename);
-    if (info.Source && info.Source->File == StampOf(info.Source->File.Name))
-        return {info.Source->File.Name, info.Source->Index};
-    return {};
-}
-
-// Whether the frames of these files may have to be read to be saved, as they depend on others.
-static bool IsFileOfFrames(TIOFileType fileType) {
-    return fileType == ioGIF || fileType == ioDICOM;
-}
-
-// Returns null when the file can't be opened for its pages, or is of another type.
-static const TPXPagesOfFile& PagesOf(std::map<QString, TPXPagesOfFile>& files, TPixolanMIO& io,
-                                     const QString& fileName, TIOFileType fileType) {
-    const auto [file, isNew] = files.try_emplace(fileName);
-    const auto open = isNew ? MultiMethodsOf(fileType).PagesOf : nullptr;
-    if (open && CheckFileExists(fileName) && DetectFileFormat(fileName, dmContentThenExtension) == fileType)
-        file->second = open(io, fileName);
-    return file->second;
-}
-
-TPXPictureMaker TPixolanMIO::PageInFile(int idx, TIOFileType fileType) {
-    const TPXImageInfo* info = List().GetImageInfo(idx);
-    if (!info || AutoAdjustDPI || (info->image && IsFileOfFrames(fileType)))
-        return nullptr;
-    const TIndexedFileName page = PageOf(List(), idx);
-    TPXPictureMaker make;
-    TIOParams params;
-    params.SetEnableAdjustOrientation(List().Params(idx)->EnableAdjustOrientation()); // as it was loaded
-    const TPXPagesOfFile& pages = PagesOf(fPagesOfFiles, *this, page.Name, fileType);
-    if (!pages)
-        return nullptr;
-    params.ReadFrom(page.Name, fileType, [&] {
-        params.SetImageIndex(page.Index.value_or(0));
-        make = pages(params);
-    });
-    // A handler that is asked for a password may have changed the list.
-    if (!make || List().GetImageInfo(idx) != info)
-        return nullptr;
-    if (IPXMultiBitmapOwner* view = List().Owner())
-        view->TakeHeader(idx, params);
-    else if (!info->HasPixels())
-        List().Params(idx)->AssignWithPicture(params);
-    return make;
-}
-
-// Returns null for a picture that was changed since it came from its file, or that is lent and may be changed
-// at any time.
-TPXPictureMaker TPixolanMIO::UnchangedPage(int idx, TIOFileType fileType) {
-    const TPXImageInfo* info = List().GetImageInfo(idx);
-    if (!info || List().IsLent(idx))
-        return nullptr;
-    const IPXMultiBitmapOwner* view = List().Owner();
-    const bool isInFile =
-        !info->image || (info->Source && !info->Source->IsChanged) || (view && !view->IsEdited(idx));
-    return info->Make || !isInFile ? info->Make : PageInFile(idx, fileType);
-}
-
-// Whether a picture of the page loses something when it is saved as a new page
-static bool IsFinerThanPicture(const TStoredTIFFPage& page) {
-    TIOParams stored;
-    stored.SetImageIndex(page.Index);
-    stored.GetMetaData = false;
-    return page.File->CanDecodeLater(stored) &&
-           (stored.BitsPerSample > 8 || IsJpegCoding(stored.TIFF_Compression));
-}
-
-// Returns the page of a TIFF file that the entry's picture equals again, as all its changes were undone. The
-// page is only compared if it is finer than the picture.
-static TPXPictureMaker UndonePage(TPixolanMIO& io, int idx) {
-    TPXCustomMultiBitmap& list = *io.PXMBitmap();
-    const TPXImageInfo* info = list.GetImageInfo(idx);
-    if (!info || !info->image || list.IsLent(idx))
-        return nullptr;
-    const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : io.PageInFile(idx, ioTIFF);
-    const auto* stored = page.target<TStoredTIFFPage>();
-    if (!stored || !IsFinerThanPicture(*stored))
-        return nullptr;
-    const TPXLentImage picture(list, idx);
-    if (!picture->Turns().IsAsLoaded())
-        return nullptr;
-    TIOParams read;
-    const std::unique_ptr<TPXBitmap> original = page(read);
-    return original && HashOfLook(*original) == HashOfLook(*picture) ? page : nullptr;
-}
-
-// Returns the page of a TIFF file in the pixel format of the file.
-static TPXPictureMaker InNativeFormat(const TPXPictureMaker& maker) {
-    const auto* stored = maker.target<TStoredTIFFPage>();
-    if (!stored)
-        return nullptr;
-    TStoredTIFFPage page = *stored;
-    page.NativePixelFormat = true;
-    return page;
-}
-
 void TPixolanMIO::SaveImages(TIOFileType fileType, bool selectedOnly,
                              const std::function<void(TPXImageWrite&)>& write,
                              const std::function<void()>& close,
@@ -637,9 +527,9 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             };
             checkEntry();
             const bool isFrame = IsFileOfFrames(fileType) && !entries[size_t(index)]->HasPixels();
-            TPXPictureMaker page = copy || repeat || isFrame ? UnchangedPage(source, fileType) : nullptr;
+            TPXPictureMaker page = copy || repeat || isFrame ? fPages->Unchanged(source, fileType) : nullptr;
             if (!page && fileType == ioTIFF)
-                page = UndonePage(*this, source);
+                page = fPages->Undone(source);
             checkEntry();
             RepeatTexts(*Params(source)); // also needed when the page is copied without decoding it
             metadata.Share(*Params(source));
@@ -660,6 +550,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             }
             if (fAborting)
                 break;
+            RefuseToLoseValues();
             TPXBitmap bitmap;
             TIOParams read;
             // An unchanged page that only gets another compression, for example, keeps the depth of its file.
@@ -675,7 +566,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             const double delayTime = List().ImageDelayTime(source);
             TIOParams& own = *Params(source);
             // An earlier save has set the index to the place in another file.
-            if (const TIndexedFileName read = PageOf(List(), source); read.Name == own.Filename)
+            if (const TIndexedFileName read = fPages->NameOf(source); read.Name == own.Filename)
                 own.SetImageIndex(read.Index.value_or(0));
             {
                 const TPXImageInfo* entry = List().GetImageInfo(source);
@@ -698,60 +589,6 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
     });
 }
 
-// Makes the entries independent of a file that is about to be replaced: the new file may have other pages
-// there.
-void TPixolanMIO::FreeEntriesFrom(const QString& fileName) {
-    if (!CheckFileExists(fileName) || List().IsVirtual())
-        return;
-    const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
-    const bool wasModified = List().Modified();
-    TIOParams frame;
-    QString lastSource;
-    bool isReplaced = false;
-    for (int idx = 0; idx < List().Count(); ++idx) {
-        const TPXImageInfo& info = *List().GetImageInfo(idx);
-        const QString source =
-            info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
-        if (info.Make || source.isEmpty())
-            continue;
-        if (source != lastSource)
-            isReplaced = IsSameFile(fileName, lastSource = source);
-        if (!isReplaced)
-            continue;
-        // Saving has read the parameters of all pages. Files that it hasn't opened may ask for their
-        // password.
-        const bool isFrame =
-            !info.HasPixels() && (IsFileOfFrames(fileType) || fPagesOfFiles.contains(source));
-        const auto makeFrame = [&]() -> TPXPictureMaker {
-            frame.SetImageIndex(PageOf(List(), idx).Index.value_or(0));
-            const TPXPagesOfFile& frames = PagesOf(fPagesOfFiles, *this, source, fileType);
-            return frames ? frames(frame) : nullptr;
-        };
-        const TPXPictureMaker page = info.IsPartial ? nullptr
-                                     : isFrame      ? makeFrame()
-                                                    : UnchangedPage(idx, fileType);
-        if (page) {
-            const TIOParams& params = *Params(idx);
-            List().SetPendingImage(idx, {params.Width, params.Height}, page);
-            continue;
-        }
-        const TPXPictureMaker original = info.MakeOriginal ? info.MakeOriginal : PageInFile(idx, fileType);
-        if (const TPXBitmap* lent = AccessImageBitmap(idx, true)) {
-            const TPXBitmap pixels(*lent);
-            const bool isPartial = info.IsPartial;
-            ReleaseImageBitmap(idx, false);
-            if (fMView)
-                StoreImageBitmap(idx, pixels);
-            if (TPXImageInfo* kept = List().GetImageInfo(idx)) {
-                kept->IsPartial = isPartial;
-                kept->MakeOriginal = original;
-            }
-        }
-    }
-    if (!wasModified)
-        List().SetModified(false);
-}
-
 void TPixolanMIO::NoteSaved(const QString& fileName) {
     List().SetFilename(fileName);
     // Single pages may be saved into a file of their own.
@@ -761,29 +598,22 @@ void TPixolanMIO::NoteSaved(const QString& fileName) {
         List().SetModified(false);
 }
 
-// Whether some of the file's frames are in the list, which has only what a window shows of their values
-static bool HoldsMeasuredFramesOf(TPXCustomMultiBitmap& list, const QString& fileName) {
-    if (!CheckFileExists(fileName) || DetectFileFormat(fileName, dmContent) != ioDICOM)
-        return false;
-    for (int idx = 0; idx < list.Count(); ++idx) {
-        const TIOParams* params = list.Params(idx);
-        if (IsSameFile(PageOf(list, idx).Name, fileName) ||
-            (params && IsSameFile(params->Filename, fileName)))
-            return IsSeenThroughWindow(fileName);
-    }
-    return false;
+// Called before a picture is coded anew. A list has only what a window shows of measured values.
+void TPixolanMIO::RefuseToLoseValues() {
+    if (const QString replaced = std::exchange(fReplacedFile, {});
+        !replaced.isEmpty() && fPages->AreSeenThroughWindow(replaced))
+        throw EPXException(
+            "The measured values of the file would be lost. Save the frames under another name");
 }
 
 void TPixolanMIO::SaveFile(const QString& fileName, const std::function<void(TStream&)>& save) {
     RunOperation(pxtSaving, [&] {
-        if (HasImageList() && !List().IsVirtual() && HoldsMeasuredFramesOf(List(), fileName))
-            throw EPXException(
-                "The measured values of the file would be lost. Save the frames under another name");
+        const TControlScope replacing = Temporarily(fReplacedFile, fileName);
         TFileReplacement file(fileName);
         save(file.Stream());
         if (fAborting)
             return;
-        WithViewLocked([&] { FreeEntriesFrom(fileName); }); // it would be updated for each entry
+        WithViewLocked([&] { fPages->FreeFrom(fileName); }); // it would be updated for each entry
         file.Commit();
         NoteSaved(fileName);
     });

@@ -1,5 +1,6 @@
 // Loads all frames of a film into a list, and saves a list as an AVI file.
 #include "codecs/failure_reasons.h"
+#include "io/multi/entry_pages.h"
 #include "io/pxmio.h"
 #include "io/video/avi_writer.h"
 #include "io/video/film_frames.h"
@@ -86,7 +87,7 @@ void TPixolanMIO::SaveToFileAVI(const QString& fileName, const QByteArray& codec
                     file.RepeatFrame();
             },
             [&] {
-                FreeEntriesFrom(fileName);
+                fPages->FreeFrom(fileName);
                 SetAborting(!file.Close());
             },
             {},

@@ -179,7 +179,10 @@ bool TPixolanMIO::LoadFromStreamDCX(TStream& stream) {
 // Every frame gets the file's tags, as the first one may be deleted, or another one saved alone.
 bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
     std::optional<TDicomFrames> file;
-    const int64_t length = BytesLeft(stream);
+    const int64_t length = BytesLeft(stream), start = stream.Position();
+    // Unchanged frames are copied into another file with their measured values.
+    const std::shared_ptr<TStoredDICOM> stored = AutoAdjustDPI ? nullptr : TStoredDICOM::CopyOf(stream);
+    stream.SetPosition(start);
     const auto read = [&](TPXImageRead& frame) {
         RunCodec(frame.Progress, [&] {
             if (!file)
@@ -187,6 +190,8 @@ bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
             if (Aborting())
                 return;
             file->Read(&frame.Bitmap, frame.Params);
+            if (stored && !frame.Bitmap.IsEmpty())
+                frame.Pending = TStoredDICOMFrame{stored, frame.Index, NativePixelFormat};
             // The tags stay as they are in the file, so that the frames can share them.
             const double frameTime = file->FrameTime();
             frame.Describe = [this, time = frameTime > 0 ? frameTime : DefaultDelayTime](int idx) {

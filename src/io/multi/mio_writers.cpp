@@ -14,6 +14,8 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
+#include "io/multi/entry_pages.h"
+#include "io/multi/stored_dicom.h"
 #include "io/multi/stored_icon.h"
 #include "io/multi/stored_tiff.h"
 #include "io/multi/whole_frames.h"
@@ -61,6 +63,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         TIOParams own;
         own.SetImageIndex(stored->Index);
         own.NativePixelFormat = true;
+        own.TIFF_Normalize32fImages = false;
         own.TIFF_EnableAdjustOrientation = stored->IsUpright;
         const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
         if (!bitmap)
@@ -301,14 +304,39 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
+namespace {
+
+// The frames of one file, when a new file can have them as they are stored
+struct TFramesToCopy {
+    std::shared_ptr<TStoredDICOM> File;
+    std::vector<int> Indexes;
+};
+
+}
+
+static TFramesToCopy FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
+    TFramesToCopy frames;
+    for (const int idx : images) {
+        const TPXPictureMaker page = io.Pages().Unchanged(idx, ioDICOM);
+        const auto* const frame = page.target<TStoredDICOMFrame>();
+        if (!frame || (frames.File && frame->File != frames.File) || !frame->IsMeantBy(*io.Params(idx)))
+            return {};
+        frames.File = frame->File;
+        frames.Indexes.push_back(frame->Index);
+    }
+    const bool canCopy =
+        frames.File && frames.File->CopyFrames(*io.Params(images[0]), frames.Indexes, nullptr);
+    return canCopy ? frames : TFramesToCopy();
+}
+
 void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
     TIOParams first; // used by the writer for the whole file
     TPXPixelFormat firstFormat = pxNull;
     TProgressRec progress;
     std::unique_ptr<TPXDicomWriteContext> file;
-    SaveImages(
-        ioDICOM, selectedOnly,
-        [&](TPXImageWrite& frame) {
+    RunOperation(pxtSaving, [&] {
+        const TFramesToCopy frames = FramesToCopy(*this, ImagesToWrite(selectedOnly));
+        const auto write = [&](TPXImageWrite& frame) {
             PrepareDicomFrame(frame.Bitmap, frame.Params);
             if (!file) {
                 first.Assign(frame.Params);
@@ -322,8 +350,23 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
             if (frame.Bitmap.PixelFormat() != firstFormat)
                 throw EPXException("DICOM saving: Frame pixel formats do not match");
             AddDicomWriteImage(*file, frame.Bitmap);
-        },
-        [&] { EndDicomWrite(std::move(file)); });
+        };
+        const auto copy = [&](const TPXImageCopy& frame) {
+            if (frames.File && frame.Index == 0)
+                first.Assign(frame.Params);
+            if (frames.File)
+                frame.Params.SetImageIndex(frame.Index);
+            return frames.File != nullptr;
+        };
+        const auto close = [&] {
+            if (!frames.File)
+                return EndDicomWrite(std::move(file));
+            const auto goesOn = [this] { return DoProgress(99); };
+            if (!frames.File->CopyFrames(first, frames.Indexes, &stream, goesOn))
+                SetAborting(true);
+        };
+        SaveImages(ioDICOM, selectedOnly, write, close, copy);
+    });
 }
 
 #define PX_FILE_WRITER(Name)                                                                                 \

@@ -1,10 +1,9 @@
 #include "io/multi/stored_dicom.h"
 
-#include <optional>
-
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/dicom/dicom.h"
 #include "foundation/tasks/progress.h"
-#include "platform/files/files.h"
+#include "io/pxmio.h"
 
 namespace pixolan {
 
@@ -22,54 +21,64 @@ void TDicomFrames::Read(TPXBitmap* bitmap, TIOParams& frame) {
     fFile.GetImage(bitmap, frame);
 }
 
-namespace {
-
-// A copy of the file, whose frames are read when they are needed, whatever happens to the file
-class TStoredDICOM {
-public:
-    explicit TStoredDICOM(TStream& stream) {
-        fBytes.Unlink();
-        fBytes.CopyFrom(stream, stream.Size());
-        fBytes.SetPosition(0);
+std::shared_ptr<TStoredDICOM> TStoredDICOM::CopyOf(TStream& stream) {
+    try {
+        auto copy = std::make_shared<TStoredDICOM>();
+        if (copy->fBytes.Handle() > MostKeptHandle)
+            return nullptr;
+        copy->fBytes.Unlink();
+        copy->fBytes.CopyFrom(stream, stream.Size() - stream.Position());
+        return copy;
+    } catch (const EPlatformError&) {
+        return nullptr;
     }
-
-    // Returns False when the frame can't be read.
-    bool Read(TPXBitmap* bitmap, TIOParams& frame) {
-        fIsAborting = false;
-        if (!fFrames)
-            fFrames.emplace(fBytes, frame, InitProgressRecNoEvent(fIsAborting, true));
-        if (fIsAborting) {
-            fFrames.reset();
-            return false;
-        }
-        fFrames->Read(bitmap, frame);
-        return !fIsAborting;
-    }
-
-private:
-    TTemporaryFile fBytes;
-    std::atomic<bool> fIsAborting = false;
-    std::optional<TDicomFrames> fFrames;
-};
-
 }
 
-TPXPagesOfFile DicomPagesOf(TPixolanMIO&, const QString& fileName) try {
+bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
+    fIsAborting = false;
+    if (!fFrames) {
+        fBytes.SetPosition(0);
+        fFrames.emplace(fBytes, frame, InitProgressRecNoEvent(fIsAborting, true));
+    }
+    if (fIsAborting) {
+        fFrames.reset();
+        return false;
+    }
+    fFrames->Read(bitmap, frame);
+    return !fIsAborting;
+}
+
+bool TStoredDICOM::CopyFrames(TIOParams& params, std::span<const int> frames, TStream* destination,
+                              const std::function<bool()>& goesOn) {
+    fFrames.reset(); // reads ahead in the same file
+    fBytes.SetPosition(0);
+    return DicomCopyFrames(fBytes, params, frames, destination, goesOn);
+}
+
+std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const {
+    auto bitmap = std::make_unique<TPXBitmap>();
+    read.SetImageIndex(Index);
+    read.NativePixelFormat = NativePixelFormat;
+    return File->Read(bitmap.get(), read) && !bitmap->IsEmpty() ? std::move(bitmap) : nullptr;
+}
+
+bool TStoredDICOMFrame::IsMeantBy(const TIOParams& params) const {
+    TIOParams read;
+    read.SetImageIndex(Index);
+    return params.DICOM_ContainsImage && !params.IsDepthSetByCaller() && File->Read(nullptr, read) &&
+           read.DpiX() == params.DpiX() && read.DpiY() == params.DpiY() &&
+           read.DICOM_Compression() == params.DICOM_Compression();
+}
+
+TPXPagesOfFile DicomPagesOf(TPixolanMIO& io, const QString& fileName) {
     TFileStream stream(fileName, fmOpenRead);
-    if (stream.Handle() > MostKeptHandle)
+    const std::shared_ptr<TStoredDICOM> file = TStoredDICOM::CopyOf(stream);
+    if (!file)
         return nullptr;
-    const auto file = std::make_shared<TStoredDICOM>(stream);
-    return [=](TIOParams& frame) -> TPXPictureMaker {
-        if (!file->Read(nullptr, frame) || frame.ImageCount() < 2)
-            return nullptr;
-        return [=, index = frame.ImageIndex()](TIOParams& read) {
-            auto bitmap = std::make_unique<TPXBitmap>();
-            read.SetImageIndex(index);
-            return file->Read(bitmap.get(), read) && !bitmap->IsEmpty() ? std::move(bitmap) : nullptr;
-        };
+    return [=, native = io.NativePixelFormat](TIOParams& frame) {
+        return file->Read(nullptr, frame) ? TStoredDICOMFrame{file, frame.ImageIndex(), native}
+                                          : TPXPictureMaker();
     };
-} catch (const EPlatformError&) {
-    return nullptr; // there is no space for a copy
 }
 
 }

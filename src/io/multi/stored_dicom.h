@@ -2,10 +2,14 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
+#include <optional>
+#include <span>
 
 #include "codecs/dicom/dicom_reader.h"
 #include "io/multi/multi_formats.h"
 #include "params/io_params.h"
+#include "platform/files/files.h"
 
 namespace pixolan {
 
@@ -22,6 +26,36 @@ public:
 private:
     TDicomReadContext fFile;
     TIOParams fHeader;
+};
+
+// A copy of the file, whose frames are read or copied when they are needed, whatever happens to the file
+class TStoredDICOM {
+public:
+    // Copies the rest of the stream. Returns null when there is no space for it, or when too many files are
+    // open.
+    static std::shared_ptr<TStoredDICOM> CopyOf(TStream& stream);
+
+    // Returns False when the frame can't be read. Without a bitmap, only reads its parameters.
+    bool Read(TPXBitmap* bitmap, TIOParams& frame);
+    // See DicomCopyFrames.
+    bool CopyFrames(TIOParams& params, std::span<const int> frames, TStream* destination,
+                    const std::function<bool()>& goesOn = {});
+
+private:
+    TTemporaryFile fBytes;
+    std::atomic<bool> fIsAborting = false;
+    std::optional<TDicomFrames> fFrames;
+};
+
+// Makes the picture of a list's entry.
+struct TStoredDICOMFrame {
+    std::shared_ptr<TStoredDICOM> File;
+    int Index;
+    bool NativePixelFormat;
+
+    std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const;
+    // Whether a file with these parameters can hold the frame as it is stored.
+    bool IsMeantBy(const TIOParams& params) const;
 };
 
 // The method `PagesOf` of TPXMultiFormatMethods for DICOM

@@ -88,6 +88,15 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     };
 }
 
+TPXPictureMaker InNativeFormat(const TPXPictureMaker& maker) {
+    const auto* stored = maker.target<TStoredTIFFPage>();
+    if (!stored)
+        return nullptr;
+    TStoredTIFFPage page = *stored;
+    page.NativePixelFormat = true;
+    return page;
+}
+
 // Returns the values that a writer obeys, without the name of the file and the number of the page.
 static TTIFFPageForm WantedForm(const TIOParams& params) {
     TIOParams form;
@@ -105,7 +114,7 @@ static TTIFFPageForm WantedForm(const TIOParams& params) {
         form.InputICCProfile().SetApplied(false); // the profile still describes the page in the file
     TMemoryStream stream;
     form.SaveToStream(stream);
-    return {stream.Bytes(), params.XMP_Info(), params.IPTC_Info()};
+    return {stream.Bytes(), params.XMP_Info(), params.IPTC_Info(), HasDpiToWrite(params)};
 }
 
 void TakeMetadata(const TIOParams& source, TIOParams& page) {
@@ -150,6 +159,9 @@ void PutMetadataIntoPage(TTIFFDirectory& page, const TIOParams& params,
                                                       : changes.TurnedFrom;
         written.FollowOrientation(back, SizeAfterTurn({params.OriginalWidth, params.OriginalHeight}, back));
         written.SetEXIF_Orientation(changes.TurnedFrom);
+        QByteArray packet = written.XMP_Info();
+        SetXmpOrientation(packet, changes.TurnedFrom);
+        written.SetXMP_Info(packet);
     }
     PutMetadataIntoPage(page, written, changes.Beside, true);
 }
@@ -179,7 +191,7 @@ bool TWantedTIFFPage::IsSameAs(const TWantedTIFFPage& other) const {
 
 std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
     const TTIFFDirectory* found = Find(page);
-    if (!found)
+    if (!found || fBytes->Size() > UINT32_MAX)
         return {};
     std::optional<TTIFFDirectory> copy = *found;
     if (!fTree->LittleEndian && !MakeLittleEndian(*copy, fTurned))

@@ -37,14 +37,14 @@ public:
     // Returns which metadata of the page have to change to match `params`. Returns nothing when `params` ask
     // for another form of the page.
     std::optional<TChanges> ChangesFor(const TStoredTIFFPage& page, const TIOParams& params);
-    // Returns the page for `TiffCopyPage`. Returns nothing for a damaged page, for a BigTIFF, and for a
-    // big-endian page that can't be converted.
+    // Returns the page for `TiffCopyPage`. Returns nothing for a damaged page, for a file that is too large
+    // for a classic one, and for a big-endian page that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
     // Whether the tags of two pages are equal, including the positions of their pixels
     bool AreSame(int page, int other);
 
 private:
-    const TTIFFDirectory* Find(int page); // null for a damaged page, and in a BigTIFF
+    const TTIFFDirectory* Find(int page); // null for a damaged page
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
     const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
@@ -79,13 +79,18 @@ struct TStoredTIFFPage {
     }
 };
 
+// Returns the same page in the pixel format of its file. Null when `maker` makes no such page.
+TPXPictureMaker InNativeFormat(const TPXPictureMaker& maker);
+
 // What decides how a page is written, besides its pixels
 struct TTIFFPageForm {
     QByteArray Values, XMP;
     TPXIPTCInfoList IPTC;
+    bool TellsDpi;
 
     friend bool operator==(const TTIFFPageForm& one, const TTIFFPageForm& other) {
-        return one.Values == other.Values && one.XMP == other.XMP && one.IPTC.HasItemsOf(other.IPTC);
+        return one.Values == other.Values && one.XMP == other.XMP && one.IPTC.HasItemsOf(other.IPTC) &&
+               one.TellsDpi == other.TellsDpi;
     }
 };
 

@@ -60,21 +60,12 @@ bool TWholeFrames::DrawCopied(const TGoesOn& goesOn) {
     if (!fCopied)
         return true;
     const TStoredGIFFrame last = *std::exchange(fCopied, {});
-    std::optional<TGIFComposition>& drawn = fSources[last.File].Drawn;
     const int delayTime = fParams.GIF_DelayTime;
-    bool isDrawn = last.File->DrawUpTo(last.Index - 1, drawn, fParams, goesOn);
-    if (isDrawn) {
-        fBelow.AssignEx(drawn->Composer.Ground(), false);
-        isDrawn = last.File->DrawUpTo(last.Index, drawn, fParams, goesOn);
-    }
-    if (!isDrawn && goesOn())
-        throw EImageDataError("GIF", "a frame before the changed one can't be read");
-    if (!isDrawn)
+    if (!fSources.Draw(last, fBelow, fShown, fParams, goesOn))
         return false;
     fParams.GIF_DelayTime = delayTime;
     if (fBelow.IsEmpty())
         TPXBitmap(fScreen.Width, fScreen.Height, clBlack, 0).SwitchTo(fBelow);
-    fShown.AssignEx(drawn->Composer.Picture(), false);
     fCleared.AssignEx(fShown, false);
     Clear(fCleared, Bounds(fParams.GIF_XPos, fParams.GIF_YPos, fParams.Width, fParams.Height));
     fDrawsNothing = false;
@@ -85,47 +76,26 @@ bool TWholeFrames::DrawCopied(const TGoesOn& goesOn) {
 bool TWholeFrames::HasGroundFor(const TStoredGIFFrame& frame, const TGoesOn& goesOn) {
     if (fCount == 0)
         return frame.Index == 0; // another one may not cover the screen
-    std::optional<TGIFComposition>& drawn = fSources[frame.File].Drawn;
-    TIOParams read;
-    // Frames in another order would have to be drawn from the first one on, again and again.
-    if ((drawn && frame.Index <= drawn->Index) || !frame.File->DrawUpTo(frame.Index - 1, drawn, read, goesOn))
+    const TPXBitmap* const needed = fSources.GroundOf(frame, goesOn);
+    if (!needed)
         return false;
     const TPXBitmap nothing; // left by a whole frame that is cleared
     std::vector<TGifGround> grounds = Grounds();
     if (fBelow.IsEmpty())
         grounds.push_back({ioGIF_DrawBackground, nothing});
     for (const TGifGround& ground : grounds)
-        if (PixelsToDraw(ground.Left, drawn->Composer.Ground()) == 0) {
+        if (PixelsToDraw(ground.Left, *needed) == 0) {
             fChanges.push_back({fCount - 1, ground.Action});
             return true;
         }
     return false;
 }
 
-// Whether the caller has set how the frame is to be written
-static bool HasFormOfCaller(const TIOParams& params, const TGifFrameBlocks& stored) {
-    constexpr int FlagsAt = 9, Interlaced = 0x40;
-    using F = TIOFileForm;
-    return params.WantedByCaller(&F::GIF_XPos) != 0 || params.WantedByCaller(&F::GIF_YPos) != 0 ||
-           params.WantedByCaller(&F::GIF_FlagTranspColor) || params.GIF_RAWLoad ||
-           params.GIF_Interlaced != bool(stored.Image[FlagsAt] & Interlaced) || params.IsDepthSetByCaller() ||
-           params.PixelHeightOnScreen() != 1;
-}
-
 bool TWholeFrames::Copy(const TStoredGIFFrame* frame, const TIOParams& params, const TGoesOn& goesOn) {
-    const TGifContent* content = nullptr;
-    if (frame) {
-        const auto [source, isNew] = fSources.try_emplace(frame->File);
-        if (isNew)
-            source->second.Content = frame->File->Content();
-        content = source->second.Content ? &*source->second.Content : nullptr;
-    }
-    const bool mayStay = content && frame->Index < std::ssize(content->Frames) &&
-                         content->LeastScreen == fScreen &&
-                         !HasFormOfCaller(params, content->Frames[size_t(frame->Index)]);
+    const TGifContent* const content = frame ? fSources.ContentFor(*frame, params, fScreen) : nullptr;
     const bool isNext =
-        mayStay && fCopied && fCopied->File == frame->File && fCopied->Index + 1 == frame->Index;
-    if (!isNext && (!DrawCopied(goesOn) || !mayStay || !HasGroundFor(*frame, goesOn)))
+        content && fCopied && fCopied->File == frame->File && fCopied->Index + 1 == frame->Index;
+    if (!isNext && (!DrawCopied(goesOn) || !content || !HasGroundFor(*frame, goesOn)))
         return false;
     fAnimation.Copy(*content, frame->Index, params);
     fParams.GIF_DelayTime = params.GIF_DelayTime;

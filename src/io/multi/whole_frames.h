@@ -2,12 +2,11 @@
 // changed, unless that would cost colours.
 #pragma once
 
-#include <map>
 #include <optional>
 #include <vector>
 
 #include "io/doors/gif_difference.h"
-#include "io/multi/stored_gif.h"
+#include "io/multi/gif_sources.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -18,7 +17,7 @@ class TWholeFrames {
 public:
     explicit TWholeFrames(TSize screen) : fScreen(screen) {}
 
-    using TGoesOn = std::function<bool()>;
+    using TGoesOn = TGifSources::TGoesOn;
     // Adds an unchanged frame of a file as it is stored there, with the time that `params` tell. Returns
     // False when it would look different here, so that it must be added like any other. Must also be called
     // before other pictures are added, with null.
@@ -39,11 +38,7 @@ private:
     const TSize fScreen; // has room for all frames
     TGifAnimation fAnimation;
     int fCount = 0; // of frames
-    struct TSource {
-        std::optional<TGifContent> Content;
-        std::optional<TGIFComposition> Drawn;
-    };
-    std::map<std::shared_ptr<TStoredGIF>, TSource> fSources;
+    TGifSources fSources;
     std::optional<TStoredGIFFrame> fCopied; // the last frame, if the bitmaps below don't show it yet
     std::vector<TGifFrameChange> fChanges;  // needed by the frames that follow
     TPXBitmap fShown;                       // what the last frame shows; empty if it has lost colours

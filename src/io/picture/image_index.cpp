@@ -7,6 +7,8 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/text/texts.h"
 #include "io/archives/archive_paths.h"
+#include "io/formats/detection.h"
+#include "params/io_params.h"
 
 namespace pixolan {
 
@@ -22,6 +24,14 @@ TIndexedFileName SplitFileNameAndIndex(const QString& text) {
     if (!isNumber && (GetURLProtocol(text) != pxurlNone || IsArchivePath(text, true, true)))
         return {text, {}};
     return {text.left(separator), ending.toInt()};
+}
+
+bool ReadParamsOfPicture(const QString& name, TIOParams& params) try {
+    const TIndexedFileName file = SplitFileNameAndIndex(name);
+    params.SetImageIndex(file.Index.value_or(0));
+    return params.Read(file.Name, DetectFileFormat(file.Name, dmContentThenExtension));
+} catch (const std::exception&) {
+    return false;
 }
 
 QString WithoutLogin(const QString& name) {

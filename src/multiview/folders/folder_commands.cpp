@@ -128,7 +128,7 @@ void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newNa
             continue;
         PXMBitmap().SetImageFileName(idx, name);
         for (QString* each :
-             {&PXMBitmap().Params(idx)->Filename, &CellAt(idx)->ReadFrom.Name, &CellAt(idx)->File.Name})
+             {&PXMBitmap().KnownParams(idx)->Filename, &CellAt(idx)->ReadFrom.Name, &CellAt(idx)->File.Name})
             *each = NameAfterMove(*each, oldName, newName);
         // A read that has begun would return the old name.
         if (CellAt(idx)->Params == TPXCell::TParams::Unread)

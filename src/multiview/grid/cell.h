@@ -31,12 +31,7 @@ struct TPXCell {
         Final
     };
     TParams Params = TParams::Unread;
-    // The file from which the parameters were read, and some of their values then. If they differ now, the
-    // program has set them.
-    TFileStamp ReadFrom{};
-    int DpiX = 0;
-    int DpiY = 0;
-    int Orientation = 0;
+    TFileStamp ReadFrom{}; // the file from which the parameters were read
     bool HasFileFacts = false;
     bool IsUnreadable = false;
     bool NeedsGuiThread = false;

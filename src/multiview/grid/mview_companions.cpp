@@ -163,7 +163,7 @@ bool TPXCustomMView::ViewerHasSelected() const {
 // file.
 bool TPXCustomMView::ViewerHasOtherFile() {
     TPixolanIO* io = ViewerHasSelected() ? ViewerAtRest() : nullptr;
-    const TIOParams* given = io && ViewerHasSelected() ? fList->Params(SelectedImage()) : nullptr;
+    const TIOParams* given = io && ViewerHasSelected() ? fList->KnownParams(SelectedImage()) : nullptr;
     return given && !io->Params().Filename.isEmpty() && io->Params().Filename != given->Filename;
 }
 
@@ -233,7 +233,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     // picture. They are a copy, as a handler may destroy the list.
     TIOParams params;
     if (!picture.IsEmpty())
-        params.AssignWithPicture(*fList->Params(idx));
+        params.AssignWithPicture(*fList->KnownParams(idx));
     // What the viewer has saved before it gets the picture doesn't concern this entry.
     const TControlScope taken = Temporarily(fViewerTook, 0);
     WorkOnViewer([&](TPixolanView& viewer) { ShowPicture(viewer, picture, params, readFrom, isPartial); });

@@ -182,18 +182,10 @@ bool TEntryReader::HasHeader(const QString& fileName) {
 }
 
 TEntryRead TEntryReader::ReadHeader(const QString& fileName, const TIOParams* options) {
-    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     auto params = std::make_unique<TIOParams>();
     if (options)
         params->Assign(*options);
-    params->SetImageIndex(file.Index.value_or(0));
-    try {
-        if (!params->Read(file.Name, DetectFileFormat(file.Name, dmContentThenExtension)))
-            return {};
-    } catch (const std::exception&) {
-        return {};
-    }
-    return TEntryRead::OfHeader(std::move(params));
+    return ReadParamsOfPicture(fileName, *params) ? TEntryRead::OfHeader(std::move(params)) : TEntryRead();
 }
 
 TEntryRead TEntryRead::OfHeader(std::unique_ptr<TIOParams> params) {

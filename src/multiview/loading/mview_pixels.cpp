@@ -16,22 +16,7 @@
 
 namespace pixolan {
 
-namespace {
-
 using TParamsState = TPXCell::TParams;
-
-// Updates `params`, which are from the header or a reduced picture, but keeps what the program has set since.
-void TakePicture(TIOParams& params, const TIOParams& loaded, const TPXCell& cell) {
-    const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
-    params.TakePictureFacts(loaded);
-    if (dpiX != cell.DpiX || dpiY != cell.DpiY)
-        params.UpdateDpi(dpiX, dpiY);
-    // The orientation is only kept if the picture hasn't been turned upright.
-    if (loaded.EXIF_Orientation() == cell.Orientation && orientation != cell.Orientation)
-        params.SetEXIF_Orientation(orientation);
-}
-
-}
 
 bool TPXCustomMView::HasPixels(int idx) const {
     return fList->HasIndex(idx) && (fList->IsVirtual() || fList->GetImageInfo(idx)->HasPixels());
@@ -72,21 +57,17 @@ void TPXCustomMView::TakeFacts(int idx, TEntryRead& read) {
         PXGlobalSettings().UseEXIFDateTime() && taken > 0)
         info.CreateDate = taken;
     const bool isUnread = cell.Params <= TParamsState::Facts;
-    if (isUnread)
+    if (isUnread) {
         cell.ReadFrom = file;
+        info.ParamsAsRead.reset();
+    }
     // The camera data of ten thousand photographs would take a gigabyte. Parameters are only kept for frames,
     // which need their times, and for annotations.
     if (isUnread && read.IsForCell && read.Params->ImageCount() < 2 && !HasAnnotations(*read.Params)) {
         cell.Params = TParamsState::Facts;
     } else {
-        if (TIOParams* params = fList->ParamsEnabled() ? fList->Params(idx) : nullptr; params && isUnread) {
-            params->AssignWithPicture(*read.Params);
-            cell.DpiX = params->DpiX();
-            cell.DpiY = params->DpiY();
-            cell.Orientation = params->EXIF_Orientation();
-        } else if (params && !read.WasReduced) {
-            TakePicture(*params, *read.Params, cell);
-        }
+        if (isUnread || !read.WasReduced)
+            fList->TakeParamsOfFile(idx, *read.Params);
         cell.Params = read.WasReduced ? TParamsState::Preliminary : TParamsState::Final;
     }
     // The name of a page must keep its number: otherwise the entry would be loaded from page 0, and saved
@@ -152,6 +133,9 @@ void TPXCustomMView::TakeHeader(int idx, const TIOParams& params) {
     copy->AssignWithPicture(params);
     TEntryRead header = TEntryRead::OfHeader(std::move(copy));
     TakeFacts(idx, header);
+    // The header of a frame describes only the part that it draws, and `params` the whole picture.
+    if (CellAt(idx)->Params == TParamsState::Preliminary)
+        fList->TakeParamsOfFile(idx, *header.Params);
 }
 
 // All pages of a document are saved together, including those that came from elsewhere or haven't been read

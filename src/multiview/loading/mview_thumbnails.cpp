@@ -189,7 +189,7 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
     std::unique_ptr<TPXBitmap> thumbnail;
     TSize whole;
     auto reduce = [&](const TPXBitmap& picture) {
-        TIOParams& params = *fList->Params(idx);
+        TIOParams& params = *fList->KnownParams(idx);
         params.FollowTurns(picture);
         whole = params.ShapeOnScreen({picture.Width(), picture.Height()});
         thumbnail = ReduceToThumbnail(picture, box, ThumbnailResampleFilter, &params);
@@ -198,7 +198,7 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
     // user.
     KeepThumbnail(idx, nullptr, box, true);
     try {
-        if (fAnnotationsVisible && HasAnnotations(*fList->Params(idx))) {
+        if (fAnnotationsVisible && HasAnnotations(*fList->KnownParams(idx))) {
             TPixolanIO io;
             CopyToPXBitmap(idx, *io.PXBitmap(), true);
             io.AssignParams(*fList->Params(idx));

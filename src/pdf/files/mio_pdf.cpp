@@ -6,6 +6,7 @@
 #include "codecs/guard.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "io/multi/entry_pages.h"
 #include "io/multi/multi_formats.h"
 #include "io/picture/image_index.h"
 #include "io/pixolanio.h"
@@ -71,7 +72,8 @@ struct TPageToRender {
 // Returns the page from which the entry's picture was made, even if the picture has changed since.
 std::optional<TPageToRender> OriginalOf(TPixolanMIO& mio, int idx) {
     const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
-    const TPXPictureMaker make = info && info->MakeOriginal ? info->MakeOriginal : mio.PageInFile(idx, ioPDF);
+    const TPXPictureMaker make =
+        info && info->MakeOriginal ? info->MakeOriginal : mio.Pages().InFile(idx, ioPDF);
     const TPageToRender* page = make.target<TPageToRender>();
     return page ? std::optional(*page) : std::nullopt;
 }

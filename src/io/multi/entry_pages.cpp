@@ -1,0 +1,160 @@
+#include "io/multi/entry_pages.h"
+
+#include "io/editing/way_back.h"
+#include "io/formats/detection.h"
+#include "io/multi/stored_tiff.h"
+#include "io/picture/picture_metadata.h"
+#include "io/pxmio.h"
+#include "platform/files/disk_answers.h"
+#include "platform/files/files.h"
+
+namespace pixolan {
+
+bool IsFileOfFrames(TIOFileType fileType) {
+    return fileType == ioGIF || fileType == ioDICOM;
+}
+
+TIndexedFileName TEntryPages::NameOf(int idx) const {
+    TPXCustomMultiBitmap& list = fIO.List();
+    const TPXImageInfo& info = *list.GetImageInfo(idx);
+    const bool hasItsName = !info.HasPixels() || (list.Owner() && list.Owner()->IsFromItsFile(idx));
+    if (hasItsName && info.HasLoadableFile())
+        return SplitFileNameAndIndex(info.Filename);
+    if (info.Source && info.Source->File == StampOf(info.Source->File.Name))
+        return {info.Source->File.Name, info.Source->Index};
+    return {};
+}
+
+const TPXPagesOfFile& TEntryPages::PagesOf(const QString& fileName, TIOFileType fileType) {
+    const auto [file, isNew] = fFiles.try_emplace(fileName);
+    const auto open = isNew ? MultiMethodsOf(fileType).PagesOf : nullptr;
+    if (open && CheckFileExists(fileName) && DetectFileFormat(fileName, dmContentThenExtension) == fileType)
+        file->second = open(fIO, fileName);
+    return file->second;
+}
+
+TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
+    TPXCustomMultiBitmap& list = fIO.List();
+    const TPXImageInfo* info = list.GetImageInfo(idx);
+    if (!info || fIO.AutoAdjustDPI || (info->image && fileType == ioGIF))
+        return nullptr;
+    const TIndexedFileName page = NameOf(idx);
+    TPXPictureMaker make;
+    TIOParams params;
+    params.SetEnableAdjustOrientation(list.KnownParams(idx)->EnableAdjustOrientation()); // as it was loaded
+    const TPXPagesOfFile& pages = PagesOf(page.Name, fileType);
+    if (!pages)
+        return nullptr;
+    params.ReadFrom(page.Name, fileType, [&] {
+        params.SetImageIndex(page.Index.value_or(0));
+        make = pages(params);
+    });
+    // A handler that is asked for a password may have changed the list.
+    if (!make || fIO.List().GetImageInfo(idx) != info)
+        return nullptr;
+    if (IPXMultiBitmapOwner* view = list.Owner())
+        view->TakeHeader(idx, params);
+    else if (!info->HasPixels())
+        list.TakeParamsOfFile(idx, params);
+    return make;
+}
+
+TPXPictureMaker TEntryPages::Unchanged(int idx, TIOFileType fileType) {
+    const TPXImageInfo* info = fIO.List().GetImageInfo(idx);
+    if (!info || fIO.List().IsLent(idx))
+        return nullptr;
+    const IPXMultiBitmapOwner* view = fIO.List().Owner();
+    const bool isInFile =
+        !info->image || (info->Source && !info->Source->IsChanged) || (view && !view->IsEdited(idx));
+    return info->Make || !isInFile ? info->Make : InFile(idx, fileType);
+}
+
+// Whether a picture of the page loses something when it is saved as a new page
+static bool IsFinerThanPicture(const TStoredTIFFPage& page) {
+    TIOParams stored;
+    stored.SetImageIndex(page.Index);
+    stored.GetMetaData = false;
+    return page.File->CanDecodeLater(stored) &&
+           (stored.BitsPerSample > 8 || IsJpegCoding(stored.TIFF_Compression));
+}
+
+TPXPictureMaker TEntryPages::Undone(int idx) {
+    TPXCustomMultiBitmap& list = fIO.List();
+    const TPXImageInfo* info = list.GetImageInfo(idx);
+    if (!info || !info->image || list.IsLent(idx))
+        return nullptr;
+    const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : InFile(idx, ioTIFF);
+    const auto* stored = page.target<TStoredTIFFPage>();
+    if (!stored || !IsFinerThanPicture(*stored))
+        return nullptr;
+    const TPXLentImage picture(list, idx);
+    if (!picture->Turns().IsAsLoaded())
+        return nullptr;
+    TIOParams read;
+    const std::unique_ptr<TPXBitmap> original = page(read);
+    return original && HashOfLook(*original) == HashOfLook(*picture) ? page : nullptr;
+}
+
+bool TEntryPages::AreSeenThroughWindow(const QString& fileName) const {
+    TPXCustomMultiBitmap& list = fIO.List();
+    if (list.IsVirtual() || !CheckFileExists(fileName) || DetectFileFormat(fileName, dmContent) != ioDICOM)
+        return false;
+    for (int idx = 0; idx < list.Count(); ++idx)
+        if (IsSameFile(NameOf(idx).Name, fileName) || IsSameFile(list.KnownParams(idx)->Filename, fileName))
+            return IsSeenThroughWindow(fileName);
+    return false;
+}
+
+void TEntryPages::FreeFrom(const QString& fileName) {
+    TPXCustomMultiBitmap& list = fIO.List();
+    if (!CheckFileExists(fileName) || list.IsVirtual())
+        return;
+    const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
+    const bool wasModified = list.Modified();
+    TIOParams frame;
+    QString lastSource;
+    bool isReplaced = false;
+    for (int idx = 0; idx < list.Count(); ++idx) {
+        const TPXImageInfo& info = *list.GetImageInfo(idx);
+        const QString source =
+            info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
+        if (info.Make || source.isEmpty())
+            continue;
+        if (source != lastSource)
+            isReplaced = IsSameFile(fileName, lastSource = source);
+        if (!isReplaced)
+            continue;
+        // Saving has read the parameters of all pages. Files that it hasn't opened may ask for their
+        // password.
+        const bool isFrame = !info.HasPixels() && (IsFileOfFrames(fileType) || fFiles.contains(source));
+        const auto makeFrame = [&]() -> TPXPictureMaker {
+            frame.SetImageIndex(NameOf(idx).Index.value_or(0));
+            const TPXPagesOfFile& frames = PagesOf(source, fileType);
+            return frames ? frames(frame) : nullptr;
+        };
+        const TPXPictureMaker page = info.IsPartial ? nullptr
+                                     : isFrame      ? makeFrame()
+                                                    : Unchanged(idx, fileType);
+        if (page) {
+            const TIOParams& params = *list.Params(idx);
+            list.SetPendingImage(idx, {params.Width, params.Height}, page);
+            continue;
+        }
+        const TPXPictureMaker original = info.MakeOriginal ? info.MakeOriginal : InFile(idx, fileType);
+        if (const TPXBitmap* lent = fIO.AccessImageBitmap(idx, true)) {
+            const TPXBitmap pixels(*lent);
+            const bool isPartial = info.IsPartial;
+            fIO.ReleaseImageBitmap(idx, false);
+            if (fIO.AttachedMView())
+                fIO.StoreImageBitmap(idx, pixels);
+            if (TPXImageInfo* kept = list.GetImageInfo(idx)) {
+                kept->IsPartial = isPartial;
+                kept->MakeOriginal = original;
+            }
+        }
+    }
+    if (!wasModified)
+        list.SetModified(false);
+}
+
+}

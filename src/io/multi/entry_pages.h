@@ -1,0 +1,49 @@
+// Finds the pages of files that a list's entries come from, so that unchanged ones can be copied as they are
+// stored
+#pragma once
+
+#include <map>
+
+#include "io/multi/multi_formats.h"
+#include "io/picture/image_index.h"
+
+namespace pixolan {
+
+// Whether the frames of these files may have to be read to be saved, as they depend on others.
+bool IsFileOfFrames(TIOFileType fileType);
+
+class TEntryPages {
+public:
+    // The component must outlive this object.
+    explicit TEntryPages(TPixolanMIO& io) : fIO(io) {}
+
+    // Returns the page that the entry's picture is, or was before it was changed. The name is empty when the
+    // picture comes from elsewhere, or when the file has changed since.
+    TIndexedFileName NameOf(int idx) const;
+    // Returns what makes the picture of that page. Null when there is none, or when the file is of another
+    // type.
+    TPXPictureMaker InFile(int idx, TIOFileType fileType);
+    // Does the same, but returns null for a picture that was changed since it came from its file, or that is
+    // lent and may be changed at any time.
+    TPXPictureMaker Unchanged(int idx, TIOFileType fileType);
+    // Returns the page of a TIFF file that the entry's picture equals again, as all its changes were undone.
+    // The page is only compared if it is finer than the picture.
+    TPXPictureMaker Undone(int idx);
+
+    // Whether the list has frames of this file, and only what a window shows of their measured values.
+    bool AreSeenThroughWindow(const QString& fileName) const;
+    // Makes the entries independent of a file that is about to be replaced: the new file may have other pages
+    // there.
+    void FreeFrom(const QString& fileName);
+    // Closes the files that were opened to find pages.
+    void Close() { fFiles.clear(); }
+
+private:
+    // Returns null when the file can't be opened for its pages, or is of another type.
+    const TPXPagesOfFile& PagesOf(const QString& fileName, TIOFileType fileType);
+
+    TPixolanMIO& fIO;
+    std::map<QString, TPXPagesOfFile> fFiles; // by their names
+};
+
+}
