@@ -9,6 +9,8 @@
 #include <QTextBlock>
 #include <QTextDocument>
 
+#include "platform/graphics/nastaliq_fonts.h"
+
 namespace pixolan {
 
 namespace {
@@ -59,6 +61,7 @@ QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QF
     }
     if (words.isEmpty())
         return words;
+    MendNastaliqFonts();
     // All words get the same font if one has all their letters.
     const QString common = FontOfAll(letters, font);
     for (QTextLayout::FormatRange& word : words) {
