@@ -1,12 +1,17 @@
 // No letter of a text layer is cut off, though marks and slanted letters reach out of their lines.
 #include <QAbstractTextDocumentLayout>
 #include <QCoreApplication>
+#include <QFontInfo>
+#include <QGraphicsScene>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QTextDocument>
 
 #include "layer_samples.h"
 #include "layers/model/layer_look.h"
+#include "layers/pxxRichEdit.h"
 #include "layers/rich_text/rich_text.h"
+#include "platform/graphics/text_layout.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -123,6 +128,41 @@ TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {
     const int above = -marked->DrawnBox().Top;
     EXPECT_EQ(Ink(*picture.Bitmap(), {0, 20 + above, plain->Width(), plain->Height() + above}),
               Ink(*Rendering(*plain), letters));
+}
+
+// Liberation Sans, which stands for Arial, has no place for single marks.
+TEST(Letters, AreOneWithTheMarksBehindThem) {
+    const auto look = [](const char* text, bool isFormatted) {
+        return ImageOfBitmap(
+            *LookOf(*LayerOf({"Liberation Sans", false, text}, isFormatted), nullptr, {1, 1}, {}));
+    };
+    for (const bool isFormatted : {true, false}) {
+        EXPECT_EQ(look("A\u030A\u0301 E\u0302\u0303", isFormatted), look("\u01FA \u1EC4", isFormatted));
+        EXPECT_NE(look("\u01FA", isFormatted), look("\u00C5", isFormatted));
+    }
+    // Other scripts keep their characters: some have shapes of their own.
+    const QString others = "\uFB2A \uF900 \u0915\u093C";
+    EXPECT_EQ(WithComposedLetters(others + "e\u0301"), others + "\u00E9");
+
+    TPXRichEdit edit;
+    edit.show();
+    for (const QChar letter : QString("xA\u030A\u0301y")) {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, QString(letter));
+        QCoreApplication::sendEvent(&edit, &key);
+    }
+    EXPECT_EQ(edit.Text(), "x\u01FAy");
+    edit.Undo();
+    EXPECT_FALSE(edit.Text().contains(QChar(0x0301)));
+}
+
+TEST(Letters, OfNastaliqClimb) {
+    const QFont font("Noto Nastaliq Urdu", 30);
+    if (!QFontInfo(font).family().contains("Nastaliq"))
+        GTEST_SKIP() << "the font isn't installed";
+    const TTextLayout text("کیفیت", font);
+    const QRectF ink = text.Ink();
+    const double baseline = text.Baseline();
+    EXPECT_LT(ink.bottom() - baseline, (baseline - ink.top()) / 2) << "only dots and bows lie lower";
 }
 
 // The editor covers the layer, so its letters have to be as whole, and in the same place.

@@ -1,5 +1,7 @@
 #include "layers/rich_edit/text_area.h"
 
+#include <algorithm>
+
 #include <QAbstractTextDocumentLayout>
 #include <QDrag>
 #include <QMimeData>
@@ -14,6 +16,7 @@
 #include "layers/rich_text/decorations.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rich_text/text_objects.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -86,11 +89,32 @@ void TPXTextArea::changeEvent(QEvent* event) {
         QTextEdit::changeEvent(event);
 }
 
+// Makes one character of a letter and the marks that were typed after it.
+static void ComposeLetter(QTextCursor cursor) {
+    const int end = cursor.positionInBlock();
+    const QString text = cursor.block().text().left(end);
+    int start = end;
+    while (start > 0 && text[start - 1].category() == QChar::Mark_NonSpacing)
+        --start;
+    start = std::max(start - 1, 0);
+    const QString letter = text.mid(start), composed = WithComposedLetters(letter);
+    if (cursor.hasSelection() || composed == letter)
+        return;
+    cursor.joinPreviousEditBlock();
+    cursor.setPosition(cursor.position() - (end - start), QTextCursor::KeepAnchor);
+    cursor.insertText(composed);
+    cursor.endEditBlock();
+}
+
 // A paragraph that gets its first letter is read in the direction of its own words.
 void TPXTextArea::Type(const std::function<void()>& type) {
     const QTextBlock block = textCursor().block();
     const bool awaitsLetter = fOwner.BiDiMode() == bdLeftToRight && AwaitsLetter(block);
     type();
+    {
+        const TTemporarily joins(fOwner.fJoinsUndoStep, true);
+        ComposeLetter(textCursor());
+    }
     if (!awaitsLetter || textCursor().block() != block || AwaitsLetter(block))
         return;
     const TTemporarily joins(fOwner.fJoinsUndoStep, true);

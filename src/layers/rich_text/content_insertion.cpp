@@ -8,6 +8,7 @@
 #include "layers/rich_text/list_markers.h"
 #include "layers/rich_text/text_content.h"
 #include "platform/budget.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -145,7 +146,7 @@ private:
                 Divide(paragraph);
             paragraph.Word = run.Object ? 0 : paragraph.Word + RunAsLetters;
             if (!run.Object) {
-                InsertText(run.Text, CharFormat(run.Style), paragraph);
+                InsertText(WithComposedLetters(run.Text), CharFormat(run.Style), paragraph);
                 continue;
             }
             QImage image =

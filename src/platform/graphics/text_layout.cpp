@@ -20,6 +20,10 @@ namespace {
 
 constexpr double Unbounded = 1e7;
 
+bool IsMark(QChar c) {
+    return c >= QChar(0x0300) && c <= QChar(0x036F);
+}
+
 QString WithLineSeparators(QString text) {
     text.replace(QLatin1String("\r\n"), QString(QChar::LineSeparator));
     text.replace(QLatin1Char('\n'), QChar::LineSeparator);
@@ -81,6 +85,19 @@ static QList<QGlyphRun> PicturesIn(const QTextLayout& text) {
             if (!HasOutlines(run))
                 pictures += run;
     return pictures;
+}
+
+QString WithComposedLetters(const QString& text) {
+    if (std::ranges::none_of(text, IsMark))
+        return text;
+    QString composed;
+    for (qsizetype from = 0, to; from < text.size(); from = to) {
+        for (to = from + 1; to < text.size() && IsMark(text[to]);)
+            ++to;
+        composed += to == from + 1 ? QString(text[from])
+                                   : text.mid(from, to - from).normalized(QString::NormalizationForm_C);
+    }
+    return composed;
 }
 
 QRectF InkOf(const QTextLine& line) {
@@ -152,7 +169,7 @@ void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
 
 TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, TTextAlign align,
                          double height)
-    : fLayout(WithLineSeparators(text), font) {
+    : fLayout(WithLineSeparators(WithComposedLetters(text)), font) {
     QTextOption option;
     option.setWrapMode(width > 0 ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::ManualWrap);
     option.setUseDesignMetrics(true);

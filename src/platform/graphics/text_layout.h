@@ -29,6 +29,10 @@ bool TakesOnlyOutlines(const QPainter& painter);
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
                    const std::function<void(QPainter&)>& draw);
 
+// Returns the text with each European letter and its marks as one character, if there is one. Many fonts have
+// no place for single marks. The names of files that come from some systems consist of them.
+QString WithComposedLetters(const QString& text);
+
 // Returns the box around the letters of a line with all their marks, in the coordinates of its layout.
 // Slanted letters and marks upon marks reach out of the line. Letters without outlines aren't counted.
 QRectF InkOf(const QTextLine& line);
