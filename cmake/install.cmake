@@ -9,7 +9,7 @@ install(FILES ${desktop}/pixolan-workbench.desktop DESTINATION ${CMAKE_INSTALL_D
 install(FILES ${desktop}/pixolan-workbench.svg
   DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
 install(FILES ${desktop}/pixolan.xml DESTINATION ${CMAKE_INSTALL_DATADIR}/mime/packages)
-# Without its list of types the entry isn't found. Whoever makes a package has that done where it is installed.
+# Without its list of types the entry isn't found. A distribution's package makes the list where it is installed.
 install(CODE "
   if(\"\$ENV{DESTDIR}\" STREQUAL \"\")
     set(shared \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}\")
