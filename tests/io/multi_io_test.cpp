@@ -308,6 +308,19 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
     }
 }
 
+// Python's tifffile writes such stacks, and ImageJ when they are large.
+TEST_F(MultiIO, PlanesWithoutAPageAreNotLost) {
+    Shell(fFolder.path(), R"(convert -size 16x16 xc:gray -depth 8 -compress none \
+        -set comment '{"shape": [3, 16, 16], "truncated": true}' stack.tif; head -c 512 /dev/zero >> stack.tif)");
+    const QString file = fFolder.filePath("stack.tif");
+    const QByteArray before = ReadFile(file);
+    TPXMultiBitmap list(file);
+    ASSERT_EQ(list.Count(), 1);
+    EXPECT_THROW(list.SaveToFile(file), EPXException);
+    EXPECT_EQ(ReadFile(file), before);
+    EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.tif")));
+}
+
 TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
     Shell(fFolder.path(), "convert -size 40x30 plasma: -depth 16 scan.tif; truncate -s 33M scan.tif");
     TPXMultiBitmap list(fFolder.filePath("scan.tif"));

@@ -50,6 +50,12 @@ protected:
         ASSERT_EQ(io.InsertToFileTIFF(fFile), 2);
     }
 
+    QByteArray FirstDescription() {
+        TPixolanIO io;
+        EXPECT_TRUE(io.ParamsFromFile(fFile, true));
+        return io.Params().EXIF_ImageDescription;
+    }
+
     std::vector<int> Widths() {
         std::vector<int> widths;
         TPixolanIO io;
@@ -100,19 +106,50 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_DOUBLE_EQ(io.Params().EXIF_GPSLatitude(), -33.5);
 }
 
-// Reduced copies, as in a pyramid, would go on showing what was painted over.
 // Python's tifffile can't read a stack of ImageJ whose pages have different sides.
 TEST_F(TiffPages, AreNoStackOnceTheirSidesDiffer) {
-    for (const auto& [width, expected] : {std::pair(10, "ImageJ=1.52i\nunit=um"), {50, "unit=um"}}) {
-        Shell(fFolder.path(), R"(convert -size 10x8 xc:red xc:blue -compress none \
-            -set comment $'ImageJ=1.52i\nimages=2\nunit=um' pages.tif)");
-        EXPECT_EQ(Page(width, 1).ReplaceFileTIFF(fFile), 2);
-        TPixolanIO stack;
-        ASSERT_TRUE(stack.ParamsFromFile(fFile, true));
-        EXPECT_EQ(stack.Params().EXIF_ImageDescription, expected);
-    }
+    for (const auto& [width, expected] : {std::pair(10, "ImageJ=1.52i\nunit=um"), {50, "unit=um"}})
+        for (const bool inList : {false, true}) {
+            Shell(fFolder.path(), R"(convert -size 10x8 xc:red xc:blue -compress none \
+                -set comment $'ImageJ=1.52i\nimages=2\nunit=um' pages.tif)");
+            if (inList) {
+                TPXMultiBitmap list(fFile);
+                list.SetImage(1, TPXBitmap(width, 8, clRed));
+                ASSERT_TRUE(list.SaveToFile(fFile));
+            } else {
+                ASSERT_EQ(Page(width, 1).ReplaceFileTIFF(fFile), 2);
+            }
+            EXPECT_EQ(FirstDescription(), expected) << inList;
+        }
 }
 
+// Only the first page tells the scale of a stack, and how its planes lie.
+TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"ImageJ=1.52i\nunit=um", "ImageJ=1.52i\nunit=um"},
+        {R"(<OME><Pixels SizeZ="1" SizeC="1" SizeT="3" PhysicalSizeX="2"><TiffData/></Pixels></OME>)",
+         R"(<OME><Pixels SizeZ="1" SizeC="1" SizeT="2" PhysicalSizeX="2">)"
+         R"(<TiffData IFD="0" PlaneCount="2"/></Pixels></OME>)"},
+        {"Invoice", ""}};
+    for (const auto& [description, expected] : cases)
+        for (const bool inList : {false, true}) {
+            Shell(fFolder.path(),
+                  QString(R"(convert -size 10x8 \( xc:gray10 -set comment '%1' \) xc:gray20 xc:gray30 \
+                -compress none pages.tif)")
+                      .arg(description));
+            ASSERT_EQ(FirstDescription(), description);
+            if (inList) {
+                TPXMultiBitmap list(fFile);
+                list.DeleteImage(0);
+                ASSERT_TRUE(list.SaveToFile(fFile));
+            } else {
+                ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
+            }
+            EXPECT_EQ(FirstDescription(), expected) << inList;
+        }
+}
+
+// Reduced copies, as in a pyramid, would go on showing what was painted over.
 TEST_F(TiffPages, TakeTheirReducedCopiesAlongOnceTheyShowSomethingElse) {
     constexpr int Whole = 0, Reduced = 1, Mask = 4;
     const struct {

@@ -112,7 +112,9 @@ bool HasTIFFLayers(TStream& stream) {
 // the same when it is asked to.
 static bool HasPlanesWithoutPage(const TPXTIFFIFDReader& page, int64_t firstIFD) {
     constexpr QByteArrayView Count("\nimages=");
-    const QByteArray text = BeginningOfValues(page, 270, 256);
+    QByteArray text = BeginningOfValues(page, 270, 256);
+    if (text.startsWith('{')) // the keys of the user come first
+        text = BeginningOfValues(page, 270, 1 << 24);
     const qsizetype at = text.startsWith("ImageJ=") ? text.indexOf(Count) : -1;
     const bool isTruncated = text.startsWith('{') && text.contains("\"truncated\": true");
     if (at < 0 && !isTruncated)

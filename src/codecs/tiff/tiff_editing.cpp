@@ -25,24 +25,30 @@ static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
     return tree && !tree->IsOfBigTIFF ? std::move(tree) : std::nullopt;
 }
 
-static void RemovePages(TTIFFTree& tree, std::span<const int> indexes) {
+// `toCome` is the number of pages that the tree is going to get instead.
+static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCome) {
     TTIFFChain pages = std::exchange(tree.Pages, {});
+    const TTIFFDirectory first = pages.empty() ? TTIFFDirectory() : pages[0];
     for (size_t i = 0; i < pages.size(); ++i)
         if (std::ranges::count(indexes, int(i)) == 0)
             tree.Pages.push_back(std::move(pages[i]));
+    if (toCome == 0 && !tree.Pages.empty())
+        TakeDescriptionOfStack(tree.Pages[0], first);
+    TTIFFWrittenParts file;
+    file.PagesInAll = int(tree.Pages.size()) + toCome;
     for (TTIFFDirectory& page : tree.Pages)
-        FitDescription(page, tree.LittleEndian);
+        FitDescription(page, tree.LittleEndian, file);
 }
 
 static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<const int> indexes,
-                                                 TTiffCopyOrder order) {
+                                                 TTiffCopyOrder order, int toCome) {
     const auto refuse = [](const char* reason) {
         ReportFailureReason(reason);
         return std::nullopt;
     };
     std::optional<TTIFFTree> tree = ReadTreeHere(source);
     if (tree)
-        RemovePages(*tree, indexes);
+        RemovePages(*tree, indexes, toCome);
     if (!tree || !tree->IsWhole())
         return refuse("TIFF: the file is damaged, or holds more than its pages");
     TTIFFTurnedValues turned;
@@ -54,7 +60,7 @@ static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<cons
 
 std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::span<const int> indexes,
                                         TTiffCopyOrder order) {
-    const std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, order);
+    const std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, order, 0);
     if (!tree)
         return {};
     WriteTIFFTree(target, *tree, tree->Pages);
@@ -88,7 +94,7 @@ static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
 
 int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
                      const std::shared_ptr<TStream>& picture, int place) {
-    std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, tcoLittleEndian);
+    std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, tcoLittleEndian, 1);
     const std::optional<TTIFFTree> added = tree ? ReadTIFFTree(picture) : std::nullopt;
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
@@ -124,7 +130,7 @@ bool CanReplaceTIFFPage(TStream& stream, int index) {
     std::optional<TTIFFTree> tree = ReadTreeHere(stream);
     if (!tree || tree->Version != TiffVersion)
         return false;
-    RemovePages(*tree, {&index, 1});
+    RemovePages(*tree, {&index, 1}, 1);
     return tree->IsWhole() && (tree->LittleEndian || std::ranges::all_of(tree->Pages, CanBeLittleEndian));
 }
 

@@ -28,43 +28,110 @@ static QByteArray WithoutPlanes(QByteArray description) {
     return start < 0 ? description : description.remove(start, description.indexOf('\n', start + 1) - start);
 }
 
-QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel) {
-    return DescribesOtherSides(description, page, samplesPerPixel) ? QByteArray()
-                                                                   : WithoutPlanes(description);
+// Removes the line by which programs know a stack of ImageJ, whose pages all have the same sides.
+static QByteArray WithoutStack(const QByteArray& description) {
+    if (!description.startsWith("ImageJ="))
+        return description;
+    const qsizetype end = description.indexOf('\n');
+    return end < 0 ? QByteArray() : description.sliced(end + 1);
+}
+
+// The text may end with white space and a zero.
+static bool IsOfOme(const QByteArray& description) {
+    return description.last(std::min<qsizetype>(description.size(), 10)).contains("OME>");
+}
+
+namespace {
+
+// The attributes of the only picture that the XML text of an OME file describes
+class TOmePixels {
+public:
+    explicit TOmePixels(QByteArray& description) : fText(description) {}
+
+    // Several pictures would need an adaptation each.
+    bool IsOne() const { return IsOfOme(fText) && fText.count("<Pixels ") == 1; }
+    QByteArray Get(const char* name) const {
+        const auto [from, length] = Place(name);
+        return length > 0 ? fText.mid(from, length) : QByteArray();
+    }
+    void Set(const char* name, const QByteArray& value) {
+        if (const auto [from, length] = Place(name); length > 0 && !value.isEmpty())
+            fText.replace(from, length, value);
+    }
+
+private:
+    // Returns the place of the value without its quotation marks, and its length.
+    std::pair<qsizetype, qsizetype> Place(const char* name) const {
+        const QByteArray start = QByteArray(" ") + name + "=\"";
+        const qsizetype from = fText.indexOf(start, fText.indexOf("<Pixels ")) + start.size();
+        const qsizetype end = from < start.size() ? -1 : fText.indexOf('"', from);
+        return {from, end - from};
+    }
+
+    QByteArray& fText;
+};
+
+}
+
+// Whether the text names more than one file. Many programs name the only one.
+static bool IsOfSeveralFiles(const QByteArray& omeDescription) {
+    constexpr char Name[] = " FileName=\"";
+    const qsizetype first = omeDescription.indexOf(Name);
+    const qsizetype end = first < 0 ? -1 : omeDescription.indexOf('"', first + std::size(Name) - 1);
+    return end >= 0 &&
+           omeDescription.count(Name) != omeDescription.count(omeDescription.sliced(first, end - first + 1));
+}
+
+// Adapts the description of an OME file that has lost some of its planes. Which channels and positions are
+// left isn't known.
+static QByteArray WithFewerPlanes(QByteArray description, int planes, int samplesPerPixel) {
+    TOmePixels pixels(description);
+    const int depth = pixels.Get("SizeZ").toInt(), times = pixels.Get("SizeT").toInt(),
+              channels = pixels.Get("SizeC").toInt() / samplesPerPixel;
+    if (!pixels.IsOne() || int64_t(depth) * times * channels <= planes || IsOfSeveralFiles(description))
+        return description;
+    const bool isInTime = depth == 1 && times > 1;
+    pixels.Set("SizeZ", QByteArray::number(isInTime ? 1 : planes));
+    pixels.Set("SizeT", QByteArray::number(isInTime ? planes : 1));
+    pixels.Set("SizeC", QByteArray::number(samplesPerPixel));
+    const QRegularExpression parts(
+        QString("<(TiffData|Plane%1)\\b[^>]*?(/>|>.*?</\\1>)").arg(channels > 1 ? "|Channel" : ""),
+        QRegularExpression::DotMatchesEverythingOption);
+    const QByteArray place = "<TiffData IFD=\"0\" PlaneCount=\"" + QByteArray::number(planes) + "\"/>";
+    return QString::fromLatin1(description) // any bytes stay as they are
+        .remove(parts)
+        .toLatin1()
+        .replace("</Pixels>", place + "</Pixels>");
+}
+
+QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel,
+                              const TTIFFWrittenParts& file) {
+    if (DescribesOtherSides(description, page, samplesPerPixel))
+        return {};
+    if (description.startsWith("ImageJ="))
+        return file.HasOtherSides() ? WithoutStack(WithoutPlanes(description)) : WithoutPlanes(description);
+    return file.BytesToCome > 0 ? description
+                                : WithFewerPlanes(description, file.PagesInAll, std::max(samplesPerPixel, 1));
 }
 
 QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page) {
-    const auto place = [&](const char* name) { // of an attribute's value, without its quotation marks
-        const QByteArray start = QByteArray(" ") + name + "=\"";
-        const qsizetype from = description.indexOf(start) + start.size();
-        const qsizetype end = from < start.size() ? -1 : description.indexOf('"', from);
-        return std::pair(from, end - from);
-    };
-    const auto get = [&](const char* name) {
-        const auto [from, length] = place(name);
-        return length > 0 ? description.mid(from, length) : QByteArray();
-    };
-    const auto set = [&](const char* name, const QByteArray& value) {
-        if (const auto [from, length] = place(name); length > 0 && !value.isEmpty())
-            description.replace(from, length, value);
-    };
-    // Several pictures would need an adaptation each.
-    if (!description.trimmed().endsWith("OME>") || description.count("<Pixels ") != 1)
+    TOmePixels pixels(description);
+    if (!pixels.IsOne())
         return description;
-    QByteArray x = get("PhysicalSizeX"), y = get("PhysicalSizeY");
+    QByteArray x = pixels.Get("PhysicalSizeX"), y = pixels.Get("PhysicalSizeY");
     if (turns.Quarters % 2 != 0 && !x.isEmpty() && !y.isEmpty()) {
         std::swap(x, y);
-        const QByteArray unitX = get("PhysicalSizeXUnit"), unitY = get("PhysicalSizeYUnit");
-        set("PhysicalSizeXUnit", unitY);
-        set("PhysicalSizeYUnit", unitX);
+        const QByteArray unitX = pixels.Get("PhysicalSizeXUnit"), unitY = pixels.Get("PhysicalSizeYUnit");
+        pixels.Set("PhysicalSizeXUnit", unitY);
+        pixels.Set("PhysicalSizeYUnit", unitX);
     }
     const auto shrunk = [](const QByteArray& size, double growth) {
         return growth == 1 || size.isEmpty() ? size : QByteArray::number(size.toDouble() / growth, 'g', 12);
     };
-    set("PhysicalSizeX", shrunk(x, turns.Growth.X));
-    set("PhysicalSizeY", shrunk(y, turns.Growth.Y));
-    set("SizeX", QByteArray::number(page.Width));
-    set("SizeY", QByteArray::number(page.Height));
+    pixels.Set("PhysicalSizeX", shrunk(x, turns.Growth.X));
+    pixels.Set("PhysicalSizeY", shrunk(y, turns.Growth.Y));
+    pixels.Set("SizeX", QByteArray::number(page.Width));
+    pixels.Set("SizeY", QByteArray::number(page.Height));
     return description;
 }
 
@@ -75,18 +142,35 @@ static void ReplaceDescription(TTIFFDirectory& page, const QByteArray& before, c
         page.Put({Description, tdAscii, now});
 }
 
-void FitDescription(TTIFFDirectory& page, bool littleEndian) {
-    constexpr uint16_t Width = 256, Height = 257, SamplesPerPixel = 277;
-    const auto value = [&](uint16_t tag) {
-        const TTIFFEntry* entry = page.Find(tag);
-        return entry ? int(entry->Integer(0, littleEndian)) : 0;
-    };
+static int IntegerOf(const TTIFFDirectory& page, uint16_t tag, bool littleEndian) {
+    const TTIFFEntry* const entry = page.Find(tag);
+    return entry ? int(entry->Integer(0, littleEndian)) : 0;
+}
+
+static TSize SidesOf(const TTIFFDirectory& page, bool littleEndian) {
+    constexpr uint16_t Width = 256, Height = 257;
+    return {IntegerOf(page, Width, littleEndian), IntegerOf(page, Height, littleEndian)};
+}
+
+void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenParts& file) {
+    constexpr uint16_t SamplesPerPixel = 277;
     if (const TTIFFEntry* const entry = page.Find(Description)) {
         const QByteArray before = entry->Values;
-        ReplaceDescription(
-            page, before,
-            FittingDescription(before, {value(Width), value(Height)}, std::max(value(SamplesPerPixel), 1)));
+        ReplaceDescription(page, before,
+                           FittingDescription(before, SidesOf(page, littleEndian),
+                                              IntegerOf(page, SamplesPerPixel, littleEndian), file));
     }
+}
+
+void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {
+    const TTIFFEntry* const entry = first.Find(Description);
+    if (entry && !page.Find(Description) && (entry->Values.startsWith("ImageJ=") || IsOfOme(entry->Values)))
+        page.Put(*entry);
+}
+
+void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns) {
+    if (const TTIFFEntry* const entry = page.Find(Description); entry && IsOfOme(entry->Values))
+        turned.Put({Description, tdAscii, OmeDescriptionAfter(entry->Values, turns, SidesOf(turned, true))});
 }
 
 void ForgetPlanes(TTIFFDirectory& page) {
@@ -97,12 +181,10 @@ void ForgetPlanes(TTIFFDirectory& page) {
 }
 
 void ForgetStack(TTIFFDirectory& page) {
-    const TTIFFEntry* const entry = page.Find(Description);
-    if (!entry || !entry->Values.startsWith("ImageJ="))
-        return;
-    const QByteArray before = entry->Values;
-    const qsizetype end = before.indexOf('\n');
-    ReplaceDescription(page, before, end < 0 ? QByteArray() : before.mid(end + 1));
+    if (const TTIFFEntry* const entry = page.Find(Description)) {
+        const QByteArray before = entry->Values;
+        ReplaceDescription(page, before, WithoutStack(before));
+    }
 }
 
 }

@@ -14,15 +14,21 @@ namespace pixolan {
 
 struct TPXTurns;
 struct TTIFFDirectory;
+struct TTIFFWrittenParts;
 
-// Returns the description without the number of planes; an empty one if it gives sides that aren't just those
-// of this page.
-QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel);
+// Returns the description of a page for a file that gets the other pages that `file` tells. It is empty if it
+// gave sides that aren't just those of this page.
+QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel,
+                              const TTIFFWrittenParts& file);
 // Adapts the sides of the picture and of its pixels in the description of an OME file, for a picture that was
 // turned and resized as `turns` tell. Returns other descriptions unchanged.
 QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page);
 // Does the same as FittingDescription with the description of a page.
-void FitDescription(TTIFFDirectory& page, bool littleEndian);
+void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenParts& file);
+// The first page alone describes a stack. This gives its description to the page that comes first instead.
+void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
+// Gives a little-endian page that was turned with all others of its stack the description that it had.
+void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
 // Removes the line by which programs know a stack of ImageJ, whose pages all have the same sides.

@@ -121,6 +121,8 @@ struct TTIFFWrittenParts {
 
     int PagesInAll = 1;      // the number that the file is to get
     int64_t BytesToCome = 0; // of other pages that the file is to get
+    // Whether its pages differ in size. This is only asked where it matters.
+    std::function<bool()> HasOtherSides = [] { return false; };
 };
 // For a file that is being written, whose offsets count from the beginning of the stream. Returns the offset
 // of the directory.

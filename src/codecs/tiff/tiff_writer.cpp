@@ -53,14 +53,15 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
                          WriteTIFFValues(stream, entry, written));
 }
 
-// Writes a resolution that has no unit, and takes it out of `exif`. It tells how many pixels show a unit that
-// only the description names, as in files of ImageJ, and therefore follows the size of the picture.
+// Writes a resolution that is no one for paper, and takes it out of `exif`. It tells how many pixels show a
+// unit that only the description names, as in files of ImageJ, or is too low for paper, as in maps. It
+// therefore follows the size of the picture.
 void WriteGrownScale(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFDirectory& exif,
                      const TIOParams& params, const TPXTurns& turns) {
-    const bool isScale = params.EXIF_ResolutionUnit == ruNone ||
-                         (params.EXIF_ImageDescription.startsWith("ImageJ=") && !params.IsOfMicroscope());
     const TTIFFEntry* const unit = exif.Find(296);
-    if (!isScale || !unit || unit->Integer(0, true) != ruNone)
+    const bool isOfImageJ = params.EXIF_ImageDescription.startsWith("ImageJ=") && unit &&
+                            unit->Integer(0, true) == ruNone && !params.IsOfMicroscope();
+    if (params.EXIF_ResolutionUnit != ruNone && !isOfImageJ)
         return;
     for (const auto& [tag, growth] : {std::pair(uint16_t(282), turns.Growth.X / turns.DpiGrowth.X),
                                       {uint16_t(283), turns.Growth.Y / turns.DpiGrowth.Y}}) {
@@ -217,7 +218,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     const TTemporarily description(
         params.EXIF_ImageDescription,
         FittingDescription(isAlone ? OmeDescriptionAfter(text, bitmap.Turns(), size) : text, size,
-                           page.SamplesPerPixel));
+                           page.SamplesPerPixel, written));
     WriteLeadingTags(directory, stream, params, bitmap.Turns(), written);
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
@@ -362,7 +363,7 @@ int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& 
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
                  TIOParams& params, TProgressRec& progress) {
     TTIFFDirectory own = page;
-    FitDescription(own, true);
+    FitDescription(own, true, written);
     return WriteOrInsert(stream, insert, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
         return WriteTIFFSubdirectory(file, own, true, written);
     });

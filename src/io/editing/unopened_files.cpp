@@ -8,6 +8,7 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
@@ -144,6 +145,7 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
     TFileReplacement file(fileName);
     TSharedValues shared;
     TTIFFWrittenParts written;
+    written.PagesInAll = int(tree->Pages.size());
     TIOParams place;
     std::atomic<bool> failed = false;
     TProgressRec progress = InitProgressRecNoEvent(failed, true);
@@ -161,6 +163,7 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
         }
         std::optional<TTIFFTree> turned = ReadTIFFTree(TurnedPage(*tree, i, turn, pageGoesOn));
         Require(turned && turned->Pages.size() == 1, "The pages could not be written.");
+        KeepDescriptionOfStack(turned->Pages[0], page, turn);
         shared.Share(page, turned->Pages[0]);
         file.Stream().SetPosition(0);
         RequireSaved([&] {

@@ -1,4 +1,5 @@
 // Saves the images of a list into one file.
+#include <algorithm>
 #include <deque>
 #include <map>
 
@@ -10,6 +11,7 @@
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_sides.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
@@ -19,17 +21,24 @@
 #include "io/multi/stored_icon.h"
 #include "io/multi/stored_tiff.h"
 #include "io/multi/whole_frames.h"
+#include "io/picture/image_index.h"
 #include "io/picture/written_picture.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
+#include "platform/files/disk_answers.h"
 
 namespace pixolan {
+
+// Whether the pictures differ in size
+static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images);
 
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
     TTIFFPageTable pages;
     TTIFFWrittenParts written, copied;
-    written.PagesInAll = int(ImagesToWrite(selectedOnly).size());
+    const std::vector<int> images = ImagesToWrite(selectedOnly);
+    written.PagesInAll = copied.PagesInAll = int(images.size());
+    written.HasOtherSides = copied.HasOtherSides = [&] { return HaveOtherSides(List(), images); };
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
         params.SetImageIndex(index);
@@ -52,6 +61,9 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         if (!changes)
             return false;
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
+            if (const auto first =
+                    page.Index == 0 && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt)
+                TakeDescriptionOfStack(*found, *first);
             if (changes->EXIF)
                 PutMetadataIntoPage(*found, page.Params, *changes);
             append(page.Index, page.Params, [&](bool insert) {
@@ -115,6 +127,12 @@ private:
     TPXCustomMultiBitmap& fList;
     std::map<QString, TSize> fScreens; // by the names of files
 };
+
+static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images) {
+    TSizesOfList sizes(list);
+    const TSize first = sizes(images[0]);
+    return std::ranges::any_of(images, [&](int idx) { return sizes(idx) != first; });
+}
 
 // Gives the frames of an animation whole hundredths of a second. All together they last as long as the
 // pictures of the list.
@@ -378,6 +396,27 @@ PX_FILE_WRITER(DCX)
 PX_FILE_WRITER(DICOM)
 PX_FILE_WRITER(ICO)
 PX_FILE_WRITER(PS)
-PX_FILE_WRITER(TIFF)
 
+// Whether the list has pages of this file, which also holds planes of a microscope's stack without a page
+static bool LacksPlanesOf(const QString& fileName, TPXCustomMultiBitmap& list) {
+    if (!CheckFileExists(fileName))
+        return false;
+    TFileStream file(fileName, fmOpenRead);
+    bool isOfList = false;
+    for (int idx = 0; idx < list.Count() && !isOfList; ++idx) {
+        const TPXImageInfo* const info = list.GetImageInfo(idx);
+        const TIOParams* const params = list.Params(idx);
+        isOfList = (info && IsSameFile(SplitFileNameAndIndex(info->Filename).Name, fileName)) ||
+                   (params && IsSameFile(params->Filename, fileName));
+    }
+    return isOfList && HasMoreThanTIFFPages(file);
+}
+
+void TPixolanMIO::SaveToFileTIFF(const QString& fileName, bool selectedOnly) {
+    SaveFile(fileName, [&](TStream& file) {
+        if (LacksPlanesOf(fileName, List()))
+            throw EPXException("The file holds more than its pages. Save them under another name");
+        SaveToStreamTIFF(file, selectedOnly);
+    });
+}
 }
