@@ -84,6 +84,8 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         plane -endian MSB pile-msb.tif
         convert -size 16x16 xc:gray -depth 8 -compress none -set comment '{"shape": [3, 16, 16], "truncated": true}' \
             pile-py.tif
+        convert -size 16x16 xc:gray -depth 8 -compress none -set comment \
+            "{\"info\": \"$(printf %300s)\", \"truncated\": true, \"shape\": [3, 16, 16]}" pile-info.tif
         plane TIFF64:pile-64.tif
         cp plane.tif pile.tif
         for stack in pile*.tif; do head -c 512 /dev/zero >> $stack; done
@@ -122,9 +124,10 @@ TEST(WayBack, IsFoundWithoutHarmToWhatElseIsInTheFile) {
         {"faulty.tif", TWayBack::None, true},     {"plane.tif", TWayBack::WholeFile, true},
         {"pile.tif", TWayBack::None, false},      {"pile-msb.tif", TWayBack::None, false},
         {"pile-64.tif", TWayBack::None, false},   {"pile-py.tif", TWayBack::None, false},
-        {"metamorph.stk", TWayBack::None, false}, {"zeiss.lsm", TWayBack::None, false},
-        {"manager.tif", TWayBack::None, false},   {"long.heic", TWayBack::None, true},
-        {"small.png", TWayBack::WholeFile, true}, {"workflow.png", TWayBack::None, true},
+        {"pile-info.tif", TWayBack::None, false}, {"metamorph.stk", TWayBack::None, false},
+        {"zeiss.lsm", TWayBack::None, false},     {"manager.tif", TWayBack::None, false},
+        {"long.heic", TWayBack::None, true},      {"small.png", TWayBack::WholeFile, true},
+        {"workflow.png", TWayBack::None, true},
     };
     for (const auto& [native, way, isAlone] : cases) {
         const QString name = folder.path() + "/" + NameFromNative(native);
@@ -225,6 +228,24 @@ TEST(WayBack, IsNoneWhereTheFileKeepsFinerColorsThanASaveWould) {
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(name, true)) << fileName;
         EXPECT_TRUE(TakesWholeFile(WayBackInto(name, io))) << fileName;
+    }
+}
+
+TEST(WayBack, IsNoneWhereOnly16BitsHoldTheTransparency) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), R"(
+        convert -size 32x8 gradient: -depth 16 fine.pgm
+        convert -size 32x8 gradient: -depth 8 rough.pgm
+        for mask in fine rough; do
+            convert -size 32x8 xc:red $mask.pgm -alpha off -compose CopyOpacity -composite -depth 16 \
+                -define tiff:alpha=unassociated $mask.tif
+        done)");
+    for (const char* fileName : {"fine.tif", "rough.tif"}) {
+        const QString name = folder.filePath(fileName);
+        TPixolanIO io;
+        io.Params().NativePixelFormat = true;
+        ASSERT_TRUE(io.LoadFromFile(name, true));
+        EXPECT_EQ(WayBackInto(name, io), *fileName == 'f' ? TWayBack::None : TWayBack::WholeFile) << fileName;
     }
 }
 

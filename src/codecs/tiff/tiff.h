@@ -1,6 +1,7 @@
 // TIFF files, and the EXIF blocks that have their structure.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -28,6 +29,7 @@ struct TTiffReadOptions {
     bool IsExifThumb = false;     // a thumbnail, which may have no size, and has at most 1,024 pixels a side
     bool IsEXIFData = false;      // an EXIF block: its first directory may hold the EXIF fields itself
     const TTIFFHeader* ProvidedHeader = nullptr; // used instead of the one in the stream
+    std::atomic<bool>* HasFineAlpha = nullptr;   // becomes true if 8 bits can't hold the transparency
 };
 
 // Reads page TIFF_ImageIndex. `pageCount` receives the number of pages. TIFF_Compression is ioTIFF_UNKNOWN
@@ -67,6 +69,8 @@ bool HasTIFFLayers(TStream& stream);
 bool HasMoreThanTIFFPages(TStream& stream);
 bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
+// Whether the transparency of a page has 16 bits, and needs them. The file begins with the stream.
+bool HasFineTIFFTransparency(TStream& stream, int index);
 // The header is at the stream's position; offsets count from the stream's beginning.
 bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader);
 

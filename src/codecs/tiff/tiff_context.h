@@ -10,6 +10,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <vector>
 
 #include "codecs/tiff/tiff_ycbcr.h"
@@ -94,6 +95,10 @@ struct TTIFFReaderContext {
 
     TIOParams* Params = nullptr;
     TPXMask* AlphaChannel = nullptr; // nullptr when alpha isn't wanted, or there is none
+    // What the samples hold is noted here if somebody wants to know. Several threads may find it.
+    std::atomic<bool>* HasFineAlpha = nullptr; // whether 8 bits can't hold it
+    std::atomic<uint64_t>* LargestColor = nullptr;
+    uint64_t White = 0; // the long integer that is shown as full colour; 0 for the largest possible one
 
     bool IsTiled() const { return TileWidth > 0 && TileLength > 0; }
     bool IsOneTile() const; // whether only one tile is wanted
@@ -120,6 +125,10 @@ struct TTIFFReaderContext {
     // cells. They are read as numbers with a fraction.
     bool HasLongIntegers() const {
         return IsGrey() && !IsFloat() && SamplesPerPixel == 1 && (BitsPerSample == 32 || BitsPerSample == 64);
+    }
+    bool HasLongColors() const {
+        return PhotometricInterpretation == tpRGB && !IsFloat() &&
+               (BitsPerSample == 32 || BitsPerSample == 64);
     }
     bool IsGrey() const { return PhotometricInterpretation <= tpBlackIsZero; }
     int ColorSamples() const; // samples that make the colour; the rest is extra

@@ -113,11 +113,22 @@ void TTIFFPixelWriter::ToWords(const uint8_t* samples, int64_t count) {
     fWords.resize(size_t(count));
     auto fromWhole = [&](auto type) {
         using T = decltype(type);
+        const double white = double(fPage.White);
+        T largest = 0;
         for (int64_t i = 0; i < count; ++i) {
             T value;
             std::memcpy(&value, samples + i * int64_t(sizeof(T)), sizeof(T));
-            fWords[size_t(i)] = uint16_t(value >> (sizeof(T) * 8 - 16));
+            if (fPage.SampleFormat == tsSigned && !fPage.IsGrey() && value >> (bits - 1))
+                value = 0; // negative
+            largest = std::max(largest, value);
+            fWords[size_t(i)] = fPage.White ? uint16_t(std::min(double(value) / white, 1.0) * 65535 + 0.5)
+                                            : uint16_t(value >> (bits - 16));
         }
+        if (!fPage.LargestColor)
+            return;
+        for (uint64_t known = *fPage.LargestColor;
+             known < largest && !fPage.LargestColor->compare_exchange_weak(known, largest);)
+            ;
     };
     if (bits == 16)
         std::memcpy(fWords.data(), samples, size_t(count) * 2);
@@ -176,6 +187,8 @@ void TTIFFPixelWriter::TakeAlpha(T* samples, int width, int column, int row) {
     uint8_t* mask = fPage.AlphaChannel->GetScanline(row) + column;
     for (int x = 0; x < width; ++x, samples += count) {
         const uint32_t alpha = samples[fAlphaSample];
+        if (fPage.HasFineAlpha && fPage.BitsPerSample == 16 && alpha % (0xFFFF / 0xFF) != 0)
+            *fPage.HasFineAlpha = true;
         const auto byte = uint8_t((alpha * 255 + Full / 2) / Full);
         mask[x] = fPage.PhotometricInterpretation == tpPalette ? uint8_t(255 - byte) : byte;
         if (fIsPremultiplied && alpha > 0 && alpha < Full)

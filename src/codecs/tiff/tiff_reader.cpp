@@ -13,6 +13,7 @@
 #include "codecs/tiff/tiff_context.h"
 #include "codecs/tiff/tiff_jpeg.h"
 #include "codecs/tiff/tiff_pixels.h"
+#include "foundation/tasks/progress.h"
 #include "params/buffered_streams.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
@@ -118,6 +119,13 @@ static void ReadBlocks(TTIFFReaderContext& page, TPXBitmap& bitmap, std::unique_
             target.SetPalette(i, params.ColorMap()[i]);
         target.SetPaletteUsed(1 << page.BitsPerSample);
     }
+    if (page.HasLongColors()) { // mostly counts, which would all be black
+        std::atomic<uint64_t> largest = 0;
+        page.LargestColor = &largest;
+        ReadTIFFBlocks(page, target, progress);
+        page.LargestColor = nullptr;
+        page.White = largest;
+    }
     // The user is asked before such a page is saved back, as with a damaged JPEG.
     if (ReadTIFFBlocks(page, target, progress) > 0 && !options.IsExifThumb)
         params.JPEG_WarningTot = 1;
@@ -154,6 +162,7 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         TTIFFReaderContext page;
         page.Params = &params;
+        page.HasFineAlpha = options.HasFineAlpha;
         if (!OpenPage(page, stream, options, pageCount)) {
             // Editors leave EXIF blocks without a single tag, which is no error.
             if (options.IsEXIFData && progress.Aborting)
@@ -192,6 +201,28 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
             else
                 bitmap->ColorProfile().Assign(profile);
         }
+    });
+}
+
+bool HasFineTIFFTransparency(TStream& stream, int index) {
+    return PeekStream(stream, false, [&] {
+        TIOParams params;
+        TTIFFReaderContext page;
+        page.Params = &params;
+        int count = 0;
+        if (!OpenTIFFPageIFD(stream, count, index, page.MainIFD))
+            return false;
+        ReadTIFFTags(page);
+        if (page.AlphaSample() < 0 || page.BitsPerSample != 16)
+            return false;
+        TPXBitmap picture;
+        std::unique_ptr<TPXMask> alpha;
+        std::atomic<bool> isFine = false, failed = false;
+        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        params.SetImageIndex(index);
+        stream.SetPosition(0);
+        TiffReadStream(stream, &picture, params, progress, count, &alpha, {.HasFineAlpha = &isFine});
+        return isFine.load();
     });
 }
 

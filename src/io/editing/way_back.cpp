@@ -133,11 +133,11 @@ bool KeepsInks(const QString& fileName, TIOFileType type, TPixolanIO& io, bool i
 }
 
 // Whether the picture loses transparency because it has only 8 bits for it
-bool LosesFineTransparency(const QString& fileName, const TPXBitmap& picture) {
+bool LosesFineTransparency(const QString& fileName, int index, const TPXBitmap& picture) {
     if (!picture.HasAlphaChannel())
         return false;
     TFileStream file(fileName, fmOpenRead);
-    return HasFineTransparency(file);
+    return HasFineTransparency(file) || HasFineTIFFTransparency(file, index);
 }
 
 // Returns an obstacle when the picture in memory has fewer bits per sample than the one in the file, or RGB
@@ -163,7 +163,7 @@ const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int inde
     const int bits =
         isMerged ? 8 : std::clamp(picture->BitCount() / picture->ChannelCount(), 8, MostBitsWritten(type));
     return hasInks && !KeepsInks(fileName, type, io, isMerged) ? "its colors for print would be lost"
-           : stored.BitsPerSample > bits || LosesFineTransparency(fileName, *picture)
+           : stored.BitsPerSample > bits || LosesFineTransparency(fileName, index, *picture)
                ? "its higher color depth would be lost"
                : "";
 }

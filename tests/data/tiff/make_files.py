@@ -4,7 +4,7 @@ decodes. More files come from ../make_hard_cases.py.
 
 Needs what ../samples.py needs, and libtiff-tools, libjpeg-turbo-progs and libimage-exiftool-perl.
 """
-import os, re, struct, sys
+import os, re, struct, sys, zlib
 import numpy
 
 os.chdir(os.path.dirname(os.path.abspath(__file__)))
@@ -77,6 +77,13 @@ data = (greys / 255).astype('float32').tobytes()
 write('samples/float_gray_alpha.tif', tiff({256: 61, 257: 43, 258: [32, 32], 259: 1, 262: 1, 273: 8, 277: 2, 278: 43,
                                             279: len(data), 338: 2, 339: [3, 3]}, data))
 save('samples/float_gray_alpha.tif.png', Image.fromarray(greys, 'LA').convert('RGBA'))
+
+# Counts in colours; the largest one is white.
+counts = 9 * numpy.asarray(picture).astype('uint32')
+data = zlib.compress(counts.tobytes(), 9)
+write('samples/rgb_counts.tif', tiff({256: 61, 257: 43, 258: [32] * 3, 259: 8, 262: 2, 273: 8, 277: 3, 278: 43,
+                                      279: len(data)}, data))
+save('samples/rgb_counts.tif.png', counts / counts.max() * 255)
 
 # A stored selection, which nobody has called transparency.
 selection = numpy.dstack([greys[..., 0], 255 - greys[..., 0]])
