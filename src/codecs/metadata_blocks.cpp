@@ -1,5 +1,6 @@
 #include "codecs/metadata_blocks.h"
 
+#include <algorithm>
 #include <map>
 
 #include <QCryptographicHash>
@@ -16,6 +17,7 @@
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/repeated_texts.h"
 #include "codecs/tiff/tiff.h"
+#include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
 #include "params/exif/resolution_unit.h"
@@ -98,6 +100,14 @@ TMetadataBlocks MetadataToWrite(TIOParams& params, const char* colors) {
     if (HasExifToWrite(params))
         blocks.Exif = BuildExifBlock(params, false);
     return blocks;
+}
+
+void SetPixelShape(TIOParams& params, TDPoint sides) {
+    if (std::min(sides.X, sides.Y) <= 0 || sides.X == sides.Y)
+        return;
+    const double scale = PXGlobalSettings().DefaultDpiX() * std::min(sides.X, sides.Y);
+    params.SetExactDpi(scale / sides.X, scale / sides.Y);
+    params.EXIF_ResolutionUnit = ruNone;
 }
 
 bool HasDpiToWrite(const TIOParams& params) {

@@ -14,6 +14,7 @@ namespace pixolan {
 class TIOParams;
 class TPXBitmap;
 class TStream;
+struct TDPoint;
 
 // Whether the data of a JPEG marker begins with "Exif" and a zero byte.
 bool IsExifMarker(const QByteArray& data);
@@ -36,6 +37,9 @@ struct TBesideEXIF {
 };
 
 QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail);
+
+// Notes the lengths of a pixel's sides, in any unit, for a file that gives no resolution.
+void SetPixelShape(TIOParams& params, TDPoint sides);
 
 // Returns false when the picture's file gave no resolution and none was set since: a new file shouldn't give
 // one either. Pixels that aren't square always need one, to tell their shape.

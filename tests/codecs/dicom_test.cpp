@@ -7,6 +7,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom_elements.h"
 #include "codecs/jpeg/jpeg.h"
+#include "codecs/png/png.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
 #include "support/printing.h"
@@ -207,6 +208,16 @@ TEST_F(Dicom, PixelsThatArentSquareKeepTheirShapeWithoutASpacing) {
     TLoaded turned(Written(loaded.Params, {&loaded.Bitmap}, loaded.Bitmap.Turns()));
     EXPECT_EQ(turned.Params.DICOM_Tags().GetTagString(0x0028, 0x0034).trimmed(), "3\\4");
     EXPECT_EQ(turned.Params.DICOM_Tags().IndexOf(0x0028, 0x0030), -1);
+
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TMemoryStream png;
+    TIOParams found;
+    PngWriteStream(png, turned.Bitmap, turned.Params, progress);
+    png.SetPosition(0);
+    PngReadStream(png, nullptr, found, progress);
+    EXPECT_NEAR(found.PixelHeight(), 3.0 / 4, 1e-4);
+    EXPECT_EQ(found.MeasuringDpi({1, 1}), TDPoint());
 }
 
 TEST_F(Dicom, AFrameHasTheSpacingPlaceAndValuesThatAreToldOfItAlone) {

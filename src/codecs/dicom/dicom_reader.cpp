@@ -8,6 +8,7 @@
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg2000/jpeg2000.h"
+#include "codecs/metadata_blocks.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/resolution_unit.h"
@@ -156,12 +157,8 @@ void TDicomReadContext::ImageToParams(TIOParams& params) const {
     params.DICOM_RangeAdjusted = false;
     params.SetImageCount(params.DICOM_ContainsImage ? fImage.FrameCount : 0);
     params.SetFileDpi(fImage.Resolution().X, fImage.Resolution().Y);
-    if (const TDPoint shape = fImage.PixelShape;
-        fImage.Resolution().X <= 0 && std::min(shape.X, shape.Y) > 0 && shape.X != shape.Y) {
-        const double scale = PXGlobalSettings().DefaultDpiX() * std::min(shape.X, shape.Y);
-        params.SetExactDpi(scale / shape.X, scale / shape.Y);
-        params.EXIF_ResolutionUnit = ruNone;
-    }
+    if (fImage.Resolution().X <= 0)
+        SetPixelShape(params, fImage.PixelShape);
 }
 
 // Whether the tags describe the size or the form of pixels. Those of reports and the like don't.
@@ -353,7 +350,7 @@ bool TDicomReadContext::DecodeFrame(const QByteArray& data, TPXDicomCompression 
         CheckJ2kFrameSize(data, image);
         if (!J2kReadSamples(stream, bitmap, frameParams, fProgress))
             return false;
-        image.BitsStored = frameParams.BitsPerSample;
+        image.BitsStored = std::min(image.BitsStored, frameParams.BitsPerSample);
         return true;
     case pxdcJPEG:
     case pxdcJPEG12Bit:

@@ -168,8 +168,9 @@ TPngDecoder::TPngDecoder(TStream& stream) : fState(std::make_unique<TPngState>(s
     fHeader.BitDepth = png_get_bit_depth(png, info);
     fHeader.ColorType = TPngColorType(png_get_color_type(png, info));
     fHeader.Interlaced = png_get_interlace_type(png, info) != PNG_INTERLACE_NONE;
-    fHeader.PixelsPerMetreX = png_get_x_pixels_per_meter(png, info);
-    fHeader.PixelsPerMetreY = png_get_y_pixels_per_meter(png, info);
+    int unit = PNG_RESOLUTION_METER;
+    png_get_pHYs(png, info, &fHeader.PixelsPerMetreX, &fHeader.PixelsPerMetreY, &unit);
+    fHeader.HasPixelShape = unit != PNG_RESOLUTION_METER;
     ReadPalette(*fState, fHeader);
     ReadTransparency(*fState, fHeader);
     ReadBackground(*fState, fHeader);
@@ -330,7 +331,8 @@ TPngEncoder::TPngEncoder(TStream& stream, std::atomic<bool>* aborting, const TPn
         if (head->Background)
             png_set_bKGD(png, info, &background);
         if (head->PixelsPerMetreX > 0)
-            png_set_pHYs(png, info, head->PixelsPerMetreX, head->PixelsPerMetreY, PNG_RESOLUTION_METER);
+            png_set_pHYs(png, info, head->PixelsPerMetreX, head->PixelsPerMetreY,
+                         head->HasPixelShape ? PNG_RESOLUTION_UNKNOWN : PNG_RESOLUTION_METER);
         if (!how->ColorProfile.isEmpty())
             png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, profile,
                          png_uint_32(how->ColorProfile.size()));

@@ -34,6 +34,7 @@ struct TPngHeader {
     std::optional<TRGB> Background;
     uint32_t PixelsPerMetreX = 0; // 0 if unknown
     uint32_t PixelsPerMetreY = 0;
+    bool HasPixelShape = false; // whether the two numbers only tell the shape of the pixels, without a unit
 
     int Samples() const {
         return ColorType == pngRGBA ? 4 : ColorType == pngRGB ? 3 : ColorType == pngGrayAlpha ? 2 : 1;

@@ -4,12 +4,14 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/color_conversion.h"
 #include "codecs/guard.h"
+#include "codecs/metadata_blocks.h"
 #include "codecs/png/png.h"
 #include "codecs/png/png_engine.h"
 #include "codecs/png/png_metadata.h"
 #include "codecs/png/png_rows.h"
 #include "codecs/row_progress.h"
 #include "foundation/pxsettings.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "processing/rows/row_conversion.h"
 
@@ -57,7 +59,10 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
     params.BitsPerSample = header.ColorType == pngPalette ? 8 : header.BitDepth;
     params.SamplesPerPixel = header.Samples();
     constexpr double MetresPerInch = 0.0254;
-    params.SetFileDpi(header.PixelsPerMetreX * MetresPerInch, header.PixelsPerMetreY * MetresPerInch);
+    const double inch = header.HasPixelShape ? 0 : MetresPerInch;
+    params.SetFileDpi(header.PixelsPerMetreX * inch, header.PixelsPerMetreY * inch);
+    if (header.HasPixelShape && params.EXIF_ResolutionUnit == ruNone)
+        SetPixelShape(params, TDPoint(header.PixelsPerMetreY, header.PixelsPerMetreX));
     params.FreeColorMap();
     if (header.ColorType == pngPalette)
         params.InitColorMap(int(header.Palette.size()), header.Palette.data());

@@ -13,6 +13,7 @@
 #include "codecs/png/png_metadata.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
+#include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/row_conversion.h"
@@ -235,6 +236,7 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         NormalizeSamples(params);
         TPngPicture picture(bitmap, params);
         TPngHeader header = picture.Header();
+        header.HasPixelShape = params.EXIF_ResolutionUnit == ruNone;
         const double inchesPerMetre = HasDpiToWrite(params) ? 100 / 2.54 : 0;
         header.PixelsPerMetreX = uint32_t(std::nearbyint(params.ExactDpiX() * inchesPerMetre));
         header.PixelsPerMetreY = uint32_t(std::nearbyint(params.ExactDpiY() * inchesPerMetre));
