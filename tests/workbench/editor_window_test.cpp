@@ -2134,10 +2134,13 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
         }
         FAIL() << "no such command";
     };
-    const auto measure = [&] { // 400 pixels of the window
-        hand.Drag({{100, 100}, {500, 100}});
+    const auto told = [&] {
         Rest();
         return window.statusBar()->findChild<QLabel*>()->text().toStdString();
+    };
+    const auto measure = [&] { // 400 pixels of the window
+        hand.Drag({{100, 100}, {500, 100}});
+        return told();
     };
     setScale();
     Rest();
@@ -2164,6 +2167,7 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     EXPECT_TRUE(window.Open(folder.filePath("3.png")));
     EXPECT_EQ(measure(), "50 Microns (scale of 1.png)");
     EXPECT_TRUE(window.Open(folder.filePath("other.png")));
+    EXPECT_EQ(told().find("Microns"), std::string::npos) << "that was measured in the picture before";
     EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels"));
 
     EXPECT_TRUE(window.Open(folder.filePath("1.png")));
