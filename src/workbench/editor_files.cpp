@@ -175,7 +175,7 @@ bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
     fLooks.ForgetLayers();
     if (isOther)
         LeaveTool();
-    fShownModes.reset(); // the status bar may still tell what was measured in the picture before
+    TellUseOfTool(); // the status bar may still tell what was measured in the picture before
     const bool isDocument = fView.IsPdfViewerEnabled();
     SetUpWheel(isDocument);
     // Beside selected text, the toolbar for selections would offer to delete the page.
