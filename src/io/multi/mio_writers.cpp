@@ -402,14 +402,16 @@ static bool LacksPlanesOf(const QString& fileName, TPXCustomMultiBitmap& list) {
     if (!CheckFileExists(fileName))
         return false;
     TFileStream file(fileName, fmOpenRead);
-    bool isOfList = false;
-    for (int idx = 0; idx < list.Count() && !isOfList; ++idx) {
+    if (!HasMoreThanTIFFPages(file))
+        return false;
+    for (int idx = 0; idx < list.Count(); ++idx) {
         const TPXImageInfo* const info = list.GetImageInfo(idx);
         const TIOParams* const params = list.Params(idx);
-        isOfList = (info && IsSameFile(SplitFileNameAndIndex(info->Filename).Name, fileName)) ||
-                   (params && IsSameFile(params->Filename, fileName));
+        if ((info && IsSameFile(SplitFileNameAndIndex(info->Filename).Name, fileName)) ||
+            (params && IsSameFile(params->Filename, fileName)))
+            return true;
     }
-    return isOfList && HasMoreThanTIFFPages(file);
+    return false;
 }
 
 void TPixolanMIO::SaveToFileTIFF(const QString& fileName, bool selectedOnly) {
