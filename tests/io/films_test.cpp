@@ -3,7 +3,6 @@
 #include <QFile>
 #include <QImage>
 #include <QTemporaryDir>
-#include <QThread>
 
 #include "bitmap/lists/multi_bitmap.h"
 #include "io/formats/file_formats.h"
@@ -139,28 +138,26 @@ TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
     }
 }
 
-// Two recordings of 20 MB each. While the first report is heard, reading seems to be very slow.
-TEST_F(Films, CountingIsNeverCutShortButCanBeCalledOff) {
+// Of films that are larger than these, only the joined ones are read to their end. Each broadcast has a clock
+// of its own, which may begin anywhere.
+TEST_F(Films, JoinedRecordingsAreCountedWholeUnlessThatIsCalledOff) {
     Shell(folder.path(), QString(R"(
-        ffmpeg -v error -i %1 -an -c copy -muxrate 80M one.ts
-        cat one.ts one.ts > joined.ts)")
+        ffmpeg -v error -i %1 -an -c copy -muxrate 300M now.ts
+        ffmpeg -v error -i %1 -an -c copy -muxrate 300M -output_ts_offset 1000 later.ts
+        cat now.ts now.ts > again.ts
+        cat now.ts later.ts > ahead.ts
+        cat later.ts now.ts > back.ts)")
                              .arg(Film("h264.mp4")));
-    const QString film = folder.filePath("joined.ts");
+    for (const char* name : {"again.ts", "ahead.ts", "back.ts"}) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(io.LoadFromFile(folder.filePath(name) + "::70", true));
+        EXPECT_EQ(io.Params().ImageCount(), 100);
+        EXPECT_EQ(NumberShown(picture), 20);
+    }
     io.OnProgress = [this](void*, int) { io.SetAborting(true); };
-    EXPECT_FALSE(io.LoadFromFile(film, true));
-    EXPECT_EQ(io.OpenMediaFile(film), 0);
+    EXPECT_FALSE(io.LoadFromFile(folder.filePath("again.ts"), true));
+    EXPECT_EQ(io.OpenMediaFile(folder.filePath("again.ts")), 0);
     EXPECT_EQ(io.FailureText(), "");
-
-    int reports = 0;
-    io.OnProgress = [&](void*, int) {
-        if (++reports == 1)
-            QThread::msleep(1500);
-    };
-    ASSERT_TRUE(io.LoadFromFile(film + "::70", true));
-    EXPECT_EQ(io.Params().ImageCount(), 100);
-    EXPECT_EQ(NumberShown(picture), 20);
-    reports = 0;
-    EXPECT_EQ(io.OpenMediaFile(film), 100);
 }
 
 TEST_F(Films, LoadByNameAndIndex) {

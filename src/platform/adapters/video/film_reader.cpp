@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
+#include <numeric>
 
 #include <QScopeGuard>
 #include <QUrl>
@@ -80,6 +81,9 @@ public:
     const TPictureTimes& PictureTimes(const TGoesOn& goesOn) override;
 
 private:
+    struct TPlace {
+        int64_t Position, Time; // bytes, and the container's own units
+    };
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
 
     AVIOInterruptCB InterruptCallback();
@@ -104,7 +108,9 @@ private:
     bool HasOwnTimes() const;
     bool MayConsistOfSeveral() const;
     TPictureSurvey ReadIndex();
-    bool SeemsJoined(const TPictureSurvey& survey, double share) const;
+    std::optional<TPlace> PlaceAfter(int64_t position);
+    bool ClockJumps(const TPlace& from, const TPlace& to);
+    bool IsJoined();
     std::optional<TPictureSurvey> ReadThrough(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
@@ -576,13 +582,38 @@ TPictureSurvey TFilmReader::ReadIndex() {
     return survey;
 }
 
-// Whether the film is much longer than its clock tells, as that of joined recordings begins anew with each of
-// them. `share` is the part of the file that the survey has seen.
-bool TFilmReader::SeemsJoined(const TPictureSurvey& survey, double share) const {
-    constexpr double Usual = 1.5; // the rate of bytes varies
-    const std::vector<TMediaTime> times = survey.TimesSince(fOrigin);
-    const TMediaTime told = ToMediaTime(fContainer->duration, AVRational{1, AV_TIME_BASE}).value_or(0);
-    return MayConsistOfSeveral() && !times.empty() && double(times.back()) > Usual * double(told) * share;
+// Returns the place of the next picture after a byte, or nothing at the end of the film.
+std::optional<TFilmReader::TPlace> TFilmReader::PlaceAfter(int64_t position) {
+    const TOwned<AVPacket> packet(av_packet_alloc());
+    fAtBeginning = false;
+    if (av_seek_frame(fContainer, -1, position, AVSEEK_FLAG_BYTE) < 0)
+        return std::nullopt;
+    for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
+        if (packet->stream_index == MainStream().index && packet->dts != AV_NOPTS_VALUE)
+            return TPlace{position, packet->dts};
+    return std::nullopt;
+}
+
+// Whether the clock jumps between two places, as it does between recordings that were joined. One of them is
+// only overlooked if it is much shorter than the others.
+bool TFilmReader::ClockJumps(const TPlace& from, const TPlace& to) {
+    constexpr int64_t FewBytes = 1 << 19;
+    constexpr int Parts = 32;
+    const int64_t bytes = to.Position - from.Position, time = to.Time - from.Time;
+    const bool mayPause = time <= TSteadyClock::LongestPause;
+    if (time < 0 || bytes < FewBytes)
+        return time < 0 || !mayPause;
+    if (mayPause && bytes <= fStream->Size() / Parts)
+        return false;
+    const std::optional<TPlace> middle = PlaceAfter(std::midpoint(from.Position, to.Position));
+    return middle && (ClockJumps(from, *middle) || ClockJumps(*middle, to));
+}
+
+// Whether the film consists of several recordings, so that its clock doesn't tell how long it is.
+bool TFilmReader::IsJoined() {
+    constexpr int64_t End = 4 << 20; // holds pictures at any rate
+    const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fStream->Size() - End);
+    return first && last && ClockJumps(*first, *last);
 }
 
 // Reads all packets of the film. Returns an empty survey if it is too large, and nothing if it was called
@@ -591,7 +622,9 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
     constexpr TMediaTime BetweenReports = MediaSecond / 20;
     TPictureSurvey survey(fDecodingDelay);
     const int64_t size = fStream->Size();
-    bool isDecided = size <= LargestCounted;
+    bool isDecided = size <= LargestCounted || (goesOn && MayConsistOfSeveral() && IsJoined());
+    if (!Rewind())
+        return std::nullopt;
     std::optional<TMediaTime> reported;
     for (;;) {
         // The clock has already seen the packets that were read ahead. Before them it was new.
@@ -609,8 +642,7 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
         if (isDecided || read < BytesForEstimate)
             continue;
         isDecided = true;
-        const bool isTooLarge = size > LargestUnevenCounted || survey.IsEvenSoFar(FrameRate());
-        if (isTooLarge && !(goesOn && SeemsJoined(survey, double(read) / double(size))))
+        if (size > LargestUnevenCounted || survey.IsEvenSoFar(FrameRate()))
             return TPictureSurvey();
     }
 }
@@ -618,7 +650,7 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
 TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
     const bool hasIndex = HasWholeIndex(*fContainer, MainStream());
     std::vector<TMediaTime> times;
-    if (fStream && HasOwnTimes() && !(hasIndex && IsIndexEven(MainStream(), FrameRate())) && Rewind()) {
+    if (fStream && HasOwnTimes() && !(hasIndex && IsIndexEven(MainStream(), FrameRate()))) {
         std::optional<TPictureSurvey> survey = hasIndex ? ReadIndex() : ReadThrough(goesOn);
         fAtBeginning = false;
         if (!survey || !Rewind())

@@ -10,10 +10,10 @@ static void MovePacket(AVPacket& packet, int64_t shift) {
             *time += shift;
 }
 
-// Slide shows pause for long, but the times of decoding never go back.
+// The times of decoding never go back, except by the errors of a program stream.
 bool TSteadyClock::MayFollow(int64_t time) const {
     const int64_t step = time - fLast.value_or(time);
-    return step > -Second && step < 60 * Second;
+    return step > -Second && step <= LongestPause;
 }
 
 // The sound may jump a little earlier or later than the pictures.

@@ -12,6 +12,11 @@ namespace pixolan {
 // it. A copy of the clock from just before a key picture is all that is needed to go on there.
 class TSteadyClock {
 public:
+    // In the units of these containers.
+    static constexpr int64_t Second = 90'000;
+    // Slide shows pause for long. After a longer time the clock has jumped.
+    static constexpr int64_t LongestPause = 60 * Second;
+
     // Must be called for each packet in the order of the file. In a program stream only some pictures have a
     // time, and some of these times are wrong by a few pictures.
     void Correct(AVPacket& packet, bool isPicture, bool isOfProgramStream);
@@ -19,9 +24,6 @@ public:
 private:
     bool MayFollow(int64_t time) const;
     int64_t ShiftOfSound(int64_t time) const;
-
-    // In the units of these containers.
-    static constexpr int64_t Second = 90'000;
 
     std::optional<int64_t> fLast; // when the last picture was decoded
     int64_t fStep = Second / 25;  // from that one to the next
