@@ -197,8 +197,11 @@ void TEditorWindow::SetUpView() {
         fSaving.reset();
         Soon([this] { fFolder.RefreshFileList(); }); // a symbolic link doesn't change with its file
     };
-    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) { MakeRoomForStroke(proc); });
     // An animation plays until the user begins to work on it.
+    fView.SetOnSaveUndo([this](TPixolanProc& proc, TPXUndoSource) {
+        fView.SetPlaying(false);
+        MakeRoomForStroke(proc);
+    });
     fView.OnPlayFrame = [this](TPixolanView& animation, int, bool&) {
         if (!IsMouseAtRest() || animation.Selected() || animation.LayersCount() > 1 ||
             QApplication::activeModalWidget())

@@ -2220,6 +2220,9 @@ TEST_F(EditorWindow, AnAnimationMovesUntilSomebodyWorksOnIt) {
         EXPECT_EQ(frame(), shown);
         EXPECT_FALSE(view.Playing());
     }
+    view.SetPlaying(true);
+    view.Proc().Negative();
+    EXPECT_FALSE(view.Playing()); // it would go on if the frame was saved at once
 }
 
 // Every word is replaced, as by a file of translations.
