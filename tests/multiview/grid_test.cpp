@@ -687,20 +687,21 @@ TEST_F(Grid, PagesThatCameOnDemandAreSavedAsTheyAre) {
 }
 
 TEST_F(Grid, FramesThatCameOnDemandLookTheSameInAnotherOrder) {
-    // The second frame leaves a hole in the first one, which the third one doesn't fill.
+    // The second frame leaves a hole in the first one, which those behind it don't fill.
     Shell(folder.path(), R"(
         convert -loop 0 -dispose None \( -size 40x30 xc:none -fill red -draw 'rectangle 0,0 29,29' \) \
-            -dispose Background \( -size 20x15 xc:blue -repage 40x30+3+2 \) \
-            -dispose None \( -size 9x9 xc:lime -repage 40x30+28+18 \) film.gif)");
+            -dispose Background \( -size 12x9 xc:blue -repage 40x30+25+2 \) \
+            -dispose None \( -size 9x9 xc:lime -repage 40x30+28+18 \) \
+            \( -size 3x3 xc:black -repage 40x30+1+1 \) film.gif)");
     ASSERT_TRUE(view.LoadFromFileOnDemand(folder.filePath("film.gif")));
-    view.PXMBitmap().SwapImages(0, 1);
+    view.PXMBitmap().SwapImages(0, 2);
     view.MIO().SaveToFile(folder.filePath("swapped.gif"));
     EXPECT_EQ(Shell(folder.path(), R"(
         for name in film swapped; do convert $name.gif -coalesce +adjoin $name-%d.png; done
-        for pair in '0 1' '1 0' '2 2'; do
+        for pair in '0 2' '1 1' '2 0' '3 3'; do
             set -- $pair; compare -metric AE film-$1.png swapped-$2.png null: 2>&1
         done)"),
-              "000");
+              "0000");
 }
 
 TEST_F(Grid, ScansAreJoinedWithoutLoss) {

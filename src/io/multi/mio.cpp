@@ -7,12 +7,9 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/repeated_texts.h"
 #include "foundation/definitions/temporarily.h"
-#include "foundation/desktop/file_names.h"
-#include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "foundation/tasks/questions.h"
-#include "io/formats/detection.h"
 #include "io/multi/entry_pages.h"
 #include "io/multi/shared_metadata.h"
 #include "io/multi/stored_tiff.h"
@@ -23,7 +20,6 @@
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 #include "platform/budget.h"
-#include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
 
 namespace pixolan {

@@ -191,7 +191,7 @@ bool TPixolanMIO::LoadFromStreamDICOM(TStream& stream) {
                 return;
             file->Read(&frame.Bitmap, frame.Params);
             if (stored && !frame.Bitmap.IsEmpty())
-                frame.Pending = TStoredDICOMFrame{stored, frame.Index, NativePixelFormat};
+                frame.Pending = TStoredDICOMFrame{stored, frame.Index};
             // The tags stay as they are in the file, so that the frames can share them.
             const double frameTime = file->FrameTime();
             frame.Describe = [this, time = frameTime > 0 ? frameTime : DefaultDelayTime](int idx) {

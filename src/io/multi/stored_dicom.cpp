@@ -3,7 +3,6 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom.h"
 #include "foundation/tasks/progress.h"
-#include "io/pxmio.h"
 
 namespace pixolan {
 
@@ -58,7 +57,6 @@ bool TStoredDICOM::CopyFrames(TIOParams& params, std::span<const int> frames, TS
 std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const {
     auto bitmap = std::make_unique<TPXBitmap>();
     read.SetImageIndex(Index);
-    read.NativePixelFormat = NativePixelFormat;
     return File->Read(bitmap.get(), read) && !bitmap->IsEmpty() ? std::move(bitmap) : nullptr;
 }
 
@@ -70,14 +68,13 @@ bool TStoredDICOMFrame::IsMeantBy(const TIOParams& params) const {
            read.DICOM_Compression() == params.DICOM_Compression();
 }
 
-TPXPagesOfFile DicomPagesOf(TPixolanMIO& io, const QString& fileName) {
+TPXPagesOfFile DicomPagesOf(TPixolanMIO&, const QString& fileName) {
     TFileStream stream(fileName, fmOpenRead);
     const std::shared_ptr<TStoredDICOM> file = TStoredDICOM::CopyOf(stream);
     if (!file)
         return nullptr;
-    return [=, native = io.NativePixelFormat](TIOParams& frame) {
-        return file->Read(nullptr, frame) ? TStoredDICOMFrame{file, frame.ImageIndex(), native}
-                                          : TPXPictureMaker();
+    return [=](TIOParams& frame) {
+        return file->Read(nullptr, frame) ? TStoredDICOMFrame{file, frame.ImageIndex()} : TPXPictureMaker();
     };
 }
 

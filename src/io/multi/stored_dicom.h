@@ -51,7 +51,6 @@ private:
 struct TStoredDICOMFrame {
     std::shared_ptr<TStoredDICOM> File;
     int Index;
-    bool NativePixelFormat;
 
     std::unique_ptr<TPXBitmap> operator()(TIOParams& read) const;
     // Whether a file with these parameters can hold the frame as it is stored.
