@@ -163,13 +163,23 @@ TBlock TBlockReader::BlockOf(int64_t job) const {
 int64_t TBlockReader::ReadAll() {
     const int64_t blocks = std::min(fAcross * fDown, int64_t(fOffsets.size()));
     std::vector<std::unique_ptr<TWorkplace>> places(static_cast<size_t>(ThreadCount()));
-    RunJobs(int(places.size()), blocks * fPiecesPerBlock, [&](int thread, int64_t job) {
+    // Small blocks, such as strips of a single row, are read in groups. Otherwise the threads would mostly
+    // wait for each other.
+    constexpr int64_t GroupBytes = 64 << 10;
+    const int64_t pieces = blocks * fPiecesPerBlock,
+                  perGroup = std::max<int64_t>(GroupBytes / (fRowForm.Bytes * fPieceRows), 1);
+    RunJobs(int(places.size()), DivideUp(pieces, perGroup), [&](int thread, int64_t group) {
         std::unique_ptr<TWorkplace>& place = places[size_t(thread)];
         if (!place)
             place = NewWorkplace(thread);
-        if (const TBlock block = BlockOf(job); block.Rows > 0)
-            ReadBlock(block, *place);
-        return !fProgress.Aborting || !*fProgress.Aborting;
+        const int64_t end = std::min((group + 1) * perGroup, pieces);
+        for (int64_t piece = group * perGroup; piece < end; ++piece) {
+            if (const TBlock block = BlockOf(piece); block.Rows > 0)
+                ReadBlock(block, *place);
+            if (fProgress.Aborting && *fProgress.Aborting)
+                return false;
+        }
+        return true;
     });
     if (fProgress.Aborting && *fProgress.Aborting)
         return 0;

@@ -65,9 +65,7 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
                 const auto now = later(read);
                 now ? now->SwitchTo(page.Bitmap) : SetAborting(true);
                 FollowProfile(read, page.Params);
-                // Each row may be a strip of its own, which takes the time of many pixels.
-                constexpr int64_t PixelsOfRow = 200;
-                pixelsAtOnce.Take((page.Bitmap.Width() + PixelsOfRow) * page.Bitmap.Height());
+                pixelsAtOnce.Take(WorkOfTIFFPage(page.Bitmap));
             }
             page.Count = page.Params.ImageCount();
             page.Pending = later;

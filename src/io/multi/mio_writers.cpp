@@ -25,6 +25,7 @@
 #include "io/picture/written_picture.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
+#include "platform/budget.h"
 #include "platform/files/disk_answers.h"
 
 namespace pixolan {
@@ -39,6 +40,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const std::vector<int> images = ImagesToWrite(selectedOnly);
     written.PagesInAll = copied.PagesInAll = int(images.size());
     written.HasOtherSides = copied.HasOtherSides = [&] { return HaveOtherSides(List(), images); };
+    std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew; // in pixels of each file
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
         params.SetImageIndex(index);
@@ -80,6 +82,13 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
         if (!bitmap)
             return false;
+        // Pages that share their strips can be thousands in a small file.
+        TBudget& work =
+            codedAnew.try_emplace(stored->File, DecodedPixels, stored->File->Size()).first->second;
+        if (!work.Take(WorkOfTIFFPage(*bitmap)))
+            throw EPXException(QStringLiteral("Image %1: those before it take more work than a file of this "
+                                              "size may")
+                                   .arg(page.Index + 1));
         TakeMetadata(page.Params, own);
         TWrittenPicture picture(*bitmap, own, ioTIFF);
         append(page.Index, own, [&](bool insert) {

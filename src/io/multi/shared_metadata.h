@@ -103,10 +103,11 @@ private:
         return Count(value.size() * readings, isKnown);
     }
 
-    // Most of these are read for a field, read again for the block with all fields, and written into that.
+    // Most of these are read for a field, read again for the block with all fields, and written into that. A
+    // save compares the blocks of both files.
     template <typename T>
     void ShareValue(T& value, T& last) {
-        constexpr int Readings = 4;
+        constexpr int Readings = 10;
         if (IsKnown(value, last, Readings))
             value = last;
     }

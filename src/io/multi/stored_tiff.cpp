@@ -24,9 +24,16 @@ std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
     }
 }
 
+int64_t WorkOfTIFFPage(const TPXBitmap& page) {
+    // Each row may be a strip of its own, which takes the time of many pixels.
+    constexpr int64_t PixelsOfRow = 200;
+    return (page.Width() + PixelsOfRow) * page.Height();
+}
+
 bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
+    constexpr int ForPixels = 65536, ForTags = 4096;
     fBytes->SetPosition(0);
-    TPXBufferedReadStream bytes(*fBytes, 65536, false);
+    TPXBufferedReadStream bytes(*fBytes, bitmap ? ForPixels : ForTags, false);
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
     std::unique_ptr<TPXMask> alphaMask;

@@ -42,6 +42,7 @@ public:
     std::optional<TTIFFDirectory> PageToCopy(int page);
     // Whether the tags of two pages are equal, including the positions of their pixels
     bool AreSame(int page, int other);
+    int64_t Size() const { return fBytes->Size(); }
 
 private:
     const TTIFFDirectory* Find(int page); // null for a damaged page
@@ -52,6 +53,9 @@ private:
     std::optional<TTIFFTree> fTree; // read on first use
     TTIFFTurnedValues fTurned;      // converted values of a big-endian file
 };
+
+// Returns the cost of decoding the page, in ordinary pixels.
+int64_t WorkOfTIFFPage(const TPXBitmap& page);
 
 // Copies EXIF data, XMP packet and IPTC records.
 void TakeMetadata(const TIOParams& source, TIOParams& page);
