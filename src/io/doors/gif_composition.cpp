@@ -6,6 +6,8 @@
 #include "bitmap/mask/mask.h"
 #include "codecs/guard.h"
 #include "params/io_params.h"
+#include "platform/budget.h"
+#include "platform/text/text.h"
 #include "processing/convert/bilevel.h"
 
 namespace pixolan {
@@ -84,6 +86,15 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
 }
 
 void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes) {
+    // Frames of a few bytes can all be as large as the screen, and the last one needs those before it.
+    constexpr TDocumentCost drawnPixels{500e6, 2000};
+    Drawn += int64_t(frame.Width()) * frame.Height();
+    IsTooMuch = !TBudget(drawnPixels, dataBytes).Take(Drawn);
+    if (IsTooMuch)
+        throw EImageDataError("GIF",
+                              FormatTextDot("the frames before frame %d take too much work for a file of "
+                                            "%d bytes",
+                                            Index + 2, dataBytes));
     PixelFormat = std::max(PixelFormat, frame.PixelFormat());
     Composer.Add(frame,
                  {params.GIF_XPos, params.GIF_YPos, params.GIF_WinWidth, params.GIF_WinHeight,

@@ -41,7 +41,8 @@ private:
 
 // The animation at the last frame that was shown, from which the next one is only a step away
 struct TGIFComposition {
-    // Draws the next frame. `params` must have been read with it.
+    // Draws the next frame. `params` must have been read with it. Raises when the frames up to this one have
+    // too many pixels for a file of `dataBytes`.
     void Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes);
     // Copies the whole screen.
     void Show(TPXBitmap& picture) const;
@@ -53,6 +54,8 @@ struct TGIFComposition {
     TGifBookmark Bookmark;
     int Index = -1;
     TPXPixelFormat PixelFormat = pxNull;
+    int64_t Drawn = 0; // pixels of all frames
+    bool IsTooMuch = false;
 };
 
 // Changes the parameters of a frame to those of the whole screen, which doesn't depend on other frames.

@@ -23,8 +23,8 @@ namespace {
 
 // In pixels that are compared or copied. A file with one pixel per frame can have a large screen, and finding
 // out what a later frame needs takes many passes over all of it.
-constexpr TDocumentCost EditedPixels{1.5e9, 1000};
-constexpr int LooksForDifference = 4;
+constexpr TDocumentCost EditedPixels{1.5e9, 1500};
+constexpr int LooksForDifference = 4, LooksForDecoding = 4;
 
 int64_t AreaOf(const TPXBitmap& picture) {
     return int64_t(picture.Width()) * picture.Height();
@@ -70,7 +70,7 @@ private:
         ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
         if (failed || Frame.IsEmpty())
             throw EImageDataError("GIF", "a frame after the changed one can't be read");
-        fWork.Take(AreaOf(Frame));
+        fWork.Take(LooksForDecoding * AreaOf(Frame));
         Shown.Add(Frame,
                   {Params.GIF_XPos, Params.GIF_YPos, Params.GIF_WinWidth, Params.GIF_WinHeight,
                    Params.GIF_Action, Params.GIF_Background},

@@ -126,7 +126,9 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
 
     composition->Show(*load.Bitmap);
     composition->Describe(params);
-    if (caching && !Aborting()) {
+    // After frames that take too much work, the next ones needn't be drawn from the first one on to find it
+    // out.
+    if (caching && (!Aborting() || composition->IsTooMuch)) {
         composition->File = file;
         fGIFComposition = std::move(composition);
     }

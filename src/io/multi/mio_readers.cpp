@@ -99,14 +99,17 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     std::shared_ptr<TStoredGIF> stored;
     // Showing a frame of one pixel takes the whole screen, however few bits its pixels have.
     TBudget screens({250e6, 100}, length);
+    // Frames of a few bytes can all be as large as the screen. Then even the decoding has to wait.
+    TBudget drawn({250e6, 1000}, length);
     double delayTime = DefaultDelayTime;
-    const auto read = [&](TPXImageRead& frame) {
+    const auto draw = [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
         stream.SetPosition(start);
         ReadGIFFrame(stream, frame.Bitmap, params, frame.Progress, frame.Count, &bookmark);
         if (frame.Bitmap.IsEmpty())
             SetAborting(true);
         frame.IsPartial = Aborting() && !frame.Bitmap.IsBlank();
+        drawn.Take(int64_t(frame.Bitmap.Width()) * frame.Bitmap.Height());
         if (frame.Count > 1 && (!Aborting() || frame.IsPartial))
             RunCodec(frame.Progress, [&] {
                 composition.Add(frame.Bitmap, params, length);
@@ -129,6 +132,15 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                     params.GIF_FlagTranspColor = frame.Bitmap.HasAlphaChannel(true);
                 }
             });
+    };
+    const auto read = [&](TPXImageRead& frame) {
+        TIOParams& params = frame.Params;
+        if (!stored || !drawn.IsSpent())
+            draw(frame);
+        else if (stored->Describe(params))
+            frame.Pending = TStoredGIFFrame{stored, frame.Index};
+        else
+            SetAborting(true);
         if (params.GIF_DelayTime >= 1)
             delayTime = params.GIF_DelayTime * 10;
         // The parameters keep the file's value, so that a frame without a delay is saved without one.
