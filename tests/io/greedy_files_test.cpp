@@ -1,6 +1,7 @@
 // Tests small files that ask for a lot of work. Each load ends after a moment, with an error or with what was
 // drawn until then. Without a limit it would succeed after a long time.
 #include <array>
+#include <cstring>
 #include <ctime>
 
 #include <QFileInfo>
@@ -318,6 +319,48 @@ TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
         EXPECT_FALSE(QFileInfo::exists(file("saved.tif"))) << name;
         EXPECT_LT(std::clock() - start, 2 * seconds * CLOCKS_PER_SEC) << name;
     }
+}
+
+// Returns an animation of which each frame covers the whole screen with a few bytes.
+QByteArray LargeFrames(int count, uint16_t side) {
+    const auto number = [](uint16_t value) { return QByteArray(reinterpret_cast<const char*>(&value), 2); };
+    const QByteArray size = number(side) + number(side), black(3, '\0'), white(3, '\xFF'),
+                     restored("\x21\xF9\x04\x0D\x01\0\0\0", 8), picture("\0\x02\x02\x4C\x01\0", 6);
+    const QByteArray frame = restored + ',' + QByteArray(4, '\0') + size + picture;
+    return "GIF89a" + size + QByteArray("\x80\0\0", 3) + black + white + frame.repeated(count) + ';';
+}
+
+// All pages of such a file together are far too much for the memory.
+TEST(GreedyFiles, ThousandsOfLargePagesAreRefusedOrWaitUntilTheyAreShown) {
+    const QTemporaryDir folder;
+    const auto file = [&](const char* name) { return folder.filePath(name); };
+    const auto write = [&](const char* name, const QByteArray& bytes) {
+        TFileStream(file(name), fmCreate).WriteBuffer(bytes.constData(), bytes.size());
+    };
+    const std::clock_t start = std::clock();
+    write("frames.gif", LargeFrames(1000, 5000));
+    TPXMultiBitmap frames;
+    ASSERT_TRUE(frames.LoadFromFile(file("frames.gif")));
+    EXPECT_EQ(frames.Count(), 1000);
+    TPixolanIO io;
+    EXPECT_FALSE(io.LoadFromFile(file("frames.gif::999"), ioGIF));
+
+    TPXBitmap page(200, 200, clRed);
+    TPXMultiBitmap pages;
+    pages.AppendImage(page);
+    ASSERT_TRUE(pages.SaveToFile(file("pages.dcx")));
+    QByteArray dcx = TFileStream(file("pages.dcx"), fmOpenRead).ReadBytes(INT64_MAX);
+    const QByteArray pcx = dcx.mid(12);
+    std::vector<uint32_t> table(1002, 1002 * sizeof(uint32_t));
+    std::memcpy(table.data(), dcx.constData(), sizeof(uint32_t));
+    table.back() = 0;
+    write("pages.dcx", QByteArray(reinterpret_cast<const char*>(table.data()),
+                                  qsizetype(table.size() * sizeof(uint32_t))) +
+                           pcx);
+    EXPECT_FALSE(pages.LoadFromFile(file("pages.dcx")));
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(std::clock() - start, 40 * CLOCKS_PER_SEC); // it takes minutes if all are drawn
+#endif
 }
 
 TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {

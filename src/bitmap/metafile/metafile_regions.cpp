@@ -10,7 +10,7 @@ namespace pixolan {
 namespace {
 
 // Checking this many pixels costs as much as handling one rectangle of a region.
-constexpr int PixelsPerRectangle = 64;
+constexpr int PixelsPerRectangle = 32;
 
 bool IsUprightRectangle(const QPainterPath& path) {
     if (path.elementCount() != 5)

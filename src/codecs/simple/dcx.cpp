@@ -1,4 +1,6 @@
 // A DCX file consists of a signature, a table of offsets that ends with a zero, and complete PCX pictures.
+#include <numeric>
+
 #include "codecs/guard.h"
 #include "codecs/simple/pcx.h"
 #include "params/io_params.h"
@@ -49,7 +51,13 @@ static TDcxPages FindPages(TStream& stream) {
     const std::vector<uint32_t> offsets = DcxReadPageTable(stream);
     if (std::any_of(offsets.begin(), offsets.end(), [=](uint32_t offset) { return offset >= size; }))
         throw EImageDataError("DCX", "a page lies behind the end of the file");
-    return {start, offsets, DcxPageSizes(offsets, size)};
+    const std::vector<int64_t> sizes = DcxPageSizes(offsets, size);
+    // Equal pages may share their bytes. But a thousand of them would unfold to more pixels than fit into
+    // memory.
+    constexpr int64_t MostShared = 4;
+    if (std::accumulate(sizes.begin(), sizes.end(), int64_t(0)) > MostShared * size)
+        throw EImageDataError("DCX", "the pages overlap");
+    return {start, offsets, sizes};
 }
 
 bool DcxIsValid(TStream& stream) {
