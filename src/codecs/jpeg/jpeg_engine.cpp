@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include <QScopeGuard>
 #include <jpeglib.h>
 
 #include <jerror.h>
@@ -46,6 +47,7 @@ struct TSource {
     bool HasEnded;                    // only end markers come from now on
     jpeg_saved_marker_ptr LastMarker; // the last one that was kept
     std::exception_ptr ReadError;
+    const std::function<void()>* Watch;
     JOCTET Buffer[BufferSize];
 };
 
@@ -197,6 +199,13 @@ void JpegWatchScans(j_common_ptr info) {
         return;
     auto* decompressor = reinterpret_cast<j_decompress_ptr>(info);
     auto* source = reinterpret_cast<TSource*>(decompressor->src);
+    try {
+        if (source->Watch && *source->Watch)
+            (*source->Watch)();
+    } catch (...) {
+        source->ReadError = std::current_exception(); // raised by the next read
+        source->Base.bytes_in_buffer = 0;
+    }
     const bool isStopped = source->Aborting && *source->Aborting;
     if (!source->HasEnded && (decompressor->input_scan_number > MostScans(*decompressor) || isStopped)) {
         source->HasEnded = true;
@@ -249,7 +258,7 @@ public:
     void Decomp_CleanupReadStream() override;
     void Decomp_SaveMarkers(int markerCode) override;
     void Decomp_ReadHeader(bool requireImage) override;
-    void Decomp_StartDecompress() override;
+    void Decomp_StartDecompress(const std::function<void()>& watch) override;
     uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) override;
     void Decomp_FinishDecompress() override;
     void Decomp_AbortDecompress() override { jpeg_abort_decompress(&fInput); }
@@ -393,6 +402,7 @@ void TPXNativeJPEG::Decomp_SetupReadStream(TStream& stream, std::atomic<bool>* a
     fSource->Aborting = aborting;
     fSource->HasEnded = false;
     fSource->ReadError = nullptr;
+    fSource->Watch = nullptr;
     fInput.src = &fSource->Base;
 }
 
@@ -409,7 +419,9 @@ void TPXNativeJPEG::Decomp_ReadHeader(bool requireImage) {
     Guarded([=, this] { jpeg_read_header(&fInput, requireImage); });
 }
 
-void TPXNativeJPEG::Decomp_StartDecompress() {
+void TPXNativeJPEG::Decomp_StartDecompress(const std::function<void()>& watch) {
+    fSource->Watch = &watch;
+    const QScopeGuard forget([this] { fSource->Watch = nullptr; });
     Guarded([this] { jpeg_start_decompress(&fInput); });
 }
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "codecs/jpeg/jpeg_transform.h"
@@ -46,7 +47,9 @@ public:
     virtual void Decomp_CleanupReadStream() = 0;
     virtual void Decomp_SaveMarkers(int markerCode) = 0; // keeps them whole
     virtual void Decomp_ReadHeader(bool requireImage) = 0;
-    virtual void Decomp_StartDecompress() = 0;
+    // Reads all scans of a progressive picture, which can take long. `watch` is called again and again
+    // meanwhile.
+    virtual void Decomp_StartDecompress(const std::function<void()>& watch = {}) = 0;
     virtual uint32_t Decomp_ReadScanlines(uint8_t** scanlines, uint32_t maxLines) = 0;
     virtual void Decomp_FinishDecompress() = 0;
     virtual void Decomp_AbortDecompress() = 0; // ready for the next picture; keeps the tables

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
@@ -108,7 +109,15 @@ void TJpegReader::Read() {
     const TImageData data(dataBytes, 8,
                           fEngine->Decomp_GetArithmeticCode() ? ExpansionUnlimited : ExpansionJPEG);
     CheckSize(data);
-    fEngine->Decomp_StartDecompress();
+    // The first rows only come when all scans of a progressive picture were read.
+    constexpr auto Pause = std::chrono::milliseconds(50);
+    auto told = std::chrono::steady_clock::now();
+    fEngine->Decomp_StartDecompress([&] {
+        if (const auto now = std::chrono::steady_clock::now(); now - told > Pause) {
+            told = now;
+            NotifyProgress(fProgress, 0);
+        }
+    });
     fParams.Width = fEngine->Decomp_GetOutputWidth();
     fParams.Height = fEngine->Decomp_GetOutputHeight();
     AllocateImage(*fBitmap, "JPEG", fParams.Width, fParams.Height, BitmapFormat(), data);
