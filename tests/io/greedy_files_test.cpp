@@ -545,6 +545,19 @@ TEST(GreedyFiles, PackedDrawingsCostNoMoreThanTheirFileIsWorth) {
 #endif
 }
 
+// Looking for a font takes a millisecond, even if there is none of that name.
+TEST(GreedyFiles, ATextCanNotAskForThousandsOfFonts) {
+    QString text = QStringLiteral("<svg xmlns='http://www.w3.org/2000/svg'><text>");
+    for (int i = 0; i < 20'000; ++i)
+        text += QStringLiteral("<tspan font-family='F%1'>a</tspan>").arg(i);
+    const std::clock_t start = std::clock();
+    TPXSVGTags tags;
+    EXPECT_FALSE(TPXSVGParser().ParseSVG(text + "</text></svg>", tags, true));
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
+#endif
+}
+
 TEST(GreedyFiles, SmallLayersThatAreClippedToALargeOneChangeOnlyWhatTheyCover) {
     constexpr int side = 3000, layers = 3000;
     auto ground = std::make_unique<TPXBitmap>(side, side, clLime);

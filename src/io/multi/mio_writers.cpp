@@ -83,8 +83,8 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         if (!bitmap)
             return false;
         // Pages that share their strips can be thousands in a small file.
-        TBudget& work =
-            codedAnew.try_emplace(stored->File, DecodedPixels, stored->File->Size()).first->second;
+        constexpr TDocumentCost inOneSave{DecodedPixels.AlwaysFree, 2000};
+        TBudget& work = codedAnew.try_emplace(stored->File, inOneSave, stored->File->Size()).first->second;
         if (!work.Take(WorkOfTIFFPage(*bitmap)))
             throw EPXException(QStringLiteral("Image %1: those before it take more work than a file of this "
                                               "size may")

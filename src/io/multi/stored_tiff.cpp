@@ -26,7 +26,7 @@ std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
 
 int64_t WorkOfTIFFPage(const TPXBitmap& page) {
     // Each row may be a strip of its own, which takes the time of many pixels.
-    constexpr int64_t PixelsOfRow = 200;
+    constexpr int64_t PixelsOfRow = 400;
     return (page.Width() + PixelsOfRow) * page.Height();
 }
 

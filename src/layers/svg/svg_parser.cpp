@@ -152,6 +152,7 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             return false;
 
         TSVGContext context = Context();
+        context.Work = &document.Work();
         QPointF origin = -fViewBox.topLeft();
         QSizeF place;
         if (destination.Prepare) {
@@ -171,7 +172,6 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         const auto take = [&](const TPXSVGTag& tag, QSizeF viewport) {
             TSVGContext inner = context;
             inner.ViewBox = viewport;
-            inner.Work = &document.Work();
             destination.Take(tag, inner);
         };
         int lastPercent = -1;

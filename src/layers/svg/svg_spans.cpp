@@ -2,10 +2,12 @@
 // be raised or lowered.
 #include <algorithm>
 #include <functional>
+#include <set>
 
 #include "foundation/geometry/geometry.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -63,6 +65,10 @@ private:
     void Add(const QString& characters, const TSVGStyle& style) {
         TSVGTextStyle font;
         ReadSVGTextStyle(style, fContext, font);
+        // The system takes about a millisecond to find each font in each size.
+        constexpr int64_t findingFont = 250'000;
+        if (fContext.Work && fFonts.emplace(font.FontFamily, font.FontSize).second)
+            fContext.Work->Take(findingFont);
         // The letters of a layer are as large as whole pixels.
         if (fLayerScale > 0)
             font.FontSize = std::max(RoundCoordinate(font.FontSize * fLayerScale), 1) / fLayerScale;
@@ -123,6 +129,7 @@ private:
     const double fLayerScale;
     std::vector<TSVGSpan> fSpans;
     std::vector<TRun> fLine; // since the last position
+    std::set<std::pair<QString, double>> fFonts; // those used before
     QPointF fPen;
     bool fAfterBlank = false;
 };
