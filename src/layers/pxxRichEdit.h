@@ -345,6 +345,7 @@ private:
     QTextCursor Selection() const;
     double Scale() const { return fZoom / 100.0 * fBaseScale; }
     void Arrange();
+    int RoomForMarks() const;
     void UpdateColors();
     void Quietly(const std::function<void()>& change);
     void TextChanged();

@@ -130,6 +130,17 @@ TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {
               Ink(*Rendering(*plain), letters));
 }
 
+// Where no picture ends the document, the topmost letters do.
+TEST(Letters, AreWholeInADocumentThatConsistsOfThem) {
+    TPixolanView view;
+    const int index = view.LayersAdd(pxlkText, 0, 0, 100, 50);
+    auto& layer = dynamic_cast<TPXTextLayer&>(view.GetLayer(index));
+    layer.Assign(*LayerOf(Writings[0], true));
+    layer.MoveTo(0, 0);
+    EXPECT_LT(DrawnRect(layer).Top, -3);
+    EXPECT_EQ(view.LayersRect(false, false).y, DrawnRect(layer).Top);
+}
+
 // Liberation Sans, which stands for Arial, has no place for single marks.
 TEST(Letters, AreOneWithTheMarksBehindThem) {
     const auto look = [](const char* text, bool isFormatted) {
@@ -153,6 +164,28 @@ TEST(Letters, AreOneWithTheMarksBehindThem) {
     EXPECT_EQ(edit.Text(), "x\u01FAy");
     edit.Undo();
     EXPECT_FALSE(edit.Text().contains(QChar(0x0301)));
+}
+
+TEST(Letters, OfTheFirstLineInAnEditorAreAsHighAsOthers) {
+    const auto height = [](const QString& text) {
+        TPXRichEdit edit;
+        edit.resize(200, 200);
+        TFont font;
+        font.SetName("DejaVu Sans");
+        font.SetHeight(-40);
+        edit.SetFont(font);
+        edit.SetText(text);
+        edit.show();
+        QCoreApplication::processEvents();
+        const QImage image = edit.viewport()->grab().toImage().copy(14, 0, 100, 150); // without the caret
+        QRect seen;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x)
+                if (qGray(image.pixel(x, y)) < 128)
+                    seen |= QRect(x, y, 1, 1);
+        return seen.height();
+    };
+    EXPECT_EQ(height("ỄẲ"), height("\nỄẲ"));
 }
 
 TEST(Letters, OfNastaliqClimb) {

@@ -478,9 +478,11 @@ TRect DrawnRect(TPXLayer& layer) {
     return drawn;
 }
 
-TRect CoveredRect(const TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped) {
+TRect CoveredRect(TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped) {
+    if (!background)
+        return DrawnRect(layer);
     const TRect covered = CoveredRect(layer);
-    return background && (areAllCropped || layer.Cropped()) ? Intersection(covered, *background) : covered;
+    return areAllCropped || layer.Cropped() ? Intersection(covered, *background) : covered;
 }
 
 std::optional<TRect> CroppingRect(const TPXLayer& background) {

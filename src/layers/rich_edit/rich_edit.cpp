@@ -1,10 +1,14 @@
 // The control and its look.
+#include <algorithm>
+#include <cmath>
+
 #include <QGraphicsProxyWidget>
 #include <QPainter>
 #include <QPainterPath>
 #include <QScrollBar>
 #include <QStyle>
 #include <QTextBlock>
+#include <QTextLayout>
 
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxxThemes.h"
@@ -13,6 +17,7 @@
 #include "layers/rich_edit/spelling_marks.h"
 #include "layers/rich_edit/text_area.h"
 #include "layers/rich_text/rich_text.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -83,6 +88,8 @@ void TPXRichEdit::Arrange() {
     if (fArranging || !fArea)
         return;
     const TTemporarily arranging(fArranging, true);
+    if (fLineWidth == 0)
+        fTextEdge.Y = RoomForMarks();
     const auto follow = [&](QScrollBar& bar, const QScrollBar& hidden, bool wanted) {
         const QSignalBlocker quiet(bar);
         bar.setRange(hidden.minimum(), hidden.maximum());
@@ -124,6 +131,13 @@ void TPXRichEdit::Arrange() {
             fArea->setLineWrapColumnOrWidth(fLineWidth);
         });
     fArea->setGeometry(QRect(origin, (room - QSize(origin.x(), origin.y())).expandedTo({1, 1})));
+}
+
+// Returns how far marks reach out of the first line at its top, in pixels of the widget.
+int TPXRichEdit::RoomForMarks() const {
+    const QTextLayout& first = *Document().firstBlock().layout();
+    const double top = first.lineCount() > 0 ? InkOf(first.lineAt(0)).top() : 0;
+    return RoundCoordinate(std::ceil(std::max(-top, 0.0) * Scale()));
 }
 
 // Draws the letters that reach out of the text field at its left and top.
@@ -265,6 +279,8 @@ void TPXRichEdit::Quietly(const std::function<void()>& change) {
 }
 
 void TPXRichEdit::TextChanged() {
+    if (fLineWidth == 0 && RoomForMarks() != fTextEdge.Y)
+        Arrange();
     if (fTextEdge != TPoint()) // the text field updates only itself
         viewport()->update();
     if (fQuiet) {

@@ -141,7 +141,7 @@ TDRect TPixolanView::BoxOfLayers(bool selectedOnly, bool excludeLayer0, const st
         return document->DocumentRect();
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
-        const TPXLayer& layer = LayerAt(i);
+        TPXLayer& layer = LayerAt(i);
         const TRect box = i == 0 ? CoveredRect(layer) : CoveredRect(layer, edge, fLayersCropped);
         if ((i == 0 && excludeLayer0) || (layer.IsMask() && !selectedOnly) || box.IsEmpty())
             continue;

@@ -26,7 +26,7 @@ static bool BlendsBesidePicture(TPixolanView& view) {
                           !(alpha && !alpha->Full()) && picture.Transparency() == 255 &&
                           picture.Opacity() >= 1;
     for (int i = 1; i < view.LayersCount(); ++i) {
-        const TPXLayer& layer = view.GetLayer(i);
+        TPXLayer& layer = view.GetLayer(i);
         if (!view.ShowsLayer(layer) || layer.Operation() == pxlNormal)
             continue;
         const TRect covered = CoveredRect(layer, CroppingRect(picture), view.LayersCropped());
