@@ -153,6 +153,7 @@ TEST_F(Films, JoinedRecordingsAreCountedWholeUnlessThatIsCalledOff) {
         ASSERT_TRUE(io.LoadFromFile(folder.filePath(name) + "::70", true));
         EXPECT_EQ(io.Params().ImageCount(), 100);
         EXPECT_EQ(NumberShown(picture), 20);
+        EXPECT_EQ(GetFileImageCount(folder.filePath(name)), 100);
     }
     io.OnProgress = [this](void*, int) { io.SetAborting(true); };
     EXPECT_FALSE(io.LoadFromFile(folder.filePath("again.ts"), true));

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include "bitmap/metadata/imaging_annot.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -849,6 +850,7 @@ TEST_F(Grid, WhatIsSetSurvivesTheLoadThatComesAfterIt) {
 
 TEST_F(Grid, AFrameOfAnyFilmHasItsParametersBeforeItIsShown) {
     for (const char* film : {"video/mpeg4.avi::3", "video/h264.mp4::3"}) {
+        const TFailureReasons reasons;
         const int idx = view.AppendImage();
         view.SetImageFileName(idx, TestData(film));
         TIOParams& params = *view.MIO().Params(idx);
@@ -856,6 +858,7 @@ TEST_F(Grid, AFrameOfAnyFilmHasItsParametersBeforeItIsShown) {
         params.EXIF_Artist = "Ada";
         EXPECT_TRUE(view.GetTPXBitmap(idx, true)) << film;
         EXPECT_EQ(view.MIO().Params(idx)->EXIF_Artist, "Ada") << film;
+        EXPECT_EQ(reasons.Texts, QStringList());
     }
 }
 

@@ -8,6 +8,7 @@
 #include "foundation/text/texts.h"
 #include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
+#include "io/formats/video_masks.h"
 #include "params/io_params.h"
 
 namespace pixolan {
@@ -29,7 +30,10 @@ TIndexedFileName SplitFileNameAndIndex(const QString& text) {
 bool ReadParamsOfPicture(const QString& name, TIOParams& params) try {
     const TIndexedFileName file = SplitFileNameAndIndex(name);
     params.SetImageIndex(file.Index.value_or(0));
-    return params.Read(file.Name, DetectFileFormat(file.Name, dmContentThenExtension));
+    const TIOFileType type = DetectFileFormat(file.Name, dmContentThenExtension);
+    // Films would be reported as unreadable.
+    const bool isFilm = type == ioAVI || (type == 0 && MediaTypeOfFileName(file.Name) != 0);
+    return !isFilm && params.Read(file.Name, type);
 } catch (const std::exception&) {
     return false;
 }

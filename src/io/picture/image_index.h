@@ -19,7 +19,7 @@ struct TIndexedFileName {
 TIndexedFileName SplitFileNameAndIndex(const QString& text);
 
 // Reads the parameters of the picture without its pixels. `params` say how to read, and keep values that the
-// file doesn't give. Returns false when this fails.
+// file doesn't give. Returns false when this fails, and for films.
 bool ReadParamsOfPicture(const QString& name, TIOParams& params);
 
 // Returns an address without its user and password, for showing or storing it. File names are returned

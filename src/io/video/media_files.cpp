@@ -44,13 +44,11 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
         isForThumbnail = fileType != ioAVI && Params().GetThumbnail() && Params().ImageIndex() == 0;
         ClearAborting(); // reading the file as another format may have failed
         const TPXUse use = CalledFromWorkerThread() ? nullptr : Occupy(this);
-        // A list may show thumbnails of many frames, each of which would read a long film to its end.
-        const std::function<bool(int percent)> goesOn =
-            Params().GetThumbnail() ? nullptr : ReportTo(ProgressRecord());
-        film = std::make_shared<TPXShownFilm>(TPXShownFilm{
-            file, fileType,
-            fileType == ioAVI ? OpenAVIFrames(fileName)
-                              : TFilmFrames::Open(fileName, TContainers::Films, isForThumbnail, goesOn)});
+        film = std::make_shared<TPXShownFilm>(
+            TPXShownFilm{file, fileType,
+                         fileType == ioAVI ? OpenAVIFrames(fileName)
+                                           : TFilmFrames::Open(fileName, TContainers::Films, isForThumbnail,
+                                                               ReportTo(ProgressRecord()))});
     }
     if (!film->Frames)
         return void(RefuseWork(MissingForFilms()));

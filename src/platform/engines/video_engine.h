@@ -19,10 +19,9 @@ public:
     // Returns what the container's own clock shows at time 0.
     virtual TMediaTime Origin() const = 0;
     // Counts the pictures. Unless the film has an index of them, it is read once for this. A very large film
-    // counts as one with a constant rate instead. But if `goesOn` is given, one that seems to consist of
-    // several recordings is read to its end, as its duration is that of a single one.
-    // `goesOn` hears of the progress several times a second, and returns false to call the count off. There
-    // are no pictures then.
+    // counts as one with a constant rate instead. But if it consists of several recordings, it is read to its
+    // end, as its duration is that of a single one. `goesOn` may be empty. It hears of the progress several
+    // times a second, and returns false to call the count off. There are no pictures then.
     virtual const TPictureTimes& PictureTimes(const std::function<bool(int percent)>& goesOn) = 0;
 };
 

@@ -622,7 +622,7 @@ std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
     constexpr TMediaTime BetweenReports = MediaSecond / 20;
     TPictureSurvey survey(fDecodingDelay);
     const int64_t size = fStream->Size();
-    bool isDecided = size <= LargestCounted || (goesOn && MayConsistOfSeveral() && IsJoined());
+    bool isDecided = size <= LargestCounted || (MayConsistOfSeveral() && IsJoined());
     if (!Rewind())
         return std::nullopt;
     std::optional<TMediaTime> reported;
