@@ -6,6 +6,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/dicom/dicom_elements.h"
+#include "codecs/dicom/frame_tags.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/png/png.h"
 #include "foundation/tasks/progress.h"
@@ -558,6 +559,30 @@ TEST_F(Dicom, InjectionChangesTheTagsAndKeepsThePicture) {
         EXPECT_EQ(loaded.Params.DICOM_Tags().GetTagString(0x0010, 0x0010), "Nobody") << name;
         EXPECT_EQ(SamplesOf(loaded.Bitmap), SamplesOf(TLoaded(source.Bytes(), 1).Bitmap)) << name;
     }
+}
+
+TEST_F(Dicom, TagsWithAValueForEachFrameFollowTheFramesThatStay) {
+    TPXDicomTags tags;
+    TPXDicomItems positions(4);
+    for (int i = 0; i < 4; ++i)
+        positions[size_t(i)].SetTagString(0x0020, 0x0032, QString::number(i));
+    tags.AddTag(0x5200, 0x9230, dvSQ, {}, positions);
+    tags.AddTag(0x0054, 0x0080, dvUS, QByteArray::fromHex("0100 0200 0300 0400")); // numbers of the slices
+    tags.SetTagString(0x0018, 0x2002, "a\\b\\c\\d");
+    tags.SetTagString(0x0018, 0x1065, "0\\40\\50\\10"); // times since the frame before
+    tags.SetTagString(0x0028, 0x0008, "4");
+    constexpr int Kept[] = {1, 3};
+    ASSERT_TRUE(FitTagsToFrames(tags, Kept, 4));
+    const TPXDicomItems& kept = *tags.GetTagChildren(0x5200, 0x9230);
+    ASSERT_EQ(kept.size(), 2u);
+    EXPECT_EQ(kept[1].GetTagString(0x0020, 0x0032).trimmed(), "3");
+    EXPECT_EQ(tags.GetTag(0x0054, 0x0080)->Data.toHex(), "02000400");
+    EXPECT_EQ(tags.GetTagString(0x0018, 0x2002).trimmed(), "b\\d");
+    EXPECT_EQ(tags.GetTagString(0x0018, 0x1065).trimmed(), "0\\60");
+    EXPECT_EQ(tags.GetTagString(0x0028, 0x0008).trimmed(), "2");
+
+    tags.SetTagString(0x0018, 0x1520, "0\\5"); // by how much the X-ray tube was turned since the frame before
+    EXPECT_FALSE(FitTagsToFrames(tags, {Kept, 1}, 2));
 }
 
 TEST_F(Dicom, FrameThatIsFarLargerThanItsTagsSayIsRefused) {

@@ -1,6 +1,5 @@
 // Replaces the tags of a DICOM file whose frames stay as they are stored.
 #include <algorithm>
-#include <numeric>
 
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_reader.h"
@@ -149,15 +148,16 @@ bool DicomCopyFrames(TStream& source, TIOParams& params, std::span<const int> fr
     reader.ReadTags(old);
     if (aborting || !reader.Pixels())
         return false;
-    std::vector<int> all(size_t(reader.Image().FrameCount));
-    std::iota(all.begin(), all.end(), 0);
-    if (std::ranges::equal(frames, all)) {
+    const int count = reader.Image().FrameCount;
+    int next = 0;
+    if (std::ssize(frames) == count &&
+        std::ranges::all_of(frames, [&](int frame) { return frame == next++; })) {
         source.SetPosition(start);
         return !destination || DicomInjectTags(source, &params.DICOM_Tags(), *destination);
     }
     written.Assign(params);
     KeepPixelDescription(reader, old, written);
-    if (!reader.HasSeparateFrames() || !FitTagsToFrames(written.DICOM_Tags(), frames, int(all.size())))
+    if (!reader.HasSeparateFrames() || !FitTagsToFrames(written.DICOM_Tags(), frames, count))
         return false;
     if (!destination)
         return true;
