@@ -32,6 +32,7 @@
 #include "io/picture/inks_of_file.h"
 #include "io/picture/picture_number.h"
 #include "io/pixolanio.h"
+#include "params/buffered_streams.h"
 #include "params/format_table.h"
 #include "platform/files/disk_answers.h"
 #include "platform/files/streams.h"
@@ -309,8 +310,9 @@ static bool HasCompanions(const QString& fileName) {
 // Whether the file is a PNG file with texts that are too long to be read
 static bool HasUnreadTexts(const QString& fileName) {
     TFileStream file(fileName, fmOpenRead);
+    TPXBufferedReadStream chunks(file, 65536, false);
     TIOParams texts;
-    return !ReadPngMetadata(file, texts);
+    return !ReadPngMetadata(chunks, texts);
 }
 
 // Returns the type as it is in the list of formats, where a plug-in may have its own row for a type that the
