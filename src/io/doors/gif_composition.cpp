@@ -86,8 +86,9 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
 }
 
 void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes) {
-    // Frames of a few bytes can all be as large as the screen, and the last one needs those before it.
-    constexpr TDocumentCost drawnPixels{500e6, 2000};
+    // Frames that end after a few bytes can all be as large as the screen, and the last one needs those before
+    // it. Complete frames are never too much.
+    constexpr TDocumentCost drawnPixels{500e6, ExpansionLZW};
     Drawn += int64_t(frame.Width()) * frame.Height();
     IsTooMuch = !TBudget(drawnPixels, dataBytes).Take(Drawn);
     if (IsTooMuch)
