@@ -366,10 +366,13 @@ TEST(RichText, CentredTextIsSeenWithoutWrappingAndFitsItsOwnSize) {
 }
 
 TEST(RichText, WrappedTextKeepsItsLinesAtTheWidthThatTheyNeed) {
-    const auto text = Read(R"({\rtf1\fs24 A long summer by the sea})");
-    for (int width = 40; width < 200; ++width) {
-        const TSize size = text->TextSize(width);
-        EXPECT_EQ(text->TextSize(size.Width).Height, size.Height) << width;
+    for (const char* const rtf :
+         {R"({\rtf1\fs24 A long summer by the sea})", R"({\rtf1\i\fs60 if the wolf of all stiff hoof})"}) {
+        const auto text = Read(rtf);
+        for (int width = 40; width < 200; ++width) {
+            const TSize size = text->TextSize(width);
+            EXPECT_EQ(text->TextSize(size.Width).Height, size.Height) << rtf << width;
+        }
     }
 }
 

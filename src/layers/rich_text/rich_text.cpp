@@ -199,9 +199,11 @@ TSize TPXRichText::TextSize(int wrapWidth) {
     SetLineWidth(*fDocument, wrapWidth > 0 ? wrapWidth : -1);
     const double height = fDocument->size().height();
     int width = RoundCoordinate(std::ceil(fDocument->idealWidth()));
-    if (width < wrapWidth) { // a line may need a fraction of a pixel more than it fills
+    // A line may need a little more than it fills, above all if its last letter is slanted.
+    for (; width < wrapWidth; ++width) {
         SetLineWidth(*fDocument, width);
-        width += fDocument->size().height() > height;
+        if (fDocument->size().height() <= height)
+            break;
     }
     fMeasured = {wrapWidth, {width, RoundCoordinate(std::ceil(height))}};
     return fMeasured->Size;
