@@ -2,6 +2,7 @@
 #include <QBuffer>
 #include <QFontMetricsF>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QXmlStreamReader>
 
 #include "codecs/failure_reasons.h"
@@ -174,6 +175,22 @@ TEST(LayersAsSvg, ComeBackWithTheirBlendModesAndFormats) {
         EXPECT_EQ(run.Font()->Color(), color);
         EXPECT_EQ(run.Font()->Style().Has(fsBold), i == 1);
     }
+}
+
+TEST(LayersAsSvg, LettersFromOtherFontsAreAsLargeAsTheRest) {
+    TPixolanView view;
+    view.PXBitmap()->Allocate(200, 160, clSilver);
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 10, 180, 140)));
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1{\fonttbl{\f0 Noto Sans;}}\f0\fs48 \u2980?\u2990?\u3007? x{\super 2}})");
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    QStringList sizes;
+    for (const QRegularExpressionMatch& size :
+         QRegularExpression("font-size=\"([^\"]*)").globalMatch(QString::fromUtf8(file.Bytes())))
+        sizes << size.captured(1);
+    sizes.removeDuplicates();
+    EXPECT_EQ(sizes, QStringList({"32px", "21.333px"}));
 }
 
 // Many programs show the coloured letters of a font in one colour, or not at all.

@@ -125,6 +125,14 @@ TEST(LayersAsSvg, TurnedTextStandsWhereItIsPainted) {
             }
 }
 
+TEST(LayersAsSvg, ATextWithHighMarksComesBackToItsPlace) {
+    const auto layer = LayerWith(pxlkText, "PosX=20|PosY=30|Width=150|Height=120|FontName=DejaVu Sans|"
+                                           "FontSize=40|Text=xA\u030A\u0301\u0302\u0303x");
+    TPXTextLayer back(nullptr);
+    back.SetAsSVG(layer->GetAsSVG());
+    ExpectBox(LettersOf(back), LettersOf(*layer), "marks");
+}
+
 TEST(LayersAsSvg, TheLabelOfALineStandsWhereItIsPainted) {
     for (const TPXLineLabelPos position : {pxlpAbove, pxlpBelow, pxlpAutoAbove, pxlpAtEnd})
         for (const char* points : {"30,100,170,100", "170,100,30,100", "40,60,160,140"}) {

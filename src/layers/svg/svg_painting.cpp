@@ -85,12 +85,10 @@ public:
                          item.ascent() + item.descent());
         if (text.trimmed().isEmpty() || !IsSeen(box))
             return;
-        // Superscript and subscript letters are smaller than the size of their font.
         const double size = font.pointSizeF() > 0 ? font.pointSizeF() * paintDevice()->logicalDpiY() / 72
                                                   : double(font.pixelSize());
-        const double shrunk = std::min(item.ascent() / metrics.ascent(), 1.0);
-        AddWords(text, start, font, (item.width() - natural) / std::max<qsizetype>(text.count(u' '), 1),
-                 shrunk < 0.95 ? size * shrunk : size, item.renderFlags() & QTextItem::RightToLeft);
+        AddWords(text, start, font, (item.width() - natural) / std::max<qsizetype>(text.count(u' '), 1), size,
+                 item.renderFlags() & QTextItem::RightToLeft);
     }
 
 private:

@@ -15,6 +15,7 @@
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -397,7 +398,11 @@ bool ReadSVGTextTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGText& 
                     : baseline == u"middle"         ? y + ascent - height / 2
                                                     : y;
     const double left = x - reader.Style.AnchorIn(whole) + (reader.Style.IsRightToLeft() ? whole - width : 0);
-    text.Box = {QRectF(left, text.Baseline - ascent, width, height), reader.Transform};
+    // A layer has more room for high and low marks than the font.
+    const TTextLayout lines(text.Text, ToQFont(text.Style.Font(SVGLayoutSize), true));
+    text.Box = {QRectF(left, text.Baseline - lines.Baseline() * size / SVGLayoutSize, width,
+                       lines.Size().height() * size / SVGLayoutSize),
+                reader.Transform};
     text.Anchor = reader.Style.AnchorIn(1);
     text.Style.FontSize = reader.Scaled(size);
     return !text.Text.isEmpty();
