@@ -1,5 +1,6 @@
 #include <ctime>
 
+#include <QFontDatabase>
 #include <gmock/gmock.h>
 
 #include "bitmap/color_profile/icc.h"
@@ -315,20 +316,23 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
     }
 }
 
-TEST_F(PdfWriting, HindiIsCopiedAsItWasWritten) {
-    const QString words = "हिन्दी शिक्षा";
-    for (const bool isFormatted : {false, true}) {
-        TPixolanView view;
-        view.Assign(TPXBitmap(300, 200, clWhite));
-        view.LayersAdd(pxlkText, 20, 20, 260, 160);
-        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
-        TPXRichText formatted;
-        formatted.SetText(words);
-        text.SetEnableFormatting(isFormatted);
-        isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
-        view.IO().SaveToFile(file, 0);
-        EXPECT_EQ(TextOf(file), words) << isFormatted;
-    }
+TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
+    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words"};
+    if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
+        texts << "日本 人民见马";
+    for (const QString& words : texts)
+        for (const bool isFormatted : {false, true}) {
+            TPixolanView view;
+            view.Assign(TPXBitmap(300, 200, clWhite));
+            view.LayersAdd(pxlkText, 20, 20, 260, 160);
+            auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+            TPXRichText formatted;
+            formatted.SetText(words);
+            text.SetEnableFormatting(isFormatted);
+            isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
+            view.IO().SaveToFile(file, 0);
+            EXPECT_EQ(TextOf(file), words) << isFormatted;
+        }
 }
 
 TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {

@@ -78,7 +78,7 @@ QPainterPath PathOf(const TPoints& points, bool closed) {
 // words that are told separately.
 QString UntoldWords(const QString& text) {
     static const QRegularExpression changing(
-        QStringLiteral(R"([\x{900}-\x{DFF}\x{F00}-\x{109F}\x{1780}-\x{17FF}\x{A980}-\x{A9DF}])"));
+        QStringLiteral(R"([\x{900}-\x{109F}\x{1780}-\x{17FF}\x{A980}-\x{A9DF}])"));
     const auto isReversed = [](QChar c) {
         return c.direction() == QChar::DirR || c.direction() == QChar::DirAL;
     };

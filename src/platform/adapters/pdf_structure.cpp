@@ -11,6 +11,7 @@
 
 #include "platform/adapters/pdf_structure/belongings.h"
 #include "platform/adapters/pdf_structure/form_fields.h"
+#include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
 #include "platform/desktop/gui_application.h"
@@ -632,6 +633,8 @@ private:
 
     TObject FormOf(IPdfStructure& source, int page) {
         auto& from = static_cast<TQpdfStructure&>(source);
+        if (!std::exchange(from.fTellsLetters, true))
+            TellLetters(from.fPdf);
         TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
         TBytesPipeline content;
         from.Page(page).pipePageContents(&content);
@@ -709,6 +712,7 @@ private:
     TObject fOwnContents, fOwnResources;
     int fLastName = 0;
     bool fIsFormMended = false;
+    bool fTellsLetters = false;
     bool fHasForeignSignature = false;     // a copied page came from a signed document
     std::map<QPDFObjGen, TObject> fLabels; // of all pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;

@@ -1,0 +1,59 @@
+#include "platform/adapters/pdf_structure/letter_codes.h"
+
+#include <QRegularExpression>
+
+namespace pixolan {
+
+namespace {
+
+ushort LetterFor(ushort code) {
+    // Radicals, each before its letter. Unicode has no rule for these.
+    static const QString pairs =
+        QStringLiteral("⺎兀⺐尢⺒巳⺓幺⺛旡⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞"
+                       "⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻱龜⻲亀");
+    if (code == '\t')
+        return ' ';
+    const bool isRadical = code >= 0x2E80 && code < 0x2FE0;
+    const bool isArabicForm = (code >= 0xFB50 && code < 0xFE00) || (code >= 0xFE70 && code < 0xFF00);
+    if (!isRadical && !isArabicForm)
+        return code;
+    if (const qsizetype at = pairs.indexOf(QChar(code)); at >= 0 && at % 2 == 0)
+        return pairs[at + 1].unicode();
+    // Forms of several letters keep their code, as some readers reverse such letters.
+    const QString letters = QString(QChar(code)).normalized(QString::NormalizationForm_KC);
+    return letters.size() == 1 ? letters[0].unicode() : code;
+}
+
+// Each line has the first and the last shape, and either the first code or a list of all codes.
+QString WithLetters(const QString& table) {
+    static const QRegularExpression range(
+        QStringLiteral(R"(<(\w{4})> <(\w{4})> (?:<(\w{4})>|\[([<>\w ]*)\]))"));
+    static const QRegularExpression brackets(QStringLiteral("[<> ]+"));
+    QString mended;
+    qsizetype end = 0;
+    for (const QRegularExpressionMatch& match : range.globalMatch(table)) {
+        const int first = match.captured(1).toInt(nullptr, 16), last = match.captured(2).toInt(nullptr, 16);
+        const int start = match.captured(3).toInt(nullptr, 16);
+        const QStringList codes = match.captured(4).split(brackets, Qt::SkipEmptyParts);
+        QString list;
+        for (int shape = first; shape <= last; ++shape) {
+            const int code =
+                codes.isEmpty() ? start + shape - first : codes.value(shape - first).toInt(nullptr, 16);
+            list += QStringLiteral("<%1> ").arg(LetterFor(ushort(code)), 4, 16, QChar(u'0'));
+        }
+        mended += QStringView(table).sliced(end, match.capturedStart() - end);
+        mended += QStringLiteral("<%1> <%2> [%3]").arg(match.captured(1), match.captured(2), list);
+        end = match.capturedEnd();
+    }
+    return mended + table.mid(end);
+}
+
+}
+
+void TellLetters(QPDF& document) {
+    for (const TObject& object : document.getAllObjects())
+        if (TObject table = Key(object, "/ToUnicode"); table.isStream())
+            SetDeflated(table, WithLetters(QString::fromLatin1(BytesOf(table))).toLatin1());
+}
+
+}

@@ -1,0 +1,13 @@
+// The tables by which readers of a document turn its shapes into letters.
+#pragma once
+
+#include "platform/adapters/pdf_structure/pdf_objects.h"
+
+namespace pixolan {
+
+// Mends the tables that Qt writes. They have the lowest code that a font uses for a shape. That of 日 is the
+// code of a radical, that of a blank is a tab, and that of an Arabic letter may be the code of a form, so
+// that words couldn't be found or copied as they were written.
+void TellLetters(QPDF& document);
+
+}
