@@ -140,6 +140,22 @@ TEST_F(LayerMaking, AWordIsAPictureOfItsLettersAlone) {
     EXPECT_NEAR(turned.Height, upright.Width, 3);
 }
 
+TEST_F(LayerMaking, ASlantedLetterIsWholeInThePictureOfAWord) {
+    const auto ink = [&](const char* word) {
+        TPXBitmap& bitmap =
+            *view
+                 .GetLayer(view.LayersCreateFromText(
+                     {.Text = word, .FontName = "DejaVu Sans", .FontSize = 60, .Style = {fsItalic}}))
+                 .Bitmap();
+        double sum = 0;
+        for (int y = 0; y < bitmap.Height(); ++y)
+            for (int x = 0; x < bitmap.Width(); ++x)
+                sum += bitmap.Alpha(x, y);
+        return sum;
+    };
+    EXPECT_NEAR(ink("nj") / (ink("n") + ink("j")), 1, 0.01);
+}
+
 TEST_F(LayerMaking, ANewTextFitsItsBoxAlsoInTheFontThatItsOwnerGivesIt) {
     int width = 0;
     view.OnNewLayer = [&](TPixolanView&, int index, TPXLayerKind) {

@@ -91,8 +91,9 @@ TRect TPixolanProc::PaintText(TPoint position, TSize box, const QString& text, c
                          image.HasAlphaChannel() && !image.IsEmpty() ? image.Alpha(0, 0) : 255);
         const bool hasBox = box.Width != 0 || box.Height != 0;
         // Slanted letters reach beyond the measured size, and a box may wrap the text to any height.
-        const TRect reach = hasBox ? TRect{x, y, INT32_MAX, INT32_MAX}
-                                   : TRect{x, y, SaturatedSum(bounds.Right, upright.Height),
+        const int left = SaturatedSum(x, -upright.Height), top = SaturatedSum(y, -upright.Height);
+        const TRect reach = hasBox ? TRect{left, top, INT32_MAX, INT32_MAX}
+                                   : TRect{left, top, SaturatedSum(bounds.Right, upright.Height),
                                            SaturatedSum(bounds.Bottom, upright.Height)};
         const auto canvas = CanvasOver(image, reach, antiAlias);
         if (!canvas)

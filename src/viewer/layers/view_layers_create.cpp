@@ -113,7 +113,8 @@ int TPixolanView::LayersCreateFromText(const TTextPicture& text) {
     TPXBitmap coverage(1, 1, clWhite);
     TPixolanProc writer(coverage);
     writer.SetBackground(clWhite);
-    writer.TextOut(0, 0, text.Text, font, text.Angle, text.Angle == 0, true);
+    // Slanted letters reach to the left of where they start. The room that isn't needed is cut off below.
+    writer.TextOut(std::abs(font.Height()) / 2, 0, text.Text, font, text.Angle, text.Angle == 0, true);
     coverage.Negative();
     coverage.SetPixelFormat(px8g);
 
