@@ -29,13 +29,14 @@ TObject FindPage(QPDF& pdf, int index) {
     TObject node = Key(pdf.getRoot(), "/Pages");
     double before = index;
     for (int depth = 0; depth < Deepest && Key(node, "/Kids").isArray(); ++depth) {
-        const std::vector<TObject> kids = Items(Key(node, "/Kids"));
-        size_t kid = 0;
-        if (pagesBelow(node) == double(kids.size())) // each kid is a page and needn't be read
-            kid = size_t(std::exchange(before, 0));
-        for (; kid < kids.size() && before >= pagesBelow(kids[kid]); ++kid)
-            before -= pagesBelow(kids[kid]);
-        node = kid < kids.size() ? kids[kid] : TObject::newNull();
+        TObject kids = Key(node, "/Kids"); // not copied, as a node can have thousands
+        const int count = kids.getArrayNItems();
+        int kid = 0;
+        if (pagesBelow(node) == count) // each kid is a page and needn't be read
+            kid = int(std::exchange(before, 0));
+        for (; kid < count && before >= pagesBelow(kids.getArrayItem(kid)); ++kid)
+            before -= pagesBelow(kids.getArrayItem(kid));
+        node = kid < count ? kids.getArrayItem(kid) : TObject::newNull();
     }
     return node;
 }
