@@ -33,14 +33,17 @@ TEST(Resampling, FiltersAgreeWithOtherPrograms) {
 
 // This includes the pixels at the right and the bottom, where plans have their frame.
 TEST(Resampling, EveryPixelOfABlockCountsForItsMean) {
-    for (TPXPixelFormat format : {px24RGB, px8g, px8p, px16g})
+    for (TPXPixelFormat format : {px24RGB, px8g, px8p, px16g, px1g})
         for (TSize size : {TSize{61, 45}, TSize{30, 2000}, TSize{900, 4}}) {
             SCOPED_TRACE(::testing::Message() << int(format) << ' ' << size.Width);
+            const bool becomesTrueColor = format == px8p || format == px1g;
             TPXBitmap source(size.Width, size.Height, px24RGB),
-                target(7, 3, format == px8p ? px24RGB : format);
+                target(7, 3, becomesTrueColor ? px24RGB : format);
             FillRandomly(source, 5);
             source.SetPixelFormat(format);
-            if (format == px8p)
+            if (format == px1g)
+                Resample1BitBitmap(source, target, rfFastLinear);
+            else if (format == px8p)
                 TakeMeans(source, target, {0, 0, 7, 3});
             else
                 ResampleFiltered(source, target, rfFastLinear);
@@ -59,6 +62,21 @@ TEST(Resampling, EveryPixelOfABlockCountsForItsMean) {
                     EXPECT_NEAR(target.Pixels(x, y).b, blue / count, tolerance);
                 }
         }
+}
+
+TEST(Resampling, AScanInBlackAndWhiteLooksLikeItsGreyCopy) {
+    TPXBitmap scan(400, 300, px24RGB);
+    FillRandomly(scan, 5);
+    scan.SetPixelFormat(px1g);
+    TPXBitmap copy(scan);
+    copy.SetPixelFormat(px8g);
+    for (const int percent : {30, 50, 75, 90, 150}) {
+        const TPXRectangle place{0, 0, 4 * percent, 3 * percent};
+        TPXBitmap shown(place.width, place.height, px24RGB), expected(shown);
+        scan.RenderToTPXBitmap(shown, place, {0, 0, 400, 300}, {.Filter = rfWICCubicHQ});
+        copy.RenderToTPXBitmap(expected, place, {0, 0, 400, 300}, {.Filter = rfWICCubicHQ});
+        EXPECT_LE(LargestDifference(shown, expected), 1) << percent;
+    }
 }
 
 // A view repaints parts of a zoomed image, between which no seam may be visible.

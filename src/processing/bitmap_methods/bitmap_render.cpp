@@ -237,9 +237,13 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
     const bool isProjected = (options.Filter == rfProjectBW || options.Filter == rfProjectWB) && !channel &&
                              !IsVirtual() && (format == px1g || format == px24RGB);
+    // The means of single bits are fast. They are also good enough where many bits become one pixel. With few
+    // bits, some letters of a scan would be paler than others.
+    const bool takesMeans = format == px1g && !channel && dst.width <= src.width &&
+                            (options.Filter == rfFastLinear || dst.width <= src.width / 4);
     TPXBitmap scaled;
     bool isAsStored = false;
-    if (isProjected || (format == px1g && !channel && dst.width <= src.width)) {
+    if (isProjected || takesMeans) {
         AllocateBitmap(scaled, to.width, to.height, isProjected ? px1g : px24RGB);
         const TStretch stretch{src, stretchedSize, corner};
         isProjected ? ProjectResample(*this, stretch, scaled, options.Filter == rfProjectWB)

@@ -7,6 +7,7 @@
 
 #include <QtEndian>
 
+#include "processing/resample/resample_means.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
@@ -114,31 +115,32 @@ void Resample1BitToGray24(const TPXBaseBitmap& source, const TStretch& stretch, 
     const int width = target.GetWidth(), height = target.GetHeight();
     if (width < 1 || height < 1 || source.GetWidth() < 1 || source.GetHeight() < 1)
         return;
-    const double blockWidth = double(from.width) / to.Width, blockHeight = double(from.height) / to.Height;
-    std::vector<TRange> columns;
-    for (int x = corner.X; x < corner.X + width; ++x) {
-        double center = blockWidth * x;
-        int first = std::clamp(from.x + int(center - blockWidth / 2), 0, source.GetWidth() - 1);
-        int last = from.x + int(blockWidth / 2 + center);
-        columns.push_back({first, std::clamp(last, first, source.GetWidth() - 1)});
-    }
+    // Pixels are repeated where the picture gets larger.
+    const auto block = [](int index, int start, int sourceLength, int targetLength) {
+        const int first = BlockStart(index, sourceLength, targetLength),
+                  next = BlockStart(index + 1, sourceLength, targetLength);
+        return TRange{start + first, start + std::max(first, next - 1)};
+    };
+    std::vector<TRange> columns, rows;
+    for (int x = corner.X; x < corner.X + width; ++x)
+        columns.push_back(block(x, from.x, from.width, to.Width));
+    for (int y = corner.Y; y < corner.Y + height; ++y)
+        rows.push_back(block(y, from.y, from.height, to.Height));
     const int bands = GetImageProcThreadCount(columns.back().Last - columns[0].First + 1,
-                                              int(std::min(height * blockHeight, 1e9)));
+                                              rows.back().Last - rows[0].First + 1);
     RunRowsInBands(0, height, bands, [&](int, int firstRow, int endRow) {
-        TBlackPixels black(source.GetWidth(), int(blockHeight) + 2);
+        TBlackPixels black(source.GetWidth(), from.height / to.Height + 1);
         std::vector<int64_t> sums(columns.size());
         for (int y = firstRow; y < endRow; ++y) {
-            double center = blockHeight * (corner.Y + y);
-            int first = int(center - blockHeight / 2);
-            int last = std::max(first, int(int(blockHeight) / 2.0 + center));
+            const auto [first, last] = rows[size_t(y)];
             black.Clear();
             for (int r = first; r <= last; ++r)
-                black.AddRow(ReadRow(source, std::clamp(from.y + r, 0, source.GetHeight() - 1)));
+                black.AddRow(ReadRow(source, r));
             black.Sum(columns, sums);
             uint8_t* out = target.GetScanline(y);
             for (size_t x = 0; x < columns.size(); ++x, out += 3) {
                 int64_t pixels = int64_t(last - first + 1) * (columns[x].Last - columns[x].First + 1);
-                std::memset(out, int(255 * (pixels - sums[x]) / pixels), 3);
+                std::memset(out, int((255 * (pixels - sums[x]) + pixels / 2) / pixels), 3);
             }
         }
     });
