@@ -88,9 +88,9 @@ public:
                 return;
             if (ready == 0)
                 MovedOut();
-            else if (ready > 0 && files[1].revents)
+            if (files[1].revents)
                 ReadEvents();
-            else if (ready > 0 && MountsAround(fPlace) != fMounts)
+            if (files[2].revents && !fEnded && MountsAround(fPlace) != fMounts)
                 End();
         }
     }
