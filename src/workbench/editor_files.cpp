@@ -66,7 +66,8 @@ static bool ShowFile(TPixolanView& view, const QString& fileName, int frame, boo
 void TEditorWindow::GoTo(const QString& path, int frame) {
     const QFileInfo place(path);
     // A path inside an archive doesn't exist as a file.
-    const QString name = place.exists() ? place.absoluteFilePath() : path;
+    const bool isPath = place.exists() || IsArchivePath(path, false, true);
+    const QString name = isPath ? place.absoluteFilePath() : path;
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
         fFolder.SetFolder(name);

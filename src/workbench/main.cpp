@@ -35,6 +35,8 @@ int main(int argc, char** argv) {
     const QString place = arguments.positionalArguments().value(0, QDir(pictures).exists() ? pictures : ".");
     const QString ofAddress = FileOfUrl(QUrl(place)); // some programs pass a URL
     window.GoTo(ofAddress.isEmpty() ? place : ofAddress);
+    // Some file managers start a program in the picture's folder. Its disk couldn't be unmounted then.
+    QDir::setCurrent(QDir::homePath());
     window.show();
     return application.exec();
 }

@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QScopeGuard>
 #include <QScreen>
+#include <QTemporaryDir>
 #include <gmock/gmock.h>
 
 #include "codecs/system/frame_pixels.h"
@@ -17,6 +18,7 @@
 #include "foundation/desktop/folders.h"
 #include "io/pxmio.h"
 #include "multiview/pxxFolderMView.h"
+#include "platform/desktop/file_window.h"
 #include "support/full_disk.h"
 #include "support/numbered_pictures.h"
 #include "support/printed_pages.h"
@@ -182,6 +184,30 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
         EXPECT_FALSE(view.MIO().DoPrintPreviewDialog());
         EXPECT_EQ(fPrinted.Text().simplified(), "Sheet1 Sheet2");
     }
+}
+
+TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
+    // The desktop proposes only folders in the user's home.
+    const QTemporaryDir home;
+    const auto former = qScopeGuard([folder = qgetenv("HOME")] { qputenv("HOME", folder); });
+    qputenv("HOME", home.path().toUtf8());
+    const QString folder = home.filePath("pictures");
+    QDir().mkdir(folder);
+    SetFolderForDialogs(folder);
+    Printer().SetOutputFile({});
+    QString proposed;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!open || !open->isVisible())
+            return;
+        proposed = open->findChild<QLineEdit*>("filename")->text();
+        open->reject();
+    });
+    user.start(1);
+    EXPECT_FALSE(Printer().ExecuteSetupDialog(nullptr));
+    EXPECT_EQ(QFileInfo(proposed).path(), folder);
+    SetFolderForDialogs({});
 }
 
 TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {

@@ -21,6 +21,10 @@ void SetFolderForDialogs(const QString& folder) {
     FolderOfProgram = folder;
 }
 
+const QString& FolderForDialogs() {
+    return FolderOfProgram;
+}
+
 // Qt's constructor looks into the program's current folder, and into the folder of the last dialog of any
 // program, which is in the settings.
 static void LeaveSilentFolders() {

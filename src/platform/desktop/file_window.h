@@ -19,6 +19,7 @@ void ShowFolder(QFileDialog& dialog, const QString& folder);
 // Replaces the current folder for this purpose. A disk with the process's own current folder couldn't be
 // unmounted.
 void SetFolderForDialogs(const QString& folder);
+const QString& FolderForDialogs();
 
 // Must be called when the dialog has ended and its result has been read. Keeps Qt from remembering a folder
 // on a share; the next dialog opens there only if the server answers.

@@ -3,9 +3,13 @@
 #include <algorithm>
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QFileInfo>
 #include <QPagedPaintDevice>
+#include <QScopeGuard>
 
+#include "platform/desktop/file_window.h"
+#include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
 #include "platform/text/questions.h"
 
@@ -138,6 +142,10 @@ bool TPrinter::Ask(const std::function<bool()>& dialog) {
         if (holdsEarlierJob && !name.isEmpty())
             settings.OutputFile = QFileInfo(before.OutputFile).path() + '/' + name + ".pdf";
     });
+    // The desktop proposes a file in the current folder.
+    const auto back = qScopeGuard([current = QDir::currentPath()] { QDir::setCurrent(current); });
+    if (DiskAnswers(FolderForDialogs()))
+        QDir::setCurrent(FolderForDialogs());
     if (!dialog()) {
         Device().Apply(before); // the desktop's dialog changes the printer before the user confirms
         return false;
