@@ -7,18 +7,19 @@ namespace pixolan {
 namespace {
 
 ushort LetterFor(ushort code) {
-    // Radicals, each before its letter. Unicode has no rule for these.
+    // Radicals, and the Latin iota that some fonts draw as the Greek one, each before its letter. Unicode has
+    // no rule for these.
     static const QString pairs =
-        QStringLiteral("⺎兀⺐尢⺒巳⺓幺⺛旡⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞"
+        QStringLiteral("ɩι⺎兀⺐尢⺒巳⺓幺⺛旡⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞"
                        "⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻱龜⻲亀");
     if (code == '\t')
         return ' ';
+    if (const qsizetype at = pairs.indexOf(QChar(code)); at >= 0 && at % 2 == 0)
+        return pairs[at + 1].unicode();
     const bool isRadical = code >= 0x2E80 && code < 0x2FE0;
     const bool isArabicForm = (code >= 0xFB50 && code < 0xFE00) || (code >= 0xFE70 && code < 0xFF00);
     if (!isRadical && !isArabicForm)
         return code;
-    if (const qsizetype at = pairs.indexOf(QChar(code)); at >= 0 && at % 2 == 0)
-        return pairs[at + 1].unicode();
     // Forms of several letters keep their code, as some readers reverse such letters.
     const QString letters = QString(QChar(code)).normalized(QString::NormalizationForm_KC);
     return letters.size() == 1 ? letters[0].unicode() : code;
