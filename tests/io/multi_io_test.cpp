@@ -14,6 +14,7 @@
 #include "io/formats/file_formats.h"
 #include "platform/files/streams.h"
 #include "processing/pixolanproc.h"
+#include "support/full_disk.h"
 #include "support/numbered_pictures.h"
 #include "support/read_file.h"
 #include "support/shell.h"
@@ -375,6 +376,35 @@ TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {
         EXPECT_EQ(Shell(fFolder.path(), "identify -format '%C %z %x %[tiff:artist] %T ' saved.tif[1]; "
                                         "identify -format '%T ' saved.gif"),
                   "LZW 16 150 Ann 0 7 25 ");
+    }
+}
+
+TEST_F(MultiIO, AMissingFileIsOnlyAskedForItsParametersOnce) {
+    const QString file = fFolder.filePath("late.tif");
+    TPXMultiBitmap list;
+    list.InsertImage(0);
+    list.SetImageFileName(0, file);
+    TFailureReasons first;
+    EXPECT_EQ(list.Params(0)->EXIF_Artist, "");
+    EXPECT_FALSE(first.Texts.isEmpty());
+    TFailureReasons second;
+    list.Params(0);
+    EXPECT_TRUE(second.Texts.isEmpty());
+    Shell(fFolder.path(), "convert -size 40x30 xc:red late.tif; tiffset -s 315 Ann late.tif");
+    EXPECT_EQ(list.ImageWidth(0), 40);
+    EXPECT_EQ(list.Params(0)->EXIF_Artist, "Ann");
+}
+
+TEST_F(MultiIO, PagesThatCanBeReadAgainMakeRoomOnAFullDisk) {
+    Shell(fFolder.path(),
+          "convert -size 1000x400 xc:red xc:lime xc:blue xc:red xc:lime xc:blue -type TrueColor "
+          "-compress Zip pages.tif");
+    TPXMultiBitmap list(fFolder.filePath("pages.tif"));
+    const TFullDisk disk(3'000'000); // two or three pages
+    for (int idx = 0; idx < 6; ++idx) {
+        TPXBitmap page;
+        list.CopyToPXBitmap(idx, page);
+        EXPECT_EQ(page.Width(), 1000) << idx;
     }
 }
 

@@ -150,7 +150,7 @@ void TPXCustomMultiBitmap::TakeParamsOfFile(int idx, const TIOParams& read) {
         return;
     TIOParams& params = *KnownParams(idx);
     std::optional<TPXParamsAsRead>& before = GetImageInfo(idx)->ParamsAsRead;
-    if (before) {
+    if (before && before->DpiX > 0) { // 0: the file couldn't be read then
         const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
         params.TakePictureFacts(read);
         if (dpiX != before->DpiX || dpiY != before->DpiY)
@@ -415,7 +415,16 @@ void TPXCustomMultiBitmap::StorePixels(TPXImageInfo& info, const TPXBaseBitmap& 
 // The old pixels are deleted last, as there may be no room for the new ones.
 void TPXCustomMultiBitmap::ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap& bitmap) {
     CheckFree(this);
-    const auto image = fImageList->AddPXBitmap(const_cast<TPXBaseBitmap&>(bitmap));
+    auto& pixels = const_cast<TPXBaseBitmap&>(bitmap);
+    auto image = fImageList->AddPXBitmap(pixels);
+    if (!image) {
+        // The disk is full. Pictures that can be made again give way.
+        for (const auto& other : fImageInfo)
+            if (other && other.get() != &info && other->image && other->Make &&
+                !fImageList->IsLent(other->image))
+                fImageList->Delete(std::exchange(other->image, nullptr));
+        image = fImageList->AddPXBitmap(pixels);
+    }
     if (!image)
         throw std::bad_alloc();
     if (const auto old = std::exchange(info.image, image))

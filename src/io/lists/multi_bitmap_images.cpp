@@ -41,8 +41,12 @@ void TPXCustomMultiBitmap::ReadHeader(int idx) {
     const bool isRead = ReadParamsOfPicture(ImageFileName(idx), params);
     if (life.expired())
         throw EControlDestroyed();
-    if (isThere())
-        isRead ? TakeParamsOfFile(idx, params) : void(EnsureImageLoaded(idx));
+    if (!isThere())
+        return;
+    if (isRead)
+        TakeParamsOfFile(idx, params);
+    else if (!EnsureImageLoaded(idx) && isThere())
+        GetImageInfo(idx)->ParamsAsRead.emplace(); // an address that doesn't answer is only asked once
 }
 
 void TPXCustomMultiBitmap::LoadOnDemand(int idx) {
