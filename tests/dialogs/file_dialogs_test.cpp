@@ -31,6 +31,7 @@
 #include "processing/pixolanproc.h"
 #include "support/endless_document.h"
 #include "support/own_share.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -154,13 +155,17 @@ TEST_F(FileDialogs, MedicalPicturesAreListedWithoutAnExtension) {
 }
 
 TEST_F(FileDialogs, FilmsAreShownAndLockedDocumentsAskNothing) {
+    const QString joined = folder.filePath("joined.mpg");
+    Shell(folder.path(), QString("cat %1 %1 > joined.mpg").arg(TestData("video/mpeg1.mpg")));
     const TInDialog<QInputDialog> password([](QInputDialog&) {});
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
-        for (const char* film : {"video/mpeg1.mpg", "video/h264.mp4"}) {
-            TypeName(window, TestData(film));
-            EXPECT_THAT(Child<QLabel>(window, "PicLabel2").text().toStdString(), testing::EndsWith("frames"))
-                << film;
-        }
+        const auto shows = [&](const QString& film, const char* frames) {
+            TypeName(window, film);
+            EXPECT_THAT(Child<QLabel>(window, "PicLabel2").text().toStdString(), testing::EndsWith(frames))
+                << film.toStdString();
+        };
+        shows(TestData("video/h264.mp4"), ", 50 frames");
+        shows(joined, ", 100 frames");
         TypeName(window, TestData("pdf/protected.pdf"));
     });
     TOpenPixolanDialog().Execute();

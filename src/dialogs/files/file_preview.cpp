@@ -315,8 +315,11 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     io.AutoAdjustDPI = fDialog.AutoAdjustDPI;
     io.FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
     const TIOFileType film = type == 0 ? MediaTypeOfFileName(fFileName) : 0;
+    // Counting the frames of a long film would delay the first one, and its clock may tell a wrong number.
+    constexpr int64_t LongFilm = 64 << 20;
+    const bool isCounted = type == ioAVI || (film && fFileSize < LongFilm);
     if (film)
-        io.Params().SetGetThumbnail(true); // counting all frames exactly would delay the first one
+        io.Params().SetGetThumbnail(!isCounted);
     if (fDialog.OnPreviewFile)
         fDialog.Fire(fDialog.OnPreviewFile, fDialog, view, fFileName, false);
     else if (!(film ? io.LoadFromFile(fFileName, film) : io.LoadFromFileAuto(fFileName)) &&
@@ -325,7 +328,7 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     else if (view.LayersCount() > 1)
         view.LayersMergeAll(true);
     const TIOParams& params = io.Params();
-    fFrames = film || type == ioAVI ? params.ImageCount() : frames;
+    fFrames = isCounted ? params.ImageCount() : frames;
     fPreviewIsFullSize = fullSize || (view.PXBitmap()->Width() >= params.OriginalWidth &&
                                       view.PXBitmap()->Height() >= params.OriginalHeight);
     ShowLabels(&params);
