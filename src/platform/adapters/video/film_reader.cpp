@@ -29,6 +29,8 @@ constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
 constexpr int64_t LargestCounted = int64_t(128) << 20, LargestUnevenCounted = int64_t(2) << 30;
 // So much of a film tells whether its rate is constant.
 constexpr int64_t BytesForEstimate = 16 << 20;
+// So much of a film holds pictures at any rate.
+constexpr int64_t BytesWithPictures = 4 << 20;
 // How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * MediaSecond;
 
@@ -582,7 +584,8 @@ TPictureSurvey TFilmReader::ReadIndex() {
     return survey;
 }
 
-// Returns the place of the next picture after a byte, or nothing at the end of the film.
+// Returns the place of the next picture after a byte, or nothing at the end of the film and in a hole, which
+// a damaged disk leaves.
 std::optional<TFilmReader::TPlace> TFilmReader::PlaceAfter(int64_t position) {
     const TOwned<AVPacket> packet(av_packet_alloc());
     fAtBeginning = false;
@@ -590,7 +593,8 @@ std::optional<TFilmReader::TPlace> TFilmReader::PlaceAfter(int64_t position) {
         return std::nullopt;
     for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
         if (packet->stream_index == MainStream().index && packet->dts != AV_NOPTS_VALUE)
-            return TPlace{position, packet->dts};
+            return packet->pos - position > BytesWithPictures ? std::nullopt
+                                                              : std::optional(TPlace{position, packet->dts});
     return std::nullopt;
 }
 
@@ -606,13 +610,13 @@ bool TFilmReader::ClockJumps(const TPlace& from, const TPlace& to) {
     if (mayPause && bytes <= fStream->Size() / Parts)
         return false;
     const std::optional<TPlace> middle = PlaceAfter(std::midpoint(from.Position, to.Position));
-    return middle && (ClockJumps(from, *middle) || ClockJumps(*middle, to));
+    // The clock can't be followed through a hole, and searching one again and again would take minutes.
+    return !middle || ClockJumps(from, *middle) || ClockJumps(*middle, to);
 }
 
 // Whether the film consists of several recordings, so that its clock doesn't tell how long it is.
 bool TFilmReader::IsJoined() {
-    constexpr int64_t End = 4 << 20; // holds pictures at any rate
-    const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fStream->Size() - End);
+    const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fStream->Size() - BytesWithPictures);
     return first && last && ClockJumps(*first, *last);
 }
 
