@@ -309,6 +309,21 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
     }
 }
 
+TEST_F(MultiIO, PlanesOfAVolumeAndNegativeNumbersAreNotLost) {
+    Shell(fFolder.path(), R"(
+        convert -size 16x16 gradient: -depth 8 volume.tif && tiffset -s 32997 3 volume.tif
+        convert -size 16x16 gradient: gradient: -depth 16 -define quantum:format=signed signed.tif)");
+    for (const char* name : {"volume.tif", "signed.tif"}) {
+        const QString file = fFolder.filePath(name);
+        const QByteArray before = ReadFile(file);
+        TPXMultiBitmap list(file);
+        list.Flip(0, fdVertical);
+        EXPECT_THROW(list.SaveToFile(file), EPXException) << name;
+        EXPECT_EQ(ReadFile(file), before) << name;
+        EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.tif"))) << name;
+    }
+}
+
 // Python's tifffile writes such stacks, and ImageJ when they are large.
 TEST_F(MultiIO, PlanesWithoutAPageAreNotLost) {
     Shell(fFolder.path(), R"(convert -size 16x16 xc:gray -depth 8 -compress none \

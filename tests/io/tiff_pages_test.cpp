@@ -1,5 +1,6 @@
 // Tests inserting pages into TIFF files and removing them, and EXIF data in repeated saves.
 #include <set>
+#include <tuple>
 
 #include <sys/resource.h>
 
@@ -19,6 +20,7 @@
 #include "params/exif/maker_note.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
+#include "processing/pixolanproc.h"
 #include "support/full_disk.h"
 #include "support/read_file.h"
 #include "support/shell.h"
@@ -106,12 +108,20 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_DOUBLE_EQ(io.Params().EXIF_GPSLatitude(), -33.5);
 }
 
-// Python's tifffile can't read a stack of ImageJ whose pages have different sides.
+// Python's tifffile can't read a stack of ImageJ whose pages have different sides, and muddles the pixels of
+// one in an OME file.
 TEST_F(TiffPages, AreNoStackOnceTheirSidesDiffer) {
-    for (const auto& [width, expected] : {std::pair(10, "ImageJ=1.52i\nunit=um"), {50, "unit=um"}})
+    const std::tuple<const char*, int, const char*> cases[] = {
+        {"ImageJ=1.52i\\nimages=2\\nunit=um", 10, "ImageJ=1.52i\nunit=um"},
+        {"ImageJ=1.52i\\nimages=2\\nunit=um", 50, "unit=um"},
+        {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>"},
+        {"<OME><Pixels SizeZ=\"2\"/></OME>", 50,
+         "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ in size."}};
+    for (const auto& [description, width, expected] : cases)
         for (const bool inList : {false, true}) {
-            Shell(fFolder.path(), R"(convert -size 10x8 xc:red xc:blue -compress none \
-                -set comment $'ImageJ=1.52i\nimages=2\nunit=um' pages.tif)");
+            Shell(fFolder.path(), QString(R"(convert -size 10x8 \( xc:red -set comment $'%1' \) xc:blue \
+                -compress none pages.tif)")
+                                      .arg(description));
             if (inList) {
                 TPXMultiBitmap list(fFile);
                 list.SetImage(1, TPXBitmap(width, 8, clRed));
@@ -147,6 +157,34 @@ TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
             }
             EXPECT_EQ(FirstDescription(), expected) << inList;
         }
+}
+
+// ImageJ reads the resolution in the unit that the description names.
+TEST_F(TiffPages, KeepAScaleInCentimetres) {
+    for (const char* extra : {"", "&& tiffset -s 316 computer pages.tif"}) { // with and without EXIF data
+        Shell(fFolder.path(), QString("convert -size 20x10 xc:gray -units PixelsPerCentimeter -density 40 "
+                                      "-set comment $'ImageJ=1.53t\\nunit=cm' pages.tif %1")
+                                  .arg(extra));
+        for (const char* expected : {"40 PixelsPerCentimeter", "20 PixelsPerCentimeter"}) {
+            TPixolanIO io;
+            ASSERT_TRUE(io.LoadFromFile(fFile, true));
+            if (*expected == '2')
+                TPixolanProc(*io.PXBitmap()).Resample(10, 5, rfTriangle);
+            io.SaveToFile(fFile, 0);
+            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x %U' pages.tif"), expected) << extra;
+        }
+    }
+}
+
+TEST_F(TiffPages, TellTheScaleOfTheirStackInAFileOfTheirOwn) {
+    Shell(fFolder.path(),
+          R"(convert -size 10x8 \( xc:gray10 -set comment $'ImageJ=1.52i\nimages=2\nunit=um' \) \
+        xc:gray20 -compress none pages.tif)");
+    TPixolanIO io;
+    io.Params().SetImageIndex(1);
+    ASSERT_TRUE(io.LoadFromFile(fFile, true));
+    io.SaveToFile(fFile, 0);
+    EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nunit=um");
 }
 
 // Reduced copies, as in a pyramid, would go on showing what was painted over.

@@ -249,6 +249,20 @@ TEST(WayBack, IsNoneWhereOnly16BitsHoldTheTransparency) {
     }
 }
 
+TEST(WayBack, IsNoneWhereNegativeColorsOrPlanesOfAVolumeWouldBeLost) {
+    const QTemporaryDir folder;
+    Shell(folder.path(), R"(
+        convert -size 16x16 plasma: -depth 16 -define quantum:format=signed signed.tif
+        convert -size 16x16 gradient: -depth 8 volume.tif && tiffset -s 32997 3 volume.tif)");
+    for (const char* fileName : {"signed.tif", "volume.tif"}) {
+        const QString name = folder.filePath(fileName);
+        TPixolanIO io;
+        io.Params().NativePixelFormat = true;
+        ASSERT_TRUE(io.LoadFromFile(name, true));
+        EXPECT_EQ(WayBackInto(name, io), TWayBack::None) << fileName;
+    }
+}
+
 // The usual quality would make a phone's photograph several times as large, and a finer one worse.
 TEST(WayBack, AHeifPhotographStaysAsLargeAndAsFineAsItIs) {
     const QTemporaryDir folder;

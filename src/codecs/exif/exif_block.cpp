@@ -1,6 +1,7 @@
 #include "codecs/exif/exif_block.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -17,6 +18,7 @@
 #include "params/exif/maker_note.h"
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
+#include "params/tiff/imagej_unit.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -352,6 +354,22 @@ bool TellUnit(TTIFFTree& tree, const TIOParams& params) {
     return true;
 }
 
+// ImageJ reads the resolution of a TIFF page in the unit that the description names.
+void KeepCentimetres(TTIFFDirectory& page, const TIOParams& params, bool littleEndian) {
+    const TTIFFEntry* const unit = page.Find(ResolutionUnit);
+    if (!unit || unit->Integer(0, littleEndian) != ruInch ||
+        !IsScaleInCentimetres(params.EXIF_ImageDescription))
+        return;
+    for (const auto& [tag, dpi] :
+         {std::pair(uint16_t(XResolution), params.ExactDpiX()), {YResolution, params.ExactDpiY()}}) {
+        const double perCentimetre = dpi / 2.54, fraction = perCentimetre < 4000 ? 1e6 : 1e3;
+        page.Put({tag, tdRational,
+                  TiffBytes(uint32_t(std::lround(perCentimetre * fraction)), littleEndian) +
+                      TiffBytes(uint32_t(fraction), littleEndian)});
+    }
+    page.Put({ResolutionUnit, tdShort, TiffBytes(uint16_t(ruCentimetre), littleEndian)});
+}
+
 // Returns the old block without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
@@ -564,6 +582,7 @@ TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {
     if (tree.LittleEndian != littleEndian)
         SwapByteOrder(tree.Pages[0]);
     RemoveOutdated(tree.Pages[0], params);
+    KeepCentimetres(tree.Pages[0], params, littleEndian);
     std::erase_if(tree.Pages[0].Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
     return std::move(tree.Pages[0]);
 }

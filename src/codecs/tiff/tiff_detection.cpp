@@ -132,7 +132,7 @@ static bool HasPlanesWithoutPage(const TPXTIFFIFDReader& page, int64_t firstIFD)
 
 bool HasMoreThanTIFFPages(TStream& stream) {
     return PeekStream(stream, false, [&] {
-        constexpr uint16_t MetaMorphPlanes = 33629, LSMRecords = 34412;
+        constexpr uint16_t MetaMorphPlanes = 33629, LSMRecords = 34412, PlanesOfVolume = 32997;
         constexpr uint32_t MicroManagerIndex = 54773648;
         const int64_t start = stream.Position();
         const auto layout = ReadTIFFHeader(stream);
@@ -146,7 +146,8 @@ bool HasMoreThanTIFFPages(TStream& stream) {
         if (!ReadFirstIFD(stream, *layout, start, reader))
             return false;
         const int planes = reader.FindTAG(MetaMorphPlanes); // has a value for each plane
-        return reader.HasTag(LSMRecords) || (planes >= 0 && reader.GetDataNum(planes) > 1) ||
+        return reader.HasTag(LSMRecords) || reader.ReadInteger(PlanesOfVolume, 0, 1) > 1 ||
+               (planes >= 0 && reader.GetDataNum(planes) > 1) ||
                HasPlanesWithoutPage(reader, layout->FirstIFD);
     });
 }

@@ -28,14 +28,6 @@ static QByteArray WithoutPlanes(QByteArray description) {
     return start < 0 ? description : description.remove(start, description.indexOf('\n', start + 1) - start);
 }
 
-// Removes the line by which programs know a stack of ImageJ, whose pages all have the same sides.
-static QByteArray WithoutStack(const QByteArray& description) {
-    if (!description.startsWith("ImageJ="))
-        return description;
-    const qsizetype end = description.indexOf('\n');
-    return end < 0 ? QByteArray() : description.sliced(end + 1);
-}
-
 // The text may end with white space and a zero.
 static bool IsOfOme(const QByteArray& description) {
     return description.last(std::min<qsizetype>(description.size(), 10)).contains("OME>");
@@ -71,6 +63,17 @@ private:
     QByteArray& fText;
 };
 
+}
+
+// Makes programs read the pages one by one, as those of a stack all have the same sides: removes the line by
+// which they know one of ImageJ, and continues behind the end of an OME description.
+static QByteArray WithoutStack(QByteArray description) {
+    if (TOmePixels(description).IsOne())
+        return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ in size.");
+    if (!description.startsWith("ImageJ="))
+        return description;
+    const qsizetype end = description.indexOf('\n');
+    return end < 0 ? QByteArray() : description.sliced(end + 1);
 }
 
 // Whether the text names more than one file. Many programs name the only one.
@@ -110,6 +113,8 @@ QByteArray FittingDescription(const QByteArray& description, TSize page, int sam
         return {};
     if (description.startsWith("ImageJ="))
         return file.HasOtherSides() ? WithoutStack(WithoutPlanes(description)) : WithoutPlanes(description);
+    if (IsOfOme(description) && file.HasOtherSides())
+        return WithoutStack(description);
     return file.BytesToCome > 0 ? description
                                 : WithFewerPlanes(description, file.PagesInAll, std::max(samplesPerPixel, 1));
 }
@@ -162,9 +167,13 @@ void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenP
     }
 }
 
+bool DescribesStack(const QByteArray& description) {
+    return description.startsWith("ImageJ=") || IsOfOme(description);
+}
+
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {
     const TTIFFEntry* const entry = first.Find(Description);
-    if (entry && !page.Find(Description) && (entry->Values.startsWith("ImageJ=") || IsOfOme(entry->Values)))
+    if (entry && !page.Find(Description) && DescribesStack(entry->Values))
         page.Put(*entry);
 }
 

@@ -25,13 +25,15 @@ QByteArray FittingDescription(const QByteArray& description, TSize page, int sam
 QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page);
 // Does the same as FittingDescription with the description of a page.
 void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenParts& file);
+// Whether the description is one of ImageJ or OME, which tells the scale of all pages
+bool DescribesStack(const QByteArray& description);
 // The first page alone describes a stack. This gives its description to the page that comes first instead.
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 // Gives a little-endian page that was turned with all others of its stack the description that it had.
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Removes the line by which programs know a stack of ImageJ, whose pages all have the same sides.
+// Makes programs read the pages one by one, as those of a stack all have the same sides.
 void ForgetStack(TTIFFDirectory& page);
 
 }

@@ -22,6 +22,7 @@
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
+#include "params/tiff/imagej_unit.h"
 #include "params/tiff/tiff_bytes.h"
 
 namespace pixolan {
@@ -36,10 +37,11 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
         return;
     const double x = params.ExactDpiX(), y = params.ExactDpiY();
     const bool isOnlyShape = params.EXIF_ResolutionUnit == ruNone; // of the pixels
-    const double unit = isOnlyShape ? std::max(std::min(x, y), 1.0) : 1;
+    const bool inCentimetres = !isOnlyShape && IsScaleInCentimetres(params.EXIF_ImageDescription);
+    const double unit = isOnlyShape ? std::max(std::min(x, y), 1.0) : inCentimetres ? 2.54 : 1;
     directory.WriteSingleRational(stream, 282, x / unit);
     directory.WriteSingleRational(stream, 283, y / unit);
-    directory.WriteSingleShort(296, isOnlyShape ? ruNone : ruInch);
+    directory.WriteSingleShort(296, isOnlyShape ? ruNone : inCentimetres ? ruCentimetre : ruInch);
 }
 
 // Writes values that pages may have in common.

@@ -6,7 +6,9 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/doors/door.h"
@@ -18,12 +20,18 @@
 
 namespace pixolan {
 
+// Whether the picture still comes from the file that it was read from
+static bool IsOfSource(TPixolanIO& io) {
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    const bool isAnother = source.HeldPicture / WaysToLie != io.ShownPicture() / WaysToLie;
+    return !isAnother && CheckFileExists(source.FileName);
+}
+
 // Returns the scales of the smaller copies that the page of the picture has in its file, so that the saved
 // page gets new ones.
 static std::vector<double> SmallerCopiesFor(TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
-    const bool isAnother = source.HeldPicture / WaysToLie != io.ShownPicture() / WaysToLie;
-    if (isAnother || !CheckFileExists(source.FileName))
+    if (!IsOfSource(io))
         return {};
     TFileStream file(source.FileName, fmOpenRead);
     if (IsTIFFCameraRaw(file)) // its smaller pictures are previews
@@ -31,6 +39,17 @@ static std::vector<double> SmallerCopiesFor(TPixolanIO& io) try {
     return PicturesBelowTIFFPage(file, source.ImageIndex).SmallerCopies;
 } catch (const EPlatformError&) {
     return {};
+}
+
+// Returns the description for a picture that becomes a file of its own. Only the first page of a stack tells
+// the scale.
+static QByteArray DescriptionFor(TPixolanIO& io, const TIOParams& params) {
+    const TPixolanIO::TPictureSource& source = io.PictureSource;
+    TIOParams first;
+    const bool isOfStack = source.ImageIndex > 0 && params.EXIF_ImageDescription.isEmpty() &&
+                           params.FileTypeAsRead() == ioTIFF && IsOfSource(io) &&
+                           first.Read(source.FileName, ioTIFF) && DescribesStack(first.EXIF_ImageDescription);
+    return isOfStack ? first.EXIF_ImageDescription : params.EXIF_ImageDescription;
 }
 
 // After a stream header, offsets count from the beginning of the stream.
@@ -46,6 +65,8 @@ static const TCodecFormat TIFFFormat = {
         },
     .Write =
         [](TCodecSave& save) {
+            const TTemporarily description(save.Params.EXIF_ImageDescription,
+                                           DescriptionFor(save.IO, save.Params));
             TiffWriteStream(save.Stream, false, save.Bitmap, save.Params, save.Progress,
                             save.HasHeader ? toFromStream : toFromHeader, SmallerCopiesFor(save.IO));
         },

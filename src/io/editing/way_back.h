@@ -42,6 +42,10 @@ bool CanOnlyBeRead(TIOFileType type);
 // Whether the reader of DICOM files has changed the samples of that one to make them visible. It hasn't if
 // the window covers all integers, so that the picture has the samples of the file.
 bool IsSeenThroughWindow(const QString& dicomName);
+// Whether a TIFF page or DICOM file has measured values, which the reader changes to make them visible, or
+// channels or pictures beside the colours, which it leaves out. `stretchesFloats` is the parameter
+// TIFF_Normalize32fImages.
+bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats);
 // Returns the obstacle for a file that holds more than one picture.
 const char* ObstacleOfMore(const QString& fileName);
 // Returns the type that the component's picture gets in a file of that name. If the name doesn't tell, this

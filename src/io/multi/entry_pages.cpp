@@ -59,14 +59,17 @@ TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
     return make;
 }
 
+bool TEntryPages::IsAsInFile(int idx) const {
+    const TPXImageInfo& info = *fIO.List().GetImageInfo(idx);
+    const IPXMultiBitmapOwner* view = fIO.List().Owner();
+    return !info.image || (info.Source && !info.Source->IsChanged) || (view && !view->IsEdited(idx));
+}
+
 TPXPictureMaker TEntryPages::Unchanged(int idx, TIOFileType fileType) {
     const TPXImageInfo* info = fIO.List().GetImageInfo(idx);
     if (!info || fIO.List().IsLent(idx))
         return nullptr;
-    const IPXMultiBitmapOwner* view = fIO.List().Owner();
-    const bool isInFile =
-        !info->image || (info->Source && !info->Source->IsChanged) || (view && !view->IsEdited(idx));
-    return info->Make || !isInFile ? info->Make : InFile(idx, fileType);
+    return info->Make || !IsAsInFile(idx) ? info->Make : InFile(idx, fileType);
 }
 
 // Whether a picture of the page loses something when it is saved as a new page
@@ -95,13 +98,21 @@ TPXPictureMaker TEntryPages::Undone(int idx) {
     return original && HashOfLook(*original) == HashOfLook(*picture) ? page : nullptr;
 }
 
-bool TEntryPages::AreSeenThroughWindow(const QString& fileName) const {
+bool TEntryPages::LackValuesOf(const QString& fileName) const {
     TPXCustomMultiBitmap& list = fIO.List();
-    if (list.IsVirtual() || !CheckFileExists(fileName) || DetectFileFormat(fileName, dmContent) != ioDICOM)
+    if (list.IsVirtual() || !CheckFileExists(fileName))
         return false;
-    for (int idx = 0; idx < list.Count(); ++idx)
-        if (IsSameFile(NameOf(idx).Name, fileName) || IsSameFile(list.KnownParams(idx)->Filename, fileName))
+    const TIOFileType fileType = DetectFileFormat(fileName, dmContent);
+    for (int idx = 0; idx < list.Count() && (fileType == ioDICOM || fileType == ioTIFF); ++idx) {
+        const TIOParams& params = *list.KnownParams(idx);
+        if (!IsSameFile(NameOf(idx).Name, fileName) && !IsSameFile(params.Filename, fileName))
+            continue;
+        if (fileType == ioDICOM)
             return IsSeenThroughWindow(fileName);
+        // The pages of a stack are alike, and a changed one may have had another place in the file.
+        if (!IsAsInFile(idx) && HoldsOtherSamples(fileName, 0, params.TIFF_Normalize32fImages))
+            return true;
+    }
     return false;
 }
 

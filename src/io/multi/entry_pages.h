@@ -30,8 +30,9 @@ public:
     // The page is only compared if it is finer than the picture.
     TPXPictureMaker Undone(int idx);
 
-    // Whether the list has frames of this file, and only what a window shows of their measured values.
-    bool AreSeenThroughWindow(const QString& fileName) const;
+    // Whether the list lacks something of this file that a save would lose: it has only what a window shows
+    // of measured values, or changed pages without all of their values, channels and planes.
+    bool LackValuesOf(const QString& fileName) const;
     // Makes the entries independent of a file that is about to be replaced: the new file may have other pages
     // there.
     void FreeFrom(const QString& fileName);
@@ -39,6 +40,7 @@ public:
     void Close() { fFiles.clear(); }
 
 private:
+    bool IsAsInFile(int idx) const;
     // Returns null when the file can't be opened for its pages, or is of another type.
     const TPXPagesOfFile& PagesOf(const QString& fileName, TIOFileType fileType);
 

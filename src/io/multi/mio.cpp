@@ -597,7 +597,7 @@ void TPixolanMIO::NoteSaved(const QString& fileName) {
 // Called before a picture is coded anew. A list has only what a window shows of measured values.
 void TPixolanMIO::RefuseToLoseValues() {
     if (const QString replaced = std::exchange(fReplacedFile, {});
-        !replaced.isEmpty() && fPages->AreSeenThroughWindow(replaced))
+        !replaced.isEmpty() && fPages->LackValuesOf(replaced))
         throw EPXException(
             "The measured values of the file would be lost. Save the frames under another name");
 }
