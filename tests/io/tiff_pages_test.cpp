@@ -290,6 +290,50 @@ TEST_F(TiffPages, OfABigEndianFileAreReplacedAndInserted) {
     EXPECT_EQ(Page(20, 1).ReplaceStreamTIFF(stream), 4);
 }
 
+// ImageJ usually writes big-endian files.
+TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
+    constexpr uint16_t Lengths = 50838, Items = 50839;
+    const auto tree = [&] { return *ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead)); };
+    const auto makeFile = [&](const char* pages) {
+        Shell(fFolder.path(),
+              QString("convert -size 10x8 %1 -depth 8 some.tif && tiffcp -B some.tif pages.tif").arg(pages));
+        TTIFFTree file = tree();
+        file.Pages[0].Put({Lengths, tdLong, QByteArray::fromHex("00000014 00000002 00000002 00000004")});
+        file.Pages[0].Put({Items, tdByte,
+                           QByteArray::fromHex("494A494A 6C61626C00000002 6F76657200000001"
+                                               "0041 0042 496F7574")});
+        TMemoryStream joined;
+        WriteTIFFTree(joined, file, file.Pages);
+        TFileStream(fFile, fmCreate).WriteBytes(joined.Bytes());
+    };
+    const auto items = [&] {
+        const TTIFFTree file = tree();
+        const TTIFFEntry* const found = file.Pages[0].Find(Items);
+        return found ? found->Values.toHex().toStdString() : std::string();
+    };
+    const std::string littleEndian = "4a494a496c62616c02000000"
+                                     "7265766f0100000041004200"
+                                     "496f7574";
+    makeFile("xc:red xc:blue");
+    EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), 2);
+    EXPECT_EQ(items(), littleEndian);
+    makeFile("xc:red xc:blue");
+    ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
+    EXPECT_EQ(items(), "494a494a6c61626c000000016f7665720000000100"
+                       "42496f7574")
+        << "the label of the other";
+
+    makeFile("xc:red");
+    const QByteArray before = ReadFile(fFile);
+    EXPECT_THROW(TurnFile(fFile, {.Quarters = 1}, true), EPXException);
+    EXPECT_EQ(ReadFile(fFile), before);
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fFile, true));
+    io.PXBitmap()->FillRect(0, 0, 1, 1, clBlue);
+    io.SaveToFile(fFile, 0);
+    EXPECT_EQ(items(), littleEndian);
+}
+
 TEST_F(TiffPages, InAnUnknownCodingLeaveThePictureBefore) {
     Shell(fFolder.path(), "convert -size 40x30 plasma: plain.tif && tiffcp -c zstd plain.tif pages.tif");
     fIO.PXBitmap()->Allocate(20, 20, clBlue);

@@ -13,6 +13,7 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "params/exif/maker_note.h"
@@ -337,9 +338,10 @@ bool RemoveMapPosition(TTIFFDirectory& page) {
 
 // Removes what isn't valid for the written picture. Returns whether there was anything.
 bool RemoveOutdated(TTIFFDirectory& page, const TIOParams& params) {
-    const bool hadPosition = params.EXIF_IsOffMap && RemoveMapPosition(page);
+    const bool hadPosition = params.EXIF_IsOffMap && RemoveMapPosition(page),
+               hadFigures = params.EXIF_IsOffMap && RemoveImageJFigures(page);
     const auto isScale = [](const TTIFFEntry& entry) { return IsMicroscopeScale(entry.Tag); };
-    return (params.EXIF_IsOffScale && std::erase_if(page.Entries, isScale) > 0) || hadPosition;
+    return (params.EXIF_IsOffScale && std::erase_if(page.Entries, isScale) > 0) || hadPosition || hadFigures;
 }
 
 // The resolution of a TIFF page may have no unit, but that in the EXIF data of other files needs one. Returns
@@ -506,7 +508,7 @@ bool BelongsToPicture(uint16_t tag) {
         {317, 317},     {320, 336},     {338, 528},     {530, 530},     {559, 700},     {32781, 33431},
         {33445, 33449}, {33628, 33631}, {33723, 33723}, {33923, 34117}, {34119, 34263}, {34265, 34377},
         {34412, 34412}, {34675, 34679}, {34683, 34734}, {34738, 34750}, {37724, 37724}, {42112, 42113},
-        {48129, 48327}, {50674, 52600}};
+        {48129, 48327}, {50674, 50837}, {50840, 52600}};
     return std::ranges::any_of(
                Ranges, [=](const auto& range) { return tag >= range.first && tag <= range.second; }) ||
            tag == PXGlobalSettings().ObjectsTIFFTag();

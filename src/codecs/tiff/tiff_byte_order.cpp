@@ -8,6 +8,7 @@
 #include "codecs/guard.h"
 #include "codecs/jobs.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_lzw.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/tasks/thread_pool.h"
@@ -24,6 +25,7 @@ void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned) {
         }
         return after;
     };
+    std::optional<TImageJItems> items = ReadImageJItems(directory);
     for (TTIFFEntry& entry : directory.Entries) {
         // These bytes are usually declared as numbers.
         if (entry.Tag != IptcRecords)
@@ -33,6 +35,10 @@ void SwapByteOrder(TTIFFDirectory& directory, TTIFFTurnedValues& turned) {
         for (TTIFFChain& chain : entry.Chains)
             for (TTIFFDirectory& inner : chain)
                 SwapByteOrder(inner, turned);
+    }
+    if (items) {
+        SwapByteOrder(*items);
+        PutImageJItems(directory, *items);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"
@@ -32,8 +33,10 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCom
     for (size_t i = 0; i < pages.size(); ++i)
         if (std::ranges::count(indexes, int(i)) == 0)
             tree.Pages.push_back(std::move(pages[i]));
-    if (toCome == 0 && !tree.Pages.empty())
+    if (toCome == 0 && !tree.Pages.empty()) {
         TakeDescriptionOfStack(tree.Pages[0], first);
+        TakeImageJItems(tree.Pages[0], first, indexes);
+    }
     TTIFFWrittenParts file;
     file.PagesInAll = int(tree.Pages.size()) + toCome;
     for (TTIFFDirectory& page : tree.Pages)
@@ -171,7 +174,8 @@ static void PutEXIFIntoPage(TTIFFDirectory& page, TIOParams& params, bool little
         page.Remove(tag);
     RemoveEmptiedFields(page, params);
     for (TTIFFEntry& entry : ExifDirectory(params, littleEndian).Entries)
-        page.Put(std::move(entry));
+        if (!IsOfImageJ(entry.Tag)) // the page's own figures lie where they belong
+            page.Put(std::move(entry));
     if (rating() != oldRating)
         page.Remove(RatingInPercent);
 }

@@ -20,6 +20,7 @@
 #include "codecs/simple/pnm.h"
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
@@ -106,12 +107,13 @@ bool HidesDocument(const QString& fileName) {
 }
 
 // Whether the file is an animated PNG or WebP file, a series of portable maps or a microscope's stack. Only
-// the first picture of these is read and counted.
+// the first picture of these is read and counted. It may also have figures that were drawn on its picture.
 bool HasUncountedPictures(const QString& fileName) {
     const QByteArrayList chunks = ChunksUpToPixels(fileName);
     TFileStream file(fileName, fmOpenRead);
     return chunks.contains("acTL") || chunks.contains("ANMF") || HasFurtherPXM(file) ||
-           HasMoreThanTIFFPages(file);
+           HasMoreThanTIFFPages(file) ||
+           HasImageJFigures(std::make_shared<TFileStream>(fileName, fmOpenRead));
 }
 
 // Returns the bits per sample of the deepest pictures that the format's writer accepts.

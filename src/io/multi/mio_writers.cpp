@@ -11,6 +11,7 @@
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_sides.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/desktop/file_names.h"
@@ -406,12 +407,13 @@ PX_FILE_WRITER(DICOM)
 PX_FILE_WRITER(ICO)
 PX_FILE_WRITER(PS)
 
-// Whether the list has pages of this file, which also holds planes of a microscope's stack without a page
+// Whether the list has pages of this file, which also holds planes of a microscope's stack without a page, or
+// figures that were drawn on its picture
 static bool LacksPlanesOf(const QString& fileName, TPXCustomMultiBitmap& list) {
     if (!CheckFileExists(fileName))
         return false;
     TFileStream file(fileName, fmOpenRead);
-    if (!HasMoreThanTIFFPages(file))
+    if (!HasMoreThanTIFFPages(file) && !HasImageJFigures(std::make_shared<TFileStream>(fileName, fmOpenRead)))
         return false;
     for (int idx = 0; idx < list.Count(); ++idx) {
         const TPXImageInfo* const info = list.GetImageInfo(idx);

@@ -1,0 +1,41 @@
+// What ImageJ stores with a TIFF page beside its description: notes, the labels of slices, and figures that
+// were drawn on them
+//
+// Tag 50839 has a list of the kinds of these items, and then the items. Tag 50838 has the length of the list
+// and of each item. ImageJ reads all numbers and letters in the byte order of the file.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include <QByteArray>
+
+namespace pixolan {
+
+class TStream;
+struct TTIFFDirectory;
+
+struct TImageJItems {
+    bool LittleEndian = true;
+    std::vector<std::pair<uint32_t, QByteArray>> Items = {}; // each with its kind
+};
+
+bool IsOfImageJ(uint16_t tag);
+// Returns nothing if there are none, or if they are damaged.
+std::optional<TImageJItems> ReadImageJItems(const TTIFFDirectory& page);
+void PutImageJItems(TTIFFDirectory& page, const TImageJItems& items);
+void SwapByteOrder(TImageJItems& items);
+// Gives the items of a stack to the page that is its first one now, without the labels of removed pages.
+void TakeImageJItems(TTIFFDirectory& page, const TTIFFDirectory& first, std::span<const int> removed);
+
+// Whether the user has drawn figures on the first picture of the file. ImageJ may not find them any more when
+// the pages lie elsewhere in the file.
+bool HasImageJFigures(const std::shared_ptr<TStream>& file);
+// Returns whether there were any.
+bool RemoveImageJFigures(TTIFFDirectory& page);
+
+}
