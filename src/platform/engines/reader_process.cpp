@@ -99,6 +99,8 @@ pid_t Start(TEngineName reader, int patience, int socket, int memory) {
     posix_spawn_file_actions_adddup2(&files, memory, STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    // A disk can't be unmounted while a process has its current folder there.
+    posix_spawn_file_actions_addchdir_np(&files, "/");
     posix_spawnattr_t usual;
     posix_spawnattr_init(&usual);
     sigset_t none, all;
