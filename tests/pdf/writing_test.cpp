@@ -317,7 +317,7 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 }
 
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
-    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words"};
+    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office", "Set 𝒜"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马";
     for (const QString& words : texts)
@@ -329,6 +329,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             TPXRichText formatted;
             formatted.SetText(words);
             text.SetEnableFormatting(isFormatted);
+            text.Font()->SetName("DejaVu Sans"); // joins the letters "fl" in one shape
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
             EXPECT_EQ(TextOf(file), words) << isFormatted;

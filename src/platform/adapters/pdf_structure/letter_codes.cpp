@@ -6,23 +6,24 @@ namespace pixolan {
 
 namespace {
 
-ushort LetterFor(ushort code) {
+QString LettersFor(ushort code) {
     // Radicals, and the Latin iota that some fonts draw as the Greek one, each before its letter. Unicode has
     // no rule for these.
     static const QString pairs =
         QStringLiteral("ɩι⺎兀⺐尢⺒巳⺓幺⺛旡⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞"
                        "⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻱龜⻲亀");
     if (code == '\t')
-        return ' ';
+        return QStringLiteral(" ");
     if (const qsizetype at = pairs.indexOf(QChar(code)); at >= 0 && at % 2 == 0)
-        return pairs[at + 1].unicode();
+        return pairs[at + 1];
     const bool isRadical = code >= 0x2E80 && code < 0x2FE0;
     const bool isArabicForm = (code >= 0xFB50 && code < 0xFE00) || (code >= 0xFE70 && code < 0xFF00);
-    if (!isRadical && !isArabicForm)
-        return code;
-    // Forms of several letters keep their code, as some readers reverse such letters.
+    const bool isLatinLigature = code >= 0xFB00 && code <= 0xFB06;
+    if (!isRadical && !isArabicForm && !isLatinLigature)
+        return QChar(code);
+    // Arabic forms of several letters keep their code, as some readers reverse such letters.
     const QString letters = QString(QChar(code)).normalized(QString::NormalizationForm_KC);
-    return letters.size() == 1 ? letters[0].unicode() : code;
+    return letters.size() == 1 || isLatinLigature ? letters : QChar(code);
 }
 
 // Each line has the first and the last shape, and either the first code or a list of all codes.
@@ -40,7 +41,10 @@ QString WithLetters(const QString& table) {
         for (int shape = first; shape <= last; ++shape) {
             const int code =
                 codes.isEmpty() ? start + shape - first : codes.value(shape - first).toInt(nullptr, 16);
-            list += QStringLiteral("<%1> ").arg(LetterFor(ushort(code)), 4, 16, QChar(u'0'));
+            list += '<';
+            for (const QChar letter : LettersFor(ushort(code)))
+                list += QStringLiteral("%1").arg(letter.unicode(), 4, 16, QChar(u'0'));
+            list += "> ";
         }
         mended += QStringView(table).sliced(end, match.capturedStart() - end);
         mended += QStringLiteral("<%1> <%2> [%3]").arg(match.captured(1), match.captured(2), list);

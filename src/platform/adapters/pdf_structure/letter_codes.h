@@ -6,8 +6,9 @@
 namespace pixolan {
 
 // Mends the tables that Qt writes. They have the lowest code that a font uses for a shape. That of 日 is the
-// code of a radical, that of a blank is a tab, and that of an Arabic letter may be the code of a form, so
-// that words couldn't be found or copied as they were written.
+// code of a radical, that of a blank is a tab, that of an Arabic letter may be the code of a form, and
+// that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as they were
+// written.
 void TellLetters(QPDF& document);
 
 }
