@@ -154,16 +154,36 @@ TEST(Letters, AreOneWithTheMarksBehindThem) {
     // Other scripts keep their characters: some have shapes of their own.
     const QString others = "\uFB2A \uF900 \u0915\u093C";
     EXPECT_EQ(WithComposedLetters(others + "e\u0301"), others + "\u00E9");
+}
 
+// Keyboards of Vietnam, for example, send the marks after their letter.
+TEST(Letters, TakeTheMarksThatAreTypedBehindThem) {
     TPXRichEdit edit;
     edit.show();
-    for (const QChar letter : QString("xA\u030A\u0301y")) {
-        QKeyEvent key(QEvent::KeyPress, Qt::Key_A, Qt::NoModifier, QString(letter));
-        QCoreApplication::sendEvent(&edit, &key);
+    const auto press = [&](int key, const QString& text, Qt::KeyboardModifiers modifiers = {}) {
+        QKeyEvent event(QEvent::KeyPress, key, modifiers, text);
+        QCoreApplication::sendEvent(&edit, &event);
+    };
+    press(Qt::Key_V, "V");
+    edit.SelAttributes().SetBold(true);
+    for (const QChar letter : QString("e\u0323\u0302t"))
+        press(Qt::Key_E, QString(letter));
+    EXPECT_EQ(edit.Text(), "V\u1EC7t");
+    edit.SetSelection(1, 3, false);
+    EXPECT_TRUE(edit.SelAttributes().Bold());
+    EXPECT_TRUE(edit.SelAttributes().ConsistentAttributes().Has(caBold));
+
+    QStringList steps;
+    for (int i = 0; i < 6 && edit.CanUndo(); ++i) {
+        press(Qt::Key_Control, "", Qt::ControlModifier);
+        press(Qt::Key_Z, "", Qt::ControlModifier);
+        steps.push_back(edit.Text());
+        EXPECT_FALSE(steps.back().contains(QChar(0x0323)));
     }
-    EXPECT_EQ(edit.Text(), "x\u01FAy");
-    edit.Undo();
-    EXPECT_FALSE(edit.Text().contains(QChar(0x0301)));
+    EXPECT_EQ(steps.back(), "");
+    for (int i = 0; i < 6; ++i)
+        press(Qt::Key_Y, "", Qt::ControlModifier);
+    EXPECT_EQ(edit.Text(), "V\u1EC7t");
 }
 
 TEST(Letters, OfTheFirstLineInAnEditorAreAsHighAsOthers) {

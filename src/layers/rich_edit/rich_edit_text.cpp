@@ -12,6 +12,7 @@
 #include "layers/rich_text/list_markers.h"
 #include "layers/rich_text/rich_text.h"
 #include "layers/rtf/rtf.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -106,7 +107,7 @@ void TPXRichEdit::PrepareTyping() {
 
 void TPXRichEdit::InsertPlain(QTextCursor& cursor, const QString& text) const {
     const int start = cursor.selectionStart();
-    cursor.insertText(WithoutStructure(text), ToFormat(TypingStyle(cursor)));
+    cursor.insertText(WithComposedLetters(WithoutStructure(text)), ToFormat(TypingStyle(cursor)));
     MarkAddresses(start, cursor.position());
 }
 

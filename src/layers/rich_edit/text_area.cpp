@@ -89,21 +89,23 @@ void TPXTextArea::changeEvent(QEvent* event) {
         QTextEdit::changeEvent(event);
 }
 
-// Makes one character of a letter and the marks that were typed after it.
-static void ComposeLetter(QTextCursor cursor) {
-    const int end = cursor.positionInBlock();
-    const QString text = cursor.block().text().left(end);
-    int start = end;
-    while (start > 0 && text[start - 1].category() == QChar::Mark_NonSpacing)
+// Lets marks that are typed behind a letter replace it by one that has them. It keeps its format, and an undo
+// never leaves a letter beside its marks. Returns false if there is no such letter.
+static bool JoinLetter(const QTextCursor& cursor, QInputMethodEvent& typed) {
+    const auto isMark = [](QChar c) { return c.category() == QChar::Mark_NonSpacing; };
+    const QString marks = typed.commitString();
+    if (marks.isEmpty() || !isMark(marks[0]) || typed.replacementLength() > 0 || cursor.hasSelection())
+        return false;
+    const QString before = cursor.block().text().left(cursor.positionInBlock());
+    qsizetype start = before.size();
+    while (start > 0 && isMark(before[start - 1]))
         --start;
-    start = std::max(start - 1, 0);
-    const QString letter = text.mid(start), composed = WithComposedLetters(letter);
-    if (cursor.hasSelection() || composed == letter)
-        return;
-    cursor.joinPreviousEditBlock();
-    cursor.setPosition(cursor.position() - (end - start), QTextCursor::KeepAnchor);
-    cursor.insertText(composed);
-    cursor.endEditBlock();
+    const QString letter = before.mid(std::max<qsizetype>(start - 1, 0));
+    const QString joined = WithComposedLetters(letter + marks);
+    if (joined == letter + marks)
+        return false;
+    typed.setCommitString(joined, -int(letter.size()), int(letter.size()));
+    return true;
 }
 
 // A paragraph that gets its first letter is read in the direction of its own words.
@@ -111,10 +113,6 @@ void TPXTextArea::Type(const std::function<void()>& type) {
     const QTextBlock block = textCursor().block();
     const bool awaitsLetter = fOwner.BiDiMode() == bdLeftToRight && AwaitsLetter(block);
     type();
-    {
-        const TTemporarily joins(fOwner.fJoinsUndoStep, true);
-        ComposeLetter(textCursor());
-    }
     if (!awaitsLetter || textCursor().block() != block || AwaitsLetter(block))
         return;
     const TTemporarily joins(fOwner.fJoinsUndoStep, true);
@@ -125,7 +123,10 @@ void TPXTextArea::Type(const std::function<void()>& type) {
 }
 
 void TPXTextArea::keyPressEvent(QKeyEvent* event) {
-    Type([&] { QTextEdit::keyPressEvent(event); });
+    QInputMethodEvent typed;
+    typed.setCommitString(event->text());
+    const bool joins = !isReadOnly() && JoinLetter(textCursor(), typed);
+    Type([&] { joins ? QTextEdit::inputMethodEvent(&typed) : QTextEdit::keyPressEvent(event); });
 }
 
 void TPXTextArea::inputMethodEvent(QInputMethodEvent* event) {
@@ -133,6 +134,7 @@ void TPXTextArea::inputMethodEvent(QInputMethodEvent* event) {
     if (fOwner.UserMayChange(textCursor()) &&
         (fOwner.MaxLength() <= 0 || event->commitString().size() <= room)) {
         fOwner.PrepareTyping();
+        JoinLetter(textCursor(), *event);
         Type([&] { QTextEdit::inputMethodEvent(event); });
     }
 }
