@@ -136,7 +136,8 @@ void TIOParams::PutDpiIntoExif() {
 
 bool TIOParams::IsOfMicroscope() const {
     constexpr int MostOfScanners = 10'000;
-    return fDpiX / fFollowedGrowth > MostOfScanners || IsScaleInCentimetres(EXIF_ImageDescription);
+    return fDpiX / fFollowedGrowth > MostOfScanners ||
+           (EXIF_ResolutionUnit != ruNone && IsScaleInCentimetres(EXIF_ImageDescription));
 }
 
 QSizeF TIOParams::InchesOf(TSize pixels) const {

@@ -312,12 +312,13 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
 TEST_F(MultiIO, PlanesOfAVolumeAndNegativeNumbersAreNotLost) {
     Shell(fFolder.path(), R"(
         convert -size 16x16 gradient: -depth 8 volume.tif && tiffset -s 32997 3 volume.tif
-        convert -size 16x16 gradient: gradient: -depth 16 -define quantum:format=signed signed.tif)");
-    for (const char* name : {"volume.tif", "signed.tif"}) {
+        convert -size 16x16 gradient: gradient: -depth 16 -define quantum:format=signed signed.tif
+        convert -size 16x16 gradient: -depth 8 plain.tif && tiffcp plain.tif signed.tif mixed.tif)");
+    for (const auto& [name, page] : {std::pair("volume.tif", 0), {"signed.tif", 0}, {"mixed.tif", 1}}) {
         const QString file = fFolder.filePath(name);
         const QByteArray before = ReadFile(file);
         TPXMultiBitmap list(file);
-        list.Flip(0, fdVertical);
+        list.Flip(page, fdVertical);
         EXPECT_THROW(list.SaveToFile(file), EPXException) << name;
         EXPECT_EQ(ReadFile(file), before) << name;
         EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.tif"))) << name;

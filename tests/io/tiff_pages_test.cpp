@@ -159,19 +159,21 @@ TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
         }
 }
 
-// ImageJ reads the resolution in the unit that the description names.
+// ImageJ reads the resolution in the unit that the description names, and micrometres from centimetres.
 TEST_F(TiffPages, KeepAScaleInCentimetres) {
-    for (const char* extra : {"", "&& tiffset -s 316 computer pages.tif"}) { // with and without EXIF data
+    const std::pair<const char*, const char*> cases[] = {
+        {"cm", ""}, {"um", ""}, {"cm", "&& tiffset -s 316 computer pages.tif"}}; // the last one has EXIF data
+    for (const auto& [unit, extra] : cases) {
         Shell(fFolder.path(), QString("convert -size 20x10 xc:gray -units PixelsPerCentimeter -density 40 "
-                                      "-set comment $'ImageJ=1.53t\\nunit=cm' pages.tif %1")
-                                  .arg(extra));
+                                      "-set comment $'ImageJ=1.53t\\nunit=%1' pages.tif %2")
+                                  .arg(unit, extra));
         for (const char* expected : {"40 PixelsPerCentimeter", "20 PixelsPerCentimeter"}) {
             TPixolanIO io;
             ASSERT_TRUE(io.LoadFromFile(fFile, true));
             if (*expected == '2')
                 TPixolanProc(*io.PXBitmap()).Resample(10, 5, rfTriangle);
             io.SaveToFile(fFile, 0);
-            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x %U' pages.tif"), expected) << extra;
+            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x %U' pages.tif"), expected) << unit << extra;
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
+#include "io/formats/file_formats.h"
 #include "io/multi/stored_tiff.h"
 #include "io/picture/picture_metadata.h"
 #include "io/pxmio.h"
@@ -105,13 +106,22 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
     const TIOFileType fileType = DetectFileFormat(fileName, dmContent);
     for (int idx = 0; idx < list.Count() && (fileType == ioDICOM || fileType == ioTIFF); ++idx) {
         const TIOParams& params = *list.KnownParams(idx);
-        if (!IsSameFile(NameOf(idx).Name, fileName) && !IsSameFile(params.Filename, fileName))
+        const TIndexedFileName page = NameOf(idx);
+        const bool hasPlace = IsSameFile(page.Name, fileName);
+        if (!hasPlace && !IsSameFile(params.Filename, fileName))
             continue;
         if (fileType == ioDICOM)
             return IsSeenThroughWindow(fileName);
-        // The pages of a stack are alike, and a changed one may have had another place in the file.
-        if (!IsAsInFile(idx) && HoldsOtherSamples(fileName, 0, params.TIFF_Normalize32fImages))
-            return true;
+        if (IsAsInFile(idx))
+            continue;
+        // The file may have changed since the page was read. Then it may have had any place.
+        const int first = hasPlace ? page.Index.value_or(0) : 0;
+        const int last = hasPlace ? first : GetFileImageCount(fileName) - 1;
+        for (int place = first; place <= last; ++place)
+            if (HoldsOtherSamples(fileName, place, params.TIFF_Normalize32fImages))
+                return true;
+        if (!hasPlace)
+            return false; // all pages have been asked
     }
     return false;
 }

@@ -5,10 +5,11 @@
 
 namespace pixolan {
 
-// Whether the resolution is a scale in centimetres. ImageJ reads it in the unit that the description names,
-// whatever the tag for the unit says.
+// Whether a resolution with a unit must be stored per centimetre. ImageJ reads it in the unit that the
+// description names, whatever the tag for the unit says. Only for micrometres does it convert centimetres.
 inline bool IsScaleInCentimetres(const QByteArray& description) {
-    return description.startsWith("ImageJ=") && description.contains("\nunit=cm");
+    return description.startsWith("ImageJ=") &&
+           (description.contains("\nunit=cm") || description.contains("\nunit=um"));
 }
 
 }
