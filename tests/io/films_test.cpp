@@ -114,6 +114,7 @@ TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
         ffmpeg -v error -i %1 -an -c copy now.ts
         ffmpeg -v error -i %1 -an -c copy -output_ts_offset 1000 later.ts
         cat later.ts now.ts now.ts > joined.ts
+        (cat now.ts; head -c 300k /dev/zero; cat now.ts) > hole.ts # as a damaged disk leaves it
         cat %2 %2 > joined.mpg)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg")));
     const struct {
@@ -122,6 +123,7 @@ TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
     } films[] = {{"pause.ts", 389, 169, 11},
                  {"pause.mkv", 389, 169, 11},
                  {"joined.ts", 150, 149, 0},
+                 {"hole.ts", 100, 99, 0},
                  {"joined.mpg", 100, 99, 0}};
     for (const auto& [name, count, last, missing] : films) {
         SCOPED_TRACE(name);

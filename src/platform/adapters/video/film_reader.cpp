@@ -116,6 +116,7 @@ private:
     std::optional<TPictureSurvey> ReadThrough(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
+    int ReadPacket(AVPacket& packet);
     TOwned<AVPacket> NextPacket();
     bool HasDoubtfulTime(const AVPacket& packet);
     bool Fill();
@@ -354,6 +355,18 @@ bool TFilmReader::Use(int stream, TStreamUse use) {
     return size_t(stream) < fTracks.size() && fTracks[size_t(stream)].SetUse(use);
 }
 
+// A damaged disk may leave a hole in a broadcast. The library ends at every few bytes of it, and finds what
+// follows when it is asked again.
+int TFilmReader::ReadPacket(AVPacket& packet) {
+    for (;;) {
+        const int64_t start = avio_tell(fBytes.get());
+        const int result = av_read_frame(fContainer, &packet);
+        const bool isInHole = result == AVERROR_INVALIDDATA || result == AVERROR(EAGAIN);
+        if (!isInHole || !IsContainer("mpegts") || avio_tell(fBytes.get()) <= start)
+            return result;
+    }
+}
+
 TOwned<AVPacket> TFilmReader::NextPacket() {
     TOwned<AVPacket> packet;
     if (!fReadAhead.empty()) {
@@ -362,7 +375,7 @@ TOwned<AVPacket> TFilmReader::NextPacket() {
     } else if (fContainer) {
         packet.reset(av_packet_alloc());
         int result = 0;
-        while ((result = av_read_frame(fContainer, packet.get())) >= 0 && HasDoubtfulTime(*packet))
+        while ((result = ReadPacket(*packet)) >= 0 && HasDoubtfulTime(*packet))
             av_packet_unref(packet.get());
         if (result < 0)
             return nullptr;
