@@ -237,10 +237,12 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
     const bool isProjected = (options.Filter == rfProjectBW || options.Filter == rfProjectWB) && !channel &&
                              !IsVirtual() && (format == px1g || format == px24RGB);
-    // The means of single bits are fast. They are also good enough where many bits become one pixel. With few
-    // bits, some letters of a scan would be paler than others.
+    // The means of single bits are fast, but some letters of a scan would be paler than others. So they are
+    // only taken of large plans, and where many bits become one pixel.
+    constexpr int64_t LargestScan = 40'000'000; // pixels, more than an A4 page with 600 dpi
+    const bool isLarge = int64_t(src.width) * src.height > LargestScan;
     const bool takesMeans = format == px1g && !channel && dst.width <= src.width &&
-                            (options.Filter == rfFastLinear || dst.width <= src.width / 4);
+                            (options.Filter == rfFastLinear || (isLarge && dst.width <= src.width / 4));
     TPXBitmap scaled;
     bool isAsStored = false;
     if (isProjected || takesMeans) {
