@@ -86,8 +86,8 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
 }
 
 void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes) {
-    // Frames that end after a few bytes can all be as large as the screen, and the last one needs those before
-    // it. Complete frames are never too much.
+    // Frames that end after a few bytes can all be as large as the screen, and the last one needs those
+    // before it. Complete frames are never too much.
     constexpr TDocumentCost drawnPixels{500e6, ExpansionLZW};
     Drawn += int64_t(frame.Width()) * frame.Height();
     IsTooMuch = !TBudget(drawnPixels, dataBytes).Take(Drawn);

@@ -128,7 +128,7 @@ private:
     const TSVGContext& fContext;
     const double fLayerScale;
     std::vector<TSVGSpan> fSpans;
-    std::vector<TRun> fLine; // since the last position
+    std::vector<TRun> fLine;                     // since the last position
     std::set<std::pair<QString, double>> fFonts; // those used before
     QPointF fPen;
     bool fAfterBlank = false;
