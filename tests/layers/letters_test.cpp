@@ -169,6 +169,7 @@ TEST(Letters, TakeTheMarksThatAreTypedBehindThem) {
     for (const QChar letter : QString("e\u0323\u0302t"))
         press(Qt::Key_E, QString(letter));
     EXPECT_EQ(edit.Text(), "V\u1EC7t");
+    EXPECT_EQ(edit.FindText("e\u0323\u0302", 0, 3, {}), 1);
     edit.SetSelection(1, 3, false);
     EXPECT_TRUE(edit.SelAttributes().Bold());
     EXPECT_TRUE(edit.SelAttributes().ConsistentAttributes().Has(caBold));

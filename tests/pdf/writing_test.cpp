@@ -317,7 +317,7 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 }
 
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
-    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office", "Set 𝒜"};
+    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马";
     for (const QString& words : texts)

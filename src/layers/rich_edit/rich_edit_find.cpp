@@ -5,6 +5,7 @@
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_edit/find_dialogs.h"
 #include "layers/rich_edit/text_ranges.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -18,7 +19,7 @@ TPXSearchTypes OptionsOf(const TFindDialog& dialog) {
 // Returns the first match that begins at `position` or later; with stBackward, the last one that ends there
 // or earlier.
 QTextCursor Find(const QTextDocument& document, QString text, int position, TPXSearchTypes options) {
-    text.replace(QChar::Nbsp, u' '); // as the document does with its own text
+    text = WithComposedLetters(text.replace(QChar::Nbsp, u' ')); // as the document has its own text
     QTextDocument::FindFlags flags;
     flags.setFlag(QTextDocument::FindWholeWords, options.Has(stWholeWord));
     flags.setFlag(QTextDocument::FindCaseSensitively, options.Has(stMatchCase));

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "pdf/document/page_space.h"
+#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -130,7 +131,7 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
 }
 
 std::optional<TPdfTextRange> TPdfDocument::Find(int page, const TPdfSearch& search, int from) const {
-    const TSearchable text(PageText(page).Text), wanted(search.Text);
+    const TSearchable text(PageText(page).Text), wanted(WithComposedLetters(search.Text));
     const qsizetype start = std::ranges::lower_bound(text.Places, from) - text.Places.begin();
     if (wanted.Text.isEmpty() || (search.Backwards && start == 0))
         return std::nullopt;

@@ -74,12 +74,11 @@ QPainterPath PathOf(const TPoints& points, bool closed) {
 }
 
 // Returns a text whose letters a PDF file can't tell: those of Hindi, for example, take forms that have no
-// code, and rare Chinese ones and emoji have a code that is too long for the file's tables. Empty if all can
-// be told. Also empty for texts with Arabic or Hebrew letters, as many readers reverse words that are told
-// separately.
+// code. Empty if all have one. Also empty for texts with Arabic or Hebrew letters, as many readers reverse
+// words that are told separately.
 QString UntoldWords(const QString& text) {
     static const QRegularExpression changing(
-        QStringLiteral(R"([\x{900}-\x{109F}\x{1780}-\x{17FF}\x{A980}-\x{A9DF}\x{10000}-\x{10FFFF}])"));
+        QStringLiteral(R"([\x{900}-\x{109F}\x{1780}-\x{17FF}\x{A980}-\x{A9DF}])"));
     const auto isReversed = [](QChar c) {
         return c.direction() == QChar::DirR || c.direction() == QChar::DirAL;
     };

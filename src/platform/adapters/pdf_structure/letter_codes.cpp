@@ -39,11 +39,14 @@ QString WithLetters(const QString& table) {
         const QStringList codes = match.captured(4).split(brackets, Qt::SkipEmptyParts);
         QString list;
         for (int shape = first; shape <= last; ++shape) {
-            const int code =
-                codes.isEmpty() ? start + shape - first : codes.value(shape - first).toInt(nullptr, 16);
+            const QString told = codes.value(shape - first);
             list += '<';
-            for (const QChar letter : LettersFor(ushort(code)))
-                list += QStringLiteral("%1").arg(letter.unicode(), 4, 16, QChar(u'0'));
+            if (told.size() > 4) // several letters
+                list += told;
+            else
+                for (const QChar letter :
+                     LettersFor(ushort(codes.isEmpty() ? start + shape - first : told.toInt(nullptr, 16))))
+                    list += QStringLiteral("%1").arg(letter.unicode(), 4, 16, QChar(u'0'));
             list += "> ";
         }
         mended += QStringView(table).sliced(end, match.capturedStart() - end);
