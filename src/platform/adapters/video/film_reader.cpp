@@ -627,10 +627,11 @@ bool TFilmReader::ClockJumps(const TPlace& from, const TPlace& to) {
     return !middle || ClockJumps(from, *middle) || ClockJumps(*middle, to);
 }
 
-// Whether the film consists of several recordings, so that its clock doesn't tell how long it is.
+// Whether the film may consist of several recordings, so that its clock doesn't tell how long it is. With a
+// hole at its beginning or end, that can't be told without reading it.
 bool TFilmReader::IsJoined() {
     const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fStream->Size() - BytesWithPictures);
-    return first && last && ClockJumps(*first, *last);
+    return !first || !last || ClockJumps(*first, *last);
 }
 
 // Reads all packets of the film. Returns an empty survey if it is too large, and nothing if it was called
