@@ -59,7 +59,7 @@ public:
     // Markers separate sub-paths, which are filled by the even-odd rule.
     void AddLinePath(std::span<const TPoint> points, bool closed, const TPXPDFPaint& paint);
     void AddText(const TRect& box, const TPXPDFText& text) override;
-    void AddDrawing(const std::function<void(QPainter&)>& draw, const QString& words = {}) override;
+    void AddDrawing(const std::function<void(QPainter&)>& draw) override;
     void AddText(TDPoint anchor, const TPXPDFText& text) override;
     // Its lines are no longer than `width`.
     void AddTextOnBaseline(TDPoint start, double width, const TPXPDFText& text);
@@ -72,10 +72,11 @@ private:
     // Something to be drawn on the page: a picture, one text, a layer that fades or blends as a whole, or the
     // shapes between those.
     struct TRun {
+        void Draw(QPainter& painter) const;
+
         std::vector<std::function<void(QPainter&)>> Drawing = {};
         std::optional<TPdfTextStyle> TextStyle = {};
         std::optional<TPdfImage> Image = {};
-        QString Words = {}; // of the drawing, if its letters don't tell them
         QTransform ImagePlace = {};
         double ImageOpacity = 1;
         std::unique_ptr<IPdfStructure> Whole = {}; // a page of its own

@@ -26,7 +26,7 @@ public:
     void AddText(const TRect& box, const TPXPDFText& text) override {
         Calls << QString("text %1 %2 %3").arg(Text(box), text.Text).arg(text.FontSize);
     }
-    void AddDrawing(const std::function<void(QPainter&)>&, const QString&) override { Calls << "drawing"; }
+    void AddDrawing(const std::function<void(QPainter&)>&) override { Calls << "drawing"; }
     void AddText(TDPoint, const TPXPDFText& text) override {
         Calls << QString("text %1 %2").arg(text.Text).arg(text.Rotation);
     }

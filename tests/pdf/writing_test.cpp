@@ -319,7 +319,8 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
     QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
-        texts << "日本 人民见马";
+        texts << "日本 人民见马"
+              << "古 𠀋";
     for (const QString& words : texts)
         for (const bool isFormatted : {false, true}) {
             TPixolanView view;
@@ -333,6 +334,12 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
             EXPECT_EQ(TextOf(file), words) << isFormatted;
+            const QRect ink = InkOf(PictureOf(file));
+            const QString last = words.split(' ').last();
+            const QRectF box = BoxOfWord(file, last);
+            EXPECT_TRUE(box.contains(ink.center().x() + ink.width() / 3.0, ink.center().y()))
+                << last.toStdString();
+            EXPECT_LT(box.width(), ink.width()) << last.toStdString() << " is selected with the word before";
         }
 }
 
@@ -342,14 +349,14 @@ TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {
     QFont font("Picture Letters");
     font.setPixelSize(50);
     const double width = QFontMetricsF(font).horizontalAdvance(words);
-    const std::tuple<TPXLayerKind, const char*, const char*> cases[] = {
-        {pxlkText, "WordWrap=0", "Hot yes"},
+    const std::tuple<TPXLayerKind, const char*, QString> cases[] = {
+        {pxlkText, "WordWrap=0", words},
         {pxlkText, "TextBorderWidth=2|TextBorderColor=clWhite", ""},
         {pxlkText,
          "EnableFormatting=1|RichText={\\rtf1{\\fonttbl{\\f0 Picture Letters;}}{\\colortbl;"
          "\\red255\\green255\\blue255;}\\f0\\fs60\\cf1 Hot \\u-8192? yes}",
-         "Hot yes"},
-        {pxlkLine, "LinePoints=20,100,280,100|LineColor=clWhite|LabelPosition=3", "Hot yes"}};
+         words},
+        {pxlkLine, "LinePoints=20,100,280,100|LineColor=clWhite|LabelPosition=3", words}};
     for (const auto& [kind, properties, text] : cases) {
         TPixolanView view;
         view.Assign(TPXBitmap(300, 200, clWhite));

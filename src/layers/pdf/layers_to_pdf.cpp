@@ -217,7 +217,7 @@ bool TPXTextLayer::AddToPDF(TPXPDFCanvas& dest) {
             painter.scale(onPage.Scale, onPage.Scale);
             draw(painter);
         };
-        dest.AddDrawing(drawOnPage, EnsureRichEditor()->ReadableText());
+        dest.AddDrawing(drawOnPage);
         return true;
     }
     // Rotated lines turn about their middle in the layer, but about their anchor on a page.

@@ -53,8 +53,7 @@ public:
     // Wraps the text in the box.
     virtual void AddText(const TRect& box, const TPXPDFText& text) = 0;
     // Adds what `draw` paints, in points of the page. It is called later, but before the page is finished.
-    // `words` are those in the drawing.
-    virtual void AddDrawing(const std::function<void(QPainter&)>& draw, const QString& words = {}) = 0;
+    virtual void AddDrawing(const std::function<void(QPainter&)>& draw) = 0;
     // Doesn't wrap the text. Alignment and layout select the point of the text that lies at the anchor and
     // about which it rotates.
     virtual void AddText(TDPoint anchor, const TPXPDFText& text) = 0;

@@ -11,9 +11,9 @@
 #include <QTextLayout>
 
 #include "layers/rich_text/decorations.h"
-#include "layers/rich_text/paper_painting.h"
 #include "layers/rtf/rtf.h"
 #include "platform/graphics/joined_words.h"
+#include "platform/graphics/paper_painting.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
 
@@ -67,6 +67,7 @@ void SetLineWidth(QTextDocument& document, double width) {
 
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw) {
+    constexpr double Sharpness = 3; // of pictures, for 96 dots per inch
     QList<QPointF> pictures;
     for (const QTextBlock& block :
          TakesOnlyOutlines(painter) ? BlocksAround(text, area) : std::vector<QTextBlock>())
@@ -76,7 +77,7 @@ void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRect
     if (pictures.isEmpty())
         draw(painter);
     else
-        DrawOnPaper(painter, pictures, draw);
+        DrawOnPaper(painter, pictures, Sharpness, draw);
 }
 
 QString DecodeTextFile(const QByteArray& bytes) {

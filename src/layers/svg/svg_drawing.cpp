@@ -14,6 +14,7 @@
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 #include "platform/desktop/gui_application.h"
+#include "platform/graphics/paper_painting.h"
 #include "platform/graphics/text_layout.h"
 #include "processing/resample/resampling.h"
 

@@ -8,7 +8,6 @@
 #include <QDateTime>
 #include <QPainter>
 #include <QPdfWriter>
-#include <QRegularExpression>
 
 #include "bitmap/canvas/text_align.h"
 #include "bitmap/pxxBitmaps.h"
@@ -31,6 +30,7 @@ namespace {
 
 // Font sizes are whole pixels, so text is laid out at this size and then scaled.
 constexpr int LayoutFontSize = 100;
+constexpr int Resolution = 72; // in which drawings are made, so that their unit is the point
 
 TSize PaperFor(TSize pixels, const TIOParams& params) {
     if (params.PDF_PaperWidth > 0 && params.PDF_PaperHeight > 0)
@@ -71,18 +71,6 @@ QPainterPath PathOf(const TPoints& points, bool closed) {
     if (open && closed)
         path.closeSubpath();
     return path;
-}
-
-// Returns a text whose letters a PDF file can't tell: those of Hindi, for example, take forms that have no
-// code. Empty if all have one. Also empty for texts with Arabic or Hebrew letters, as many readers reverse
-// words that are told separately.
-QString UntoldWords(const QString& text) {
-    static const QRegularExpression changing(
-        QStringLiteral(R"([\x{900}-\x{109F}\x{1780}-\x{17FF}\x{A980}-\x{A9DF}])"));
-    const auto isReversed = [](QChar c) {
-        return c.direction() == QChar::DirR || c.direction() == QChar::DirAL;
-    };
-    return text.contains(changing) && std::ranges::none_of(text, isReversed) ? text : QString();
 }
 
 QColor Translucent(TColor color, double opacity) {
@@ -205,11 +193,19 @@ void TPXPDFBuilder::AddAsGroup(TPXLayer& layer, const TPdfGroup& group) {
     run.Group = group;
 }
 
+void TPXPDFBuilder::TRun::Draw(QPainter& painter) const {
+    for (const auto& draw : Drawing) {
+        painter.save();
+        draw(painter);
+        painter.restore();
+    }
+}
+
 std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& runs, QSize size) {
     QBuffer buffer;
     buffer.open(QIODevice::WriteOnly);
     QPdfWriter writer(&buffer);
-    writer.setResolution(72);
+    writer.setResolution(Resolution);
     writer.setPageSize(QPageSize(size, {}, QPageSize::ExactMatch));
     writer.setPageMargins({});
     QPainter painter;
@@ -218,11 +214,7 @@ std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& 
             continue;
         if (!(painter.isActive() ? writer.newPage() : painter.begin(&writer)))
             throw EPdfError(QStringLiteral("A page of the PDF document can't be drawn"));
-        for (const auto& draw : run.Drawing) {
-            painter.save();
-            draw(painter);
-            painter.restore();
-        }
+        run.Draw(painter);
     }
     if (!painter.isActive())
         return nullptr;
@@ -260,7 +252,7 @@ void TPXPDFBuilder::FinishPage() {
         if (run.TextStyle)
             run.TextStyle->Baseline *= formToDrawing.inverted();
         fDocument.DrawPage(fPage, *drawn, drawnPage++, formToDrawing * drawingToUser, run.TextStyle,
-                           run.Group, run.Words);
+                           run.Group, TextsIn([&](QPainter& painter) { run.Draw(painter); }, Resolution));
     }
 }
 
@@ -304,13 +296,9 @@ void TPXPDFBuilder::AddCodedImage(const TDRect& place, TPdfImage image, double r
         .translate(-0.5, -0.5);
 }
 
-void TPXPDFBuilder::AddDrawing(const std::function<void(QPainter&)>& draw, const QString& words) {
-    const QString untold = UntoldWords(words);
-    const bool goesOn = !fRuns.empty() && !fRuns.back().Drawing.empty() && !fRuns.back().TextStyle &&
-                        fRuns.back().Words.isEmpty() && untold.isEmpty();
-    TRun& run = goesOn ? fRuns.back() : NewRun();
-    run.Drawing.push_back(draw);
-    run.Words = untold;
+void TPXPDFBuilder::AddDrawing(const std::function<void(QPainter&)>& draw) {
+    const bool goesOn = !fRuns.empty() && !fRuns.back().Drawing.empty() && !fRuns.back().TextStyle;
+    (goesOn ? fRuns.back() : NewRun()).Drawing.push_back(draw);
 }
 
 void TPXPDFBuilder::AddPath(const QPainterPath& path, const TPXPDFPaint& paint) {
@@ -381,7 +369,6 @@ void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFT
     run.TextStyle =
         TPdfTextStyle{text.Font.Name() + (font.bold() ? "-Bold" : "-") + (font.italic() ? "Italic" : ""),
                       size, color.rgb(), baseline};
-    run.Words = UntoldWords(text.Text);
     run.Drawing.push_back([=, cut = text.Cut](QPainter& painter) {
         if (cut)
             painter.setClipRect(ToQRect(*cut));

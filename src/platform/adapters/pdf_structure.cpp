@@ -13,6 +13,7 @@
 #include "platform/adapters/pdf_structure/form_fields.h"
 #include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
+#include "platform/adapters/pdf_structure/told_words.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
 #include "platform/desktop/gui_application.h"
 #include "platform/memory.h"
@@ -300,9 +301,9 @@ public:
 
     void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
                   const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group,
-                  const QString& words) override {
+                  const std::vector<TDrawnText>& texts) override {
         Guarded([&] {
-            TObject form = FormOf(source, sourcePage);
+            TObject form = FormOf(source, sourcePage, texts);
             if (textStyle)
                 form.getDict().replaceKey(
                     TextStyleKey,
@@ -318,7 +319,7 @@ public:
                 look.replaceKey("/ca", TObject::newReal(group.Opacity, 3));
                 state = UseState(page, look);
             }
-            Draw(page, form, place, state, words);
+            Draw(page, form, place, state);
         });
     }
 
@@ -631,14 +632,15 @@ private:
         return stream;
     }
 
-    TObject FormOf(IPdfStructure& source, int page) {
+    TObject FormOf(IPdfStructure& source, int page, const std::vector<TDrawnText>& texts = {}) {
         auto& from = static_cast<TQpdfStructure&>(source);
-        if (!std::exchange(from.fTellsLetters, true))
-            TellLetters(from.fPdf);
+        if (!from.fLetters)
+            from.fLetters = TellLetters(from.fPdf);
         TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
         TBytesPipeline content;
         from.Page(page).pipePageContents(&content);
-        SetDeflated(form, content.Bytes);
+        SetDeflated(form,
+                    WithToldWords(content.Bytes, texts, Key(from.Resources(page), "/Font"), *from.fLetters));
         return fPdf.copyForeignObject(form);
     }
 
@@ -682,13 +684,10 @@ private:
         return AddResource(page, "/ExtGState", state) + " gs ";
     }
 
-    void Draw(int index, const TObject& object, const QTransform& place, const std::string& state,
-              const QString& words = {}) {
+    void Draw(int index, const TObject& object, const QTransform& place, const std::string& state) {
         TObject page = Page(index);
         std::string content = "\nq " + state + MatrixOf(place).unparse() + " cm " +
                               AddResource(index, "/XObject", object) + " Do Q\n";
-        if (!words.isEmpty())
-            content = "\n/Span << /ActualText " + NewText(words).unparse() + " >> BDC" + content + "EMC\n";
         // Encloses the old content, which may end in any graphics state.
         if (fEnclosed.insert(page.getObjGen()).second && !page.getPageContents().empty()) {
             page.addPageContents(fPdf.newStream("q\n"), true);
@@ -712,7 +711,7 @@ private:
     TObject fOwnContents, fOwnResources;
     int fLastName = 0;
     bool fIsFormMended = false;
-    bool fTellsLetters = false;
+    std::optional<TLetterTables> fLetters; // once its tables have been mended
     bool fHasForeignSignature = false;     // a copied page came from a signed document
     std::map<QPDFObjGen, TObject> fLabels; // of all pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;

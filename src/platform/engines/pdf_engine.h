@@ -16,6 +16,7 @@
 #include <QTransform>
 
 #include "platform/engines/engine.h"
+#include "platform/graphics/paper_painting.h"
 
 namespace pixolan {
 
@@ -174,10 +175,11 @@ public:
     // Draws over the content of the page. `place` maps the unit square, or the user space of the source's
     // page.
     virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;
-    // `textStyle` is for a source that is nothing but a text: see `TextFormStyle`.
+    // `textStyle` is for a source that is nothing but a text: see `TextFormStyle`. `texts` are those on the
+    // page of the source.
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
                           const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {},
-                          const QString& words = {}) = 0;
+                          const std::vector<TDrawnText>& texts = {}) = 0;
 
     // Returns no operations when there are too many to take a page apart, or when `goesOn` answers false.
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;

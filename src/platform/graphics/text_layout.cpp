@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include <QFontMetricsF>
-#include <QPaintEngine>
 #include <QPainter>
 #include <QRawFont>
 #include <QTextLine>
@@ -13,6 +11,7 @@
 #include <QTransform>
 
 #include "platform/graphics/joined_words.h"
+#include "platform/graphics/paper_painting.h"
 
 namespace pixolan {
 
@@ -58,21 +57,6 @@ std::pair<double, double> HeightOfLetters(const QTextLine& line, const QString& 
     const QRectF ink = InkOf(line);
     const double baseline = line.y() + line.ascent();
     return {std::min(ink.top() - baseline, 0.0), std::max(ink.bottom() - baseline, 0.0)};
-}
-
-// Gives transparent pixels the colour of the visible ones before them, as programs that shrink a picture mix
-// these colours in.
-void ContinueColors(QImage& picture) {
-    picture.convertTo(QImage::Format_ARGB32);
-    const std::span pixels(reinterpret_cast<QRgb*>(picture.bits()), size_t(picture.sizeInBytes()) / 4);
-    const auto isSeen = [](QRgb pixel) { return qAlpha(pixel) > 127; };
-    const auto first = std::ranges::find_if(pixels, isSeen);
-    QRgb last = first == pixels.end() ? 0 : *first;
-    for (QRgb& pixel : pixels)
-        if (isSeen(pixel))
-            last = pixel;
-        else if (qAlpha(pixel) == 0)
-            pixel = last & RGB_MASK;
 }
 
 }
@@ -137,34 +121,6 @@ QList<QPointF> PlacesOfPictures(const QTextLayout& text) {
     for (const QGlyphRun& run : PicturesIn(text))
         places << run.positions().value(0);
     return places;
-}
-
-bool TakesOnlyOutlines(const QPainter& painter) {
-    const QPaintEngine::Type type = painter.paintEngine()->type();
-    return type == QPaintEngine::Pdf || type == QPaintEngine::SVG;
-}
-
-void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
-                   const std::function<void(QPainter&)>& draw) {
-    constexpr double MostPixels = 32e6;
-    scale = std::min(scale, std::sqrt(MostPixels / std::max(area.width() * area.height(), 1.0)));
-    QImage picture((area.size() * scale).toSize().expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
-    if (picture.isNull())
-        throw std::bad_alloc();
-    picture.fill(Qt::transparent);
-    {
-        QPainter letters(&picture);
-        letters.setRenderHints(painter.renderHints());
-        letters.setPen(painter.pen());
-        letters.scale(picture.width() / area.width(), picture.height() / area.height());
-        letters.translate(-area.topLeft());
-        draw(letters);
-    }
-    ContinueColors(picture);
-    const bool wasLossless = painter.testRenderHint(QPainter::LosslessImageRendering);
-    painter.setRenderHint(QPainter::LosslessImageRendering);
-    painter.drawImage(area, picture);
-    painter.setRenderHint(QPainter::LosslessImageRendering, wasLossless);
 }
 
 TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, TTextAlign align,
@@ -243,12 +199,13 @@ QRectF TTextLayout::Area(QPointF position) const {
 }
 
 void TTextLayout::Draw(QPainter& painter, QPointF position) const {
-    if (!TakesOnlyOutlines(painter) || !HasPictures())
-        return fLayout.draw(&painter, position);
-    for (const QGlyphRun& run : fLayout.glyphRuns())
-        if (HasOutlines(run))
-            painter.drawGlyphRun(position, run);
-    DrawPictures(painter, position);
+    const auto draw = [&](QPainter& dest) { fLayout.draw(&dest, position); };
+    QList<QPointF> pictures = TakesOnlyOutlines(painter) ? PlacesOfPictures(fLayout) : QList<QPointF>();
+    if (pictures.isEmpty())
+        return draw(painter);
+    for (QPointF& picture : pictures)
+        picture += position;
+    DrawOnPaper(painter, pictures, 1, draw);
 }
 
 QList<QGlyphRun> TTextLayout::Pictures() const {

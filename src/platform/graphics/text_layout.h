@@ -1,8 +1,6 @@
 // A text that is broken into lines once, for both measuring and drawing.
 #pragma once
 
-#include <functional>
-
 #include <QFont>
 #include <QGlyphRun>
 #include <QPainterPath>
@@ -22,12 +20,6 @@ namespace pixolan {
 bool HasOutlines(const QTextLayout& text);
 // Returns where the runs of glyphs without outlines begin on their baselines, from the corner of `text`.
 QList<QPointF> PlacesOfPictures(const QTextLayout& text);
-// Whether such letters have to be drawn as pictures. Many programs show them in one colour if they are text
-// in an SVG file.
-bool TakesOnlyOutlines(const QPainter& painter);
-// Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
-void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
-                   const std::function<void(QPainter&)>& draw);
 
 // Returns the text with each European letter and its marks as one character, if there is one. Many fonts have
 // no place for single marks. The names of files that come from some systems consist of them.

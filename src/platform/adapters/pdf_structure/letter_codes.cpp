@@ -26,8 +26,9 @@ QString LettersFor(ushort code) {
     return letters.size() == 1 || isLatinLigature ? letters : QChar(code);
 }
 
-// Each line has the first and the last shape, and either the first code or a list of all codes.
-QString WithLetters(const QString& table) {
+// Each line has the first and the last shape, and either the first code or a list of all codes. Fills
+// `letters` with what the mended table says.
+QString WithLetters(const QString& table, TLetterTable& letters) {
     static const QRegularExpression range(
         QStringLiteral(R"(<(\w{4})> <(\w{4})> (?:<(\w{4})>|\[([<>\w ]*)\]))"));
     static const QRegularExpression brackets(QStringLiteral("[<> ]+"));
@@ -39,14 +40,16 @@ QString WithLetters(const QString& table) {
         const QStringList codes = match.captured(4).split(brackets, Qt::SkipEmptyParts);
         QString list;
         for (int shape = first; shape <= last; ++shape) {
-            const QString told = codes.value(shape - first);
+            const QString code = codes.value(shape - first); // of several letters if it is longer
+            QString& told = letters[ushort(shape)];
+            told = codes.isEmpty() ? QString(QChar(start + shape - first)) : QString();
+            for (qsizetype i = 0; i < code.size(); i += 4)
+                told += QChar(code.mid(i, 4).toUShort(nullptr, 16));
+            if (told.size() == 1)
+                told = LettersFor(told[0].unicode());
             list += '<';
-            if (told.size() > 4) // several letters
-                list += told;
-            else
-                for (const QChar letter :
-                     LettersFor(ushort(codes.isEmpty() ? start + shape - first : told.toInt(nullptr, 16))))
-                    list += QStringLiteral("%1").arg(letter.unicode(), 4, 16, QChar(u'0'));
+            for (const QChar letter : told)
+                list += QStringLiteral("%1").arg(letter.unicode(), 4, 16, QChar(u'0'));
             list += "> ";
         }
         mended += QStringView(table).sliced(end, match.capturedStart() - end);
@@ -58,10 +61,14 @@ QString WithLetters(const QString& table) {
 
 }
 
-void TellLetters(QPDF& document) {
+TLetterTables TellLetters(QPDF& document) {
+    TLetterTables tables;
     for (const TObject& object : document.getAllObjects())
         if (TObject table = Key(object, "/ToUnicode"); table.isStream())
-            SetDeflated(table, WithLetters(QString::fromLatin1(BytesOf(table))).toLatin1());
+            if (const auto [letters, isNew] = tables.try_emplace(table.getObjGen()); isNew)
+                SetDeflated(table,
+                            WithLetters(QString::fromLatin1(BytesOf(table)), letters->second).toLatin1());
+    return tables;
 }
 
 }

@@ -1,14 +1,19 @@
 // The tables by which readers of a document turn its shapes into letters.
 #pragma once
 
+#include <map>
+
 #include "platform/adapters/pdf_structure/pdf_objects.h"
 
 namespace pixolan {
 
+using TLetterTable = std::map<ushort, QString>; // the letters of each shape
+using TLetterTables = std::map<QPDFObjGen, TLetterTable>;
+
 // Mends the tables that Qt writes. They have the lowest code that a font uses for a shape. That of 日 is the
 // code of a radical, that of a blank is a tab, that of an Arabic letter may be the code of a form, and
 // that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as they were
-// written.
-void TellLetters(QPDF& document);
+// written. Returns what the tables say now.
+TLetterTables TellLetters(QPDF& document);
 
 }

@@ -1,0 +1,201 @@
+#include "platform/graphics/paper_painting.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <span>
+#include <utility>
+
+#include <QFontMetricsF>
+#include <QImage>
+#include <QPaintEngine>
+#include <QPainter>
+#include <QPainterPath>
+#include <QPixmap>
+
+namespace pixolan {
+
+namespace {
+
+// Gives transparent pixels the colour of the visible ones before them, as programs that shrink a picture mix
+// these colours in.
+void ContinueColors(QImage& picture) {
+    picture.convertTo(QImage::Format_ARGB32);
+    const std::span pixels(reinterpret_cast<QRgb*>(picture.bits()), size_t(picture.sizeInBytes()) / 4);
+    const auto isSeen = [](QRgb pixel) { return qAlpha(pixel) > 127; };
+    const auto first = std::ranges::find_if(pixels, isSeen);
+    QRgb last = first == pixels.end() ? 0 : *first;
+    for (QRgb& pixel : pixels)
+        if (isSeen(pixel))
+            last = pixel;
+        else if (qAlpha(pixel) == 0)
+            pixel = last & RGB_MASK;
+}
+
+// Gets what painters draw, with the given resolution.
+class TDrawingDevice final : public QPaintDevice {
+public:
+    TDrawingDevice(QPaintEngine& engine, int dpi) : fEngine(engine), fDpi(dpi) {}
+    QPaintEngine* paintEngine() const override { return &fEngine; }
+
+protected:
+    int metric(PaintDeviceMetric which) const override {
+        constexpr int Largest = 1 << 20;
+        if (which == PdmDevicePixelRatioScaled)
+            return int(devicePixelRatioFScale());
+        return which == PdmWidth || which == PdmHeight        ? Largest
+               : which >= PdmDpiX && which <= PdmPhysicalDpiY ? fDpi
+                                                              : 1;
+    }
+
+private:
+    QPaintEngine& fEngine;
+    const int fDpi;
+};
+
+// Stands in for the engine that writes PDF files, and notes the texts.
+class TTextEngine final : public QPaintEngine {
+public:
+    TTextEngine() : QPaintEngine(AllFeatures) {}
+
+    bool begin(QPaintDevice*) override { return true; }
+    bool end() override { return true; }
+    Type type() const override { return Pdf; }
+    void updateState(const QPaintEngineState&) override {}
+    void drawPath(const QPainterPath&) override {}
+    void drawPolygon(const QPointF*, int, PolygonDrawMode) override {}
+    void drawPixmap(const QRectF&, const QPixmap&, const QRectF&) override {}
+    void drawImage(const QRectF&, const QImage&, const QRectF&, Qt::ImageConversionFlags) override {}
+    void drawTextItem(const QPointF& start, const QTextItem& letters) override {
+        const bool isReversed = letters.renderFlags() & QTextItem::RightToLeft;
+        Texts.push_back({start, isReversed ? QString() : letters.text()});
+    }
+
+    std::vector<TDrawnText> Texts;
+};
+
+class TPaperEngine final : public QPaintEngine {
+public:
+    TPaperEngine(QPainter& paper, const QList<QPointF>& pictures, double scale)
+        : QPaintEngine(AllFeatures), fPaper(paper), fPictures(pictures), fScale(scale) {}
+
+    bool begin(QPaintDevice*) override { return true; }
+    bool end() override { return true; }
+    Type type() const override { return User; }
+    void updateState(const QPaintEngineState&) override {}
+
+    void drawPath(const QPainterPath& path) override {
+        Pass([&] { fPaper.drawPath(path); });
+    }
+    void drawPolygon(const QPointF* points, int count, PolygonDrawMode mode) override {
+        Pass([&] {
+            if (mode == PolylineMode)
+                fPaper.drawPolyline(points, count);
+            else
+                fPaper.drawPolygon(points, count, mode == WindingMode ? Qt::WindingFill : Qt::OddEvenFill);
+        });
+    }
+    void drawPixmap(const QRectF& place, const QPixmap& picture, const QRectF& source) override {
+        Pass([&] { fPaper.drawPixmap(place, picture, source); });
+    }
+    void drawImage(const QRectF& place, const QImage& picture, const QRectF& source,
+                   Qt::ImageConversionFlags flags) override {
+        Pass([&] { fPaper.drawImage(place, picture, source, flags); });
+    }
+    void drawTextItem(const QPointF& start, const QTextItem& letters) override {
+        const bool isPicture = std::ranges::any_of(
+            fPictures, [&](QPointF picture) { return (picture - start).manhattanLength() < 0.5; });
+        const bool isOnlyNoted = dynamic_cast<TTextEngine*>(fPaper.paintEngine());
+        Pass([&] {
+            if (!isPicture || isOnlyNoted)
+                return fPaper.drawTextItem(start, letters);
+            const QRectF box(start.x(), start.y() - letters.ascent(), letters.width(),
+                             letters.ascent() + letters.descent());
+            DrawAsPicture(fPaper, box.toAlignedRect(), fScale,
+                          [&](QPainter& dest) { dest.drawTextItem(start, letters); });
+            if (fPaper.paintEngine()->type() == Pdf)
+                DrawBlanks(start, letters);
+        });
+    }
+
+private:
+    template <typename Draw>
+    void Pass(Draw&& draw) {
+        const QPainter& from = *painter();
+        fPaper.save();
+        fPaper.setTransform(from.deviceTransform(), true);
+        if (from.hasClipping())
+            fPaper.setClipPath(from.clipPath(), Qt::IntersectClip);
+        fPaper.setRenderHints(from.renderHints());
+        fPaper.setOpacity(fPaper.opacity() * from.opacity());
+        fPaper.setPen(from.pen());
+        fPaper.setBrush(from.brush());
+        fPaper.setBrushOrigin(from.brushOrigin());
+        draw();
+        fPaper.restore();
+    }
+
+    // Draws blanks that are as wide as the letters.
+    void DrawBlanks(QPointF start, const QTextItem& letters) {
+        QFont font;
+        font.setPixelSize(std::max(int(letters.ascent()), 1));
+        const double blank = std::max(QFontMetricsF(font).horizontalAdvance(u' '), 1.0);
+        fPaper.setFont(font);
+        fPaper.drawText(start, QString(std::max(qsizetype(letters.width() / blank), qsizetype(1)), u' '));
+    }
+
+    QPainter& fPaper;
+    const QList<QPointF>& fPictures;
+    const double fScale;
+};
+
+}
+
+bool TakesOnlyOutlines(const QPainter& painter) {
+    const QPaintEngine::Type type = painter.paintEngine()->type();
+    return type == QPaintEngine::Pdf || type == QPaintEngine::SVG;
+}
+
+void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
+                   const std::function<void(QPainter&)>& draw) {
+    constexpr double MostPixels = 32e6;
+    scale = std::min(scale, std::sqrt(MostPixels / std::max(area.width() * area.height(), 1.0)));
+    QImage picture((area.size() * scale).toSize().expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
+    if (picture.isNull())
+        throw std::bad_alloc();
+    picture.fill(Qt::transparent);
+    {
+        QPainter letters(&picture);
+        letters.setRenderHints(painter.renderHints());
+        letters.setPen(painter.pen());
+        letters.scale(picture.width() / area.width(), picture.height() / area.height());
+        letters.translate(-area.topLeft());
+        draw(letters);
+    }
+    ContinueColors(picture);
+    const bool wasLossless = painter.testRenderHint(QPainter::LosslessImageRendering);
+    painter.setRenderHint(QPainter::LosslessImageRendering);
+    painter.drawImage(area, picture);
+    painter.setRenderHint(QPainter::LosslessImageRendering, wasLossless);
+}
+
+void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, double scale,
+                 const std::function<void(QPainter&)>& draw) {
+    TPaperEngine engine(paper, pictures, scale);
+    TDrawingDevice device(engine, paper.device()->logicalDpiX());
+    QPainter painter(&device);
+    painter.setRenderHints(paper.renderHints());
+    painter.setPen(paper.pen());
+    draw(painter);
+}
+
+std::vector<TDrawnText> TextsIn(const std::function<void(QPainter&)>& draw, int dpi) {
+    TTextEngine engine;
+    TDrawingDevice device(engine, dpi);
+    QPainter painter(&device);
+    draw(painter);
+    painter.end();
+    return std::move(engine.Texts);
+}
+
+}

@@ -1,0 +1,39 @@
+// Draws on paper, in PDF and in SVG files: letters as letters, and those that are pictures in their font,
+// such as coloured emoji, as pictures.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include <QList>
+#include <QPointF>
+#include <QString>
+
+class QPainter;
+class QRectF;
+
+namespace pixolan {
+
+// Whether letters without outlines have to be drawn as pictures. Many programs show them in one colour if
+// they are text in an SVG file.
+bool TakesOnlyOutlines(const QPainter& painter);
+// Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
+void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
+                   const std::function<void(QPainter&)>& draw);
+
+// Calls `draw` with a painter that passes everything on to `paper`. Letters that begin at one of the points
+// in `pictures`, which lie on their baselines, become pictures with `scale` pixels for each unit. In a PDF
+// file blanks lie over these, so that `TextsIn` a drawing can be told there, too.
+void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, double scale,
+                 const std::function<void(QPainter&)>& draw);
+
+// Letters that are drawn at once, in one font.
+struct TDrawnText {
+    QPointF Start; // on the baseline, in the coordinates of the painter at that moment
+    QString Text;  // empty if it is written from right to left
+};
+
+// Returns the texts that `draw` writes into a PDF file, in their order there.
+std::vector<TDrawnText> TextsIn(const std::function<void(QPainter&)>& draw, int dpi);
+
+}
