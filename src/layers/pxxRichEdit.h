@@ -358,6 +358,16 @@ private:
     void Replace(TPXUndoName name, const std::function<void(QTextCursor&)>& insert);
     void ReplaceAllText(const std::function<void()>& load);
     TPXCharStyle TypingStyle(const QTextCursor& cursor) const;
+    // Letters that the user types in place of the selection.
+    struct TTyped {
+        QString Text;
+        int LettersBefore = 0; // how many letters before the selection they replace, too
+        bool IsComposed = false;
+    };
+    // Composes letters and marks. A mark behind a letter replaces it by one that has the mark.
+    TTyped Typed(const QString& text) const;
+    bool HasRoomFor(const TTyped& typed) const;
+    void Type(const TTyped& typed);
     void PrepareTyping();
     void MarkAddresses(int from, int to) const;
     bool LosesFormats() const; // if it is saved to the same file

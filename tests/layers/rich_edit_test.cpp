@@ -269,6 +269,54 @@ TEST_F(RichEdit, ProtectedTextAndMaxLengthHold) {
     EXPECT_EQ(edit.MaxLength(), 7);
 }
 
+// Typed by keys, and sent by an input method.
+TEST_F(RichEdit, AMarkBecomesPartOfTheLetterBeforeIt) {
+    const QString acute = QChar(0x0301);
+    const struct {
+        const char* Before;
+        TCharRange Selection;
+        QString Typed;
+        int MaxLength;
+        QString Expected;
+    } cases[] = {
+        {"cafe", {4, 4}, acute, 0, "café"},
+        {"cafe", {4, 4}, acute, 4, "café"},
+        {"cafes", {4, 5}, acute, 0, "café"},
+        {"caf", {3, 3}, "e" + acute, 0, "café"},
+        {"caf", {3, 3}, "e" + acute, 4, "café"},
+        {R"({\protect cafe}s)", {4, 4}, acute, 0, "cafe" + acute + "s"},
+    };
+    for (const auto& c : cases)
+        for (const bool isMethod : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << c.Expected.toStdString() << ' ' << c.MaxLength << ' ' << isMethod);
+            edit.SetMaxLength(0);
+            edit.SetRTFText(QString(R"({\rtf1 %1})").arg(c.Before));
+            const QString before = edit.Text();
+            edit.SetMaxLength(c.MaxLength);
+            edit.SetSelection(c.Selection.cpMin, c.Selection.cpMax, false);
+            const auto type = [&](const QString& text) {
+                QInputMethodEvent method;
+                method.setCommitString(text);
+                QKeyEvent key(QEvent::KeyPress, 0, Qt::NoModifier, text);
+                isMethod ? QApplication::sendEvent(&edit, &method) : QApplication::sendEvent(&edit, &key);
+            };
+            type(c.Typed);
+            EXPECT_EQ(edit.Text(), c.Expected);
+            edit.Undo();
+            EXPECT_EQ(edit.Text(), before);
+            edit.Redo();
+            EXPECT_EQ(edit.Text(), c.Expected);
+        }
+    edit.SetMaxLength(0);
+    edit.SetText("e");
+    edit.SetSelStart(1);
+    Key(Qt::Key_B, Qt::ControlModifier);
+    Type(acute + "b");
+    EXPECT_EQ(edit.Text(), "éb");
+    EXPECT_TRUE(!StyleAt(0).Bold && StyleAt(1).Bold);
+}
+
 TEST_F(RichEdit, InsertingLeavesTheSelectionOnItsText) {
     edit.SetText("one two");
     edit.SetSelection(4, 7, false);

@@ -16,10 +16,15 @@ TPXSearchTypes OptionsOf(const TFindDialog& dialog) {
                                     !dialog.Down() << stBackward);
 }
 
+// Documents have their text so, and find a blank for each that doesn't break a line.
+QString Searched(QString text) {
+    return WithComposedLetters(text.replace(QChar::Nbsp, u' '));
+}
+
 // Returns the first match that begins at `position` or later; with stBackward, the last one that ends there
 // or earlier.
-QTextCursor Find(const QTextDocument& document, QString text, int position, TPXSearchTypes options) {
-    text = WithComposedLetters(text.replace(QChar::Nbsp, u' ')); // as the document has its own text
+QTextCursor Find(const QTextDocument& document, const QString& words, int position, TPXSearchTypes options) {
+    const QString text = Searched(words);
     QTextDocument::FindFlags flags;
     flags.setFlag(QTextDocument::FindWholeWords, options.Has(stWholeWord));
     flags.setFlag(QTextDocument::FindCaseSensitively, options.Has(stMatchCase));
@@ -105,10 +110,11 @@ bool TPXRichEdit::FindNext() {
 }
 
 void TPXRichEdit::ReplaceFromDialog(TReplaceDialog& dialog, bool all) {
-    const QString text = dialog.FindText(), replacement = dialog.ReplaceText();
+    const QString text = dialog.FindText(), replacement = WithComposedLetters(dialog.ReplaceText());
     const bool isSelected =
         !text.isEmpty() &&
-        SelText().compare(text, dialog.MatchCase() ? Qt::CaseSensitive : Qt::CaseInsensitive) == 0;
+        Searched(SelText()).compare(Searched(text),
+                                    dialog.MatchCase() ? Qt::CaseSensitive : Qt::CaseInsensitive) == 0;
     // Leaves the cursor where the search continues, so that the new text isn't searched.
     const auto replace = [&](QTextCursor& match) {
         const int start = match.selectionStart();

@@ -181,16 +181,18 @@ void TPXRichEdit::Type(QKeyEvent& event) {
                            QTextCursor::KeepAnchor);
     if ((key == Qt::Key_Tab || key == Qt::Key_Backtab) && range.currentTable())
         return GoToCell(key == Qt::Key_Tab);
-    const bool isFull = fMaxLength > 0 && GetTextLengthEx() - SelLength() + event.text().size() > fMaxLength;
-    if (((types || deletes) && !UserMayChange(range)) || (types && isFull))
+    const TTyped typed = Typed(event.text());
+    if (((types || deletes) && !UserMayChange(range)) || (types && !HasRoomFor(typed)))
         return QApplication::beep();
     if (ends && !(event.modifiers() & Qt::ShiftModifier))
         return TypeParagraphEnd();
     const QString text = ends                 ? QString(QChar::LineSeparator)
                          : key == Qt::Key_Tab ? QStringLiteral("\t")
                                               : event.text();
+    if (types && typed.IsComposed)
+        return Type(typed);
     if (types && range.hasSelection())
-        return Replace(unTyping, [&](QTextCursor& cursor) { InsertPlain(cursor, text); });
+        return Type({.Text = text});
     if (types)
         PrepareTyping();
     const TTemporarily named(fNextUndoName, deletes ? unDelete : unTyping);

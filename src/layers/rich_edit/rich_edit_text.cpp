@@ -98,6 +98,42 @@ TPXCharStyle TPXRichEdit::TypingStyle(const QTextCursor& cursor) const {
     return style;
 }
 
+TPXRichEdit::TTyped TPXRichEdit::Typed(const QString& text) const {
+    const auto isMark = [](QChar c) { return c.category() == QChar::Mark_NonSpacing; };
+    const QString composed = WithComposedLetters(text);
+    QTextCursor letter = Selection();
+    letter.setPosition(letter.selectionStart());
+    const QString before = letter.block().text().left(letter.positionInBlock());
+    if (!text.isEmpty() && isMark(text[0]) && !before.isEmpty()) {
+        qsizetype start = before.size() - 1;
+        while (start > 0 && isMark(before[start]))
+            --start;
+        const QString joined = WithComposedLetters(before.mid(start) + text);
+        const int length = int(before.size() - start);
+        letter.setPosition(letter.position() - length, QTextCursor::KeepAnchor);
+        if (joined.size() < length + text.size() && UserMayChange(letter))
+            return {joined, length, true};
+    }
+    return {composed, 0, composed != text};
+}
+
+bool TPXRichEdit::HasRoomFor(const TTyped& typed) const {
+    const int replaced = SelLength() + typed.LettersBefore;
+    return fMaxLength <= 0 || GetTextLengthEx() - replaced + typed.Text.size() <= fMaxLength;
+}
+
+void TPXRichEdit::Type(const TTyped& typed) {
+    Replace(unTyping, [&](QTextCursor& cursor) {
+        if (typed.LettersBefore == 0)
+            return InsertPlain(cursor, typed.Text);
+        // The letter keeps its format, and what is typed next gets the one that has been chosen for it.
+        const QTextCharFormat next = cursor.charFormat();
+        cursor.setPosition(cursor.position() - typed.LettersBefore, QTextCursor::KeepAnchor);
+        cursor.insertText(typed.Text, FormatAt(Document(), cursor.selectionStart()));
+        cursor.setCharFormat(next);
+    });
+}
+
 // Sets the style of text that the text field inserts by itself.
 void TPXRichEdit::PrepareTyping() {
     if (const QTextCharFormat format = ToFormat(TypingStyle(Selection()));

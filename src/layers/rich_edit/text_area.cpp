@@ -16,7 +16,6 @@
 #include "layers/rich_text/decorations.h"
 #include "layers/rich_text/text_content.h"
 #include "layers/rich_text/text_objects.h"
-#include "platform/graphics/text_layout.h"
 
 namespace pixolan {
 
@@ -89,25 +88,6 @@ void TPXTextArea::changeEvent(QEvent* event) {
         QTextEdit::changeEvent(event);
 }
 
-// Lets marks that are typed behind a letter replace it by one that has them. It keeps its format, and an undo
-// never leaves a letter beside its marks. Returns false if there is no such letter.
-static bool JoinLetter(const QTextCursor& cursor, QInputMethodEvent& typed) {
-    const auto isMark = [](QChar c) { return c.category() == QChar::Mark_NonSpacing; };
-    const QString marks = typed.commitString();
-    if (marks.isEmpty() || !isMark(marks[0]) || typed.replacementLength() > 0 || cursor.hasSelection())
-        return false;
-    const QString before = cursor.block().text().left(cursor.positionInBlock());
-    qsizetype start = before.size();
-    while (start > 0 && isMark(before[start - 1]))
-        --start;
-    const QString letter = before.mid(std::max<qsizetype>(start - 1, 0));
-    const QString joined = WithComposedLetters(letter + marks);
-    if (joined == letter + marks)
-        return false;
-    typed.setCommitString(joined, -int(letter.size()), int(letter.size()));
-    return true;
-}
-
 // A paragraph that gets its first letter is read in the direction of its own words.
 void TPXTextArea::Type(const std::function<void()>& type) {
     const QTextBlock block = textCursor().block();
@@ -123,20 +103,19 @@ void TPXTextArea::Type(const std::function<void()>& type) {
 }
 
 void TPXTextArea::keyPressEvent(QKeyEvent* event) {
-    QInputMethodEvent typed;
-    typed.setCommitString(event->text());
-    const bool joins = !isReadOnly() && JoinLetter(textCursor(), typed);
-    Type([&] { joins ? QTextEdit::inputMethodEvent(&typed) : QTextEdit::keyPressEvent(event); });
+    Type([&] { QTextEdit::keyPressEvent(event); });
 }
 
 void TPXTextArea::inputMethodEvent(QInputMethodEvent* event) {
-    const int room = fOwner.MaxLength() - fOwner.GetTextLengthEx() + fOwner.SelLength();
-    if (fOwner.UserMayChange(textCursor()) &&
-        (fOwner.MaxLength() <= 0 || event->commitString().size() <= room)) {
-        fOwner.PrepareTyping();
-        JoinLetter(textCursor(), *event);
-        Type([&] { QTextEdit::inputMethodEvent(event); });
+    const TPXRichEdit::TTyped typed = fOwner.Typed(event->commitString());
+    if (!fOwner.UserMayChange(textCursor()) || !fOwner.HasRoomFor(typed))
+        return;
+    fOwner.PrepareTyping();
+    if (typed.IsComposed && event->replacementLength() == 0) {
+        fOwner.Type(typed);
+        event->setCommitString({});
     }
+    Type([&] { QTextEdit::inputMethodEvent(event); });
 }
 
 // The mouse
