@@ -1,5 +1,8 @@
 #include "io/pxmio.h"
 
+#include <numeric>
+#include <thread>
+
 #include <QDirIterator>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -276,6 +279,49 @@ TEST_F(MultiIO, APageWhoseChangeWasUndoneKeepsItsDepth) {
     }
 }
 
+TEST_F(MultiIO, PagesKeepTheirDepthInAnotherList) {
+    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: plasma: -depth 16 scans.tif");
+    for (const bool onDemand : {false, true}) {
+        auto scans = std::make_unique<TPXMultiBitmap>();
+        ASSERT_TRUE(scans->LoadFromFile(fFolder.filePath("scans.tif"), false, onDemand));
+        scans->Flip(0, fdVertical);
+        scans->Params(2)->SetDpi(150);
+        TPXMultiBitmap all(*scans), one, list;
+        scans->AssignTo(1, one);
+        list.InsertImage(0, *scans, 2);
+        list.InsertImage(0, one);
+        list.InsertImage(2, list, 0);
+        scans.reset();
+        ASSERT_TRUE(all.SaveToFile(fFolder.filePath("all.tif")));
+        ASSERT_TRUE(list.SaveToFile(fFolder.filePath("some.tif")));
+        EXPECT_EQ(Shell(fFolder.path(), R"(
+            identify -format '%z %x ' all.tif some.tif
+            compare -metric AE scans.tif[2] all.tif[2] null: 2>&1
+            compare -metric AE scans.tif[1] some.tif[2] null: 2>&1)"),
+                  "8 72 16 72 16 150 16 72 16 150 16 72 00")
+            << onDemand;
+    }
+}
+
+TEST_F(MultiIO, ListsWithTheSamePagesCanBeSavedAtTheSameTime) {
+    Shell(fFolder.path(), "convert -size 400x300 plasma:red plasma:lime -size 200x150 plasma: plasma: "
+                          "-depth 16 -compress Zip few.tif; tiffcp $(yes few.tif | head -n 25) scans.tif");
+    TPXMultiBitmap scans(fFolder.filePath("scans.tif")), others(scans);
+    scans.Reorder([&] {
+        std::vector<int> order(size_t(scans.Count()));
+        std::iota(order.rbegin(), order.rend(), 0);
+        return order;
+    }());
+    std::thread other([&] { others.SaveToFile(fFolder.filePath("same.tif")); });
+    scans.SaveToFile(fFolder.filePath("reversed.tif"));
+    other.join();
+    EXPECT_EQ(Shell(fFolder.path(), R"(
+        identify -format '%#\n' scans.tif > scans
+        identify -format '%#\n' same.tif | cmp - scans
+        identify -format '%#\n' reversed.tif | tac | cmp - scans && wc -l < scans)"),
+              "100\n");
+}
+
 TEST_F(MultiIO, AnotherCompressionKeepsDepthAndColors) {
     Shell(fFolder.path(), "convert '(' -size 40x30 plasma: gradient: -depth 16 ')'"
                           " '(' plasma: -colorspace CMYK -depth 8 ')' -compress none scans.tif");
@@ -393,6 +439,31 @@ TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {
                                         "identify -format '%T ' saved.gif"),
                   "LZW 16 150 Ann 0 7 25 ");
     }
+}
+
+TEST_F(MultiIO, AResolutionThatWasSetEarlyIsStillThereBehindASnapshot) {
+    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: -density 72 -units PixelsPerInch pages.tif");
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.LoadFromFile(fFolder.filePath("pages.tif"), false, true));
+    list.Params(1)->SetDpi(150);
+    TMemoryStream snapshot;
+    list.SaveSnapshot(snapshot, {pxssoSaveIOParams});
+    snapshot.SetPosition(0);
+    ASSERT_TRUE(list.LoadSnapshot(snapshot));
+    EXPECT_EQ(list.ImageWidth(0) + list.ImageWidth(1), 80);
+    EXPECT_EQ(list.Params(0)->DpiX(), 72);
+    EXPECT_EQ(list.Params(1)->DpiX(), 150);
+}
+
+TEST_F(MultiIO, APictureThatIsReplacedBeforeItIsLoadedBringsItsOwnMetadata) {
+    Shell(fFolder.path(), "convert -size 40x30 xc:red a.tif; tiffset -s 315 Ann a.tif");
+    TPXMultiBitmap list;
+    list.InsertImage(0);
+    list.SetImageFileName(0, fFolder.filePath("a.tif"));
+    EXPECT_EQ(list.Params(0)->EXIF_Artist, "Ann");
+    Shell(fFolder.path(), "convert -size 50x30 xc:red a.tif; tiffset -s 315 Bob a.tif");
+    EXPECT_EQ(list.ImageWidth(0), 50);
+    EXPECT_EQ(list.Params(0)->EXIF_Artist, "Bob");
 }
 
 TEST_F(MultiIO, AMissingFileIsOnlyAskedForItsParametersOnce) {

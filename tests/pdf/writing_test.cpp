@@ -581,6 +581,18 @@ TEST_F(PdfWriting, PagesThatAListHasLoadedStayPages) {
     }
 }
 
+TEST_F(PdfWriting, PagesStayPagesInAnotherList) {
+    TPixolanMIO list;
+    {
+        TPixolanMIO source;
+        ASSERT_TRUE(source.LoadFromFile(Sample()));
+        for (const int page : {2, 0})
+            list.PXMBitmap()->InsertImage(0, *source.PXMBitmap(), page);
+    }
+    list.SaveToFile(file);
+    EXPECT_EQ(TextOf(file).toStdString(), "Alpha first Second block Note|Charlie turned");
+}
+
 TEST_F(PdfWriting, ManyPagesThatAnybodyMayReadDontOpenASecretOne) {
     const QString readable = folder.filePath("readable.pdf");
     Output("qpdf", {"--encrypt", "", "owner", "256", "--extract=n", "--", Sample(), readable});

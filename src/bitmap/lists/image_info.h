@@ -34,9 +34,10 @@ struct TPXPixelSource {
 
 // Some parameters of an entry as its file gave them. If they differ now, the program has set them.
 struct TPXParamsAsRead {
-    int DpiX = 0;
+    int DpiX = 0; // 0: the file couldn't be read
     int DpiY = 0;
     int Orientation = 0;
+    TFileStamp File{};
 };
 
 class TPXImageInfo {

@@ -163,6 +163,7 @@ public:
     void InsertImage(int idx, const TPXBitmap& bitmap);
     void InsertImage(int idx, const TPXBitmap& bitmap, const TRect& rect); // right and bottom included
     void InsertImage(int idx, TPXCustomMultiBitmap& list);
+    void InsertImage(int idx, TPXCustomMultiBitmap& list, int source); // one of its images
     void InsertImage(int idx, TBitmap& bitmap);
     void InsertImage(int idx, const QImage& graphic);
     void InsertImage(int idx, const TPXMetafile& graphic);
@@ -342,6 +343,8 @@ private:
     TPXVirtualImageList::THandle EnsureImageLoaded(int idx);
     void LoadOnDemand(int idx);
     void ReadHeader(int idx);
+    // Returns the page of a file that the entry's pixels were loaded from.
+    std::optional<TPXPixelSource> SourceOfPixels(int idx);
     void MakeImage(int idx);
     void DropSpareImages(int idx);
     TSize PixelSize(int idx);

@@ -4,6 +4,7 @@
 #include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
+#include "io/picture/image_index.h"
 #include "io/picture/picture_metadata.h"
 #include "params/multi_params.h"
 #include "platform/graphics/bitmap.h"
@@ -149,10 +150,13 @@ void TPXCustomMultiBitmap::TakeParamsOfFile(int idx, const TIOParams& read) {
     if (!fParamsEnabled || !HasIndex(idx))
         return;
     TIOParams& params = *KnownParams(idx);
+    const TFileStamp file = StampOf(SplitFileNameAndIndex(ImageFileName(idx)).Name);
     std::optional<TPXParamsAsRead>& before = GetImageInfo(idx)->ParamsAsRead;
-    if (before && before->DpiX > 0) { // 0: the file couldn't be read then
+    if (before && before->DpiX != 0) {
         const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
-        params.TakePictureFacts(read);
+        const bool isOtherFile = before->File.Modified.isValid() && (before->File.Size != file.Size ||
+                                                                     before->File.Modified != file.Modified);
+        isOtherFile ? params.AssignWithPicture(read) : params.TakePictureFacts(read);
         if (dpiX != before->DpiX || dpiY != before->DpiY)
             params.UpdateDpi(dpiX, dpiY);
         // The orientation is only kept if the picture hasn't been turned upright.
@@ -161,7 +165,7 @@ void TPXCustomMultiBitmap::TakeParamsOfFile(int idx, const TIOParams& read) {
     } else {
         params.AssignWithPicture(read);
     }
-    before = {read.DpiX(), read.DpiY(), read.EXIF_Orientation()};
+    before = {read.DpiX(), read.DpiY(), read.EXIF_Orientation(), file};
 }
 
 TSize TPXCustomMultiBitmap::PixelSize(int idx) {

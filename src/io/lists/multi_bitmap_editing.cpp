@@ -66,24 +66,57 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
         return InsertImage(idx, copy);
     }
     idx = std::min(idx, Count());
-    for (int source = 0; source < list.Count(); ++source, ++idx) {
-        if (list.fIsVirtual || list.EnsureImageLoaded(source)) {
-            InsertImage(idx, *TPXLentImage(list, source));
-        } else {
-            // The entry can't be loaded now, but its file may be readable later.
-            InsertAndFill(idx, [&](int at) {
-                const TPXImageInfo& from = *list.GetImageInfo(source);
-                SetImageFileName(at, from.Filename);
-                GetImageInfo(at)->LocalOnly = from.LocalOnly;
-                GetImageInfo(at)->IsArchiveMember = from.IsArchiveMember;
-                return true;
-            });
-        }
-        const TPXImageInfo& from = *list.GetImageInfo(source);
-        GetImageInfo(idx)->DTime = from.DTime;
-        if (from.userDict)
-            ImageDictionary(idx)->Assign(*from.userDict);
+    for (int source = 0; source < list.Count(); ++source, ++idx)
+        InsertImage(idx, list, source);
+}
+
+// A picture that can be made again from its file isn't copied: both lists then have the page with all its
+// bits.
+void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int source) {
+    list.CheckIndex(source);
+    if (fIsVirtual)
+        return;
+    if (&list == this) {
+        TPXMultiBitmap copy;
+        copy.InsertImage(0, list, source);
+        return InsertImage(idx, copy, 0);
     }
+    idx = std::min(idx, Count());
+    const TControlScope filling = Filling();
+    const bool isLent = list.IsLent(source); // and may have changed
+    if (const TPXPictureMaker make = isLent ? nullptr : list.GetImageInfo(source)->Make) {
+        InsertAndFill(idx, [&](int at) {
+            const TPXImageInfo& from = *list.GetImageInfo(source);
+            if (fParamsEnabled && list.fParamsEnabled)
+                KnownParams(at)->AssignWithPicture(*list.KnownParams(source));
+            const TSize madeSize = from.MadeSize;
+            SetPendingImage(at, {from.ImageOriginalWidth, from.ImageOriginalHeight}, make);
+            GetImageInfo(at)->MadeSize = madeSize;
+            return true;
+        });
+    } else if (list.fIsVirtual || list.EnsureImageLoaded(source)) {
+        const std::optional<TPXPixelSource> pixels = list.SourceOfPixels(source);
+        InsertImage(idx, *TPXLentImage(list, source));
+        TPXImageInfo& info = *GetImageInfo(idx);
+        info.MakeOriginal = list.GetImageInfo(source)->MakeOriginal;
+        info.Source = pixels;
+        if (info.Source)
+            info.Source->IsChanged |= isLent;
+    } else {
+        // The entry can't be loaded now, but its file may be readable later.
+        InsertAndFill(idx, [&](int at) {
+            const TPXImageInfo& from = *list.GetImageInfo(source);
+            SetImageFileName(at, from.Filename);
+            GetImageInfo(at)->LocalOnly = from.LocalOnly;
+            GetImageInfo(at)->IsArchiveMember = from.IsArchiveMember;
+            return true;
+        });
+    }
+    const TPXImageInfo& from = *list.GetImageInfo(source);
+    GetImageInfo(idx)->DTime = from.DTime;
+    GetImageInfo(idx)->IsPartial = from.IsPartial;
+    if (from.userDict)
+        ImageDictionary(idx)->Assign(*from.userDict);
 }
 
 void TPXCustomMultiBitmap::InsertImage(int idx, TBitmap& bitmap) {
@@ -307,16 +340,20 @@ void TPXMultiBitmap::Assign(IPXMultiBitmapOwner& source, bool copyParams) {
     Assign(source.PXMBitmap(), copyParams);
 }
 
-void TPXMultiBitmap::AssignTo(int idx, TPXMultiBitmap& dest) {
-    TPXBitmap image;
-    CopyToPXBitmap(idx, image);
+// The destination may be the same list.
+static void AssignImage(TPXCustomMultiBitmap& dest, TPXCustomMultiBitmap& source, int idx) {
+    TPXMultiBitmap image;
+    image.InsertImage(0, source, idx);
+    TPXLentImage(image, 0); // raises if there is no picture
     Become(dest, image);
 }
 
+void TPXMultiBitmap::AssignTo(int idx, TPXMultiBitmap& dest) {
+    AssignImage(dest, *this, idx);
+}
+
 void TPXMultiBitmap::AssignTo(int idx, IPXMultiBitmapOwner& dest) {
-    TPXBitmap image;
-    CopyToPXBitmap(idx, image);
-    Become(dest.PXMBitmap(), image);
+    AssignImage(dest.PXMBitmap(), *this, idx);
     dest.Update();
 }
 

@@ -25,6 +25,15 @@ static TPXPixelSource SourceOf(const QString& fileName, int index = 0) {
     return {.File = StampOf(file.Name), .Index = file.Index.value_or(index)};
 }
 
+std::optional<TPXPixelSource> TPXCustomMultiBitmap::SourceOfPixels(int idx) {
+    const TPXImageInfo* info = fIsVirtual ? nullptr : GetImageInfo(idx);
+    if (!info || !fOwner || !fOwner->IsFromItsFile(idx))
+        return info ? info->Source : std::nullopt;
+    TPXPixelSource source = SourceOf(info->Filename);
+    source.IsChanged = fOwner->IsEdited(idx);
+    return source;
+}
+
 // ---- Loading on demand ----
 
 std::unique_ptr<TPXBitmap> TPXCustomMultiBitmap::FetchImageByID(int, TIOParams*, int) {

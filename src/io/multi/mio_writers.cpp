@@ -63,6 +63,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const std::optional<TStoredTIFF::TChanges> changes = stored->File->ChangesFor(*stored, page.Params);
         if (!changes)
             return false;
+        const std::lock_guard locked(stored->File->Lock);
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
             if (const auto first =
                     page.Index == 0 && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt)

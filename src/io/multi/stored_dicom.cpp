@@ -34,6 +34,7 @@ std::shared_ptr<TStoredDICOM> TStoredDICOM::CopyOf(TStream& stream) {
 }
 
 bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
+    const std::lock_guard locked(fLock);
     fIsAborting = false;
     if (!fFrames) {
         fBytes.SetPosition(0);
@@ -48,10 +49,9 @@ bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
 }
 
 bool TStoredDICOM::CopyFrames(TIOParams& params, std::span<const int> frames, TStream* destination,
-                              const std::function<bool()>& goesOn) {
-    fFrames.reset(); // reads ahead in the same file
-    fBytes.SetPosition(0);
-    return DicomCopyFrames(fBytes, params, frames, destination, goesOn);
+                              const std::function<bool()>& goesOn) const {
+    // No lock is held, as a handler may wait for another thread.
+    return DicomCopyFrames(*fBytes.OpenAgain(), params, frames, destination, goesOn);
 }
 
 std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const {

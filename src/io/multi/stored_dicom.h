@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 
@@ -28,7 +29,8 @@ private:
     TIOParams fHeader;
 };
 
-// A copy of the file, whose frames are read or copied when they are needed, whatever happens to the file
+// A copy of the file, whose frames are read or copied when they are needed, whatever happens to the file.
+// Lists that have frames of the same file share the copy, and may be used by different threads.
 class TStoredDICOM {
 public:
     // Copies the rest of the stream. Returns null when there is no space for it, or when too many files are
@@ -39,12 +41,13 @@ public:
     bool Read(TPXBitmap* bitmap, TIOParams& frame);
     // See DicomCopyFrames.
     bool CopyFrames(TIOParams& params, std::span<const int> frames, TStream* destination,
-                    const std::function<bool()>& goesOn = {});
+                    const std::function<bool()>& goesOn = {}) const;
 
 private:
     TTemporaryFile fBytes;
     std::atomic<bool> fIsAborting = false;
     std::optional<TDicomFrames> fFrames;
+    std::mutex fLock;
 };
 
 // Makes the picture of a list's entry.

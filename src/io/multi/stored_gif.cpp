@@ -18,6 +18,7 @@ TStoredGIF::TStoredGIF(TStream& stream, bool nativePixelFormat) : fNativePixelFo
 }
 
 bool TStoredGIF::Describe(TIOParams& frame) {
+    const std::lock_guard locked(fLock);
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
     int count = 0;
@@ -40,8 +41,9 @@ bool TStoredGIF::DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOP
     std::atomic<bool> isAborting = false;
     TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
     while (drawn->Index < frame) {
-        if (goesOn && !goesOn())
+        if (goesOn && !goesOn()) // not under the lock, as a handler may wait for another thread
             return false;
+        const std::lock_guard locked(fLock);
         TPXBitmap next;
         params.SetImageIndex(drawn->Index + 1);
         params.NativePixelFormat = fNativePixelFormat;
@@ -56,6 +58,7 @@ bool TStoredGIF::DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOP
 }
 
 std::unique_ptr<TPXBitmap> TStoredGIF::Compose(int frame) {
+    const std::lock_guard locked(fLock);
     TIOParams read;
     if (!DrawUpTo(frame, fComposition, read))
         return nullptr;
@@ -66,6 +69,7 @@ std::unique_ptr<TPXBitmap> TStoredGIF::Compose(int frame) {
 }
 
 std::optional<TGifContent> TStoredGIF::Content() {
+    const std::lock_guard locked(fLock);
     fBytes->SetPosition(0);
     return ReadGIFContent(*fBytes);
 }

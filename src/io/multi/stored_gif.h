@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 
 #include "io/doors/gif_composition.h"
@@ -11,6 +12,7 @@
 
 namespace pixolan {
 
+// Lists that have frames of the same file share the copy, and may be used by different threads.
 class TStoredGIF {
 public:
     // Copies the rest of the stream. Raises when there is no space for it.
@@ -36,6 +38,7 @@ private:
     std::unique_ptr<TPXBufferedReadStream> fBytes;
     TGifBookmark fDescribed; // the place behind the last frame that was described
     std::optional<TGIFComposition> fComposition;
+    std::recursive_mutex fLock;
 };
 
 // Makes the picture of a list's entry.

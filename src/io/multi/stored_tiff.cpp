@@ -32,6 +32,7 @@ int64_t WorkOfTIFFPage(const TPXBitmap& page) {
 
 bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
     constexpr int ForPixels = 65536, ForTags = 4096;
+    const std::lock_guard locked(Lock);
     fBytes->SetPosition(0);
     TPXBufferedReadStream bytes(*fBytes, bitmap ? ForPixels : ForTags, false);
     std::atomic<bool> isAborting = false;
@@ -174,6 +175,7 @@ void PutMetadataIntoPage(TTIFFDirectory& page, const TIOParams& params,
 }
 
 const TTIFFDirectory* TStoredTIFF::Find(int page) {
+    const std::lock_guard locked(Lock);
     if (!fTree)
         fTree = ReadTIFFTree(fBytes).value_or(TTIFFTree());
     const bool isSound = page < std::ssize(fTree->Pages) && !fTree->Pages[size_t(page)].IsDamaged;
@@ -197,6 +199,7 @@ bool TWantedTIFFPage::IsSameAs(const TWantedTIFFPage& other) const {
 }
 
 std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {
+    const std::lock_guard locked(Lock);
     const TTIFFDirectory* found = Find(page);
     if (!found || fBytes->Size() > UINT32_MAX)
         return {};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 
 #include "bitmap/metadata/meta_lists.h"
@@ -17,6 +18,7 @@ namespace pixolan {
 class TPXBitmap;
 struct TStoredTIFFPage;
 
+// Lists that have pages of the same file share the copy, and may be used by different threads.
 class TStoredTIFF {
 public:
     // Copies the rest of the stream. Returns null when there is no space for it, or when too many files are
@@ -37,12 +39,15 @@ public:
     // Returns which metadata of the page have to change to match `params`. Returns nothing when `params` ask
     // for another form of the page.
     std::optional<TChanges> ChangesFor(const TStoredTIFFPage& page, const TIOParams& params);
-    // Returns the page for `TiffCopyPage`. Returns nothing for a damaged page, for a file that is too large
-    // for a classic one, and for a big-endian page that can't be converted.
+    // Returns the page for `TiffCopyPage`, which reads the copy and must be called under `Lock`. Returns
+    // nothing for a damaged page, for a file that is too large for a classic one, and for a big-endian page
+    // that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
     // Whether the tags of two pages are equal, including the positions of their pixels
     bool AreSame(int page, int other);
     int64_t Size() const { return fBytes->Size(); }
+
+    std::recursive_mutex Lock;
 
 private:
     const TTIFFDirectory* Find(int page); // null for a damaged page

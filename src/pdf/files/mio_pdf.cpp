@@ -1,4 +1,5 @@
 // TPixolanMIO: loads the pages of a document as a list of pictures, and saves a list as a document.
+#include <mutex>
 #include <optional>
 #include <tuple>
 
@@ -26,13 +27,19 @@ auto PageForm(const TIOParams& params) {
                       params.PDF_ImageOptions.ToBits());
 }
 
+// Lists that have pages of the same document share it, and may be used by different threads.
+struct TDocumentOfLists : TPdfDocument {
+    std::mutex Turn; // for reading its pages
+};
+
 // Makes the picture for an entry of a list.
 struct TPageToRender {
-    std::shared_ptr<TPdfDocument> Document;
+    std::shared_ptr<TDocumentOfLists> Document;
     int Index;
     TSize Size;
 
     bool Read(TPXBitmap* bitmap, TIOParams& params) const {
+        const std::lock_guard locked(Document->Turn);
         std::atomic<bool> failed = false;
         TProgressRec progress = InitProgressRecNoEvent(failed, true);
         return RunCodec(progress,
@@ -81,7 +88,7 @@ std::optional<TPageToRender> OriginalOf(TPixolanMIO& mio, int idx) {
 TPXPagesOfFile PagesOf(TPixolanMIO&, const QString& fileName) {
     if (PXGlobalSettings().ActivePDFEngine(true) != pxenDLL)
         return nullptr;
-    const auto document = std::make_shared<TPdfDocument>();
+    const auto document = std::make_shared<TDocumentOfLists>();
     document->LoadFromFile(fileName);
     return [=](TIOParams& params) {
         const TPageToRender page{document, params.ImageIndex(), {}};
@@ -91,7 +98,7 @@ TPXPagesOfFile PagesOf(TPixolanMIO&, const QString& fileName) {
 
 void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QString& password) {
     const int64_t fileSize = BytesLeft(stream);
-    const auto document = std::make_shared<TPdfDocument>();
+    const auto document = std::make_shared<TDocumentOfLists>();
     const auto loading = std::make_shared<TProgressRec>(mio.ProgressRecord());
     document->SetGoesOn([watched = std::weak_ptr(loading)] {
         const auto progress = watched.lock(); // null when a page is rendered later
