@@ -98,6 +98,9 @@ TEST_F(Films, FramesWithTimesOfTheirOwnAreAllReached) {
     }
 
     TPXMultiBitmap list;
+    list.SetImageFileName(list.AppendImage(), folder.filePath("a.mp4") + "::7");
+    EXPECT_GT(list.ImageWidth(0), 0);
+    list.Clear();
     TPixolanMIO mio(list);
     ASSERT_TRUE(mio.LoadFromMediaFile(folder.filePath("a.mp4")));
     mio.SaveToFileAVI(folder.filePath("a.avi"), "MJPG");

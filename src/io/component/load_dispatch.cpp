@@ -188,8 +188,10 @@ void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
 
 bool TPixolanIO::LoadFromFileAuto(const QString& fileName) {
     const QString file = GetArchiveFileOfPath(SplitFileNameAndIndex(fileName).Name, true);
-    const TIOFileType found = DetectFileFormat(file, dmContentThenExtension);
-    return LoadFromFile(fileName, found == 0 && IsArchivePath(file, false, true) ? ioPlugInArchive : found);
+    TIOFileType found = DetectFileFormat(file, dmContentThenExtension);
+    if (found == 0)
+        found = IsArchivePath(file, false, true) ? ioPlugInArchive : MediaTypeOfFileName(file);
+    return LoadFromFile(fileName, found);
 }
 
 bool TPixolanIO::LoadFromFileFormat(const QString& fileName, TIOFileType fileFormat) {

@@ -77,7 +77,10 @@ bool TPXCustomMultiBitmap::ReadSnapshot(TStream& stream, int version,
             params.GetParams(idx)->LoadFromStream(stream, true);
             const TIOParams& stored = *params.GetParams(idx);
             params.GetParams(idx)->TakeFormAsRead();
-            records.back()->ParamsAsRead = {stored.DpiX(), stored.DpiY(), stored.EXIF_Orientation()};
+            // The program may have set the resolution, so it is kept when the file is read.
+            constexpr int Other = -1;
+            const bool isRead = stored.OriginalWidth > 0;
+            records.back()->ParamsAsRead = {isRead ? Other : 0, Other, stored.EXIF_Orientation()};
         }
     }
     if (int(owned.size()) != images->ImageCount() || !isComplete())
