@@ -154,8 +154,8 @@ void TPXCustomMultiBitmap::TakeParamsOfFile(int idx, const TIOParams& read) {
     std::optional<TPXParamsAsRead>& before = GetImageInfo(idx)->ParamsAsRead;
     if (before && before->DpiX != 0) {
         const int dpiX = params.DpiX(), dpiY = params.DpiY(), orientation = params.EXIF_Orientation();
-        const bool isOtherFile = before->File.Modified.isValid() && (before->File.Size != file.Size ||
-                                                                     before->File.Modified != file.Modified);
+        const bool isOtherFile = before->File.Modified.isValid() &&
+                                 (before->File.Size != file.Size || before->File.Modified != file.Modified);
         isOtherFile ? params.AssignWithPicture(read) : params.TakePictureFacts(read);
         if (dpiX != before->DpiX || dpiY != before->DpiY)
             params.UpdateDpi(dpiX, dpiY);
