@@ -159,22 +159,44 @@ TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
         }
 }
 
-// ImageJ reads the resolution in the unit that the description names, and micrometres from centimetres.
-TEST_F(TiffPages, KeepAScaleInCentimetres) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"cm", ""}, {"um", ""}, {"cm", "&& tiffset -s 316 computer pages.tif"}}; // the last one has EXIF data
-    for (const auto& [unit, extra] : cases) {
-        Shell(fFolder.path(), QString("convert -size 20x10 xc:gray -units PixelsPerCentimeter -density 40 "
-                                      "-set comment $'ImageJ=1.53t\\nunit=%1' pages.tif %2")
-                                  .arg(unit, extra));
-        for (const char* expected : {"40 PixelsPerCentimeter", "20 PixelsPerCentimeter"}) {
+// ImageJ reads the resolution in the unit that the description names.
+TEST_F(TiffPages, KeepTheScaleOfImageJ) {
+    const struct {
+        const char* Unit;
+        int Density;
+        double Dpi;
+        const char* Extra = "";
+    } cases[] = {{"\\\\\\\\u00B5m", 4, 101'600},
+                 {"mm", 50, 1270},
+                 {"cm", 40, 101.6},
+                 {"cm", 40, 101.6, "&& tiffset -s 316 computer pages.tif"}, // with EXIF data
+                 {"inch", 100, 100}};
+    for (const auto& [unit, density, dpi, extra] : cases) {
+        Shell(fFolder.path(),
+              QString("convert -size 20x10 xc:gray -density %1 -units Undefined "
+                      "-set comment $'ImageJ=1.53t\\nunit=%2' \\( +clone +set comment \\) pages.tif %3")
+                  .arg(density)
+                  .arg(unit, extra));
+        const auto stored = [&] {
+            return Shell(fFolder.path(), "identify -format '%x ' pages.tif").toDouble();
+        };
+        for (const int page : {1, 0}) {
             TPixolanIO io;
+            io.Params().SetImageIndex(page);
             ASSERT_TRUE(io.LoadFromFile(fFile, true));
-            if (*expected == '2')
-                TPixolanProc(*io.PXBitmap()).Resample(10, 5, rfTriangle);
-            io.SaveToFile(fFile, 0);
-            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x %U' pages.tif"), expected) << unit << extra;
+            EXPECT_NEAR(io.Params().MeasuringDpi({1, 1}).X, dpi, dpi / 1e6) << unit << page;
         }
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(fFile, true));
+        TPixolanProc(*io.PXBitmap()).Resample(10, 5, rfTriangle);
+        io.SaveToFile(fFile, 0);
+        EXPECT_NEAR(stored(), density / 2.0, 1e-6) << unit << extra;
+        io.Params().SetDpi(300);
+        io.SaveToFile(fFile, 0);
+        EXPECT_NEAR(stored(), density * 300 / dpi, 1e-6) << unit << extra;
+        // The description would make ImageJ take the inches of other formats for its own unit.
+        io.SaveToFile(fFolder.filePath("copy.png"), 0);
+        EXPECT_EQ(Shell(fFolder.path(), "exiftool -s3 -ImageDescription copy.png"), "") << unit;
     }
 }
 

@@ -14,8 +14,11 @@
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff_imagej.h"
+#include "codecs/tiff/tiff_sides.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
+#include "foundation/text/numbers.h"
 #include "params/exif/maker_note.h"
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
@@ -239,6 +242,23 @@ void RemoveResolution(TTIFFDirectory& page) {
         page.Remove(tag);
 }
 
+// ImageJ reads the resolution in the unit that the description names. The fields have it in inches.
+void TellUnitsOfImageJ(TTIFFDirectory& page, const TIOParams& params, bool littleEndian) {
+    const TTIFFEntry* const unit = page.Find(ResolutionUnit);
+    const double perInch = ImageJUnitsPerInch(params.EXIF_ImageDescription);
+    const bool isInInches = unit && unit->Integer(0, littleEndian) == ruInch;
+    if (!isInInches || params.EXIF_ResolutionUnit == ruNone || perInch == 0 || perInch == 1)
+        return;
+    for (const auto& [tag, dpi] :
+         {std::pair(uint16_t(XResolution), params.ExactDpiX()), {YResolution, params.ExactDpiY()}}) {
+        const TPXFraction units = FloatToFraction(dpi / perInch, 5e-9);
+        page.Put({tag, tdRational,
+                  TiffBytes(uint32_t(units.Numerator), littleEndian) +
+                      TiffBytes(uint32_t(units.Denominator), littleEndian)});
+    }
+    page.Put({ResolutionUnit, tdShort, TiffBytes(uint16_t(TagForImageJ(perInch)), littleEndian)});
+}
+
 // Returns the old block with the changes; `isChanged` tells whether there are any.
 TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool& isChanged) {
     TTIFFTree tree = ReadBlock(oldBlock);
@@ -260,8 +280,11 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         }
     } else {
         ParseExifBlock(oldBlock, before, false);
-        // The value that stands for a missing resolution must not hide that the same resolution has been set.
-        if (before.EXIF_ResolutionUnit == ruNone && params.EXIF_ResolutionUnit == ruInch)
+        // The value that stands for a missing resolution must not hide that the same resolution has been set,
+        // and another unit needs another number.
+        const bool hasOtherUnit = ImageJUnitsPerInch(before.EXIF_ImageDescription) !=
+                                  ImageJUnitsPerInch(params.EXIF_ImageDescription);
+        if ((before.EXIF_ResolutionUnit == ruNone || hasOtherUnit) && params.EXIF_ResolutionUnit == ruInch)
             before.SetExactDpi(0, 0);
         const bool isTurned = TurnResolutions(tree.Pages[0], before, params);
         const bool hasOther = before.EXIF_XResolution() != params.EXIF_XResolution() ||
@@ -278,6 +301,7 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         if (before.EXIF_XPRating != params.EXIF_XPRating)
             tree.Pages[0].Remove(RatingInPercent);
     }
+    TellUnitsOfImageJ(tree.Pages[0], params, tree.LittleEndian);
     if (PXGlobalSettings().EXIFMakerNotesHandling() == pxmhDiscard)
         if (TTIFFDirectory* exif = Target(Find(tree.Pages[0], ExifPointer)); exif && exif->Find(MakerNote)) {
             exif->Remove(MakerNote);
@@ -356,22 +380,6 @@ bool TellUnit(TTIFFTree& tree, const TIOParams& params) {
     return true;
 }
 
-// ImageJ reads the resolution of a TIFF page in the unit that the description names.
-void KeepCentimetres(TTIFFDirectory& page, const TIOParams& params, bool littleEndian) {
-    const TTIFFEntry* const unit = page.Find(ResolutionUnit);
-    if (!unit || unit->Integer(0, littleEndian) != ruInch ||
-        !IsScaleInCentimetres(params.EXIF_ImageDescription))
-        return;
-    for (const auto& [tag, dpi] :
-         {std::pair(uint16_t(XResolution), params.ExactDpiX()), {YResolution, params.ExactDpiY()}}) {
-        const double perCentimetre = dpi / 2.54, fraction = perCentimetre < 4000 ? 1e6 : 1e3;
-        page.Put({tag, tdRational,
-                  TiffBytes(uint32_t(std::lround(perCentimetre * fraction)), littleEndian) +
-                      TiffBytes(uint32_t(fraction), littleEndian)});
-    }
-    page.Put({ResolutionUnit, tdShort, TiffBytes(uint16_t(ruCentimetre), littleEndian)});
-}
-
 // Returns the old block without the header that it may have.
 QByteArray OldBlock(const TIOParams& params) {
     return IsExifMarker(params.EXIF_Block) ? params.EXIF_Block.mid(MarkerHeaderSize) : params.EXIF_Block;
@@ -417,6 +425,9 @@ QByteArray WithWholeMakerNote(QByteArray block) {
 }
 
 QByteArray BuildExifBlock(TIOParams& params, bool withHeader) {
+    // Other formats have no stack to describe, and their resolution has a unit of its own.
+    const TTemporarily description(params.EXIF_ImageDescription, QByteArray(),
+                                   DescribesStack(params.EXIF_ImageDescription));
     const QByteArray old = OldBlock(params);
     bool isChanged = false;
     TTIFFTree tree = ChangedTree(params, old, isChanged);
@@ -584,7 +595,6 @@ TTIFFDirectory ExifDirectory(TIOParams& params, bool littleEndian) {
     if (tree.LittleEndian != littleEndian)
         SwapByteOrder(tree.Pages[0]);
     RemoveOutdated(tree.Pages[0], params);
-    KeepCentimetres(tree.Pages[0], params, littleEndian);
     std::erase_if(tree.Pages[0].Entries, [](const TTIFFEntry& entry) { return BelongsToPicture(entry.Tag); });
     return std::move(tree.Pages[0]);
 }

@@ -16,6 +16,7 @@
 #include "params/exif/resolution_unit.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
+#include "params/tiff/imagej_unit.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -407,33 +408,45 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
     params.AdjustGPSCoordinates();
 }
 
+// ImageJ describes each page of a stack. Python's tifffile only does so with the first one.
+static QByteArray DescriptionOf(const TPXTIFFIFDReader& page, const TIOParams& params) {
+    constexpr uint16_t Description = 270;
+    if (page.HasTag(Description) || params.TIFF_ImageIndex() == 0 || params.TIFF_Pages.Offsets.empty())
+        return page.ReadString(Description, true);
+    TPXTIFFIFDReader first = page;
+    first.LoadIFD(params.TIFF_Pages.Offsets[0]);
+    const QByteArray ofStack = first.ReadString(Description, true);
+    return ofStack.startsWith("ImageJ=") ? ofStack : QByteArray();
+}
+
 static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
-    const TPXGlobalSettings& settings = PXGlobalSettings();
     const int unit = ReadInt(ifd, 296, ruInch);
-    const double perInch = unit == ruCentimetre ? 2.54 : 1;
+    const double ofImageJ = unit == ruCentimetre ? 0 : ImageJUnitsPerInch(params.EXIF_ImageDescription),
+                 ofTag = unit == ruCentimetre ? 2.54 : 1, perInch = ofImageJ > 0 ? ofImageJ : ofTag;
     // If only one of them is given, it counts for both.
-    double x = ifd.ReadURational(282, 0, ifd.ReadURational(283, 0, settings.DefaultDpiX()));
-    double y = ifd.ReadURational(283, 0, ifd.ReadURational(282, 0, settings.DefaultDpiY()));
+    double x = ifd.ReadURational(282, 0, ifd.ReadURational(283, 0, 0)) * perInch;
+    double y = ifd.ReadURational(283, 0, ifd.ReadURational(282, 0, 0)) * perInch;
     // Without a unit, the numbers only tell the shape of the pixels; those of a microscope may count per
     // micrometre. But values that are usual on paper are accepted, as many scanners forget the unit.
-    constexpr double LeastOnPaper = 50;
-    const bool tellsShape = (unit == ruNone && std::min(x, y) < LeastOnPaper) || std::max(x, y) * perInch < 2;
+    constexpr double LeastOnPaper = 50, Least = 2, Most = 1e9;
+    const bool isStored = ifd.HasTag(282) || ifd.HasTag(283),
+               tellsShape = (unit == ruNone && ofImageJ == 0 && std::min(x, y) < LeastOnPaper) ||
+                            std::max(x, y) < Least || std::max(x, y) >= Most;
     if (tellsShape) {
         const TDPoint shape = std::min(x, y) > 0 ? TDPoint(x, y) : TDPoint(1, 1);
-        const double scale = settings.DefaultDpiX() / std::max(shape.X, shape.Y);
+        const double scale = PXGlobalSettings().DefaultDpiX() / std::max(shape.X, shape.Y);
         x = shape.X * scale;
         y = shape.Y * scale;
     }
-    if (tellsShape || unit == ruNone)
+    if (isStored && (tellsShape || unit == ruNone))
         params.EXIF_HasEXIFData = true; // keeps the tags as they are, until another resolution is set
-    params.SetEXIF_XResolution(x * perInch);
-    params.SetEXIF_YResolution(y * perInch);
-    params.SetFileDpi(params.EXIF_XResolution(), params.EXIF_YResolution());
+    params.SetEXIF_XResolution(x);
+    params.SetEXIF_YResolution(y);
+    params.SetFileDpi(x, y);
     // The values are in inches now, and must not be converted again.
-    const bool isTold = !tellsShape && (ifd.HasTag(282) || ifd.HasTag(283));
-    params.EXIF_ResolutionUnit = isTold ? ruInch : ruNone;
-    params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * perInch, -1e9, 1e9));
-    params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * perInch, -1e9, 1e9));
+    params.EXIF_ResolutionUnit = tellsShape ? ruNone : ruInch;
+    params.TIFF_XPos = int(std::clamp(ifd.ReadRational(286, 0, 0) * ofTag, -1e9, 1e9));
+    params.TIFF_YPos = int(std::clamp(ifd.ReadRational(287, 0, 0) * ofTag, -1e9, 1e9));
 }
 
 static void ContainersToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
@@ -485,7 +498,7 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
     params.TIFF_PlanarConf = page.PlanarConfiguration;
     params.TIFF_FillOrder = page.FillOrder;
     params.TIFF_DocumentName = text(269);
-    params.EXIF_ImageDescription = text(270);
+    params.EXIF_ImageDescription = DescriptionOf(ifd, params);
     params.TIFF_PageName = text(285);
     params.TIFF_PageNumber = ReadInt(ifd, 297, 0, 0);
     params.TIFF_PageCount = ReadInt(ifd, 297, 0, 1);

@@ -37,11 +37,11 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
         return;
     const double x = params.ExactDpiX(), y = params.ExactDpiY();
     const bool isOnlyShape = params.EXIF_ResolutionUnit == ruNone; // of the pixels
-    const bool inCentimetres = !isOnlyShape && IsScaleInCentimetres(params.EXIF_ImageDescription);
-    const double unit = isOnlyShape ? std::max(std::min(x, y), 1.0) : inCentimetres ? 2.54 : 1;
+    const double ofImageJ = isOnlyShape ? 0 : ImageJUnitsPerInch(params.EXIF_ImageDescription),
+                 unit = isOnlyShape ? std::max(std::min(x, y), 1.0) : ofImageJ > 0 ? ofImageJ : 1;
     directory.WriteSingleRational(stream, 282, x / unit);
     directory.WriteSingleRational(stream, 283, y / unit);
-    directory.WriteSingleShort(296, isOnlyShape ? ruNone : inCentimetres ? ruCentimetre : ruInch);
+    directory.WriteSingleShort(296, uint16_t(isOnlyShape ? ruNone : TagForImageJ(unit)));
 }
 
 // Writes values that pages may have in common.
@@ -55,15 +55,11 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
                          WriteTIFFValues(stream, entry, written));
 }
 
-// Writes a resolution that is no one for paper, and takes it out of `exif`. It tells how many pixels show a
-// unit that only the description names, as in files of ImageJ, or is too low for paper, as in maps. It
-// therefore follows the size of the picture.
+// Writes a resolution that is none for paper, and takes it out of `exif`. It tells how many pixels show a unit
+// that isn't known, or is too low for paper, as in maps. It therefore follows the size of the picture.
 void WriteGrownScale(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFDirectory& exif,
                      const TIOParams& params, const TPXTurns& turns) {
-    const TTIFFEntry* const unit = exif.Find(296);
-    const bool isOfImageJ = params.EXIF_ImageDescription.startsWith("ImageJ=") && unit &&
-                            unit->Integer(0, true) == ruNone && !params.IsOfMicroscope();
-    if (params.EXIF_ResolutionUnit != ruNone && !isOfImageJ)
+    if (params.EXIF_ResolutionUnit != ruNone)
         return;
     for (const auto& [tag, growth] : {std::pair(uint16_t(282), turns.Growth.X / turns.DpiGrowth.X),
                                       {uint16_t(283), turns.Growth.Y / turns.DpiGrowth.Y}}) {
