@@ -355,12 +355,14 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
     }
 }
 
-TEST_F(MultiIO, PlanesOfAVolumeAndNegativeNumbersAreNotLost) {
+TEST_F(MultiIO, PlanesOfAVolumeAndUnusualNumbersAreNotLost) {
     Shell(fFolder.path(), R"(
         convert -size 16x16 gradient: -depth 8 volume.tif && tiffset -s 32997 3 volume.tif
         convert -size 16x16 gradient: gradient: -depth 16 -define quantum:format=signed signed.tif
+        convert -size 16x16 plasma: -depth 32 -define quantum:format=unsigned colors.tif
         convert -size 16x16 gradient: -depth 8 plain.tif && tiffcp plain.tif signed.tif mixed.tif)");
-    for (const auto& [name, page] : {std::pair("volume.tif", 0), {"signed.tif", 0}, {"mixed.tif", 1}}) {
+    for (const auto& [name, page] :
+         {std::pair("volume.tif", 0), {"signed.tif", 0}, {"mixed.tif", 1}, {"colors.tif", 0}}) {
         const QString file = fFolder.filePath(name);
         const QByteArray before = ReadFile(file);
         TPXMultiBitmap list(file);

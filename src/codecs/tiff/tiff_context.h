@@ -136,6 +136,11 @@ struct TTIFFReaderContext {
     int AlphaSample() const;
 };
 
+// tiff_reader.cpp
+// Reads the tags of a page without its pixels. The file begins with the stream. Returns False when the page
+// doesn't exist.
+bool ReadTIFFTagsOf(TStream& stream, int index, TTIFFReaderContext& page);
+
 // tiff_tags.cpp
 void ReadTIFFTags(TTIFFReaderContext& page);
 // Reads where the strips or tiles are, which only the pixels need: a page may have many thousands.

@@ -204,17 +204,22 @@ void TiffReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     });
 }
 
+bool ReadTIFFTagsOf(TStream& stream, int index, TTIFFReaderContext& page) {
+    int count = 0;
+    if (!OpenTIFFPageIFD(stream, count, index, page.MainIFD))
+        return false;
+    ReadTIFFTags(page);
+    return true;
+}
+
 bool HasFineTIFFTransparency(TStream& stream, int index) {
     return PeekStream(stream, false, [&] {
         TIOParams params;
         TTIFFReaderContext page;
         page.Params = &params;
+        if (!ReadTIFFTagsOf(stream, index, page) || page.AlphaSample() < 0 || page.BitsPerSample != 16)
+            return false;
         int count = 0;
-        if (!OpenTIFFPageIFD(stream, count, index, page.MainIFD))
-            return false;
-        ReadTIFFTags(page);
-        if (page.AlphaSample() < 0 || page.BitsPerSample != 16)
-            return false;
         TPXBitmap picture;
         std::unique_ptr<TPXMask> alpha;
         std::atomic<bool> isFine = false, failed = false;

@@ -181,11 +181,8 @@ bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesF
     TIOParams untouched;
     TTIFFReaderContext page;
     page.Params = &untouched;
-    int pageCount = 0;
-    if (!OpenTIFFPageIFD(file, pageCount, index, page.MainIFD))
-        return true;
-    ReadTIFFTags(page);
-    if (page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0) || page.HasLongIntegers())
+    if (!ReadTIFFTagsOf(file, index, page) || page.HasLongIntegers() || page.HasLongColors() ||
+        page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
         return true;
     if (page.SampleFormat != tsFloat || !stretchesFloats || page.IsShownFrom0To1)
         return page.SampleFormat == tsSigned;
