@@ -38,7 +38,9 @@ void WriteResolution(TPXTIFFIFDWriter& directory, TStream& stream, const TIOPara
     const double x = params.ExactDpiX(), y = params.ExactDpiY();
     const bool isOnlyShape = params.EXIF_ResolutionUnit == ruNone; // of the pixels
     const double ofImageJ = isOnlyShape ? 0 : ImageJUnitsPerInch(params.EXIF_ImageDescription),
-                 unit = isOnlyShape ? std::max(std::min(x, y), 1.0) : ofImageJ > 0 ? ofImageJ : 1;
+                 unit = isOnlyShape    ? std::max(std::min(x, y), 1.0)
+                        : ofImageJ > 0 ? ofImageJ
+                                       : 1;
     directory.WriteSingleRational(stream, 282, x / unit);
     directory.WriteSingleRational(stream, 283, y / unit);
     directory.WriteSingleShort(296, uint16_t(isOnlyShape ? ruNone : TagForImageJ(unit)));
@@ -55,8 +57,8 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
                          WriteTIFFValues(stream, entry, written));
 }
 
-// Writes a resolution that is none for paper, and takes it out of `exif`. It tells how many pixels show a unit
-// that isn't known, or is too low for paper, as in maps. It therefore follows the size of the picture.
+// Writes a resolution that is none for paper, and takes it out of `exif`. It tells how many pixels show a
+// unit that isn't known, or is too low for paper, as in maps. It therefore follows the size of the picture.
 void WriteGrownScale(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFDirectory& exif,
                      const TIOParams& params, const TPXTurns& turns) {
     if (params.EXIF_ResolutionUnit != ruNone)
