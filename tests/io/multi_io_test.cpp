@@ -280,8 +280,9 @@ TEST_F(MultiIO, APageWhoseChangeWasUndoneKeepsItsDepth) {
 }
 
 TEST_F(MultiIO, PagesKeepTheirDepthInAnotherList) {
-    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: plasma: -depth 16 scans.tif");
+    Shell(fFolder.path(), "convert -size 40x30 plasma: plasma: plasma: -depth 16 before.tif");
     for (const bool onDemand : {false, true}) {
+        Shell(fFolder.path(), "cp before.tif scans.tif");
         auto scans = std::make_unique<TPXMultiBitmap>();
         ASSERT_TRUE(scans->LoadFromFile(fFolder.filePath("scans.tif"), false, onDemand));
         scans->Flip(0, fdVertical);
@@ -291,13 +292,15 @@ TEST_F(MultiIO, PagesKeepTheirDepthInAnotherList) {
         list.InsertImage(0, *scans, 2);
         list.InsertImage(0, one);
         list.InsertImage(2, list, 0);
+        scans->DeleteImage(0);
+        ASSERT_TRUE(scans->SaveToFile(fFolder.filePath("scans.tif")));
         scans.reset();
         ASSERT_TRUE(all.SaveToFile(fFolder.filePath("all.tif")));
         ASSERT_TRUE(list.SaveToFile(fFolder.filePath("some.tif")));
         EXPECT_EQ(Shell(fFolder.path(), R"(
             identify -format '%z %x ' all.tif some.tif
-            compare -metric AE scans.tif[2] all.tif[2] null: 2>&1
-            compare -metric AE scans.tif[1] some.tif[2] null: 2>&1)"),
+            compare -metric AE before.tif[2] all.tif[2] null: 2>&1
+            compare -metric AE before.tif[1] some.tif[2] null: 2>&1)"),
                   "8 72 16 72 16 150 16 72 16 150 16 72 00")
             << onDemand;
     }
@@ -495,6 +498,20 @@ TEST_F(MultiIO, PagesThatCanBeReadAgainMakeRoomOnAFullDisk) {
         list.CopyToPXBitmap(idx, page);
         EXPECT_EQ(page.Width(), 1000) << idx;
     }
+}
+
+TEST_F(MultiIO, AFullDiskIsNotCalledALackOfMemory) {
+    TPXMultiBitmap list(100, 100, 1);
+    const TFullDisk disk(2'000'000);
+    const std::function<void()> changes[] = {[&] { list.AppendImage(2000, 2000); },
+                                             [&] { list.Resample(0, 2000, 2000, rfNone); }};
+    for (const auto& change : changes)
+        try {
+            change();
+            ADD_FAILURE();
+        } catch (const std::bad_alloc& error) {
+            EXPECT_THAT(error.what(), testing::HasSubstr("No space left"));
+        }
 }
 
 TEST_F(MultiIO, UntouchedPagesOfABigTiffAreCopied) {

@@ -5,7 +5,11 @@
 #include <QScopeGuard>
 
 #include "bitmap/lists/multi_bitmap.h"
+#include "foundation/desktop/file_names.h"
 #include "foundation/tasks/occupancy.h"
+#include "io/formats/detection.h"
+#include "io/multi/entry_pages.h"
+#include "io/pxmio.h"
 #include "params/multi_params.h"
 #include "platform/controls/image_control.h"
 
@@ -70,8 +74,28 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
         InsertImage(idx, list, source);
 }
 
-// A picture that can be made again from its file isn't copied: both lists then have the page with all its
-// bits.
+// Returns what makes the entry's picture from its page. Null when it has none, or was changed since.
+static TPXPictureMaker UnchangedPage(TPXCustomMultiBitmap& list, int idx) {
+    if (list.IsVirtual() || list.IsLent(idx))
+        return nullptr;
+    const std::weak_ptr<const void> life = list.Life();
+    TPXPictureMaker page;
+    try {
+        TPixolanMIO io(list);
+        const QString file = io.Pages().NameOf(idx).Name;
+        const TIOFileType type = CheckFileExists(file) ? DetectFileFormat(file, dmContentThenExtension) : 0;
+        // The file would be copied again for each frame of other types.
+        if (list.GetImageInfo(idx)->Make || type == ioTIFF || type == ioPDF)
+            page = io.Pages().Unchanged(idx, type);
+    } catch (const std::exception&) {
+        // The file can't be read now.
+    }
+    if (life.expired())
+        throw EControlDestroyed();
+    return page;
+}
+
+// An unchanged page isn't copied as a picture: both lists then have it with all its bits.
 void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int source) {
     list.CheckIndex(source);
     if (fIsVirtual)
@@ -84,13 +108,17 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int 
     idx = std::min(idx, Count());
     const TControlScope filling = Filling();
     const bool isLent = list.IsLent(source); // and may have changed
-    if (const TPXPictureMaker make = isLent ? nullptr : list.GetImageInfo(source)->Make) {
+    if (const TPXPictureMaker make = UnchangedPage(list, source)) {
         InsertAndFill(idx, [&](int at) {
             const TPXImageInfo& from = *list.GetImageInfo(source);
+            const TIOParams& params = *list.Params(source);
+            const TSize size = from.ImageOriginalWidth > 0
+                                   ? TSize{from.ImageOriginalWidth, from.ImageOriginalHeight}
+                                   : TSize{params.Width, params.Height};
+            const TSize madeSize = from.Make ? from.MadeSize : TSize();
             if (fParamsEnabled && list.fParamsEnabled)
-                KnownParams(at)->AssignWithPicture(*list.KnownParams(source));
-            const TSize madeSize = from.MadeSize;
-            SetPendingImage(at, {from.ImageOriginalWidth, from.ImageOriginalHeight}, make);
+                KnownParams(at)->AssignWithPicture(params);
+            SetPendingImage(at, size, make);
             GetImageInfo(at)->MadeSize = madeSize;
             return true;
         });

@@ -5,6 +5,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
+#include "io/multi/shared_copies.h"
 #include "io/multi/shared_metadata.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
@@ -79,8 +80,10 @@ std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(TIOParams& page, bool allowMalfor
 }
 
 TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
+    static TSharedCopies<TStoredTIFF> copies;
     TFileStream stream(fileName, fmOpenRead);
-    const std::shared_ptr<TStoredTIFF> file = TStoredTIFF::CopyOf(stream);
+    const std::shared_ptr<TStoredTIFF> file =
+        copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream); });
     if (!file)
         return nullptr;
     const auto metadata = std::make_shared<TSharedMetadata>(stream.Size());

@@ -1,19 +1,17 @@
 #include "pdf/document/shared_document.h"
 
-#include <array>
 #include <atomic>
 #include <chrono>
 #include <optional>
 #include <thread>
 #include <utility>
 
-#include <sys/stat.h>
-
 #include <QCoreApplication>
 #include <QScopeGuard>
 #include <QTimer>
 
 #include "foundation/definitions/temporarily.h"
+#include "foundation/desktop/file_version.h"
 #include "foundation/tasks/questions.h"
 #include "params/buffered_streams.h"
 #include "pdf/pxxPdfiumCore.h"
@@ -21,10 +19,8 @@
 
 namespace pixolan {
 
-using TFileIdentity = std::array<int64_t, 7>;
-
 struct TSharedDocument::TOpenFile {
-    const TFileIdentity Identity = {};
+    const TFileVersion Identity = {};
     const QString Password;
     std::timed_mutex Turn;
     std::atomic<std::thread::id> Reader;    // whose turn it is
@@ -51,7 +47,7 @@ public:
         return *instance;
     }
 
-    std::shared_ptr<TOpenFile> Open(const TFileIdentity& identity, const QString& password) {
+    std::shared_ptr<TOpenFile> Open(const TFileVersion& identity, const QString& password) {
         const std::lock_guard locked(fLock);
         ++fUses;
         if (!fFile || fFile->Identity != identity || fFile->Password != password)
@@ -84,23 +80,18 @@ private:
 };
 
 // Returns nothing for a short file: that is opened quickly, and several threads can read its pages at once.
-static std::optional<TFileIdentity> IdentityOfLong(const TStream& stream) {
+static std::optional<TFileVersion> IdentityOfLong(const TStream& stream) {
     constexpr int64_t Long = 32 << 20;
     const auto* buffered = dynamic_cast<const TPXBufferedReadStream*>(&stream);
     const auto* file = dynamic_cast<const TFileStream*>(buffered ? &buffered->Input() : &stream);
-    struct stat facts;
-    if (!file || stream.Position() != 0 || fstat(file->Handle(), &facts) != 0 || facts.st_size < Long)
-        return std::nullopt;
-    return TFileIdentity{int64_t(facts.st_dev), int64_t(facts.st_ino), facts.st_size,
-                         facts.st_mtim.tv_sec,  facts.st_mtim.tv_nsec, facts.st_ctim.tv_sec,
-                         facts.st_ctim.tv_nsec};
+    return file && stream.Position() == 0 && file->Size() >= Long ? VersionOf(*file) : std::nullopt;
 }
 
 TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const QString& fileName,
                                  std::function<bool()> goesOn) {
     constexpr std::chrono::milliseconds Pause{20};
     constexpr int MostPauses = 10;
-    const std::optional<TFileIdentity> identity = IdentityOfLong(stream);
+    const std::optional<TFileVersion> identity = IdentityOfLong(stream);
     if (identity)
         fFile = TLastFile::Instance().Open(*identity, password);
     // A progress handler may load a page while this thread is loading another one.
@@ -139,7 +130,7 @@ TSharedDocument::~TSharedDocument() {
     fFile->Document->SetGoesOn({});
     fFile->Reader = std::thread::id();
     fTurn.unlock();
-    if (fFile->Identity != TFileIdentity())
+    if (fFile->Identity != TFileVersion())
         TLastFile::Instance().CloseSoon();
 }
 

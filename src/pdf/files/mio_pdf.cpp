@@ -9,6 +9,7 @@
 #include "foundation/tasks/progress.h"
 #include "io/multi/entry_pages.h"
 #include "io/multi/multi_formats.h"
+#include "io/multi/shared_copies.h"
 #include "io/picture/image_index.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
@@ -88,8 +89,13 @@ std::optional<TPageToRender> OriginalOf(TPixolanMIO& mio, int idx) {
 TPXPagesOfFile PagesOf(TPixolanMIO&, const QString& fileName) {
     if (PXGlobalSettings().ActivePDFEngine(true) != pxenDLL)
         return nullptr;
-    const auto document = std::make_shared<TDocumentOfLists>();
-    document->LoadFromFile(fileName);
+    static TSharedCopies<TDocumentOfLists> documents;
+    TFileStream file(fileName, fmOpenRead);
+    const std::shared_ptr<TDocumentOfLists> document = documents.Of(file, [&] {
+        auto opened = std::make_shared<TDocumentOfLists>();
+        opened->LoadFromStream(file, {}, fileName);
+        return opened;
+    });
     return [=](TIOParams& params) {
         const TPageToRender page{document, params.ImageIndex(), {}};
         return page.Read(nullptr, params) ? page : TPXPictureMaker();
