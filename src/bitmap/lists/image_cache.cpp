@@ -7,6 +7,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/storage/bits.h"
+#include "foundation/storage/no_room.h"
 #include "foundation/tasks/occupancy.h"
 #include "foundation/tasks/progress.h"
 #include "platform/files/streams.h"
@@ -445,7 +446,7 @@ void TPXVirtualImageList::CopyFromPXBitmap(THandle image, TPXBitmap& bitmap) {
     if (inPlace)
         stored.Position = image->Position;
     if (stored.Position < 0)
-        throw std::bad_alloc();
+        RaiseNoRoom(fUseDisk);
     DropView(*image);
     const auto giveBack = [&](const TImage& spare) {
         if (!inPlace)

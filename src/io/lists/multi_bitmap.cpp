@@ -3,6 +3,7 @@
 
 #include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
+#include "foundation/storage/no_room.h"
 #include "foundation/tasks/occupancy.h"
 #include "io/picture/image_index.h"
 #include "io/picture/picture_metadata.h"
@@ -430,7 +431,7 @@ void TPXCustomMultiBitmap::ReplacePixels(TPXImageInfo& info, const TPXBaseBitmap
         image = fImageList->AddPXBitmap(pixels);
     }
     if (!image)
-        throw std::bad_alloc();
+        RaiseNoRoom(fImageCacheUseDisk);
     if (const auto old = std::exchange(info.image, image))
         fImageList->Delete(old);
 }

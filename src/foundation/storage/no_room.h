@@ -1,0 +1,26 @@
+// Tells that there is no room for more pictures, and where.
+#pragma once
+
+#include <cerrno>
+#include <new>
+
+#include "foundation/storage/file_buffer.h"
+
+namespace pixolan {
+
+// For callers, this is the same as too little memory.
+class ENoRoomOnDisk : public std::bad_alloc {
+public:
+    const char* what() const noexcept override { return fError.what(); }
+
+private:
+    const EFileError fError{"Cannot write", TemporaryFolder(), ENOSPC};
+};
+
+[[noreturn]] inline void RaiseNoRoom(bool isOnDisk) {
+    if (isOnDisk)
+        throw ENoRoomOnDisk();
+    throw std::bad_alloc();
+}
+
+}
