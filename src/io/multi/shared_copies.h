@@ -1,4 +1,5 @@
-// Lists often have pages of the same file, and each page needs a copy of it that nobody changes. One is enough.
+// Lists often have pages of the same file, and each page needs a copy of it that nobody changes. One is
+// enough.
 #pragma once
 
 #include <functional>
