@@ -482,6 +482,7 @@ TEST_F(FileCommands, AnAnimationIsTurnedAsAWholeAndNoFrameIsChangedByChance) {
         EXPECT_EQ(view.Modified(), button == QMessageBox::Cancel);
         EXPECT_EQ(leftSides(), view.Modified() ? "FF0000 00FF00 0000FF" : "FF0000 FF00FF 0000FF");
     }
+    view.SetPlaying(false); // the timer may not have noticed the edited frame yet
     For<TPixolanViewSeekNext>(view).Execute();
     view.Proc().Flip(fdHorizontal);
     EXPECT_EQ(Choose(saveLayers, {}), 0);

@@ -49,6 +49,11 @@ int main(int count, char** arguments) {
         return 1;
     const rlimit noCore{0, 0};
     setrlimit(RLIMIT_CORE, &noCore);
+    // A limit on the size of files counts for the shared memory, too, in which the answers lie.
+    rlimit files{};
+    getrlimit(RLIMIT_FSIZE, &files);
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_FSIZE, &files);
     pollfd request{STDIN_FILENO, POLLIN, 0};
     if (poll(&request, 1, std::atoi(arguments[2])) > 0 && !(request.revents & POLLIN))
         return 0; // the program is gone
