@@ -46,8 +46,7 @@ private:
 using TByteAccess = std::unique_ptr<AVIOContext, void (*)(AVIOContext*)>;
 // The caller keeps the stream.
 TByteAccess AccessStream(TStream& stream, bool forWriting);
-// From now on the library gets any bytes, for pictures that it only has to count. Such an access can't be
-// used for anything else afterwards.
+// From now on the library gets any bytes, for pictures that it only has to count.
 void SkipInsteadOfReading(AVIOContext& access);
 
 // By default the scaler takes colours from pairs of RGB pixels, and reads behind the end of a row with an odd

@@ -9,8 +9,7 @@
 #include <QUrl>
 #include <QtEndian>
 
-#include "platform/adapters/video/picture_survey.h"
-#include "platform/adapters/video/steady_clock.h"
+#include "platform/adapters/video/picture_counter.h"
 #include "platform/adapters/video/track.h"
 #include "platform/files/files.h"
 
@@ -23,22 +22,8 @@ constexpr TMediaTime NearAhead = MediaSecond / 2;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
-// A film without an index of its pictures is read once to count them, unless it is larger than this. One with
-// a constant rate can also be counted by its duration. Sizes are compared, and not times, so that a busy
-// machine gives the same answer as a quiet one.
-constexpr int64_t LargestCounted = int64_t(128) << 20, LargestUnevenCounted = int64_t(2) << 30;
-// So much of a film tells whether its rate is constant.
-constexpr int64_t BytesForEstimate = 16 << 20;
-// So much of a film holds pictures at any rate.
-constexpr int64_t BytesWithPictures = 4 << 20;
 // How long a server may be silent.
 constexpr TMediaTime LongestSilence = 15 * MediaSecond;
-
-const char* Whitelist(TContainers containers) {
-    constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
-                                     "mpeg", "wav"};
-    return Lists[int(containers)];
-}
 
 bool IsUsable(const AVStream& stream) {
     const AVCodecParameters& codec = *stream.codecpar;
@@ -66,7 +51,7 @@ class TFilmReader final : public IFilm {
 public:
     using TGoesOn = std::function<bool(int percent)>;
 
-    explicit TFilmReader(TContainers containers) : fContainers(containers) {}
+    explicit TFilmReader(TContainers containers) : fPackets(containers) {}
     ~TFilmReader() override;
 
     bool Open(std::unique_ptr<TStream> stream);
@@ -83,18 +68,11 @@ public:
     const TPictureTimes& PictureTimes(const TGoesOn& goesOn) override;
 
 private:
-    struct TPlace {
-        int64_t Position, Time; // bytes, and the container's own units
-    };
-    enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
-
     AVIOInterruptCB InterruptCallback();
     bool IsServerSilent();
     bool HasBrokenOff();
     bool MustBeFetched();
     bool FetchWhole();
-    bool OpenHeader(int flags = 0);
-    bool OpenContainer(bool looksAtEnd = true);
     bool Survey();
     void FindOrigin();
     TMediaTime MeasureDuration();
@@ -102,23 +80,11 @@ private:
 
     TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
     TMediaTime FrameTime() const { return FrameRate().Period(); }
-    bool IsContainer(const char* name) const {
-        return fContainer && fContainer->iformat == av_find_input_format(name);
-    }
-    AVStream& MainStream() const { return *fContainer->streams[fTracks[size_t(fMain)].ContainerIndex()]; }
+    AVStream& MainStream() const { return fPackets.Pictures(); }
     TPictureTimes CountPictures(const TGoesOn& goesOn);
-    bool HasOwnTimes() const;
-    bool MayConsistOfSeveral() const;
-    TPictureSurvey ReadIndex();
-    std::optional<TPlace> PlaceAfter(int64_t position);
-    bool ClockJumps(const TPlace& from, const TPlace& to);
-    bool IsJoined();
-    std::optional<TPictureSurvey> ReadThrough(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
 
-    int ReadPacket(AVPacket& packet);
     TOwned<AVPacket> NextPacket();
-    bool HasDoubtfulTime(const AVPacket& packet);
     bool Fill();
     void ForgetFailure();
     void Forget(bool atBeginning);
@@ -128,7 +94,6 @@ private:
     bool DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown);
     bool ReadsOnlyPictures() const;
 
-    TContainers fContainers;
     std::atomic<bool> fInterrupted = false;
     bool fIsCutOff = false;                        // the connection was lost
     const std::atomic<bool>* fIsGivenUp = nullptr; // only while an address is opened
@@ -136,7 +101,7 @@ private:
     TMediaTime fLastAsked = 0, fSilentSince = 0;
     std::unique_ptr<TStream> fStream;
     TByteAccess fBytes{nullptr, nullptr};
-    AVFormatContext* fContainer = nullptr;
+    TPacketReader fPackets; // must be closed before the bytes
 
     std::vector<TMediaStream> fStreams;
     std::vector<TTrack> fTracks;
@@ -144,8 +109,7 @@ private:
     TMediaTime fOrigin = 0;
     TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
-    TPictureTimes fTimes; // without a count until somebody asks for it
-    TSteadyClock fClock;
+    TPictureTimes fTimes;   // without a count until somebody asks for it
     TPictureSurvey fSurvey; // only of a film that may consist of several, and only if it was read through
 
     std::deque<TOwned<AVPacket>> fReadAhead;
@@ -153,13 +117,12 @@ private:
     std::optional<TMediaSample> fLastPicture; // the last one that was returned
     TMediaTime fSoundFrom = 0;
     bool fAtBeginning = true;
-    TLanding fLanding = TLanding::Sure; // of the last jump
     std::optional<TMediaTime> fReached; // the latest time since the last jump, on the container's clock
     std::optional<TReadResult> fEnd;
 };
 
 TFilmReader::~TFilmReader() {
-    avformat_close_input(&fContainer);
+    fPackets.Close();
     // While a connection is closed, it still calls the interrupt callback, which must not use it any more.
     const TByteAccess closing = std::move(fBytes);
 }
@@ -262,57 +225,29 @@ bool TFilmReader::FetchWhole() try {
     return false;
 }
 
-bool TFilmReader::OpenHeader(int flags) {
-    avformat_close_input(&fContainer);
-    fContainer = avformat_alloc_context();
-    fContainer->pb = fBytes.get();
-    fContainer->interrupt_callback = InterruptCallback();
-    fContainer->flags |= flags;
-    fContainer->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
-        return AVERROR(EPERM);
-    };
-    TOptions options;
-    options.Set("format_whitelist", Whitelist(fContainers));
-    options.Set("protocol_whitelist", "none");
-    const AVInputFormat* known =
-        fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : nullptr;
-    return avformat_open_input(&fContainer, "", known, &options) >= 0;
-}
-
-// `looksAtEnd` lets the library read the film's end for the duration, if the container doesn't tell it.
-bool TFilmReader::OpenContainer(bool looksAtEnd) {
-    if (!OpenHeader())
-        return false;
-    fContainer->skip_estimate_duration_from_pts = !looksAtEnd;
-    std::vector<AVDictionary*> limits(fContainer->nb_streams);
-    for (AVDictionary*& limit : limits)
-        av_dict_set_int(&limit, "max_pixels", MostPixels, 0);
-    const int result = avformat_find_stream_info(fContainer, limits.empty() ? nullptr : limits.data());
-    for (AVDictionary*& limit : limits)
-        av_dict_free(&limit);
-    return result >= 0;
-}
-
 bool TFilmReader::Survey() {
-    if (!OpenContainer())
+    if (!fPackets.Open(*fBytes, InterruptCallback()))
         return false;
     if (fIsCutOff) {
         // The server may only have refused the film's end, so the second attempt doesn't read it.
         ForgetFailure();
-        if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && !OpenContainer(false))
+        if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && !fPackets.Open(*fBytes, InterruptCallback(), false))
             return false;
     }
-    for (AVStream* stream : std::span(fContainer->streams, fContainer->nb_streams)) {
+    AVFormatContext& container = *fPackets.Container();
+    for (AVStream* stream : std::span(container.streams, container.nb_streams)) {
         if (!IsUsable(*stream))
             continue;
         const bool sound = stream->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
         fStreams.push_back({sound ? TStreamKind::Sound : TStreamKind::Pictures, stream->id,
-                            DescribeStream(*fContainer, *stream)});
+                            DescribeStream(container, *stream)});
         fTracks.emplace_back(int(fTracks.size()), *stream, fStreams.back().Format);
     }
     fMain = FirstStream(TStreamKind::Pictures);
     if (fStreams.empty())
         return false;
+    if (fMain >= 0)
+        fPackets.FollowPictures(fTracks[size_t(fMain)].ContainerIndex());
     fTimes = TPictureTimes(FrameRate());
     FindOrigin();
     return true;
@@ -321,7 +256,7 @@ bool TFilmReader::Survey() {
 // Decodes the first picture, as only the decoder knows its time. The packets are kept, as not every source
 // can go back.
 void TFilmReader::FindOrigin() {
-    fOrigin = ToMediaTime(fContainer->start_time, {1, AV_TIME_BASE}).value_or(0);
+    fOrigin = ToMediaTime(fPackets.Container()->start_time, {1, AV_TIME_BASE}).value_or(0);
     if (fMain < 0)
         return;
     const AVStream& stream = MainStream();
@@ -355,61 +290,18 @@ bool TFilmReader::Use(int stream, TStreamUse use) {
     return size_t(stream) < fTracks.size() && fTracks[size_t(stream)].SetUse(use);
 }
 
-// A damaged disk may leave a hole in a broadcast. The library ends at every few bytes of it, and finds what
-// follows when it is asked again.
-int TFilmReader::ReadPacket(AVPacket& packet) {
-    for (;;) {
-        const int64_t start = avio_tell(fBytes.get());
-        const int result = av_read_frame(fContainer, &packet);
-        const bool isInHole = result == AVERROR_INVALIDDATA || result == AVERROR(EAGAIN);
-        if (!isInHole || !IsContainer("mpegts") || avio_tell(fBytes.get()) <= start)
-            return result;
-    }
-}
-
 TOwned<AVPacket> TFilmReader::NextPacket() {
-    TOwned<AVPacket> packet;
     if (!fReadAhead.empty()) {
-        packet = std::move(fReadAhead.front());
+        TOwned<AVPacket> packet = std::move(fReadAhead.front());
         fReadAhead.pop_front();
-    } else if (fContainer) {
-        packet.reset(av_packet_alloc());
-        int result = 0;
-        while ((result = ReadPacket(*packet)) >= 0 && HasDoubtfulTime(*packet))
-            av_packet_unref(packet.get());
-        if (result < 0)
-            return nullptr;
-        if (fMain >= 0 && MayConsistOfSeveral())
-            fClock.Correct(*packet, packet->stream_index == MainStream().index, IsContainer("mpeg"));
-        fReached = std::max(fReached, ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
-                                                  fContainer->streams[packet->stream_index]->time_base));
+        return packet;
     }
+    TOwned<AVPacket> packet = fPackets.Container() ? fPackets.Next() : nullptr;
+    if (packet)
+        fReached =
+            std::max(fReached, ToMediaTime(packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts,
+                                           fPackets.Container()->streams[packet->stream_index]->time_base));
     return packet;
-}
-
-// Whether the film may consist of several recordings. Discs have a clock of their own.
-bool TFilmReader::MayConsistOfSeveral() const {
-    return fContainers == TContainers::Films && (IsContainer("mpegts") || IsContainer("mpeg"));
-}
-
-// A program stream is cut into packs without regard to pictures, and a pack's time is that of the first
-// picture that begins in it. After a jump, the library gives this time to the rest of the picture before. All
-// times are then wrong until a picture is the first of its pack again.
-bool TFilmReader::HasDoubtfulTime(const AVPacket& packet) {
-    if (fLanding == TLanding::Sure || packet.stream_index != MainStream().index)
-        return false;
-    if (fLanding == TLanding::BeforeKeyPicture) {
-        if (packet.flags & AV_PKT_FLAG_KEY)
-            fLanding = TLanding::Sure;
-        return fLanding != TLanding::Sure;
-    }
-    constexpr char PictureStart[] = {0, 0, 1, 0};
-    const bool sure =
-        fLanding == TLanding::InsideAPicture
-            ? packet.pos >= 0
-            : QByteArrayView(packet.data, packet.size).contains(QByteArrayView(PictureStart, 4));
-    fLanding = sure ? TLanding::Sure : TLanding::InsideAPicture;
-    return !sure;
 }
 
 // Reads and decodes one packet. Returns false when the film had already ended.
@@ -432,7 +324,7 @@ bool TFilmReader::Fill() {
     for (size_t i = old; i < fSamples.size(); ++i)
         fSamples[i].Time -= fOrigin;
     if (!packet)
-        fEnd = !fContainer || HasBrokenOff() ? TReadResult::Error : TReadResult::End;
+        fEnd = !fPackets.Container() || HasBrokenOff() ? TReadResult::Error : TReadResult::End;
     return true;
 }
 
@@ -474,10 +366,8 @@ void TFilmReader::Forget(bool atBeginning) {
     fSamples.clear();
     fLastPicture.reset();
     fReached.reset();
-    fClock = {};
     ForgetFailure();
     fAtBeginning = atBeginning;
-    fLanding = TLanding::Sure;
     for (TTrack& track : fTracks)
         track.Restart(atBeginning);
 }
@@ -489,41 +379,37 @@ bool TFilmReader::Rewind() {
     if (avio_seek(fBytes.get(), 0, SEEK_SET) < 0)
         return false;
     Forget(true);
-    if (!OpenContainer() || fTracks.back().ContainerIndex() >= int(fContainer->nb_streams))
-        avformat_close_input(&fContainer);
-    return fContainer != nullptr;
+    if (!fPackets.Open(*fBytes, InterruptCallback()) ||
+        fTracks.back().ContainerIndex() >= int(fPackets.Container()->nb_streams))
+        fPackets.Close();
+    return fPackets.Container() != nullptr;
 }
 
 // Jumps to a place before `time`, as far as the container knows.
 bool TFilmReader::Jump(TMediaTime time) {
-    if (!fContainer)
+    if (!fPackets.Container())
         return false;
+    bool jumped = false;
     if (!fSurvey.IsEmpty()) {
         const auto* key = fSurvey.KeyPictureBefore(fOrigin + time);
-        const bool jumped = key && av_seek_frame(fContainer, -1, key->Position, AVSEEK_FLAG_BYTE) >= 0;
-        Forget(false);
-        if (jumped) {
-            fClock = key->Clock;
-            fLanding = TLanding::BeforeKeyPicture;
-        }
-        return jumped;
+        jumped = key && fPackets.JumpTo(key->Place);
+    } else {
+        const int index = fTracks[size_t(std::max(fMain, 0))].ContainerIndex();
+        const AVRational unit = fPackets.Container()->streams[index]->time_base;
+        jumped = fPackets.JumpTo(index, av_rescale_q(fOrigin + time, MediaUnit, unit));
     }
-    const int index = fTracks[size_t(std::max(fMain, 0))].ContainerIndex();
-    const int64_t stamp = av_rescale_q(fOrigin + time, MediaUnit, fContainer->streams[index]->time_base);
-    const bool jumped = av_seek_frame(fContainer, index, stamp, AVSEEK_FLAG_BACKWARD) >= 0;
     Forget(false);
-    if (fMain >= 0 && IsContainer("mpeg"))
-        fLanding = TLanding::Unknown;
     return jumped;
 }
 
 // The duration that a container names is wrong by one or two pictures, and by more when the file was cut off.
 TMediaTime TFilmReader::MeasureDuration() {
-    const TMediaTime claimed = ToMediaTime(fContainer->duration, {1, AV_TIME_BASE}).value_or(0);
+    const AVFormatContext& container = *fPackets.Container();
+    const TMediaTime claimed = ToMediaTime(container.duration, {1, AV_TIME_BASE}).value_or(0);
     // Over a network, measuring would take longer than anybody waits for a film to open.
     if (fMain < 0 || !fStream || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL)) {
         const bool guessed =
-            fMain >= 0 && fContainer->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+            fMain >= 0 && container.duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
         return guessed ? 0 : std::max<TMediaTime>(claimed, 0);
     }
     const TMediaTime frameTime = FrameTime();
@@ -571,129 +457,35 @@ std::optional<TMediaTime> TFilmReader::LastPacketTime() {
 
 TMediaTime TFilmReader::Duration() {
     if (!fDuration)
-        fDuration = fContainer ? MeasureDuration() : 0;
+        fDuration = fPackets.Container() ? MeasureDuration() : 0;
     return *fDuration;
 }
 
-// Whether the times of all pictures can be found in the packets. The others have a constant rate by design.
-bool TFilmReader::HasOwnTimes() const {
-    constexpr std::array Containers{"mp4", "matroska", "flv", "asf"};
-    return MayConsistOfSeveral() ||
-           std::ranges::any_of(Containers, [this](const char* name) { return IsContainer(name); });
-}
-
-// Reads the index of an MP4 film, but not its pictures.
-TPictureSurvey TFilmReader::ReadIndex() {
-    TPictureSurvey survey;
-    if (avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && OpenHeader(AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN)) {
-        SkipInsteadOfReading(*fBytes);
-        const TOwned<AVPacket> packet(av_packet_alloc());
-        for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
-            survey.Add(*packet, MainStream());
-    }
-    avformat_close_input(&fContainer);
-    fStream->SetPosition(0);
-    fBytes = AccessStream(*fStream, false);
-    return survey;
-}
-
-// Returns the place of the next picture after a byte, or nothing at the end of the film and in a hole, which
-// a damaged disk leaves.
-std::optional<TFilmReader::TPlace> TFilmReader::PlaceAfter(int64_t position) {
-    const TOwned<AVPacket> packet(av_packet_alloc());
-    fAtBeginning = false;
-    if (av_seek_frame(fContainer, -1, position, AVSEEK_FLAG_BYTE) < 0)
-        return std::nullopt;
-    for (; av_read_frame(fContainer, packet.get()) >= 0; av_packet_unref(packet.get()))
-        if (packet->stream_index == MainStream().index && packet->dts != AV_NOPTS_VALUE)
-            return packet->pos - position > BytesWithPictures ? std::nullopt
-                                                              : std::optional(TPlace{position, packet->dts});
-    return std::nullopt;
-}
-
-// Whether the clock jumps between two places, as it does between recordings that were joined. One of them is
-// only overlooked if it is much shorter than the others.
-bool TFilmReader::ClockJumps(const TPlace& from, const TPlace& to) {
-    constexpr int64_t FewBytes = 1 << 19;
-    constexpr int Parts = 32;
-    const int64_t bytes = to.Position - from.Position, time = to.Time - from.Time;
-    const bool mayPause = time <= TSteadyClock::LongestPause;
-    if (time < 0 || bytes < FewBytes)
-        return time < 0 || !mayPause;
-    if (mayPause && bytes <= fStream->Size() / Parts)
-        return false;
-    const std::optional<TPlace> middle = PlaceAfter(std::midpoint(from.Position, to.Position));
-    // The clock can't be followed through a hole, and searching one again and again would take minutes.
-    return !middle || ClockJumps(from, *middle) || ClockJumps(*middle, to);
-}
-
-// Whether the film may consist of several recordings, so that its clock doesn't tell how long it is. With a
-// hole at its beginning or end, that can't be told without reading it.
-bool TFilmReader::IsJoined() {
-    const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fStream->Size() - BytesWithPictures);
-    return !first || !last || ClockJumps(*first, *last);
-}
-
-// Reads all packets of the film. Returns an empty survey if it is too large, and nothing if it was called
-// off.
-std::optional<TPictureSurvey> TFilmReader::ReadThrough(const TGoesOn& goesOn) {
-    constexpr TMediaTime BetweenReports = MediaSecond / 20;
-    TPictureSurvey survey(fDecodingDelay);
-    const int64_t size = fStream->Size();
-    bool isDecided = size <= LargestCounted || (MayConsistOfSeveral() && IsJoined());
-    if (!Rewind())
-        return std::nullopt;
-    std::optional<TMediaTime> reported;
-    for (;;) {
-        // The clock has already seen the packets that were read ahead. Before them it was new.
-        const TSteadyClock clock = fReadAhead.empty() ? fClock : TSteadyClock();
-        const TOwned<AVPacket> packet = NextPacket();
-        if (!packet)
-            return survey;
-        survey.Add(*packet, MainStream(), clock);
-        const int64_t read = avio_tell(fBytes.get());
-        if (goesOn && (!reported || SystemMediaTime() - *reported > BetweenReports)) {
-            if (!goesOn(int(std::min(double(read) * 100 / double(size), 100.))))
-                return std::nullopt;
-            reported = SystemMediaTime();
-        }
-        if (isDecided || read < BytesForEstimate)
-            continue;
-        isDecided = true;
-        if (size > LargestUnevenCounted || survey.IsEvenSoFar(FrameRate()))
-            return TPictureSurvey();
-    }
-}
-
 TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
-    const bool hasIndex = HasWholeIndex(*fContainer, MainStream());
-    std::vector<TMediaTime> times;
-    if (fStream && HasOwnTimes() && !(hasIndex && IsIndexEven(MainStream(), FrameRate()))) {
-        std::optional<TPictureSurvey> survey = hasIndex ? ReadIndex() : ReadThrough(goesOn);
-        fAtBeginning = false;
-        if (!survey || !Rewind())
-            return TPictureTimes(FrameRate());
-        times = survey->TimesSince(fOrigin);
-        if (MayConsistOfSeveral())
-            fSurvey = std::move(*survey);
-    }
+    std::optional<TPictureSurvey> survey =
+        fStream ? SurveyPictures(fPackets, *fStream, FrameRate(), fDecodingDelay, goesOn) : TPictureSurvey();
+    if (!survey)
+        return TPictureTimes(FrameRate());
+    std::vector<TMediaTime> times = survey->TimesSince(fOrigin);
+    if (fPackets.MayConsistOfSeveral())
+        fSurvey = std::move(*survey);
     if (times.empty())
         return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
     // Program streams and interlaced broadcasts have a constant rate, but may store the two fields of a
     // picture separately.
     const TFieldOrder fields = fStreams[size_t(fMain)].Format.Fields;
     const bool isInterlaced = fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst;
-    if (IsContainer("mpeg") || (IsContainer("mpegts") && isInterlaced))
+    if (fPackets.Is("mpeg") || (fPackets.Is("mpegts") && isInterlaced))
         return TPictureTimes(FrameRate(), fTimes.PictureAt(times.back() - FrameTime() / 4) + 1);
     // Only MP4 films tell when the last picture ends.
     const AVStream& stream = MainStream();
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
                            ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;
-    return {std::move(times), FrameRate(), IsContainer("mp4") ? end : 0};
+    return {std::move(times), FrameRate(), fPackets.Is("mp4") ? end : 0};
 }
 
 const TPictureTimes& TFilmReader::PictureTimes(const TGoesOn& goesOn) {
-    if (fTimes.Count() == 0 && fContainer && fMain >= 0 && FrameRate().IsPositive()) {
+    if (fTimes.Count() == 0 && fPackets.Container() && fMain >= 0 && FrameRate().IsPositive()) {
         fTimes = CountPictures(goesOn);
         fDuration = fTimes.TimeOf(fTimes.Count());
     }
@@ -752,7 +544,7 @@ bool TFilmReader::Seek(TMediaTime time) {
     const TMediaTime half = fTimes.Tolerance();
     // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
     // film can't start in the middle, the library takes the place where it lands for the wanted one.
-    const bool landsBlindly = IsContainer("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
+    const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
     if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
         (!mayJump || IsSoonAfter(fLastPicture->Time, time)))

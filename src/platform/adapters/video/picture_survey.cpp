@@ -22,7 +22,7 @@ void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, const T
         return;
     fTimes.push_back(*time);
     if ((packet.flags & AV_PKT_FLAG_KEY) && packet.pos >= 0)
-        fKeyPictures.push_back({*time, packet.pos, clock});
+        fKeyPictures.push_back({*time, {packet.pos, clock}});
 }
 
 bool TPictureSurvey::IsEvenSoFar(TRatio rate) const {

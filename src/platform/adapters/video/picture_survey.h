@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "platform/adapters/video/steady_clock.h"
+#include "platform/adapters/video/packet_reader.h"
 
 namespace pixolan {
 
@@ -12,8 +12,7 @@ class TPictureSurvey {
 public:
     struct TKeyPicture {
         TMediaTime Time;
-        int64_t Position; // in the file
-        TSteadyClock Clock;
+        TPacketReader::TPlace Place;
     };
 
     // Some packets only tell when their picture is decoded. `delay` is from then until it is shown.

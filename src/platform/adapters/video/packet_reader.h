@@ -1,0 +1,57 @@
+// Reads the packets of a film from its container.
+#pragma once
+
+#include "platform/adapters/video/steady_clock.h"
+
+namespace pixolan {
+
+class TPacketReader {
+public:
+    // A place where decoding can begin, and the state of the clock before it.
+    struct TPlace {
+        int64_t Position; // in the file
+        TSteadyClock Clock;
+    };
+
+    explicit TPacketReader(TContainers containers) : fContainers(containers) {}
+    TPacketReader(const TPacketReader&) = delete;
+    ~TPacketReader() { Close(); }
+
+    // Reads only the header. The bytes must stay until the container is closed.
+    bool OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interrupt = {}, int flags = 0);
+    // Also reads what the first packets tell about the streams. `looksAtEnd` lets the library read the film's
+    // end for the duration, if the container doesn't tell it.
+    bool Open(AVIOContext& bytes, const AVIOInterruptCB& interrupt = {}, bool looksAtEnd = true);
+    void Close() { avformat_close_input(&fContainer); }
+
+    TContainers Containers() const { return fContainers; }
+    AVFormatContext* Container() const { return fContainer; } // null while it is closed
+    bool Is(const char* format) const;
+    // Whether the film may consist of several recordings. Discs have a clock of their own.
+    bool MayConsistOfSeveral() const;
+
+    // Chooses the pictures that set the clock. -1: there are none.
+    void FollowPictures(int stream) { fPictures = stream; }
+    AVStream& Pictures() const { return *fContainer->streams[fPictures]; }
+
+    // Returns null at the end, or when the bytes can't be read.
+    TOwned<AVPacket> Next();
+    const TSteadyClock& Clock() const { return fClock; }
+    // Jumps to a place before a time of a stream, as far as the container knows.
+    bool JumpTo(int stream, int64_t time);
+    bool JumpTo(const TPlace& place);
+
+private:
+    enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
+
+    int Read(AVPacket& packet) const;
+    bool HasDoubtfulTime(const AVPacket& packet);
+
+    TContainers fContainers;
+    AVFormatContext* fContainer = nullptr;
+    int fPictures = -1;
+    TSteadyClock fClock;
+    TLanding fLanding = TLanding::Sure; // of the last jump
+};
+
+}

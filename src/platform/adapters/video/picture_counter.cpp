@@ -1,0 +1,187 @@
+#include "platform/adapters/video/picture_counter.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include <QScopeGuard>
+
+#include "platform/files/streams.h"
+
+namespace pixolan {
+
+namespace {
+
+// A film without an index of its pictures is read once to count them, unless it is larger than this. One with
+// a constant rate can also be counted by its duration. Sizes are compared, and not times, so that a busy
+// machine gives the same answer as a quiet one.
+constexpr int64_t LargestCounted = int64_t(128) << 20, LargestUnevenCounted = int64_t(2) << 30;
+// So much of a film tells whether its rate is constant.
+constexpr int64_t BytesForEstimate = 16 << 20;
+// So much of a film holds pictures at any rate.
+constexpr int64_t BytesWithPictures = 4 << 20;
+
+// A film's bytes, which end when the user calls the search off. The library may read for long before it
+// returns, as a damaged disk can leave a hole of any size.
+class TSearchedBytes final : public TStream {
+public:
+    using TGoesOn = std::function<bool(int percent)>;
+
+    TSearchedBytes(TStream& file, const TGoesOn& goesOn) : fFile(file), fGoesOn(goesOn) {}
+
+    bool IsCalledOff() const { return fIsCalledOff; }
+    // The bytes now end at a position, and `reportsProgress` says whether they are read in order.
+    void EndAt(int64_t position, bool reportsProgress) {
+        fEnd = position;
+        fReportsProgress = reportsProgress;
+    }
+
+    int64_t Read(void* buffer, int64_t count) override {
+        Report();
+        const int64_t left = fIsCalledOff ? 0 : fEnd - Position();
+        return left > 0 ? fFile.Read(buffer, std::min(count, left)) : 0;
+    }
+    int64_t Write(const void*, int64_t) override { return 0; }
+    int64_t Position() const override { return fFile.Position(); }
+    void SetPosition(int64_t position) override { fFile.SetPosition(position); }
+    int64_t Size() const override { return fFile.Size(); }
+
+private:
+    void Report() {
+        constexpr TMediaTime BetweenReports = MediaSecond / 20;
+        if (!fGoesOn || fIsCalledOff || (fReported && SystemMediaTime() - *fReported <= BetweenReports))
+            return;
+        const double part = fReportsProgress ? double(Position()) / double(Size()) : 0;
+        fIsCalledOff = !fGoesOn(int(std::min(part * 100, 100.)));
+        fReported = SystemMediaTime();
+    }
+
+    TStream& fFile;
+    const TGoesOn& fGoesOn;
+    int64_t fEnd = INT64_MAX;
+    bool fReportsProgress = false, fIsCalledOff = false;
+    std::optional<TMediaTime> fReported;
+};
+
+class TPictureCounter {
+public:
+    TPictureCounter(const TPacketReader& film, TSearchedBytes& file, TRatio rate, TMediaTime delay)
+        : fFile(file), fBytes(AccessStream(file, false)), fPackets(film.Containers()),
+          fMayBeJoined(film.MayConsistOfSeveral()), fRate(rate), fDelay(delay) {
+        fPackets.FollowPictures(film.Pictures().index);
+    }
+
+    TPictureSurvey ReadIndex();
+    TPictureSurvey ReadThrough();
+
+private:
+    struct TPlace {
+        int64_t Position, Time; // bytes, and the container's own units
+    };
+
+    bool Open() { return avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && fPackets.Open(*fBytes); }
+    std::optional<TPlace> PlaceAfter(int64_t position);
+    bool ClockJumps(const TPlace& from, const TPlace& to);
+    bool IsJoined();
+
+    TSearchedBytes& fFile;
+    TByteAccess fBytes;
+    TPacketReader fPackets;
+    bool fMayBeJoined;
+    TRatio fRate;
+    TMediaTime fDelay;
+};
+
+// Reads the index of an MP4 film, but not its pictures.
+TPictureSurvey TPictureCounter::ReadIndex() {
+    TPictureSurvey survey;
+    if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
+        return survey;
+    SkipInsteadOfReading(*fBytes);
+    while (const TOwned<AVPacket> packet = fPackets.Next())
+        survey.Add(*packet, fPackets.Pictures());
+    return survey;
+}
+
+// Returns the place of the next picture after a byte, or nothing at the end of the film and in a hole.
+std::optional<TPictureCounter::TPlace> TPictureCounter::PlaceAfter(int64_t position) {
+    fFile.EndAt(position + BytesWithPictures, false);
+    const TOwned<AVPacket> packet(av_packet_alloc());
+    AVFormatContext* container = fPackets.Container();
+    if (av_seek_frame(container, -1, position, AVSEEK_FLAG_BYTE) < 0)
+        return std::nullopt;
+    for (; av_read_frame(container, packet.get()) >= 0; av_packet_unref(packet.get()))
+        if (packet->stream_index == fPackets.Pictures().index && packet->dts != AV_NOPTS_VALUE)
+            return TPlace{position, packet->dts};
+    return std::nullopt;
+}
+
+// Whether the clock jumps between two places, as it does between recordings that were joined. One of them is
+// only overlooked if it is much shorter than the others.
+bool TPictureCounter::ClockJumps(const TPlace& from, const TPlace& to) {
+    constexpr int64_t FewBytes = 1 << 19;
+    constexpr int Parts = 32;
+    const int64_t bytes = to.Position - from.Position, time = to.Time - from.Time;
+    const bool mayPause = time <= TSteadyClock::LongestPause;
+    if (time < 0 || bytes < FewBytes)
+        return time < 0 || !mayPause;
+    if (mayPause && bytes <= fFile.Size() / Parts)
+        return false;
+    const std::optional<TPlace> middle = PlaceAfter(std::midpoint(from.Position, to.Position));
+    // The clock can't be followed through a hole, and searching one again and again would take minutes.
+    return !middle || ClockJumps(from, *middle) || ClockJumps(*middle, to);
+}
+
+// Whether the film may consist of several recordings, so that its clock doesn't tell how long it is. With a
+// hole at its beginning or end, that can't be told without reading it.
+bool TPictureCounter::IsJoined() {
+    if (!Open())
+        return false;
+    const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fFile.Size() - BytesWithPictures);
+    return !first || !last || ClockJumps(*first, *last);
+}
+
+// Reads all packets of the film. Returns an empty survey if it is too large.
+TPictureSurvey TPictureCounter::ReadThrough() {
+    TPictureSurvey survey(fDelay);
+    const int64_t size = fFile.Size();
+    bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
+    fFile.EndAt(size, true);
+    if (!Open())
+        return survey;
+    for (;;) {
+        const TSteadyClock clock = fPackets.Clock();
+        const TOwned<AVPacket> packet = fPackets.Next();
+        if (!packet)
+            return survey;
+        survey.Add(*packet, fPackets.Pictures(), clock);
+        if (isDecided || avio_tell(fBytes.get()) < BytesForEstimate)
+            continue;
+        isDecided = true;
+        if (size > LargestUnevenCounted || survey.IsEvenSoFar(fRate))
+            return TPictureSurvey();
+    }
+}
+
+// Whether the times of all pictures can be found in the packets. The others have a constant rate by design.
+bool HasOwnTimes(const TPacketReader& film) {
+    constexpr std::array Containers{"mp4", "matroska", "flv", "asf"};
+    return film.MayConsistOfSeveral() ||
+           std::ranges::any_of(Containers, [&](const char* name) { return film.Is(name); });
+}
+
+}
+
+std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file, TRatio rate,
+                                             TMediaTime delay, const TSearchedBytes::TGoesOn& goesOn) {
+    const bool hasIndex = HasWholeIndex(*film.Container(), film.Pictures());
+    if (!HasOwnTimes(film) || (hasIndex && IsIndexEven(film.Pictures(), rate)))
+        return TPictureSurvey();
+    const QScopeGuard goBack([&file, position = file.Position()] { file.SetPosition(position); });
+    file.SetPosition(0);
+    TSearchedBytes bytes(file, goesOn);
+    TPictureCounter counter(film, bytes, rate, delay);
+    TPictureSurvey survey = hasIndex ? counter.ReadIndex() : counter.ReadThrough();
+    return bytes.IsCalledOff() ? std::nullopt : std::optional(std::move(survey));
+}
+
+}

@@ -1,0 +1,18 @@
+// Counts the pictures of a film in a file.
+#pragma once
+
+#include <functional>
+
+#include "platform/adapters/video/packet_reader.h"
+#include "platform/adapters/video/picture_survey.h"
+
+namespace pixolan {
+
+// Finds out when the pictures of `film` are shown, which is open, and goes on afterwards as if `file` hadn't
+// been touched. `delay` is from decoding a picture to showing it. Returns an empty survey when the film's
+// duration tells how many pictures of this rate it has, and nothing when `goesOn` has called the search off.
+std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file, TRatio rate,
+                                             TMediaTime delay,
+                                             const std::function<bool(int percent)>& goesOn);
+
+}
