@@ -143,6 +143,43 @@ TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
     }
 }
 
+// What broadcasters, camcorders and DVDs make, and what becomes of it when it is cut, joined or damaged. The
+// pictures of each recording are numbered from 0.
+TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -c copy now.ts
+        ffmpeg -v error -i %1 -an -c:v libx264 -bf 0 simple.ts
+        cat now.ts simple.ts now.ts > orders.ts # the pictures of the first are shown later than those of the second
+        for at in 0 30; do
+            ffmpeg -v error -i %1 -an -c:v mpeg2video -flags +ildct+ilme -top 1 -output_ts_offset $at $at.ts
+            ffmpeg -v error -i %2 -an -c copy -output_ts_offset $at $at.mpg
+        done
+        cat 0.ts 30.ts > ahead.ts
+        cat 0.mpg 30.mpg > ahead.mpg
+        (head -c 300k /dev/zero; cat now.ts) > hole.ts
+        tail -c 7000 %3 > cut.mpg
+        cat %4 %4 > fields.mts
+        cp %5 .)")
+                             .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
+                                  Film("fields.mts"), Film("telecine.vob")));
+    const struct {
+        const char* Name;
+        int Count, Length, First = 0;
+    } films[] = {{"orders.ts", 150, 50},  {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
+                 {"hole.ts", 50, 50},     {"fields.mts", 24, 12}, {"cut.mpg", 34, 100, 66},
+                 {"telecine.vob", 50, 50}};
+    for (const auto& [name, count, length, first] : films) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
+        for (const int step : {1, count - 1, 7})
+            for (int i = 0; i < count; ++i) {
+                const int frame = i * step % count;
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                ASSERT_EQ(NumberShown(picture), first + frame % length) << frame << " in steps of " << step;
+            }
+    }
+}
+
 // Of films that are larger than these, only the joined ones are read to their end. Each broadcast has a clock
 // of its own, which may begin anywhere.
 TEST_F(Films, JoinedRecordingsAreCountedWholeUnlessThatIsCalledOff) {

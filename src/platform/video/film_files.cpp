@@ -10,7 +10,7 @@ namespace pixolan {
 static bool MayBeAFilm(TStream& file) {
     const QByteArray head = file.ReadBytes(4096);
     file.SetPosition(0);
-    return std::ranges::any_of(head, [](char c) { return uint8_t(c) < '\t'; });
+    return std::ranges::any_of(head, [](char c) { return uint8_t(c) < '\t' || (c > '\r' && c < ' '); });
 }
 
 std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers) {

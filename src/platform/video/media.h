@@ -119,6 +119,10 @@ struct TStreamFormat {
     int BitsPerPixel = 24; // as stored
 
     TSoundFormat Sound = {};
+
+    bool IsInterlaced() const {
+        return Fields == TFieldOrder::UpperFirst || Fields == TFieldOrder::LowerFirst;
+    }
 };
 
 inline constexpr uint32_t CodingPCM = 1;

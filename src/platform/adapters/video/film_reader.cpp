@@ -80,6 +80,7 @@ private:
 
     TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
     TMediaTime FrameTime() const { return FrameRate().Period(); }
+    bool IsInterlaced() const { return fStreams[size_t(fMain)].Format.IsInterlaced(); }
     AVStream& MainStream() const { return fPackets.Pictures(); }
     TPictureTimes CountPictures(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
@@ -266,6 +267,7 @@ void TFilmReader::FindOrigin() {
     std::deque<TOwned<AVPacket>> packets;
     std::deque<TMediaSample> pictures;
     std::optional<TMediaTime> firstDecoded;
+    bool foundKey = false;
     while (pictures.empty() && packets.size() < MostPacketsBeforeAPicture) {
         TOwned<AVPacket> packet = NextPacket();
         if (!packet) {
@@ -273,8 +275,11 @@ void TFilmReader::FindOrigin() {
             break;
         }
         if (packet->stream_index == stream.index) {
-            if (!firstDecoded)
+            // What comes before the first key picture can't be decoded.
+            const bool isKey = packet->flags & AV_PKT_FLAG_KEY;
+            if (!firstDecoded || (isKey && !foundKey))
                 firstDecoded = ToMediaTime(packet->dts, stream.time_base);
+            foundKey |= isKey;
             probe.Take(packet.get(), pictures);
         }
         packets.push_back(std::move(packet));
@@ -430,7 +435,8 @@ TMediaTime TFilmReader::MeasureDuration() {
     if (!last || *last < fOrigin || frameTime == 0)
         return 0;
     const double steps = double(*last - fOrigin) * FrameRate().Value() / MediaSecond;
-    return (std::llround(steps) + 1) * frameTime;
+    const double secondField = IsInterlaced() ? 0.5 : 0; // the last time may be that of the second field
+    return (std::llround(steps - secondField / 2) + 1) * frameTime;
 }
 
 std::optional<TMediaTime> TFilmReader::LastPacketTime() {
@@ -449,7 +455,7 @@ std::optional<TMediaTime> TFilmReader::LastPacketTime() {
             shown = *decoded + fDecodingDelay;
         if (shown)
             last = std::max(last.value_or(*shown), *shown);
-        else if (last)
+        else if (last && !IsInterlaced()) // else it may be the second field
             *last += FrameTime();
     }
     return last;
@@ -463,7 +469,8 @@ TMediaTime TFilmReader::Duration() {
 
 TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
     std::optional<TPictureSurvey> survey =
-        fStream ? SurveyPictures(fPackets, *fStream, FrameRate(), fDecodingDelay, goesOn) : TPictureSurvey();
+        fStream ? SurveyPictures(fPackets, *fStream, fStreams[size_t(fMain)].Format, fDecodingDelay, goesOn)
+                : TPictureSurvey();
     if (!survey)
         return TPictureTimes(FrameRate());
     std::vector<TMediaTime> times = survey->TimesSince(fOrigin);
@@ -471,12 +478,6 @@ TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
         fSurvey = std::move(*survey);
     if (times.empty())
         return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
-    // Program streams and interlaced broadcasts have a constant rate, but may store the two fields of a
-    // picture separately.
-    const TFieldOrder fields = fStreams[size_t(fMain)].Format.Fields;
-    const bool isInterlaced = fields == TFieldOrder::UpperFirst || fields == TFieldOrder::LowerFirst;
-    if (fPackets.Is("mpeg") || (fPackets.Is("mpegts") && isInterlaced))
-        return TPictureTimes(FrameRate(), fTimes.PictureAt(times.back() - FrameTime() / 4) + 1);
     // Only MP4 films tell when the last picture ends.
     const AVStream& stream = MainStream();
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +

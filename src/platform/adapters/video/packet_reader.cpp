@@ -1,11 +1,32 @@
 #include "platform/adapters/video/packet_reader.h"
 
+#include <algorithm>
+
 namespace pixolan {
 
 static const char* Whitelist(TContainers containers) {
     constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
                                      "mpeg", "wav"};
     return Lists[int(containers)];
+}
+
+// A damaged disk may have left a hole at the beginning of a broadcast, where the library would look for the
+// container's format in vain. Returns the format of what follows the hole, and null if there is none.
+static const AVInputFormat* SkipHole(AVIOContext& bytes) {
+    constexpr int64_t SmallestHole = 4096, LargestHole = 128 << 20;
+    const int64_t start = avio_tell(&bytes);
+    int64_t zeros = 0;
+    while (zeros < LargestHole && avio_r8(&bytes) == 0 && !avio_feof(&bytes))
+        ++zeros;
+    avio_seek(&bytes, start, SEEK_SET);
+    if (zeros < SmallestHole)
+        return nullptr;
+    const int64_t end = avio_skip(&bytes, zeros - 2); // a program stream begins with two zeros
+    std::vector<uint8_t> head((64 << 10) + AVPROBE_PADDING_SIZE);
+    const int size = avio_read(&bytes, head.data(), int(head.size()) - AVPROBE_PADDING_SIZE);
+    avio_seek(&bytes, end, SEEK_SET);
+    const AVProbeData probe{.filename = "", .buf = head.data(), .buf_size = std::max(size, 0)};
+    return av_probe_input_format(&probe, 1);
 }
 
 bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interrupt, int flags) {
@@ -23,7 +44,7 @@ bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interr
     options.Set("format_whitelist", Whitelist(fContainers));
     options.Set("protocol_whitelist", "none");
     const AVInputFormat* known =
-        fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : nullptr;
+        fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : SkipHole(bytes);
     return avformat_open_input(&fContainer, "", known, &options) >= 0;
 }
 

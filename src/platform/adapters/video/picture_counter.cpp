@@ -64,9 +64,11 @@ private:
 
 class TPictureCounter {
 public:
-    TPictureCounter(const TPacketReader& film, TSearchedBytes& file, TRatio rate, TMediaTime delay)
+    TPictureCounter(const TPacketReader& film, TSearchedBytes& file, const TStreamFormat& format,
+                    TMediaTime delay)
         : fFile(file), fBytes(AccessStream(file, false)), fPackets(film.Containers()),
-          fMayBeJoined(film.MayConsistOfSeveral()), fRate(rate), fDelay(delay) {
+          fMayBeJoined(film.MayConsistOfSeveral()), fIsProgramStream(fMayBeJoined && film.Is("mpeg")),
+          fFormat(format), fDelay(delay) {
         fPackets.FollowPictures(film.Pictures().index);
     }
 
@@ -86,8 +88,8 @@ private:
     TSearchedBytes& fFile;
     TByteAccess fBytes;
     TPacketReader fPackets;
-    bool fMayBeJoined;
-    TRatio fRate;
+    bool fMayBeJoined, fIsProgramStream;
+    const TStreamFormat& fFormat;
     TMediaTime fDelay;
 };
 
@@ -142,7 +144,9 @@ bool TPictureCounter::IsJoined() {
 
 // Reads all packets of the film. Returns an empty survey if it is too large.
 TPictureSurvey TPictureCounter::ReadThrough() {
-    TPictureSurvey survey(fDelay);
+    // The times of a program stream tell when the decoder returns a picture, and not when it takes it.
+    TPictureSurvey survey(fIsProgramStream ? 0 : fDelay,
+                          fFormat.IsInterlaced() ? fFormat.FrameRate.Period() * 3 / 4 : 1);
     const int64_t size = fFile.Size();
     bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
     fFile.EndAt(size, true);
@@ -151,13 +155,16 @@ TPictureSurvey TPictureCounter::ReadThrough() {
     for (;;) {
         const TSteadyClock clock = fPackets.Clock();
         const TOwned<AVPacket> packet = fPackets.Next();
-        if (!packet)
+        if (!packet) {
+            if (fIsProgramStream)
+                survey.AddHeldBack(fPackets.Pictures().codecpar->video_delay, fFormat.FrameRate.Period());
             return survey;
+        }
         survey.Add(*packet, fPackets.Pictures(), clock);
         if (isDecided || avio_tell(fBytes.get()) < BytesForEstimate)
             continue;
         isDecided = true;
-        if (size > LargestUnevenCounted || survey.IsEvenSoFar(fRate))
+        if (size > LargestUnevenCounted || survey.IsEvenSoFar(fFormat.FrameRate))
             return TPictureSurvey();
     }
 }
@@ -171,15 +178,16 @@ bool HasOwnTimes(const TPacketReader& film) {
 
 }
 
-std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file, TRatio rate,
-                                             TMediaTime delay, const TSearchedBytes::TGoesOn& goesOn) {
+std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file,
+                                             const TStreamFormat& format, TMediaTime delay,
+                                             const TSearchedBytes::TGoesOn& goesOn) {
     const bool hasIndex = HasWholeIndex(*film.Container(), film.Pictures());
-    if (!HasOwnTimes(film) || (hasIndex && IsIndexEven(film.Pictures(), rate)))
+    if (!HasOwnTimes(film) || (hasIndex && IsIndexEven(film.Pictures(), format.FrameRate)))
         return TPictureSurvey();
     const QScopeGuard goBack([&file, position = file.Position()] { file.SetPosition(position); });
     file.SetPosition(0);
     TSearchedBytes bytes(file, goesOn);
-    TPictureCounter counter(film, bytes, rate, delay);
+    TPictureCounter counter(film, bytes, format, delay);
     TPictureSurvey survey = hasIndex ? counter.ReadIndex() : counter.ReadThrough();
     return bytes.IsCalledOff() ? std::nullopt : std::optional(std::move(survey));
 }

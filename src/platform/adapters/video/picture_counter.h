@@ -10,9 +10,9 @@ namespace pixolan {
 
 // Finds out when the pictures of `film` are shown, which is open, and goes on afterwards as if `file` hadn't
 // been touched. `delay` is from decoding a picture to showing it. Returns an empty survey when the film's
-// duration tells how many pictures of this rate it has, and nothing when `goesOn` has called the search off.
-std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file, TRatio rate,
-                                             TMediaTime delay,
+// duration tells how many pictures it has, and nothing when `goesOn` has called the search off.
+std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file,
+                                             const TStreamFormat& format, TMediaTime delay,
                                              const std::function<bool(int percent)>& goesOn);
 
 }

@@ -25,6 +25,11 @@ void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, const T
         fKeyPictures.push_back({*time, {packet.pos, clock}});
 }
 
+void TPictureSurvey::AddHeldBack(int count, TMediaTime step) {
+    for (; count > 0 && !fTimes.empty(); --count)
+        fTimes.push_back(fTimes.back() + step);
+}
+
 bool TPictureSurvey::IsEvenSoFar(TRatio rate) const {
     constexpr size_t MostOutOfOrder = 16; // others that are shown between the last ones may still follow
     std::vector<TMediaTime> times = TimesSince(0);
@@ -33,12 +38,12 @@ bool TPictureSurvey::IsEvenSoFar(TRatio rate) const {
 }
 
 std::vector<TMediaTime> TPictureSurvey::TimesSince(TMediaTime first) const {
-    std::vector<TMediaTime> times;
-    for (const TMediaTime time : fTimes)
-        if (time >= first) // the others can't be decoded
+    std::vector<TMediaTime> sorted = fTimes, times;
+    std::ranges::sort(sorted);
+    for (const TMediaTime time : sorted)
+        // Those before the first one can't be decoded.
+        if (time >= first && (times.empty() || time - first - times.back() >= fShortestStep))
             times.push_back(time - first);
-    std::ranges::sort(times);
-    times.erase(std::ranges::unique(times).begin(), times.end());
     return times;
 }
 

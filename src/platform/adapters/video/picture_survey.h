@@ -15,12 +15,16 @@ public:
         TPacketReader::TPlace Place;
     };
 
-    // Some packets only tell when their picture is decoded. `delay` is from then until it is shown.
-    explicit TPictureSurvey(TMediaTime delay = 0) : fDelay(delay) {}
+    // Some packets only tell when their picture is decoded. `delay` is from then until it is shown. Those
+    // that follow each other in less than `shortestStep` are the two fields of one picture.
+    explicit TPictureSurvey(TMediaTime delay = 0, TMediaTime shortestStep = 1)
+        : fDelay(delay), fShortestStep(shortestStep) {}
 
     // Ignores packets of other streams, and those that only help to decode others. `clock` is the state
     // before the packet.
     void Add(const AVPacket& packet, const AVStream& stream, const TSteadyClock& clock = TSteadyClock());
+    // Adds pictures that leave the decoder after the last packet.
+    void AddHeldBack(int count, TMediaTime step);
     bool IsEmpty() const { return fTimes.empty(); }
     // Whether the pictures that were added so far have this rate.
     bool IsEvenSoFar(TRatio rate) const;
@@ -30,7 +34,7 @@ public:
     const TKeyPicture* KeyPictureBefore(TMediaTime time) const;
 
 private:
-    TMediaTime fDelay;
+    TMediaTime fDelay, fShortestStep;
     std::vector<TMediaTime> fTimes;
     std::vector<TKeyPicture> fKeyPictures;
 };

@@ -1,6 +1,6 @@
 #include "platform/adapters/video/steady_clock.h"
 
-#include <cstdlib>
+#include <algorithm>
 
 namespace pixolan {
 
@@ -10,7 +10,7 @@ static void MovePacket(AVPacket& packet, int64_t shift) {
             *time += shift;
 }
 
-// The times of decoding never go back, except by the errors of a program stream.
+// Sound may be a little behind, and so may the pictures of a program stream by its errors.
 bool TSteadyClock::MayFollow(int64_t time) const {
     const int64_t step = time - fLast.value_or(time);
     return step > -Second && step <= LongestPause;
@@ -27,13 +27,17 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
     if (!isPicture)
         return MovePacket(packet, ShiftOfSound(packet.dts));
     const int64_t expected = fLast ? *fLast + fStep : packet.dts;
-    if (packet.dts != AV_NOPTS_VALUE && !MayFollow(packet.dts + fShift)) {
+    if (packet.dts != AV_NOPTS_VALUE &&
+        (!MayFollow(packet.dts + fShift) || (!isOfProgramStream && packet.dts + fShift < fLast))) {
         fFormerShift = fShift;
         fShift = expected - packet.dts;
+        // The recording before may show its last pictures longer after decoding them.
+        if (packet.pts != AV_NOPTS_VALUE && fLastShown)
+            fShift = std::max(fShift, *fLastShown + fStep - packet.pts);
     }
     MovePacket(packet, fShift);
     if (isOfProgramStream) {
-        if (packet.dts == AV_NOPTS_VALUE || std::abs(packet.dts - expected) < Second / 4)
+        if (packet.dts == AV_NOPTS_VALUE || packet.dts < expected + Second / 4)
             packet.dts = expected;
         packet.pts = AV_NOPTS_VALUE; // the decoder then derives it from the other time
     }
@@ -41,6 +45,10 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
         fStep = packet.duration;
     if (packet.dts != AV_NOPTS_VALUE)
         fLast = packet.dts;
+    else if (fLast)
+        fLast = expected;
+    if (packet.pts != AV_NOPTS_VALUE)
+        fLastShown = std::max(fLastShown.value_or(packet.pts), packet.pts);
 }
 
 }

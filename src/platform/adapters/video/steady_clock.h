@@ -25,10 +25,11 @@ private:
     bool MayFollow(int64_t time) const;
     int64_t ShiftOfSound(int64_t time) const;
 
-    std::optional<int64_t> fLast; // when the last picture was decoded
-    int64_t fStep = Second / 25;  // from that one to the next
-    int64_t fShift = 0;           // what is added to the container's times
-    int64_t fFormerShift = 0;     // before the last jump
+    std::optional<int64_t> fLast;      // when the last picture was decoded
+    std::optional<int64_t> fLastShown; // the latest time at which one is shown
+    int64_t fStep = Second / 25;       // from that one to the next
+    int64_t fShift = 0;                // what is added to the container's times
+    int64_t fFormerShift = 0;          // before the last jump
 };
 
 }

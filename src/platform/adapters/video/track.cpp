@@ -64,11 +64,14 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
                            .Bytes = QByteArray(reinterpret_cast<const char*>(packet->data), packet->size)});
         return;
     }
-    // Errors are ignored, as a damaged packet only costs its own picture.
+    // Errors are ignored, as a damaged packet only costs its own picture. Others may wait behind it.
     avcodec_send_packet(fDecoder.get(), packet);
-    for (TOwned<AVFrame> frame(av_frame_alloc()); avcodec_receive_frame(fDecoder.get(), frame.get()) == 0;
-         frame.reset(av_frame_alloc()))
-        AddFrame(std::move(frame), samples);
+    for (int result = 0; result == 0 || result == AVERROR_INVALIDDATA;) {
+        TOwned<AVFrame> frame(av_frame_alloc());
+        result = avcodec_receive_frame(fDecoder.get(), frame.get());
+        if (result == 0)
+            AddFrame(std::move(frame), samples);
+    }
 }
 
 void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) {
