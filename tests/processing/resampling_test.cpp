@@ -65,17 +65,18 @@ TEST(Resampling, EveryPixelOfABlockCountsForItsMean) {
 }
 
 TEST(Resampling, AScanInBlackAndWhiteLooksLikeItsGreyCopy) {
-    TPXBitmap scan(400, 300, px24RGB);
-    FillRandomly(scan, 5);
-    scan.SetPixelFormat(px1g);
+    TPXBitmap scan(5200, 3600, px1g); // more than is resampled at once
+    std::mt19937 random(5);
+    for (int y = 0; y < scan.Height(); ++y)
+        std::generate_n(scan.Scanline(y), scan.Width() / 8, random);
     TPXBitmap copy(scan);
     copy.SetPixelFormat(px8g);
-    for (const int percent : {30, 50, 75, 90, 150}) {
-        const TPXRectangle place{0, 0, 4 * percent, 3 * percent};
-        TPXBitmap shown(place.width, place.height, px24RGB), expected(shown);
-        scan.RenderToTPXBitmap(shown, place, {0, 0, 400, 300}, {.Filter = rfWICCubicHQ});
-        copy.RenderToTPXBitmap(expected, place, {0, 0, 400, 300}, {.Filter = rfWICCubicHQ});
-        EXPECT_LE(LargestDifference(shown, expected), 1) << percent;
+    for (const int percent : {4, 10, 30, 50, 75, 90, 150}) {
+        const TPXRectangle place{-percent, 0, 52 * percent, 36 * percent};
+        TPXBitmap shown(500, 400, px24RGB), expected(shown);
+        scan.RenderToTPXBitmap(shown, place, {0, 0, 5200, 3600}, {.Filter = rfWICCubicHQ});
+        copy.RenderToTPXBitmap(expected, place, {0, 0, 5200, 3600}, {.Filter = rfWICCubicHQ});
+        EXPECT_LE(LargestDifference(shown, expected), percent < 5 ? 8 : 1) << percent;
     }
 }
 

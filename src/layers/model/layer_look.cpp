@@ -478,11 +478,9 @@ TRect DrawnRect(TPXLayer& layer) {
     return drawn;
 }
 
-TRect CoveredRect(TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped) {
-    if (!background)
-        return DrawnRect(layer);
+TRect CroppedRect(const TPXLayer& layer, const TRect& background, bool areAllCropped) {
     const TRect covered = CoveredRect(layer);
-    return areAllCropped || layer.Cropped() ? Intersection(covered, *background) : covered;
+    return areAllCropped || layer.Cropped() ? Intersection(covered, background) : covered;
 }
 
 std::optional<TRect> CroppingRect(const TPXLayer& background) {

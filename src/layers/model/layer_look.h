@@ -177,10 +177,8 @@ bool IsCroppedInFiles(const TPXLayer& layer);
 TRect CoveredRect(const TPXLayer& layer);
 // Returns the same, enlarged by letters that reach out of the box.
 TRect DrawnRect(TPXLayer& layer);
-// Returns the part of the document that the layer takes. With a `background`, that is the covered part,
-// within the background if this layer or every layer is cropped. Without one, the document ends with its
-// letters.
-TRect CoveredRect(TPXLayer& layer, const std::optional<TRect>& background, bool areAllCropped);
+// Returns the covered part, within `background` if this layer or every layer is cropped to it.
+TRect CroppedRect(const TPXLayer& layer, const TRect& background, bool areAllCropped);
 // Returns the area to which layers above `background` are cropped; nothing if the background is empty.
 std::optional<TRect> CroppingRect(const TPXLayer& background);
 // Returns the upright box that, rotated about its own middle, lies where the layer does. The layer's centre

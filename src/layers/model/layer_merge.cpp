@@ -286,7 +286,8 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     for (const TMaskedLayer& each : layers) {
         const bool isBackground = firstIsBackground && each.Layer == &first;
         room = BoxAround(room, isBackground ? CoveredRect(first)
-                                            : CoveredRect(*each.Layer, background, how.Cropped));
+                               : background ? CroppedRect(*each.Layer, *background, how.Cropped)
+                                            : DrawnRect(*each.Layer));
         stored += StoredPixels(*each.Layer);
     }
     CheckMergedArea(room, stored);

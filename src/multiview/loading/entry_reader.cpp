@@ -65,10 +65,8 @@ std::unique_ptr<TPXBitmap> ReduceToThumbnail(const TPXBitmap& picture, TSize box
     thumbnail->SetLocation(pxMemory);
     if (!thumbnail->Allocate(size.Width, size.Height, px24RGB))
         throw std::bad_alloc();
-    // Counting the bits of a black-and-white page takes half the time of a good filter.
-    const bool countsBits = picture.PixelFormat() == px1g && filter != rfNone;
     picture.StretchRectTo(*thumbnail, {0, 0, size.Width, size.Height},
-                          {0, 0, picture.Width(), picture.Height()}, countsBits ? rfFastLinear : filter);
+                          {0, 0, picture.Width(), picture.Height()}, filter);
     const TPXICC* const profile = PXGlobalSettings().ApplyColorProfileOnRendering()
                                       ? ProfileForDocument(params, picture.ColorProfileOpt())
                                       : nullptr;

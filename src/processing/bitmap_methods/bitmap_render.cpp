@@ -237,19 +237,20 @@ void TPXBitmap::RenderFiltered(TPXBitmap& dest, const TPXRectangle& dst, const T
     const auto channel = usesChannel ? FittedAlphaChannel() : nullptr;
     const bool isProjected = (options.Filter == rfProjectBW || options.Filter == rfProjectWB) && !channel &&
                              !IsVirtual() && (format == px1g || format == px24RGB);
-    // The means of single bits are fast, but some letters of a scan would be paler than others. So they are
-    // only taken of large plans, and where many bits become one pixel.
-    constexpr int64_t LargestScan = 40'000'000; // pixels, more than an A4 page with 600 dpi
-    const bool isLarge = int64_t(src.width) * src.height > LargestScan;
-    const bool takesMeans = format == px1g && !channel && dst.width <= src.width &&
-                            (options.Filter == rfFastLinear || (isLarge && dst.width <= src.width / 4));
+    const bool isOfBits = format == px1g && !channel && !IsVirtual();
+    const TStretch stretch{src, stretchedSize, corner};
     TPXBitmap scaled;
     bool isAsStored = false;
-    if (isProjected || takesMeans) {
-        AllocateBitmap(scaled, to.width, to.height, isProjected ? px1g : px24RGB);
-        const TStretch stretch{src, stretchedSize, corner};
-        isProjected ? ProjectResample(*this, stretch, scaled, options.Filter == rfProjectWB)
-                    : Resample1BitToGray24(*this, stretch, scaled);
+    if (isProjected) {
+        AllocateBitmap(scaled, to.width, to.height, px1g);
+        ProjectResample(*this, stretch, scaled, options.Filter == rfProjectWB);
+    } else if (isOfBits && options.Filter == rfFastLinear && dst.width <= src.width) {
+        // The means of single bits are fast, but some letters of a scan are paler than others.
+        AllocateBitmap(scaled, to.width, to.height, px24RGB);
+        Resample1BitToGray24(*this, stretch, scaled);
+    } else if (isOfBits) {
+        AllocateBitmap(scaled, to.width, to.height, px8g);
+        Resample1BitToGray8(*this, stretch, options.Filter, scaled);
     } else {
         const TStretchedPart part({src.width, src.height}, stretchedSize,
                                   {corner.X, corner.Y, corner.X + to.width, corner.Y + to.height},

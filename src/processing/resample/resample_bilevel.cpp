@@ -8,7 +8,10 @@
 #include <QtEndian>
 
 #include "processing/resample/resample_means.h"
+#include "processing/resample/resample_shares.h"
+#include "processing/resample/resample_wic.h"
 #include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
 #include "processing/rows/lanes.h"
 #include "processing/rows/row_conversion.h"
@@ -40,6 +43,7 @@ int CountBits(const uint8_t* row, int first, int last) {
 struct TRange {
     int First;
     int Last;
+    int Count() const { return Last - First + 1; }
 };
 
 // The black pixels of some rows, counted for each column as a binary number: one plane holds the ones of all
@@ -110,6 +114,31 @@ private:
 
 }
 
+// Fills the target with the means of blocks of bits.
+template <size_t PixelBytes>
+static void TakeMeansOfBits(const TPXBaseBitmap& source, const std::vector<TRange>& columns,
+                            const std::vector<TRange>& rows, TPXBaseBitmap& target) {
+    const int bands = GetImageProcThreadCount(columns.back().Last - columns[0].First + 1,
+                                              rows.back().Last - rows[0].First + 1);
+    const int mostRows = std::ranges::max(rows, {}, &TRange::Count).Count();
+    RunRowsInBands(0, int(rows.size()), bands, [&](int, int firstRow, int endRow) {
+        TBlackPixels black(source.GetWidth(), mostRows);
+        std::vector<int64_t> sums(columns.size());
+        for (int y = firstRow; y < endRow; ++y) {
+            const auto [first, last] = rows[size_t(y)];
+            black.Clear();
+            for (int r = first; r <= last; ++r)
+                black.AddRow(ReadRow(source, r));
+            black.Sum(columns, sums);
+            uint8_t* out = target.GetScanline(y);
+            for (size_t x = 0; x < columns.size(); ++x, out += PixelBytes) {
+                const int64_t pixels = int64_t(last - first + 1) * columns[x].Count();
+                std::memset(out, int((255 * (pixels - sums[x]) + pixels / 2) / pixels), PixelBytes);
+            }
+        }
+    });
+}
+
 void Resample1BitToGray24(const TPXBaseBitmap& source, const TStretch& stretch, TPXBaseBitmap& target) {
     const auto& [from, to, corner] = stretch;
     const int width = target.GetWidth(), height = target.GetHeight();
@@ -126,24 +155,58 @@ void Resample1BitToGray24(const TPXBaseBitmap& source, const TStretch& stretch, 
         columns.push_back(block(x, from.x, from.width, to.Width));
     for (int y = corner.Y; y < corner.Y + height; ++y)
         rows.push_back(block(y, from.y, from.height, to.Height));
-    const int bands = GetImageProcThreadCount(columns.back().Last - columns[0].First + 1,
-                                              rows.back().Last - rows[0].First + 1);
-    RunRowsInBands(0, height, bands, [&](int, int firstRow, int endRow) {
-        TBlackPixels black(source.GetWidth(), from.height / to.Height + 1);
-        std::vector<int64_t> sums(columns.size());
-        for (int y = firstRow; y < endRow; ++y) {
-            const auto [first, last] = rows[size_t(y)];
-            black.Clear();
-            for (int r = first; r <= last; ++r)
-                black.AddRow(ReadRow(source, r));
-            black.Sum(columns, sums);
-            uint8_t* out = target.GetScanline(y);
-            for (size_t x = 0; x < columns.size(); ++x, out += 3) {
-                int64_t pixels = int64_t(last - first + 1) * (columns[x].Last - columns[x].First + 1);
-                std::memset(out, int((255 * (pixels - sums[x]) + pixels / 2) / pixels), 3);
-            }
+    TakeMeansOfBits<3>(source, columns, rows, target);
+}
+
+// Copies the part that begins at `corner` and has the size of `greys`.
+static void CopyBitsAsGreys(const TPXBaseBitmap& source, TPoint corner, TPXBitmap& greys) {
+    const int before = corner.X % 8, width = before + greys.Width();
+    RunInBands(width, greys.Height(), [&](int, int first, int end) {
+        std::vector<uint8_t> row(size_t(width), 0);
+        for (int y = first; y < end; ++y) {
+            Expand1BitRowTo8(ReadRow(source, corner.Y + y) + corner.X / 8, row.data(), width);
+            std::copy(row.begin() + before, row.end(), greys.Scanline(y));
         }
     });
+}
+
+void Resample1BitToGray8(const TPXBaseBitmap& source, const TStretch& stretch, TResampleFilter filter,
+                         TPXBaseBitmap& target) {
+    const auto& [from, to, corner] = stretch;
+    const int width = target.GetWidth(), height = target.GetHeight();
+    // The filter reads grey pixels. For a thumbnail, blocks of bits are joined first, which is several times
+    // as fast and can't be seen. Smaller blocks would take longer to count than single pixels to filter.
+    const int reduction = std::min(from.width / to.Width, from.height / to.Height);
+    const int joined = reduction < 16 ? 1 : reduction / 4;
+    const auto blocks = [joined](const TShares& shares, int start, int length) {
+        std::vector<TRange> blocks;
+        for (int i = shares.FirstSource(), last = shares.LastSource(); i <= last; ++i)
+            blocks.push_back({start + i * joined, start + std::min((i + 1) * joined, length) - 1});
+        return blocks;
+    };
+    TShares columns = SharesOf(filter, TImageAxis::Columns, from.width, to.Width, corner.X, corner.X + width);
+    columns.JoinSources(joined);
+    const std::vector<TRange> blockColumns = blocks(columns, from.x, from.width);
+    columns.CountFrom(columns.FirstSource());
+
+    // A whole plan in grey would take hundreds of megabytes.
+    constexpr double mostGreys = 16e6;
+    const double greysOfRow = double(blockColumns.size()) * from.height / to.Height / joined;
+    const int rowsAtOnce = int(std::clamp(mostGreys / greysOfRow, 8.0, 1e6));
+    TPXBitmap greys;
+    for (int y = 0; y < height; y += rowsAtOnce) {
+        const int end = std::min(y + rowsAtOnce, height);
+        TShares rows =
+            SharesOf(filter, TImageAxis::Rows, from.height, to.Height, corner.Y + y, corner.Y + end);
+        rows.JoinSources(joined);
+        const std::vector<TRange> blockRows = blocks(rows, from.y, from.height);
+        rows.CountFrom(rows.FirstSource());
+        rows.Begin = y;
+        AllocateBitmap(greys, int(blockColumns.size()), int(blockRows.size()), px8g);
+        joined > 1 ? TakeMeansOfBits<1>(source, blockColumns, blockRows, greys)
+                   : CopyBitsAsGreys(source, {blockColumns[0].First, blockRows[0].First}, greys);
+        ResampleByShares(greys, target, columns, rows, {0, y, width, end});
+    }
 }
 
 void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& target,

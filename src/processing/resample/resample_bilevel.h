@@ -20,6 +20,10 @@ inline TStretch WholeStretch(const TPXBaseBitmap& source, const TPXBaseBitmap& t
 // Writes the mean of each block of bits as a grey px24RGB pixel.
 void Resample1BitToGray24(const TPXBaseBitmap& source, const TStretch& stretch, TPXBaseBitmap& target);
 
+// Does the same with a filter that mixes pixels, and into px8g. The target has its size.
+void Resample1BitToGray8(const TPXBaseBitmap& source, const TStretch& stretch, TResampleFilter filter,
+                         TPXBaseBitmap& target);
+
 // Interpolates linearly, or takes the mean of blocks if both sides get smaller. The target is px24RGB.
 void ResampleLinear1BitToGray24(const TPXBaseBitmap& source, TPXBaseBitmap& target,
                                 const TPercentEvent& onPercent = {});

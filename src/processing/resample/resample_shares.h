@@ -36,6 +36,20 @@ struct TShares {
         for (TShare& share : All)
             share.Source -= first;
     }
+    // From now on, each `size` neighbouring source pixels count as one, which has their mean value.
+    void JoinSources(int size) {
+        TShares joined(Begin);
+        for (size_t i = 0; i + 1 < FirstOf.size(); ++i) {
+            for (const TShare& share : (*this)[Begin + int(i)])
+                if (joined.All.size() > joined.FirstOf.back() &&
+                    joined.All.back().Source == share.Source / size)
+                    joined.All.back().Weight += share.Weight;
+                else
+                    joined.Add(share.Source / size, share.Weight);
+            joined.EndPixel();
+        }
+        *this = std::move(joined);
+    }
     int LastSource() const { return std::ranges::max(All, {}, &TShare::Source).Source; }
 };
 

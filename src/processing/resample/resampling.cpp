@@ -178,11 +178,21 @@ void ResampleGray16(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampl
         ResampleSingleChannel(source, target, filter, WholeBitmap(target));
 }
 
+// A third of the samples is enough for a picture without colours.
+static void ResampleInGrey(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter) {
+    const auto greys = NewBitmap(target.GetWidth(), target.GetHeight(), px8g);
+    Resample1BitToGray8(source, WholeStretch(source, target), filter, *greys);
+    for (int y = 0; y < greys->Height(); ++y)
+        ConvertScanlineTo24Bit(*greys, y, target.GetScanline(y));
+}
+
 void Resample1BitBitmap(const TPXBaseBitmap& source, TPXBaseBitmap& target, TResampleFilter filter) {
     if (IsEmpty(source) || IsEmpty(target))
         return;
     if (filter == rfProjectBW || filter == rfProjectWB)
         ProjectResample(source, WholeStretch(source, target), target, filter == rfProjectWB);
+    else if (IsWIC(filter) && MixesPixels(filter))
+        ResampleInGrey(source, target, filter);
     else if (IsWIC(filter))
         ResampleFiltered(source, target, filter);
     else if (IsKernel(filter))

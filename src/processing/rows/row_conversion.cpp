@@ -16,14 +16,23 @@ namespace pixolan {
 
 namespace {
 
-// Eight pixels of three bytes for every value of a byte.
-constexpr auto Bit1To24Table = [] {
-    std::array<std::array<uint8_t, 24>, 256> table{};
+// Eight pixels of one or three bytes for every value of a byte.
+template <size_t PixelBytes>
+constexpr auto PixelsOfBits = [] {
+    std::array<std::array<uint8_t, 8 * PixelBytes>, 256> table{};
     for (size_t byte = 0; byte < 256; ++byte)
-        for (size_t i = 0; i < 24; ++i)
-            table[byte][i] = byte & (0x80u >> (i / 3)) ? 255 : 0;
+        for (size_t i = 0; i < 8 * PixelBytes; ++i)
+            table[byte][i] = byte & (0x80u >> (i / PixelBytes)) ? 255 : 0;
     return table;
 }();
+
+template <size_t PixelBytes>
+void ExpandBits(const uint8_t* source, uint8_t* target, int width) {
+    for (; width >= 8; width -= 8, target += 8 * PixelBytes)
+        std::memcpy(target, PixelsOfBits<PixelBytes>[*source++].data(), 8 * PixelBytes);
+    if (width > 0)
+        std::memcpy(target, PixelsOfBits<PixelBytes>[*source].data(), size_t(width) * PixelBytes);
+}
 
 // Converts grey samples for the screen. They are spread between the bitmap's black and white values if these
 // differ.
@@ -94,11 +103,12 @@ std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap) {
     return copy;
 }
 
+void Expand1BitRowTo8(const uint8_t* source, uint8_t* target, int width) {
+    ExpandBits<1>(source, target, width);
+}
+
 void Expand1BitRowTo24(const uint8_t* source, uint8_t* target, int width) {
-    for (; width >= 8; width -= 8, target += 24)
-        std::memcpy(target, Bit1To24Table[*source++].data(), 24);
-    if (width > 0)
-        std::memcpy(target, Bit1To24Table[*source].data(), size_t(width) * 3);
+    ExpandBits<3>(source, target, width);
 }
 
 void Expand1BitTo24(const TPXBitmap& source, TPXBitmap& target, const TPercentEvent& onPercent) {

@@ -28,6 +28,7 @@ void CopyInFormat(const TPXBitmap& source, TPXBitmap& target, TPXPixelFormat for
 std::unique_ptr<TPXBitmap> CopyTo24Bit(const TPXBitmap& bitmap);
 
 // Clear bits become black, set bits white.
+void Expand1BitRowTo8(const uint8_t* source, uint8_t* target, int width);
 void Expand1BitRowTo24(const uint8_t* source, uint8_t* target, int width);
 void Expand1BitTo24(const TPXBitmap& source, TPXBitmap& target, const TPercentEvent& onPercent = {});
 void Expand1BitTBitmapTo24(const TBitmap& source, TBitmap& target, const TPercentEvent& onPercent = {});

@@ -142,7 +142,9 @@ TDRect TPixolanView::BoxOfLayers(bool selectedOnly, bool excludeLayer0, const st
     std::optional<TDRect> all;
     for (const int i : LayersOf(selectedOnly ? pxliSelected : pxliAll)) {
         TPXLayer& layer = LayerAt(i);
-        const TRect box = i == 0 ? CoveredRect(layer) : CoveredRect(layer, edge, fLayersCropped);
+        const TRect box = i == 0 ? CoveredRect(layer)
+                          : edge ? CroppedRect(layer, *edge, fLayersCropped)
+                                 : DrawnRect(layer);
         if ((i == 0 && excludeLayer0) || (layer.IsMask() && !selectedOnly) || box.IsEmpty())
             continue;
         const TDRect before = all.value_or(box);

@@ -29,7 +29,7 @@ static bool BlendsBesidePicture(TPixolanView& view) {
         TPXLayer& layer = view.GetLayer(i);
         if (!view.ShowsLayer(layer) || layer.Operation() == pxlNormal)
             continue;
-        const TRect covered = CoveredRect(layer, CroppingRect(picture), view.LayersCropped());
+        const TRect covered = CroppedRect(layer, picture.LayerRect(), view.LayersCropped());
         if (!isOpaque || layer.SoftShadow.Enabled || Intersection(covered, picture.LayerRect()) != covered)
             return true;
     }

@@ -38,9 +38,11 @@ void CheckWorkOfMerging(const std::vector<std::unique_ptr<TPXLayer>>& layers, bo
                         int64_t bytes) {
     const std::optional<TRect> background = firstIsBackground ? CroppingRect(*layers.front()) : std::nullopt;
     TBudget pixels({2e9, DecodedPixels.PerByte}, bytes);
-    for (const std::unique_ptr<TPXLayer>& layer : layers)
-        if (!pixels.Take(int64_t(CoveredRect(*layer, background, false).Area())))
+    for (const std::unique_ptr<TPXLayer>& layer : layers) {
+        const TRect taken = background ? CroppedRect(*layer, *background, false) : DrawnRect(*layer);
+        if (!pixels.Take(int64_t(taken.Area())))
             throw EPXException("Too many large layers for one picture. The file opens as layers");
+    }
 }
 
 void ReadLayersFileImage(TCodecLoad& load) {
