@@ -317,7 +317,7 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 }
 
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
-    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office"};
+    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office", "کیا یہ ٹھیک ہے"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马"
               << "古 𠀋";
@@ -333,6 +333,10 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             text.Font()->SetName("DejaVu Sans"); // joins the letters "fl" in one shape
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
+            if (words.isRightToLeft()) {
+                EXPECT_THAT(Output("pdftotext", {file, "-"}).toStdString(), HasSubstr(words.toStdString()));
+                continue;
+            }
             EXPECT_EQ(TextOf(file), words) << isFormatted;
             const QRect ink = InkOf(PictureOf(file));
             const QString last = words.split(' ').last();

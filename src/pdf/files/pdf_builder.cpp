@@ -209,17 +209,21 @@ std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& 
     writer.setPageSize(QPageSize(size, {}, QPageSize::ExactMatch));
     writer.setPageMargins({});
     QPainter painter;
+    std::vector<std::vector<TDrawnText>> texts;
     for (const TRun& run : runs) {
         if (run.Drawing.empty())
             continue;
         if (!(painter.isActive() ? writer.newPage() : painter.begin(&writer)))
             throw EPdfError(QStringLiteral("A page of the PDF document can't be drawn"));
         run.Draw(painter);
+        texts.push_back(TextsIn([&](QPainter& dest) { run.Draw(dest); }, Resolution));
     }
     if (!painter.isActive())
         return nullptr;
     painter.end();
-    return Engine<IPdfStructureEngine>().Open(buffer.data(), {});
+    std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Open(buffer.data(), {});
+    document->TellWords(texts);
+    return document;
 }
 
 // Returns the size of the page in the coordinates of the drawing.
@@ -252,7 +256,7 @@ void TPXPDFBuilder::FinishPage() {
         if (run.TextStyle)
             run.TextStyle->Baseline *= formToDrawing.inverted();
         fDocument.DrawPage(fPage, *drawn, drawnPage++, formToDrawing * drawingToUser, run.TextStyle,
-                           run.Group, TextsIn([&](QPainter& painter) { run.Draw(painter); }, Resolution));
+                           run.Group);
     }
 }
 

@@ -11,7 +11,6 @@
 
 #include "platform/adapters/pdf_structure/belongings.h"
 #include "platform/adapters/pdf_structure/form_fields.h"
-#include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/adapters/pdf_structure/told_words.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
@@ -284,6 +283,10 @@ public:
 
     // Drawing
 
+    void TellWords(const std::vector<std::vector<TDrawnText>>& texts) override {
+        Guarded([&] { pixolan::TellWords(fPdf, texts); });
+    }
+
     void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) override {
         Guarded([&] {
             // Frames of an animation often repeat each other.
@@ -300,10 +303,9 @@ public:
     }
 
     void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                  const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group,
-                  const std::vector<TDrawnText>& texts) override {
+                  const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group) override {
         Guarded([&] {
-            TObject form = FormOf(source, sourcePage, texts);
+            TObject form = FormOf(source, sourcePage);
             if (textStyle)
                 form.getDict().replaceKey(
                     TextStyleKey,
@@ -632,15 +634,12 @@ private:
         return stream;
     }
 
-    TObject FormOf(IPdfStructure& source, int page, const std::vector<TDrawnText>& texts = {}) {
+    TObject FormOf(IPdfStructure& source, int page) {
         auto& from = static_cast<TQpdfStructure&>(source);
-        if (!from.fLetters)
-            from.fLetters = TellLetters(from.fPdf);
         TObject form = QPDFPageObjectHelper(from.Page(page)).getFormXObjectForPage(false);
         TBytesPipeline content;
         from.Page(page).pipePageContents(&content);
-        SetDeflated(form,
-                    WithToldWords(content.Bytes, texts, Key(from.Resources(page), "/Font"), *from.fLetters));
+        SetDeflated(form, content.Bytes);
         return fPdf.copyForeignObject(form);
     }
 
@@ -656,8 +655,7 @@ private:
             const QRectF area = Frame(page).Box;
             const std::unique_ptr<IPdfStructure> drawn = paint(area, texts);
             const double height = drawn->Frame(0).Box.height();
-            DrawPage(page, *drawn, 0, QTransform::fromTranslate(area.left(), area.bottom() - height), {}, {},
-                     {});
+            DrawPage(page, *drawn, 0, QTransform::fromTranslate(area.left(), area.bottom() - height), {}, {});
         }
     }
 
@@ -711,7 +709,6 @@ private:
     TObject fOwnContents, fOwnResources;
     int fLastName = 0;
     bool fIsFormMended = false;
-    std::optional<TLetterTables> fLetters; // once its tables have been mended
     bool fHasForeignSignature = false;     // a copied page came from a signed document
     std::map<QPDFObjGen, TObject> fLabels; // of all pages, once their order has changed
     TQpdfStructure* fProtector = nullptr;

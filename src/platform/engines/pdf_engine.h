@@ -172,14 +172,15 @@ public:
     // Removes the attached files, which belong to the document and not to a page.
     virtual void DropAttachments() = 0;
 
+    // Lets readers find and copy the words of a document that Qt has written. `texts` has those of each page.
+    virtual void TellWords(const std::vector<std::vector<TDrawnText>>& texts) = 0;
+
     // Draws over the content of the page. `place` maps the unit square, or the user space of the source's
     // page.
     virtual void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) = 0;
-    // `textStyle` is for a source that is nothing but a text: see `TextFormStyle`. `texts` are those on the
-    // page of the source.
+    // `textStyle` is for a source that is nothing but a text: see `TextFormStyle`.
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
-                          const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {},
-                          const std::vector<TDrawnText>& texts = {}) = 0;
+                          const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {}) = 0;
 
     // Returns no operations when there are too many to take a page apart, or when `goesOn` answers false.
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;

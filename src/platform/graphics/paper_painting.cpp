@@ -67,8 +67,7 @@ public:
     void drawPixmap(const QRectF&, const QPixmap&, const QRectF&) override {}
     void drawImage(const QRectF&, const QImage&, const QRectF&, Qt::ImageConversionFlags) override {}
     void drawTextItem(const QPointF& start, const QTextItem& letters) override {
-        const bool isReversed = letters.renderFlags() & QTextItem::RightToLeft;
-        Texts.push_back({start, isReversed ? QString() : letters.text()});
+        Texts.push_back({start, letters.text(), bool(letters.renderFlags() & QTextItem::RightToLeft)});
     }
 
     std::vector<TDrawnText> Texts;
@@ -114,7 +113,7 @@ public:
             DrawAsPicture(fPaper, box.toAlignedRect(), fScale,
                           [&](QPainter& dest) { dest.drawTextItem(start, letters); });
             if (fPaper.paintEngine()->type() == Pdf)
-                DrawBlanks(start, letters);
+                HoldPlace(start, letters);
         });
     }
 
@@ -135,13 +134,19 @@ private:
         fPaper.restore();
     }
 
-    // Draws blanks that are as wide as the letters.
-    void DrawBlanks(QPointF start, const QTextItem& letters) {
+    // Draws an unseen Braille letter over the picture, and another one for each other text. `FirstBraille`
+    // says why.
+    void HoldPlace(QPointF start, const QTextItem& letters) {
+        const QChar letter(FirstBraille + uint(qHash(letters.text()) % BrailleCount));
         QFont font;
-        font.setPixelSize(std::max(int(letters.ascent()), 1));
-        const double blank = std::max(QFontMetricsF(font).horizontalAdvance(u' '), 1.0);
+        font.setPixelSize(std::max(int(letters.ascent() + letters.descent()), 1));
+        const double width = std::max(QFontMetricsF(font).horizontalAdvance(letter), 1.0);
         fPaper.setFont(font);
-        fPaper.drawText(start, QString(std::max(qsizetype(letters.width() / blank), qsizetype(1)), u' '));
+        fPaper.setPen(Qt::transparent);
+        fPaper.translate(start.x(), 0);
+        fPaper.scale(letters.width() / width, 1);
+        fPaper.translate(-start.x(), 0);
+        fPaper.drawText(start, letter);
     }
 
     QPainter& fPaper;

@@ -23,14 +23,20 @@ void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
 
 // Calls `draw` with a painter that passes everything on to `paper`. Letters that begin at one of the points
 // in `pictures`, which lie on their baselines, become pictures with `scale` pixels for each unit. In a PDF
-// file blanks lie over these, so that `TextsIn` a drawing can be told there, too.
+// file an unseen letter lies over each.
 void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, double scale,
                  const std::function<void(QPainter&)>& draw);
+
+// The letters that lie over pictures in PDF files. Each stands for one text, so that readers can be told
+// which.
+constexpr char16_t FirstBraille = 0x2800;
+constexpr int BrailleCount = 256;
 
 // Letters that are drawn at once, in one font.
 struct TDrawnText {
     QPointF Start; // on the baseline, in the coordinates of the painter at that moment
-    QString Text;  // empty if it is written from right to left
+    QString Text;
+    bool IsReversed; // written from right to left
 };
 
 // Returns the texts that `draw` writes into a PDF file, in their order there.

@@ -1,5 +1,7 @@
 #include "platform/adapters/pdf_structure/letter_codes.h"
 
+#include <algorithm>
+
 #include <QRegularExpression>
 
 namespace pixolan {
@@ -26,49 +28,47 @@ QString LettersFor(ushort code) {
     return letters.size() == 1 || isLatinLigature ? letters : QChar(code);
 }
 
-// Each line has the first and the last shape, and either the first code or a list of all codes. Fills
-// `letters` with what the mended table says.
-QString WithLetters(const QString& table, TLetterTable& letters) {
+}
+
+TLetterTable ReadLetters(const TObject& table) {
+    // Each line has the first and the last shape, and either the first code or a list of all codes.
     static const QRegularExpression range(
         QStringLiteral(R"(<(\w{4})> <(\w{4})> (?:<(\w{4})>|\[([<>\w ]*)\]))"));
     static const QRegularExpression brackets(QStringLiteral("[<> ]+"));
-    QString mended;
-    qsizetype end = 0;
-    for (const QRegularExpressionMatch& match : range.globalMatch(table)) {
-        const int first = match.captured(1).toInt(nullptr, 16), last = match.captured(2).toInt(nullptr, 16);
-        const int start = match.captured(3).toInt(nullptr, 16);
+    TLetterTable letters;
+    const QString lines = QString::fromLatin1(BytesOf(table));
+    for (const QRegularExpressionMatch& match : range.globalMatch(lines)) {
+        const auto number = [&](int group) { return match.captured(group).toInt(nullptr, 16); };
         const QStringList codes = match.captured(4).split(brackets, Qt::SkipEmptyParts);
-        QString list;
-        for (int shape = first; shape <= last; ++shape) {
-            const QString code = codes.value(shape - first); // of several letters if it is longer
-            QString& told = letters[ushort(shape)];
-            told = codes.isEmpty() ? QString(QChar(start + shape - first)) : QString();
-            for (qsizetype i = 0; i < code.size(); i += 4)
-                told += QChar(code.mid(i, 4).toUShort(nullptr, 16));
-            if (told.size() == 1)
-                told = LettersFor(told[0].unicode());
-            list += '<';
-            for (const QChar letter : told)
-                list += QStringLiteral("%1").arg(letter.unicode(), 4, 16, QChar(u'0'));
-            list += "> ";
+        for (int shape = number(1); shape <= number(2); ++shape) {
+            const int at = shape - number(1);
+            if (const int code = codes.isEmpty() ? number(3) + at : codes.value(at).toInt(nullptr, 16);
+                code > 0 && !(code >= FirstBraille && code < FirstBraille + BrailleCount))
+                letters[ushort(shape)] = LettersFor(ushort(code));
         }
-        mended += QStringView(table).sliced(end, match.capturedStart() - end);
-        mended += QStringLiteral("<%1> <%2> [%3]").arg(match.captured(1), match.captured(2), list);
-        end = match.capturedEnd();
     }
-    return mended + table.mid(end);
+    return letters;
 }
 
-}
-
-TLetterTables TellLetters(QPDF& document) {
-    TLetterTables tables;
-    for (const TObject& object : document.getAllObjects())
-        if (TObject table = Key(object, "/ToUnicode"); table.isStream())
-            if (const auto [letters, isNew] = tables.try_emplace(table.getObjGen()); isNew)
-                SetDeflated(table,
-                            WithLetters(QString::fromLatin1(BytesOf(table)), letters->second).toLatin1());
-    return tables;
+void WriteLetters(TObject table, const TLetterTable& letters) {
+    constexpr int MostLines = 100; // in a block
+    QByteArray blocks;
+    int left = int(letters.size());
+    for (auto letter = letters.begin(); left > 0;) {
+        const int count = std::min(left, MostLines);
+        blocks += QByteArray::number(count) + " beginbfchar\n";
+        for (int i = 0; i < count; ++i, ++letter) {
+            blocks += '<' + QByteArray::number(letter->first, 16).rightJustified(4, '0') + "> <";
+            for (const QChar unit : letter->second)
+                blocks += QByteArray::number(unit.unicode(), 16).rightJustified(4, '0');
+            blocks += ">\n";
+        }
+        blocks += "endbfchar\n";
+        left -= count;
+    }
+    const QByteArray old = BytesOf(table), header = "endcodespacerange\n", footer = "endcmap";
+    const qsizetype start = old.indexOf(header) + header.size();
+    SetDeflated(table, old.left(start) + blocks + old.mid(old.indexOf(footer)));
 }
 
 }

@@ -7,13 +7,13 @@
 
 namespace pixolan {
 
-using TLetterTable = std::map<ushort, QString>; // the letters of each shape
-using TLetterTables = std::map<QPDFObjGen, TLetterTable>;
+using TLetterTable = std::map<ushort, QString>; // the letters of each shape that has any
 
-// Mends the tables that Qt writes. They have the lowest code that a font uses for a shape. That of 日 is the
-// code of a radical, that of a blank is a tab, that of an Arabic letter may be the code of a form, and
-// that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as they were
-// written. Returns what the tables say now.
-TLetterTables TellLetters(QPDF& document);
+// Reads a table that Qt has written, and mends it. Qt names the lowest code that a font uses for a shape.
+// That of 日 is the code of a radical, that of a blank is a tab, that of an Arabic letter may be the code of
+// a form, and that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as
+// they were written. Braille letters are left out, as they may stand for pictures.
+TLetterTable ReadLetters(const TObject& table);
+void WriteLetters(TObject table, const TLetterTable& letters);
 
 }

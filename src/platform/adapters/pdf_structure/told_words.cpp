@@ -6,129 +6,244 @@
 
 #include <QRegularExpression>
 
+#include "platform/adapters/pdf_structure/letter_codes.h"
+
 namespace pixolan {
 
 namespace {
 
+// What draws a shape: its code in the font, and the operators in the content of the page.
 struct TShape {
-    QByteArray Operators; // which draw it
     ushort Code;
-    QString Letters = {}; // what readers take it for
-    bool IsBlank() const { return !Letters.isEmpty() && Letters[0].isSpace(); }
+    QPointF Step; // from the one before
+    qsizetype From, To;
 };
 
-// Returns the text without what has no shape, and with the same letters for shapes such as "fi".
-QString Comparable(const QString& text) {
-    QString letters = text.normalized(QString::NormalizationForm_KC);
-    letters.removeIf([](QChar c) {
+// Shapes without a blank between them, and the letters that they stand for.
+struct TWord {
+    std::span<const TShape> Shapes;
+    QString Text;
+};
+
+// Returns the text without what has no shape of its own.
+QString Visible(QString text) {
+    text.removeIf([](QChar c) {
         const bool choosesShape = c >= QChar(0xFE00) && c <= QChar(0xFE0F);
         return choosesShape || c.isSpace() || c.category() == QChar::Other_Format ||
                c.category() == QChar::Other_Control;
     });
-    return letters;
+    return text;
 }
 
-QByteArray Told(std::span<const TShape> shapes, const QString& text) {
-    QByteArray operators;
-    QString told;
-    for (const TShape& shape : shapes) {
-        operators += shape.Operators;
-        told += shape.Letters;
-    }
-    if (Comparable(told) == Comparable(text))
-        return operators;
-    return "/Span << /ActualText " + QByteArray::fromStdString(NewText(text).unparse()) + " >> BDC\n" +
-           operators + "EMC\n";
+// Returns the text with the same letters for shapes such as "fi".
+QString Comparable(const QString& text) {
+    return Visible(text.normalized(QString::NormalizationForm_KC));
 }
 
-// Tells each word by itself if the blanks among the shapes are those of the text.
-QByteArray WithWords(std::span<const TShape> shapes, const QString& text) {
-    static const QRegularExpression blanks(QStringLiteral("\\s+"),
-                                           QRegularExpression::UseUnicodePropertiesOption);
-    const QStringList words = text.split(blanks, Qt::SkipEmptyParts);
-    const auto isBlank = [](const TShape& shape) { return shape.IsBlank(); };
-    std::vector<std::span<const TShape>> parts; // words and what is between them, by turns
-    for (auto from = shapes.begin(); from != shapes.end();) {
-        const bool isWord = !from->IsBlank();
-        const auto to = isWord ? std::find_if(from, shapes.end(), isBlank)
-                               : std::find_if_not(from, shapes.end(), isBlank);
-        parts.emplace_back(from, to);
-        from = to;
-    }
-    const auto isWord = [](std::span<const TShape> part) { return !part.front().IsBlank(); };
-    if (std::ranges::count_if(parts, isWord) != words.size())
-        return Told(shapes, text);
-    QByteArray told;
-    auto word = words.begin();
-    for (const std::span<const TShape> part : parts)
-        told += Told(part, isWord(part) ? *word++ : QString());
-    return told;
+QString LettersOf(const TShape& shape, const TLetterTable& letters) {
+    const auto told = letters.find(shape.Code);
+    return told == letters.end() ? QString() : told->second;
 }
 
-// Reads the text objects that Qt writes: the font and the matrix, then a line for each shape.
-class TTextObject {
-public:
-    TTextObject(const QByteArray& content, qsizetype from) : fContent(content), fEnd(from) {
-        const QByteArrayList setup = NextLine().split(' ');
-        const auto number = [&](int index) { return setup.value(index).toDouble(); };
-        Font = setup.value(0);
-        Size = number(1);
-        ShapesFrom = ShapesTo = fEnd;
-        for (QByteArrayList line; (line = NextLine().split(' ')).value(2) == "Td"; ShapesTo = fEnd) {
-            if (Shapes.empty())
-                Start = QTransform(number(3), number(4), number(5), number(6), 0, 0)
-                            .map(QPointF(line[0].toDouble(), line[1].toDouble()));
-            Shapes.push_back(
-                {content.mid(ShapesTo, fEnd - ShapesTo), line.value(3).mid(1, 4).toUShort(nullptr, 16)});
+// Letters in one font.
+struct TTextObject {
+    // Returns the whole text as one word if its blanks aren't those among the shapes.
+    std::vector<TWord> Words() const {
+        static const QRegularExpression blanks(QStringLiteral("\\s+"),
+                                               QRegularExpression::UseUnicodePropertiesOption);
+        const auto isBlank = [&](const TShape& shape) { return LettersOf(shape, *Letters) == u" "; };
+        const QStringList texts = Text.split(blanks, Qt::SkipEmptyParts);
+        std::vector<TWord> words;
+        for (auto from = Shapes.begin();
+             (from = std::find_if_not(from, Shapes.end(), isBlank)) != Shapes.end();) {
+            const auto to = std::find_if(from, Shapes.end(), isBlank);
+            words.push_back({{from, to}, texts.value(qsizetype(words.size()))});
+            from = to;
         }
+        if (qsizetype(words.size()) != texts.size())
+            words = {{Shapes, Text}};
+        return words;
     }
 
-    QByteArray Font;
-    double Size = 0;
+    std::string Font;
+    double Size;
     QPointF Start;
     std::vector<TShape> Shapes;
-    qsizetype ShapesFrom = 0, ShapesTo = 0;
-
-private:
-    QByteArray NextLine() {
-        const qsizetype from = fEnd, to = fContent.indexOf('\n', from);
-        fEnd = to < 0 ? fContent.size() : to + 1;
-        return fContent.mid(from, fEnd - from).trimmed();
-    }
-
-    const QByteArray& fContent;
-    qsizetype fEnd;
+    QString Text = {};
+    bool IsReversed = false;
+    TLetterTable* Letters = nullptr; // of the font
 };
 
+// Reads a text object as Qt writes it: the font and the matrix, then a line for each shape.
+TTextObject ReadTextObject(const QByteArray& content, qsizetype end) {
+    const auto nextLine = [&] {
+        const qsizetype start = end, feed = content.indexOf('\n', start);
+        end = feed < 0 ? content.size() : feed + 1;
+        return content.mid(start, end - start).trimmed().split(' ');
+    };
+    const QByteArrayList setup = nextLine();
+    const auto number = [&](int index) { return setup.value(index).toDouble(); };
+    TTextObject object{setup[0].toStdString(), number(1)};
+    QPointF start, place;
+    qsizetype from = end;
+    for (QByteArrayList line; (line = nextLine()).value(2) == "Td"; from = end) {
+        const QPointF step(line[0].toDouble(), line[1].toDouble());
+        place += step;
+        if (object.Shapes.empty() || place.x() < start.x())
+            start.setX(place.x()); // of the last shape, where words are written from right to left
+        if (object.Shapes.empty())
+            start.setY(place.y());
+        object.Shapes.push_back({line.value(3).mid(1, 4).toUShort(nullptr, 16), step, from, end});
+    }
+    object.Start = QTransform(number(3), number(4), number(5), number(6), 0, 0).map(start);
+    return object;
 }
 
-QByteArray WithToldWords(const QByteArray& content, const std::vector<TDrawnText>& texts,
-                         const TObject& fonts, const TLetterTables& tables) {
+// Returns the text objects of a page whose text is known.
+std::vector<TTextObject> TextObjects(const QByteArray& content, const std::vector<TDrawnText>& texts) {
     const QByteArray beginning = "BT\n";
-    QByteArray told;
-    qsizetype end = 0; // of what has been copied
+    std::vector<TTextObject> objects;
     auto next = texts.begin();
     for (qsizetype at = 0; next != texts.end() && (at = content.indexOf(beginning, at)) >= 0;) {
         at += beginning.size();
-        TTextObject object(content, at);
+        TTextObject object = ReadTextObject(content, at);
         // Letters of some fonts are drawn as outlines, so that their text is not in the page.
         const auto text = std::find_if(next, texts.end(), [&](const TDrawnText& drawn) {
             const QPointF distance = drawn.Start - object.Start;
             return std::max(std::abs(distance.x()), std::abs(distance.y())) < object.Size / 2;
         });
-        const auto table = tables.find(Key(Key(fonts, object.Font.toStdString()), "/ToUnicode").getObjGen());
-        if (text == texts.end() || table == tables.end())
+        if (text == texts.end())
             continue;
         next = text + 1;
-        if (text->Text.isEmpty())
-            continue;
-        for (TShape& shape : object.Shapes)
-            if (const auto letters = table->second.find(shape.Code); letters != table->second.end())
-                shape.Letters = letters->second;
-        told += content.mid(end, object.ShapesFrom - end) + WithWords(object.Shapes, text->Text);
-        end = object.ShapesTo;
+        object.Text = text->Text;
+        if (text->IsReversed) // readers are told the brackets that they see
+            for (QChar& letter : object.Text)
+                letter = letter.mirroredChar();
+        object.IsReversed = text->IsReversed;
+        if (!object.Text.isEmpty() && !object.Shapes.empty())
+            objects.push_back(std::move(object));
+    }
+    return objects;
+}
+
+// Finds out the letters of shapes that have none yet. The known ones at both ends of the word are left out.
+// What remains is told if there is one shape for each letter, or only one shape. `codesOf` takes a text
+// apart.
+template <typename F>
+bool Learn(const TWord& word, TLetterTable& letters, F&& codesOf) {
+    const auto known = [&](const TShape& shape) { return codesOf(LettersOf(shape, letters)); };
+    const std::u32string all = codesOf(word.Text);
+    std::u32string_view codes = all;
+    std::span<const TShape> shapes = word.Shapes;
+    for (std::u32string first;
+         !shapes.empty() && !(first = known(shapes.front())).empty() && codes.starts_with(first);
+         shapes = shapes.subspan(1))
+        codes.remove_prefix(first.size());
+    for (std::u32string last;
+         !shapes.empty() && !(last = known(shapes.back())).empty() && codes.ends_with(last);
+         shapes = shapes.first(shapes.size() - 1))
+        codes.remove_suffix(last.size());
+    TLetterTable learned;
+    if (shapes.size() == 1 && known(shapes[0]).empty() && !codes.empty())
+        learned[shapes[0].Code] = QString::fromUcs4(codes.data(), qsizetype(codes.size()));
+    else if (shapes.size() != codes.size())
+        return false;
+    else
+        for (size_t i = 0; i < shapes.size(); ++i) {
+            const std::u32string old = known(shapes[i]);
+            if (!old.empty() && old != codes.substr(i, 1))
+                return false;
+            learned[shapes[i].Code] = QString::fromUcs4(&codes[i], 1);
+        }
+    letters.merge(learned);
+    return true;
+}
+
+void Learn(const TWord& word, bool isReversed, TLetterTable& letters) {
+    if (word.Shapes.size() == 1 && !word.Text.isRightToLeft()) {
+        letters.try_emplace(word.Shapes[0].Code, word.Text); // an emoji may consist of several letters
+        return;
+    }
+    const auto codesOf = [](const QString& text) { return Comparable(text).toStdU32String(); };
+    // Many readers reverse the letters of one shape, so lam and alef have to be the one letter that Unicode
+    // has for them.
+    const auto joinedCodesOf = [](const QString& text) {
+        QString joined = Comparable(text);
+        for (const QChar letter : QStringLiteral("\uFEF5\uFEF7\uFEF9\uFEFB"))
+            joined.replace(Comparable(letter), letter);
+        return joined.toStdU32String();
+    };
+    isReversed ? Learn(word, letters, joinedCodesOf) || Learn(word, letters, codesOf)
+               : Learn(word, letters, codesOf);
+}
+
+// Whether readers get the word from its shapes. Where marks are moved to their letters, as in Thai, many
+// readers tear it apart.
+bool IsTold(const TWord& word, const TLetterTable& letters) {
+    const auto isMoved = [](const TShape& shape) { return shape.Step.x() < 0 || shape.Step.y() != 0; };
+    if (std::ranges::any_of(word.Shapes.subspan(1), isMoved))
+        return false;
+    QString told;
+    for (const TShape& shape : word.Shapes)
+        told += LettersOf(shape, letters);
+    return Comparable(told) == Comparable(word.Text);
+}
+
+QByteArray WithToldWords(const QByteArray& content, const std::vector<TWord>& words) {
+    QByteArray told;
+    qsizetype end = 0; // of what has been copied
+    for (const TWord& word : words) {
+        const qsizetype from = word.Shapes.front().From, to = word.Shapes.back().To;
+        told += content.mid(end, from - end) + "/Span << /ActualText " +
+                QByteArray::fromStdString(NewText(word.Text).unparse()) + " >> BDC\n" +
+                content.mid(from, to - from) + "EMC\n";
+        end = to;
     }
     return told + content.mid(end);
+}
+
+}
+
+void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts) {
+    std::map<QPDFObjGen, TLetterTable> tables;
+    for (const TObject& object : document.getAllObjects())
+        if (TObject table = Key(object, "/ToUnicode"); table.isStream())
+            tables.try_emplace(table.getObjGen(), ReadLetters(table));
+    struct TPage {
+        TObject Object;
+        QByteArray Content;
+        std::vector<TTextObject> Texts;
+    };
+    std::vector<TPage> pages;
+    for (size_t i = 0; const TObject& object : document.getAllPages()) {
+        TBytesPipeline content;
+        TObject(object).pipePageContents(&content);
+        TPage page{object, content.Bytes, TextObjects(content.Bytes, texts.at(i++))};
+        const TObject fonts = Key(Key(object, "/Resources"), "/Font");
+        for (TTextObject& text : page.Texts)
+            text.Letters = &tables[Key(Key(fonts, text.Font), "/ToUnicode").getObjGen()];
+        pages.push_back(std::move(page));
+    }
+    for (int round = 0; round < 2; ++round) // a shape may be found out in a word that comes later
+        for (const TPage& page : pages)
+            for (const TTextObject& text : page.Texts)
+                for (const TWord& word : text.Words())
+                    Learn(word, text.IsReversed, *text.Letters);
+    for (const auto& [table, letters] : tables)
+        if (table.isIndirect())
+            WriteLetters(document.getObject(table), letters);
+    for (TPage& page : pages) {
+        std::vector<TWord> untold;
+        for (const TTextObject& text : page.Texts)
+            for (const TWord& word : text.Words())
+                if (!text.IsReversed && !IsTold(word, *text.Letters))
+                    untold.push_back(word);
+        if (untold.empty())
+            continue;
+        TObject content = document.newStream();
+        SetDeflated(content, WithToldWords(page.Content, untold));
+        page.Object.replaceKey("/Contents", content);
+    }
 }
 
 }

@@ -1,14 +1,14 @@
-// Words whose shapes don't tell readers their letters.
+// The words of a document that Qt has written.
 #pragma once
 
-#include "platform/adapters/pdf_structure/letter_codes.h"
+#include "platform/adapters/pdf_structure/pdf_objects.h"
 
 namespace pixolan {
 
-// Returns the content of a page that Qt has written, with the letters of such words. Most of Hindi has shapes
-// without a code, and some fonts have such shapes for brackets beside digits, for example. `texts` are those
-// on the page, in their order. Each word is told where it stands, so that it can be selected there.
-QByteArray WithToldWords(const QByteArray& content, const std::vector<TDrawnText>& texts,
-                         const TObject& fonts, const TLetterTables& tables);
+// Lets readers find and copy the words as they were written. `texts` has those of each page, in their order.
+// Most shapes are told in the table of their font, also those that Qt leaves out: rare Chinese letters, joined
+// Arabic ones, the brackets that some fonts have for use beside digits, and pictures such as emoji. Words that
+// would still be read otherwise, such as most of Hindi, are told at their place on the page.
+void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts);
 
 }
