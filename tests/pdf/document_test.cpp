@@ -229,7 +229,9 @@ TEST(PdfLoading, ALongDocumentIsOpenedAnewWhileItsReaderWaits) {
                     wait();
                 return true;
             };
-            EXPECT_GT((*TSharedDocument(stream, {}, file, goesOn)).PageCount(), 0);
+            const TSharedDocument document(stream, {}, file, goesOn);
+            TPXBitmap page; // so large that drawing it surely takes long enough for a call of `goesOn`
+            (*document).RenderPage(0, {{6000, 6000}}, page);
             isWaiting.release(); // even if `wait` hasn't been called
         });
         isWaiting.acquire();
