@@ -339,6 +339,9 @@ void TPictureForm::ChooseDepth() {
     ChooseColorSpaces(isCallers);
     if (isCallers)
         return;
+    // White is 0 in a fax. Not all programs know fractions like that.
+    if (fBitmap->PixelFormat() == px32f && fParams.BitsPerSample != needed.BitsPerSample)
+        fParams.TIFF_PhotometInterpret = ioTIFF_BLACKISZERO;
     fParams.BitsPerSample = needed.BitsPerSample;
     fParams.SamplesPerPixel = needed.SamplesPerPixel;
 }

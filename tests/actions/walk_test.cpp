@@ -380,6 +380,9 @@ private:
         const TPXBitmap& background = *view.GetLayer(0).Bitmap();
         if (type == "psd" && GreyFormats.Has(background.PixelFormat()) && background.HasAlphaChannel())
             return 0;
+        // In a GIF file, a pixel at the edge of a figure is either opaque or transparent.
+        if (type == "gif")
+            return ShareWithoutLike(read.convertToFormat(QImage::Format_RGB32), shown);
         // JPEG halves the resolution of colours, so that little is left of a small figure's colour. For Lab
         // files, ImageMagick uses the white of a screen.
         const bool isLab = view.PXBitmap()->PixelFormat() == pxCIELab && (type == "tif" || type == "psd");

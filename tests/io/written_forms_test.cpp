@@ -449,6 +449,12 @@ TEST_F(WrittenForms, GreysWithAFractionKeepTheirBrightness) {
         ASSERT_TRUE(again.LoadFromFile(name, true));
         EXPECT_EQ(again.PXBitmap()->Pixels(1, 0).g, shown);
     }
+
+    TPixolanIO fax;
+    ASSERT_TRUE(fax.LoadFromFile(fFolder->filePath("fax.tif"), true));
+    fax.PXBitmap()->SetPixelFormat(px32f);
+    fax.SaveToFile(name, 0);
+    EXPECT_EQ(Run("compare -metric AE fax.tif numbers.tif null: 2>&1 || true"), "0");
 }
 
 // A sharp filter makes some pixels brighter than white.
