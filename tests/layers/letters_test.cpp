@@ -1,6 +1,7 @@
 // No letter of a text layer is cut off, though marks and slanted letters reach out of their lines.
 #include <QAbstractTextDocumentLayout>
 #include <QCoreApplication>
+#include <QFontDatabase>
 #include <QFontInfo>
 #include <QGraphicsScene>
 #include <QKeyEvent>
@@ -11,6 +12,7 @@
 #include "layers/model/layer_look.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/rich_text.h"
+#include "platform/graphics/joined_words.h"
 #include "platform/graphics/text_layout.h"
 #include "viewer/pixolanview.h"
 
@@ -207,6 +209,20 @@ TEST(Letters, OfTheFirstLineInAnEditorAreAsHighAsOthers) {
         return seen.height();
     };
     EXPECT_EQ(height("ỄẲ"), height("\nỄẲ"));
+}
+
+TEST(Letters, OfOneEmojiComeFromOneFont) {
+    if (!QFontDatabase::families().contains("Noto Color Emoji"))
+        GTEST_SKIP() << "the font isn't installed";
+    for (const QString name : {"Cantarell", "DejaVu Sans", "Inter"})
+        for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀"}) {
+            QTextLayout layout(emoji, name);
+            layout.setFormats(FontsOfJoinedWords(emoji, name));
+            layout.beginLayout();
+            layout.createLine();
+            layout.endLayout();
+            EXPECT_EQ(layout.glyphRuns().size(), 1) << name.toStdString() << ' ' << emoji.toStdString();
+        }
 }
 
 TEST(Letters, OfNastaliqClimb) {

@@ -35,10 +35,34 @@ QString FontOfAll(const QString& letters, const QFont& font) {
     const QList<uint> codes = letters.toUcs4();
     const auto complete = std::ranges::find_if(mixed, [&](const QRawFont& used) {
         return std::ranges::all_of(codes, [&](uint code) {
-            return used.supportsCharacter(code) || QChar::category(code) == QChar::Other_Format;
+            const bool choosesShape = code >= 0xFE00 && code <= 0xFE0F;
+            return used.supportsCharacter(code) || choosesShape ||
+                   QChar::category(code) == QChar::Other_Format;
         });
     });
     return mixed.size() > 1 && complete != mixed.end() ? complete->familyName() : QString();
+}
+
+// Returns the words that need another font, with one that has all letters of the word, or of all words if
+// there is such a font.
+QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& font,
+                                             const QRegularExpression& pattern) {
+    QList<QTextLayout::FormatRange> words;
+    QString letters;
+    for (const QRegularExpressionMatch& word : pattern.globalMatch(text)) {
+        words.push_back({int(word.capturedStart()), int(word.capturedLength()), {}});
+        letters += word.captured();
+    }
+    if (words.isEmpty())
+        return words;
+    const QString common = FontOfAll(letters, font);
+    for (QTextLayout::FormatRange& word : words) {
+        const QString family = common.isEmpty() ? FontOfAll(text.mid(word.start, word.length), font) : common;
+        if (!family.isEmpty())
+            word.format.setFontFamilies(QStringList(family) + font.families());
+    }
+    words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
+    return words;
 }
 
 }
@@ -53,24 +77,12 @@ QStringList FontsOfLetters(const QString& text, const QFont& font) {
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QFont& font) {
     static const QString scripts = QStringLiteral(R"(\p{Arabic}\p{Syriac}\p{Nko}\p{Mongolian})");
     static const QRegularExpression joined('[' + scripts + "][" + scripts + R"(\p{M}\x{200C}\x{200D}]*)");
-    QList<QTextLayout::FormatRange> words;
-    QString letters;
-    for (const QRegularExpressionMatch& word : joined.globalMatch(text)) {
-        words.push_back({int(word.capturedStart()), int(word.capturedLength()), {}});
-        letters += word.captured();
-    }
-    if (words.isEmpty())
-        return words;
-    MendNastaliqFonts();
-    // All words get the same font if one has all their letters.
-    const QString common = FontOfAll(letters, font);
-    for (QTextLayout::FormatRange& word : words) {
-        const QString family = common.isEmpty() ? FontOfAll(text.mid(word.start, word.length), font) : common;
-        if (!family.isEmpty())
-            word.format.setFontFamilies(QStringList(family) + font.families());
-    }
-    words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
-    return words;
+    // A thumb with the colour of its skin, for example.
+    static const QRegularExpression emoji(QStringLiteral(
+        R"(\p{Extended_Pictographic}(?:[\x{FE0F}\x{1F3FB}-\x{1F3FF}]|\x{200D}\p{Extended_Pictographic})+)"));
+    if (text.contains(joined))
+        MendNastaliqFonts();
+    return FontsOfWords(text, font, joined) + FontsOfWords(text, font, emoji);
 }
 
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph) {
