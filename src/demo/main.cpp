@@ -2,6 +2,7 @@
 #include "foundation/pxsettings.h"
 #include "foundation/startup.h"
 #include "platform/controls/application.h"
+#include "platform/engines/engine.h"
 #include "platform/memory.h"
 
 int main(int argc, char** argv) {
@@ -13,6 +14,7 @@ int main(int argc, char** argv) {
     // Shows wide-gamut photographs in their true colours. They are converted to sRGB on loading, but nothing
     // is saved here.
     pixolan::PXGlobalSettings().SetEnableCMS(true);
+    pixolan::LeaveStartFolder();
     pixolan::TForm1 Form1;
     Form1.show();
     return application.exec();

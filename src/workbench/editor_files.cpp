@@ -55,7 +55,7 @@ static void CoverWithBackground(TPixolanView& view) {
 // Replaces all layers and undo steps.
 static bool ShowFile(TPixolanView& view, const QString& fileName, int frame, bool asLayers) {
     TPXPdfViewer& pdf = view.PdfViewer();
-    if (FileHasExt(fileName, ".pdf"))
+    if (FileHasExt(fileName, ".pdf") && PDFiumAvailable())
         pdf.SetEnabled(true);
     const bool opened = OpenPicture(view, {fileName, frame, asLayers});
     CoverWithBackground(view);

@@ -9,6 +9,7 @@
 
 #include "foundation/startup.h"
 #include "platform/controls/application.h"
+#include "platform/engines/engine.h"
 #include "platform/files/native_names.h"
 #include "platform/memory.h"
 #include "workbench/editor_window.h"
@@ -35,8 +36,7 @@ int main(int argc, char** argv) {
     const QString place = arguments.positionalArguments().value(0, QDir(pictures).exists() ? pictures : ".");
     const QString ofAddress = FileOfUrl(QUrl(place)); // some programs pass a URL
     window.GoTo(ofAddress.isEmpty() ? place : ofAddress);
-    // Some file managers start a program in the picture's folder. Its disk couldn't be unmounted then.
-    QDir::setCurrent(QDir::homePath());
+    LeaveStartFolder();
     window.show();
     return application.exec();
 }

@@ -187,13 +187,8 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
 }
 
 TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
-    // The desktop proposes only folders in the user's home.
-    const QTemporaryDir home;
-    const auto former = qScopeGuard([folder = qgetenv("HOME")] { qputenv("HOME", folder); });
-    qputenv("HOME", home.path().toUtf8());
-    const QString folder = home.filePath("pictures");
-    QDir().mkdir(folder);
-    SetFolderForDialogs(folder);
+    const QTemporaryDir pictures; // not in the user's home
+    SetFolderForDialogs(pictures.path());
     Printer().SetOutputFile({});
     QString proposed;
     QTimer user;
@@ -206,7 +201,7 @@ TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
     });
     user.start(1);
     EXPECT_FALSE(Printer().ExecuteSetupDialog(nullptr));
-    EXPECT_EQ(QFileInfo(proposed).path(), folder);
+    EXPECT_EQ(QFileInfo(proposed).path(), pictures.path());
     SetFolderForDialogs({});
 }
 

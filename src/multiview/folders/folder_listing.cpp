@@ -31,6 +31,8 @@ namespace {
 
 // Milliseconds from a change to the refresh, which covers all changes in between.
 constexpr int RefreshDelay = 300;
+// Milliseconds between two looks at a folder that can't be watched, as other programs watch too many.
+constexpr int LookInterval = 3000;
 
 bool IsToken(const QString& folder, const char* token) {
     return folder.compare(QLatin1String(token), Qt::CaseInsensitive) == 0;
@@ -216,7 +218,9 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 
 void TPixolanFolderMView::ShowFiles(bool unlocks) {
     // A folder that has disappeared, for example with its memory card, may come back.
-    fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && !IsDirectoryPath(fFolder));
+    const bool isGone = HasRealFolder() && !IsDirectoryPath(fFolder);
+    fRefreshTimer.SetInterval(isGone || fWatch.Running() ? RefreshDelay : LookInterval);
+    fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && (isGone || !fWatch.Running()));
     const QString folder = fFolder;
     QString fault;
     const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()

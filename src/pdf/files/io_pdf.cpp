@@ -16,6 +16,7 @@
 #include "io/pixolanio.h"
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxpdf.h"
+#include "platform/engines/pdf_engine.h"
 #include "platform/files/files.h"
 #include "viewer/pixolanview.h"
 
@@ -131,6 +132,16 @@ TCodecFormat PdfReader(TSize size, const QString& password) {
     return format;
 }
 
+// Returns an empty text if the engine is there, but the settings don't allow it.
+static QString WhatIsMissing() {
+    try {
+        Engine<IPdfDisplayEngine>();
+        return {};
+    } catch (const EEngineMissing& error) {
+        return error.Text();
+    }
+}
+
 // Without a stream the file is opened.
 bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, const QString& password) {
     CheckBitmapAvailable(false);
@@ -138,7 +149,7 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
         return RunOperation([&] {
             const TCodecFormat reader = PdfReader(size, password);
             if (!reader.Read)
-                RefuseWork();
+                RefuseWork(WhatIsMissing());
             else if (stream)
                 LoadCodecStream(*this, reader, *stream);
             else

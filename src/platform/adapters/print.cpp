@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QLineEdit>
 #include <QPointer>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -52,7 +53,7 @@ public:
     bool HasFailed() const override { return fPrinter.printerState() == QPrinter::Error; }
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
-    bool AskForSetup(QWidget* parent, const QString& title) override {
+    bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {
         QPrintDialog dialog(&fPrinter, parent);
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
                           QPrintDialog::PrintCollateCopies);
@@ -60,14 +61,15 @@ public:
         if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
             if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
                 button->setText("OK");
-        return Execute(dialog);
+        return Execute(dialog, file);
     }
 
-    bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) override {
+    bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
+                   QPageRanges& chosen) override {
         QPrintDialog dialog(&fPrinter, parent);
         dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage > 0);
         dialog.setMinMax(1, pageCount);
-        const bool accepted = Execute(dialog);
+        const bool accepted = Execute(dialog, file);
         chosen.clear();
         if (fPrinter.printRange() == QPrinter::CurrentPage)
             chosen.addPage(currentPage);
@@ -82,7 +84,10 @@ public:
 private:
     // Shows the dialog and keeps the paper that was chosen before. Qt's dialog begins with the printer's
     // default paper every time, and OK applies it even when nobody has opened the properties.
-    bool Execute(QPrintDialog& dialog) {
+    bool Execute(QPrintDialog& dialog, const QString& file) {
+        // The dialog would propose files in the user's home only.
+        if (auto* name = dialog.findChild<QLineEdit*>("filename"))
+            name->setText(file);
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;

@@ -6,7 +6,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QPagedPaintDevice>
-#include <QScopeGuard>
 
 #include "platform/desktop/file_window.h"
 #include "platform/files/disk_answers.h"
@@ -133,20 +132,22 @@ bool TPrinter::NeedsSetup() const {
     return file.isEmpty() ? PrinterName().isEmpty() : file == fConfirmedFile && fIsConfirmedFileUsed;
 }
 
-bool TPrinter::Ask(const std::function<bool()>& dialog) {
+// Returns the folder where file dialogs begin, or the user's home if no file can be made there.
+static QString FolderForFiles() {
+    const QString folder = FolderForDialogs().isEmpty() ? QDir::currentPath() : FolderForDialogs();
+    return DiskAnswers(folder) && QFileInfo(folder).isWritable() ? folder : QDir::homePath();
+}
+
+bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
+    CheckPrinting(false);
     const TPrinterSettings before = Device().Settings();
     const QString name = QFileInfo(fTitle).completeBaseName();
-    const bool holdsEarlierJob = !before.OutputFile.isEmpty() && NeedsSetup();
-    Change([&](TPrinterSettings& settings) {
-        settings.Title = fTitle; // the desktop names the first file after it
-        if (holdsEarlierJob && !name.isEmpty())
-            settings.OutputFile = QFileInfo(before.OutputFile).path() + '/' + name + ".pdf";
-    });
-    // The desktop proposes a file in the current folder.
-    const auto back = qScopeGuard([current = QDir::currentPath()] { QDir::setCurrent(current); });
-    if (DiskAnswers(FolderForDialogs()))
-        QDir::setCurrent(FolderForDialogs());
-    if (!dialog()) {
+    QString file = before.OutputFile;
+    if (file.isEmpty())
+        file = FolderForFiles() + '/' + (name.isEmpty() ? "print" : name) + ".pdf";
+    else if (NeedsSetup() && !name.isEmpty()) // it holds an earlier job
+        file = QFileInfo(file).path() + '/' + name + ".pdf";
+    if (!dialog(file)) {
         Device().Apply(before); // the desktop's dialog changes the printer before the user confirms
         return false;
     }
@@ -157,13 +158,16 @@ bool TPrinter::Ask(const std::function<bool()>& dialog) {
 }
 
 bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
-    return Ask([&] { return Device().AskForSetup(parent, QuestionText(quPrintSetup)); });
+    return Ask(
+        [&](const QString& file) { return Device().AskForSetup(parent, file, QuestionText(quPrintSetup)); });
 }
 
 std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,
                                                              int currentPage) {
     QPageRanges chosen;
-    if (!Ask([&] { return Device().AskForJob(parent, pageCount, currentPage + 1, chosen); }))
+    if (!Ask([&](const QString& file) {
+            return Device().AskForJob(parent, file, pageCount, currentPage + 1, chosen);
+        }))
         return std::nullopt;
     std::vector<int> pages;
     for (int page = 0; page < pageCount; ++page)

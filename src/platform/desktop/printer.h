@@ -98,7 +98,7 @@ private:
     IPrintDevice& Device() const;
     void Change(const std::function<void(TPrinterSettings&)>& change);
     void CheckPrinting(bool expected) const;
-    bool Ask(const std::function<bool()>& dialog);
+    bool Ask(const std::function<bool(const QString& file)>& dialog);
     bool CloseJob();
     void RenewDevice();
 

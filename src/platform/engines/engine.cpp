@@ -2,24 +2,32 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QFile>
 #include <QFileInfo>
 
 #include <dlfcn.h>
-#include <link.h>
+
+#include "platform/files/native_names.h"
 
 namespace pixolan {
 
 namespace {
 
-// Returns the folder of this library; empty when it is linked into the program.
+// Returns the folder of the file that contains this code. The dynamic loader would name it as LD_LIBRARY_PATH
+// does, which may be relative to a folder that the program has left.
 QString LibraryFolder() {
-    Dl_info symbol;
-    link_map* object = nullptr;
-    if (!dladdr1(reinterpret_cast<void*>(&LibraryFolder), &symbol, reinterpret_cast<void**>(&object),
-                 RTLD_DL_LINKMAP) ||
-        object->l_name[0] != '/')
+    const auto own = quintptr(&LibraryFolder);
+    QFile parts("/proc/self/maps");
+    if (!parts.open(QIODevice::ReadOnly))
         return {};
-    return QFileInfo(QFile::decodeName(object->l_name)).path();
+    for (const QByteArray& part :
+         parts.readAll().split('\n')) { // "first-end access offset device number file"
+        const QByteArrayList range = part.left(part.indexOf(' ')).split('-');
+        if (range.size() == 2 && own >= range[0].toULongLong(nullptr, 16) &&
+            own < range[1].toULongLong(nullptr, 16))
+            return QFileInfo(QFile::decodeName(part.mid(part.indexOf('/')))).path();
+    }
+    return {};
 }
 
 QStringList EngineFolders(const QString& wanted) {
@@ -64,6 +72,21 @@ IEngine* TEngineLoader::TryLoad(const QString& folder) {
     } catch (const EEngineMissing&) {
         return nullptr;
     }
+}
+
+// An empty name stands for the current folder, as it does for the dynamic loader.
+QByteArray LibrarySearchPath() {
+    QByteArrayList folders = qgetenv("LD_LIBRARY_PATH").replace(';', ':').split(':');
+    for (QByteArray& folder : folders)
+        if (!folder.startsWith('/') && !folder.startsWith('$')) // $ORIGIN
+            folder = NativeName(AbsoluteName("./" + NameFromNative(folder)));
+    return folders.join(':');
+}
+
+void LeaveStartFolder() {
+    if (qEnvironmentVariableIsSet("LD_LIBRARY_PATH"))
+        qputenv("LD_LIBRARY_PATH", LibrarySearchPath());
+    QDir::setCurrent(QDir::homePath());
 }
 
 }

@@ -74,6 +74,13 @@ bool IsEngineAvailable() {
     return EngineLoader<TInterface>().TryLoad() != nullptr;
 }
 
+// Returns LD_LIBRARY_PATH with absolute names, for a program that runs in another folder.
+QByteArray LibrarySearchPath();
+
+// Makes the user's home the current folder. Some file managers start a program in the picture's folder, whose
+// disk couldn't be unmounted then.
+void LeaveStartFolder();
+
 }
 
 // Names the engine class of an adapter. Must stand outside all namespaces.

@@ -37,9 +37,11 @@ public:
     virtual QPagedPaintDevice& Pages() = 0;
     virtual bool HasFailed() const = 0;
 
-    // Show the desktop's dialogs, and return false when the user cancels. `chosen` is empty for all pages.
-    virtual bool AskForSetup(QWidget* parent, const QString& title) = 0;
-    virtual bool AskForJob(QWidget* parent, int pageCount, int currentPage, QPageRanges& chosen) = 0;
+    // Show the desktop's dialogs, and return false when the user cancels. `file` is proposed to those who
+    // print to a file. `chosen` is empty for all pages.
+    virtual bool AskForSetup(QWidget* parent, const QString& file, const QString& title) = 0;
+    virtual bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
+                           QPageRanges& chosen) = 0;
 };
 
 // For the GUI thread.

@@ -73,9 +73,10 @@ std::vector<QByteArray> ReaderEnvironment() {
     // Pages of 2 MiB save most of the time that goes into touching fresh memory. All threads share one heap,
     // as each further one takes addresses that count towards the limits.
     std::vector<QByteArray> variables{"GLIBC_TUNABLES=glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1"};
-    for (const char* name :
-         {"LD_LIBRARY_PATH", "HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "FONTCONFIG_FILE",
-          "FONTCONFIG_PATH", "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
+    if (qEnvironmentVariableIsSet("LD_LIBRARY_PATH"))
+        variables.push_back("LD_LIBRARY_PATH=" + LibrarySearchPath());
+    for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "FONTCONFIG_FILE",
+                             "FONTCONFIG_PATH", "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
         if (qEnvironmentVariableIsSet(name))
             variables.push_back(name + ('=' + qgetenv(name)));
     return variables;
