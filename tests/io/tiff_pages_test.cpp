@@ -346,6 +346,13 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     EXPECT_EQ(items(), "494a494a6c61626c000000016f7665720000000100"
                        "42496f7574")
         << "the label of the other";
+    makeFile("xc:red xc:blue");
+    TPXMultiBitmap list(fFile);
+    list.DeleteImage(0);
+    ASSERT_TRUE(list.SaveToFile(fFolder.filePath("rest.tif")));
+    Shell(fFolder.path(), "mv rest.tif pages.tif");
+    EXPECT_EQ(items(), "4a494a496c62616c010000007265766f010000004200"
+                       "496f7574");
 
     makeFile("xc:red");
     const QByteArray before = ReadFile(fFile);

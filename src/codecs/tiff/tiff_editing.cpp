@@ -30,17 +30,23 @@ static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
 static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCome) {
     TTIFFChain pages = std::exchange(tree.Pages, {});
     const TTIFFDirectory first = pages.empty() ? TTIFFDirectory() : pages[0];
+    std::vector<int> places;
     for (size_t i = 0; i < pages.size(); ++i)
-        if (std::ranges::count(indexes, int(i)) == 0)
+        if (std::ranges::count(indexes, int(i)) == 0) {
             tree.Pages.push_back(std::move(pages[i]));
-    if (toCome == 0 && !tree.Pages.empty()) {
-        TakeDescriptionOfStack(tree.Pages[0], first);
-        TakeImageJItems(tree.Pages[0], first, indexes);
-    }
+            places.push_back(int(i));
+        }
     TTIFFWrittenParts file;
     file.PagesInAll = int(tree.Pages.size()) + toCome;
-    for (TTIFFDirectory& page : tree.Pages)
+    if (toCome == 0 && !tree.Pages.empty()) {
+        TakeDescriptionOfStack(tree.Pages[0], first);
+        TakeImageJItems(tree.Pages[0], first);
+        file.OldPlaces = [&] { return places; };
+    }
+    for (TTIFFDirectory& page : tree.Pages) {
         FitDescription(page, tree.LittleEndian, file);
+        FitLabelsOfImageJ(page, file);
+    }
 }
 
 static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<const int> indexes,

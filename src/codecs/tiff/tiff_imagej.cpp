@@ -71,14 +71,29 @@ void SwapByteOrder(TImageJItems& items) {
             bytes = SwapTiffValues(tdDouble, bytes);
 }
 
-void TakeImageJItems(TTIFFDirectory& page, const TTIFFDirectory& first, std::span<const int> removed) {
-    std::optional<TImageJItems> items = ReadImageJItems(first);
-    if (!items || removed.empty())
+void TakeImageJItems(TTIFFDirectory& page, const TTIFFDirectory& first) {
+    const TTIFFEntry *const lengths = first.Find(LengthsTag), *const all = first.Find(ItemsTag);
+    if (!lengths || !all || page.Find(ItemsTag))
         return;
-    int slice = 0;
-    std::erase_if(items->Items, [&](const auto& item) {
-        return item.first == LabelsKind && std::ranges::count(removed, slice++) > 0;
-    });
+    page.Put(*lengths);
+    page.Put(*all);
+}
+
+void FitLabelsOfImageJ(TTIFFDirectory& page, const TTIFFWrittenParts& file) {
+    std::optional<TImageJItems> items = file.OldPlaces ? ReadImageJItems(page) : std::nullopt;
+    if (!items)
+        return;
+    const auto isLabel = [](const auto& item) { return item.first == LabelsKind; };
+    const auto first = std::ranges::find_if(items->Items, isLabel),
+               end = std::find_if_not(first, items->Items.end(), isLabel);
+    const std::vector<std::pair<uint32_t, QByteArray>> old(first, end);
+    if (old.empty())
+        return;
+    std::vector<std::pair<uint32_t, QByteArray>> labels;
+    for (const int place : file.OldPlaces())
+        labels.emplace_back(LabelsKind,
+                            place >= 0 && place < std::ssize(old) ? old[size_t(place)].second : QByteArray());
+    items->Items.insert(items->Items.erase(first, end), labels.begin(), labels.end());
     PutImageJItems(page, *items);
 }
 

@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -18,6 +17,7 @@ namespace pixolan {
 
 class TStream;
 struct TTIFFDirectory;
+struct TTIFFWrittenParts;
 
 struct TImageJItems {
     bool LittleEndian = true;
@@ -29,8 +29,10 @@ bool IsOfImageJ(uint16_t tag);
 std::optional<TImageJItems> ReadImageJItems(const TTIFFDirectory& page);
 void PutImageJItems(TTIFFDirectory& page, const TImageJItems& items);
 void SwapByteOrder(TImageJItems& items);
-// Gives the items of a stack to the page that is its first one now, without the labels of removed pages.
-void TakeImageJItems(TTIFFDirectory& page, const TTIFFDirectory& first, std::span<const int> removed);
+// Gives the items of a stack to the page that is its first one now.
+void TakeImageJItems(TTIFFDirectory& page, const TTIFFDirectory& first);
+// Puts the labels of slices into the order of the pages of `file`.
+void FitLabelsOfImageJ(TTIFFDirectory& page, const TTIFFWrittenParts& file);
 
 // Whether the user has drawn figures on the first picture of the file. ImageJ may not find them any more when
 // the pages lie elsewhere in the file.

@@ -123,6 +123,9 @@ struct TTIFFWrittenParts {
     int64_t BytesToCome = 0; // of other pages that the file is to get
     // Whether its pages differ in size. This is only asked where it matters.
     std::function<bool()> HasOtherSides = [] { return false; };
+    // Returns the places that its pages had in the file of the first one, and -1 for those of other files.
+    // Empty if they are the same as before.
+    std::function<std::vector<int>()> OldPlaces = {};
 };
 // For a file that is being written, whose offsets count from the beginning of the stream. Returns the offset
 // of the directory.

@@ -14,6 +14,7 @@
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_page.h"
 #include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
@@ -87,6 +88,7 @@ void WriteExif(TPXTIFFIFDWriter& directory, TStream& stream, TIOParams& params, 
         WriteResolution(directory, stream, params);
     }
     WriteGrownScale(directory, stream, exif, params, turns);
+    FitLabelsOfImageJ(exif, written);
     for (const TTIFFEntry& entry : exif.Entries)
         if (entry.IsPointer())
             directory.WriteSingleLong(entry.Tag,
@@ -364,6 +366,7 @@ int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFF
                  TIOParams& params, TProgressRec& progress) {
     TTIFFDirectory own = page;
     FitDescription(own, true, written);
+    FitLabelsOfImageJ(own, written);
     return WriteOrInsert(stream, insert, params, progress, toFromHeader, [&](TStream& file, TProgressRec&) {
         return WriteTIFFSubdirectory(file, own, true, written);
     });

@@ -60,6 +60,28 @@ TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
     return make;
 }
 
+std::vector<int> TEntryPages::PlacesInFileOfFirst(const std::vector<int>& entries) const {
+    struct TPlace {
+        const TStoredTIFF* File;
+        QString Name; // where there is no such object
+        int Index;
+    };
+    const auto placeOf = [this](int idx) -> TPlace {
+        const TPXImageInfo& info = *fIO.List().GetImageInfo(idx);
+        if (const auto* page = (info.Make ? info.Make : info.MakeOriginal).target<TStoredTIFFPage>())
+            return {page->File.get(), {}, page->Index};
+        const TIndexedFileName page = NameOf(idx);
+        return {nullptr, page.Name, page.Name.isEmpty() ? -1 : page.Index.value_or(0)};
+    };
+    const TPlace first = placeOf(entries.at(0));
+    std::vector<int> places;
+    for (const int idx : entries) {
+        const TPlace place = placeOf(idx);
+        places.push_back(place.File == first.File && place.Name == first.Name ? place.Index : -1);
+    }
+    return places;
+}
+
 bool TEntryPages::IsAsInFile(int idx) const {
     const TPXImageInfo& info = *fIO.List().GetImageInfo(idx);
     const IPXMultiBitmapOwner* view = fIO.List().Owner();

@@ -41,6 +41,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const std::vector<int> images = ImagesToWrite(selectedOnly);
     written.PagesInAll = copied.PagesInAll = int(images.size());
     written.HasOtherSides = copied.HasOtherSides = [&] { return HaveOtherSides(List(), images); };
+    written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOfFirst(images); };
     std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew; // in pixels of each file
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
@@ -66,8 +67,10 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const std::lock_guard locked(stored->File->Lock);
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
             if (const auto first =
-                    page.Index == 0 && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt)
+                    page.Index == 0 && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt) {
                 TakeDescriptionOfStack(*found, *first);
+                TakeImageJItems(*found, *first);
+            }
             if (changes->EXIF)
                 PutMetadataIntoPage(*found, page.Params, *changes);
             append(page.Index, page.Params, [&](bool insert) {
