@@ -374,6 +374,9 @@ TEST_F(MultiIO, PlanesOfAVolumeAndUnusualNumbersAreNotLost) {
         EXPECT_EQ(ReadFile(file), before) << name;
         EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.tif"))) << name;
     }
+    TPXMultiBitmap list(fFolder.filePath("mixed.tif"));
+    list.Flip(0, fdVertical);
+    EXPECT_TRUE(list.SaveToFile(list.Filename())) << "the negative numbers of the other page stay";
 }
 
 // Python's tifffile writes such stacks, and ImageJ when they are large.

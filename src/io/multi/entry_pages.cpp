@@ -129,20 +129,25 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
     for (int idx = 0; idx < list.Count() && (fileType == ioDICOM || fileType == ioTIFF); ++idx) {
         const TIOParams& params = *list.KnownParams(idx);
         const TIndexedFileName page = NameOf(idx);
-        const bool hasPlace = IsSameFile(page.Name, fileName);
-        if (!hasPlace && !IsSameFile(params.Filename, fileName))
+        const TPXImageInfo& info = *list.GetImageInfo(idx);
+        const auto* loaded = info.MakeOriginal.target<TStoredTIFFPage>();
+        std::optional<int> place;
+        if (IsSameFile(page.Name, fileName))
+            place = page.Index.value_or(0);
+        else if (!IsSameFile(params.Filename, fileName))
             continue;
+        else if (loaded && list.Document() == StampOf(fileName))
+            place = loaded->Index;
         if (fileType == ioDICOM)
             return IsSeenThroughWindow(fileName);
-        if (IsAsInFile(idx))
+        if (info.Make || IsAsInFile(idx))
             continue;
         // The file may have changed since the page was read. Then it may have had any place.
-        const int first = hasPlace ? page.Index.value_or(0) : 0;
-        const int last = hasPlace ? first : GetFileImageCount(fileName) - 1;
-        for (int place = first; place <= last; ++place)
-            if (HoldsOtherSamples(fileName, place, params.TIFF_Normalize32fImages))
+        const int last = place ? *place : GetFileImageCount(fileName) - 1;
+        for (int asked = place.value_or(0); asked <= last; ++asked)
+            if (HoldsOtherSamples(fileName, asked, params.TIFF_Normalize32fImages))
                 return true;
-        if (!hasPlace)
+        if (!place)
             return false; // all pages have been asked
     }
     return false;
