@@ -374,9 +374,15 @@ TEST_F(MultiIO, PlanesOfAVolumeAndUnusualNumbersAreNotLost) {
         EXPECT_EQ(ReadFile(file), before) << name;
         EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.tif"))) << name;
     }
-    TPXMultiBitmap list(fFolder.filePath("mixed.tif"));
+    const QString mixed = fFolder.filePath("mixed.tif");
+    TPXMultiBitmap changed(mixed);
+    changed.Flip(0, fdVertical);
+    EXPECT_TRUE(changed.SaveToFile(mixed)) << "the negative numbers of the other page stay";
+    TPXMultiBitmap list(mixed);
+    list.MoveImage(0, 1);
+    EXPECT_TRUE(list.SaveToFile(mixed));
     list.Flip(0, fdVertical);
-    EXPECT_TRUE(list.SaveToFile(list.Filename())) << "the negative numbers of the other page stay";
+    EXPECT_THROW(list.SaveToFile(mixed), EPXException) << "they are on the first page now";
 }
 
 // Python's tifffile writes such stacks, and ImageJ when they are large.

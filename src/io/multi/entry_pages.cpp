@@ -136,7 +136,7 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
             place = page.Index.value_or(0);
         else if (!IsSameFile(params.Filename, fileName))
             continue;
-        else if (loaded && list.Document() == StampOf(fileName))
+        else if (loaded && loaded->File->IsCopyOf(fileName))
             place = loaded->Index;
         if (fileType == ioDICOM)
             return IsSeenThroughWindow(fileName);

@@ -12,11 +12,12 @@
 
 namespace pixolan {
 
-std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
+std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream, const QString& fileName) {
     try {
         auto copy = std::make_shared<TStoredTIFF>();
         if (copy->fBytes->Handle() > MostKeptHandle)
             return nullptr;
+        copy->fSource = StampOf(fileName);
         copy->fBytes->Unlink();
         copy->fBytes->CopyFrom(stream, stream.Size() - stream.Position());
         return copy;
@@ -82,7 +83,8 @@ std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(TIOParams& page, bool allowMalfor
 TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     static TSharedCopies<TStoredTIFF> copies;
     TFileStream stream(fileName, fmOpenRead);
-    const std::shared_ptr<TStoredTIFF> file = copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream); });
+    const std::shared_ptr<TStoredTIFF> file =
+        copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream, fileName); });
     if (!file)
         return nullptr;
     const auto metadata = std::make_shared<TSharedMetadata>(stream.Size());

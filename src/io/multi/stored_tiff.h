@@ -8,6 +8,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff_tree.h"
+#include "foundation/desktop/file_stamp.h"
 #include "io/multi/multi_formats.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_container.h"
@@ -21,9 +22,11 @@ struct TStoredTIFFPage;
 // Lists that have pages of the same file share the copy, and may be used by different threads.
 class TStoredTIFF {
 public:
-    // Copies the rest of the stream. Returns null when there is no space for it, or when too many files are
-    // open.
-    static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream);
+    // Copies the rest of the stream, which may be that of a file. Returns null when there is no space for it,
+    // or when too many files are open.
+    static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream, const QString& fileName);
+    // Whether the file is still as it was when it was copied.
+    bool IsCopyOf(const QString& fileName) const { return fSource == StampOf(fileName); }
 
     // Reads the parameters of the page that `page` names. Returns False, and reads nothing, when some of them
     // depend on the pixels, and when the page is damaged, which must be reported now.
@@ -53,6 +56,7 @@ private:
     const TTIFFDirectory* Find(int page); // null for a damaged page
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
+    TFileStamp fSource;
     const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // read on first use
