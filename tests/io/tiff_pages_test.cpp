@@ -1,6 +1,5 @@
 // Tests inserting pages into TIFF files and removing them, and EXIF data in repeated saves.
 #include <set>
-#include <tuple>
 
 #include <sys/resource.h>
 
@@ -111,17 +110,22 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
 // Python's tifffile can't read a stack of ImageJ whose pages have different sides, and muddles the pixels of
 // one in an OME file.
 TEST_F(TiffPages, AreNoStackOnceTheirSidesDiffer) {
-    const std::tuple<const char*, int, const char*> cases[] = {
+    const struct {
+        const char* Description;
+        int Width;
+        const char *Expected, *Planes = "";
+    } cases[] = {
         {"ImageJ=1.52i\\nimages=2\\nunit=um", 10, "ImageJ=1.52i\nunit=um"},
         {"ImageJ=1.52i\\nimages=2\\nunit=um", 50, "unit=um"},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>"},
-        {"<OME><Pixels SizeZ=\"2\"/></OME>", 50,
-         "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ in size."}};
-    for (const auto& [description, width, expected] : cases)
+        {"<OME><Pixels SizeZ=\"2\"/></OME>", 50, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ."},
+        {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
+         "-interlace plane"}};
+    for (const auto& [description, width, expected, planes] : cases)
         for (const bool inList : {false, true}) {
             Shell(fFolder.path(), QString(R"(convert -size 10x8 \( xc:red -set comment $'%1' \) xc:blue \
-                -compress none pages.tif)")
-                                      .arg(description));
+                -compress none %2 pages.tif)")
+                                      .arg(description, planes));
             if (inList) {
                 TPXMultiBitmap list(fFile);
                 list.SetImage(1, TPXBitmap(width, 8, clRed));

@@ -1,5 +1,6 @@
 // Changes a file and leaves its other pages as they are.
 #include <algorithm>
+#include <tuple>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
@@ -81,6 +82,7 @@ namespace {
 struct TPageForm {
     int64_t Width, Height;
     bool IsReduced, IsMask;
+    bool HasPlanes; // one for each colour
 
     // Slide scanners also store the slide's label as a reduced page, but it has other proportions. Sides may
     // have been rounded.
@@ -93,12 +95,13 @@ struct TPageForm {
 }
 
 static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
-    constexpr int Reduced = 1, Mask = 4;
+    constexpr int Reduced = 1, Mask = 4, Separate = 2;
     const auto number = [&](uint16_t tag) {
         const TTIFFEntry* entry = page.Find(tag);
         return entry ? entry->Integer(0, littleEndian) : 0;
     };
-    return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
+    return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0,
+            number(277) > 1 && number(284) == Separate};
 }
 
 int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
@@ -108,12 +111,12 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
     tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
-    const auto sides = [](const TTIFFDirectory& page) {
+    const auto layout = [](const TTIFFDirectory& page) {
         const TPageForm form = FormOf(page, true);
-        return std::pair(form.Width, form.Height);
+        return std::tuple(form.Width, form.Height, form.HasPlanes);
     };
     if (std::ranges::any_of(tree->Pages,
-                            [&](const auto& page) { return sides(page) != sides(tree->Pages[0]); }))
+                            [&](const auto& page) { return layout(page) != layout(tree->Pages[0]); }))
         std::ranges::for_each(tree->Pages, ForgetStack);
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());

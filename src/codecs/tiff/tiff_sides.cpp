@@ -69,7 +69,7 @@ private:
 // which they know one of ImageJ, and continues behind the end of an OME description.
 static QByteArray WithoutStack(QByteArray description) {
     if (TOmePixels(description).IsOne())
-        return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ in size.");
+        return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ.");
     if (!description.startsWith("ImageJ="))
         return description;
     const qsizetype end = description.indexOf('\n');

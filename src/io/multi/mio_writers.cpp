@@ -31,7 +31,7 @@
 
 namespace pixolan {
 
-// Whether the pictures differ in size
+// Whether the pictures differ in size, or only some have a plane for each colour
 static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images);
 
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
@@ -145,7 +145,14 @@ private:
 static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images) {
     TSizesOfList sizes(list);
     const TSize first = sizes(images[0]);
-    return std::ranges::any_of(images, [&](int idx) { return sizes(idx) != first; });
+    const auto hasPlanes = [&](int idx) { // a changed page is written without them
+        constexpr int Separate = 2;
+        const TPXImageInfo& info = *list.GetImageInfo(idx);
+        const TIOParams& params = *list.KnownParams(idx);
+        return (info.Make || !info.image) && params.TIFF_PlanarConf == Separate && params.SamplesPerPixel > 1;
+    };
+    return std::ranges::any_of(
+        images, [&](int idx) { return sizes(idx) != first || hasPlanes(idx) != hasPlanes(images[0]); });
 }
 
 // Gives the frames of an animation whole hundredths of a second. All together they last as long as the
