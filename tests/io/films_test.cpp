@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QElapsedTimer>
 #include <QFile>
 #include <QImage>
 #include <QTemporaryDir>
@@ -178,6 +179,23 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                 ASSERT_EQ(NumberShown(picture), first + frame % length) << frame << " in steps of " << step;
             }
     }
+}
+
+// A download that broke off may have the film's full size, but its end is empty.
+TEST_F(Films, AThumbnailNeedsNoLookAtTheEnd) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -c copy a.ts
+        cp %2 a.mkv
+        truncate -s 4G a.*)")
+                             .arg(Film("h264.mp4"), Film("h264.mkv")));
+    QElapsedTimer timer;
+    timer.start();
+    for (const char* name : {"a.ts", "a.mkv"}) {
+        io.Params().SetGetThumbnail(true);
+        EXPECT_TRUE(io.LoadFromFile(folder.filePath(name), true)) << name;
+        EXPECT_EQ(NumberShown(picture), 0) << name;
+    }
+    EXPECT_LT(timer.elapsed(), 30'000) << "reading it all takes more than a minute";
 }
 
 // Of films that are larger than these, only the joined ones are read to their end. Each broadcast has a clock

@@ -33,8 +33,10 @@ std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContain
     std::unique_ptr<TFilmFrames> frames(new TFilmFrames);
     frames->fFormat = film->Streams()[size_t(stream)].Format;
     const TRatio rate = frames->fFormat.FrameRate;
-    frames->fTimes = forThumbnail ? TPictureTimes(rate, TPictureTimes(rate).PictureAt(film->Duration()))
-                                  : film->PictureTimes(goesOn);
+    frames->fTimes =
+        forThumbnail ? TPictureTimes(
+                           rate, std::max<int64_t>(TPictureTimes(rate).PictureAt(film->ClaimedDuration()), 1))
+                     : film->PictureTimes(goesOn);
     if (frames->fTimes.Count() < 1 || frames->fTimes.Count() > INT32_MAX)
         return nullptr;
     frames->fFilm = std::move(film);

@@ -65,6 +65,7 @@ public:
     void Interrupt() override { fInterrupted = true; }
     void ReadOn() override;
     TMediaTime Origin() const override { return fOrigin; }
+    TMediaTime ClaimedDuration() const override;
     const TPictureTimes& PictureTimes(const TGoesOn& goesOn) override;
 
 private:
@@ -407,16 +408,21 @@ bool TFilmReader::Jump(TMediaTime time) {
     return jumped;
 }
 
+TMediaTime TFilmReader::ClaimedDuration() const {
+    const AVFormatContext* container = fPackets.Container();
+    const bool isGuessed =
+        !container || (fMain >= 0 && container->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE);
+    return isGuessed
+               ? 0
+               : std::max<TMediaTime>(ToMediaTime(container->duration, {1, AV_TIME_BASE}).value_or(0), 0);
+}
+
 // The duration that a container names is wrong by one or two pictures, and by more when the file was cut off.
 TMediaTime TFilmReader::MeasureDuration() {
-    const AVFormatContext& container = *fPackets.Container();
-    const TMediaTime claimed = ToMediaTime(container.duration, {1, AV_TIME_BASE}).value_or(0);
     // Over a network, measuring would take longer than anybody waits for a film to open.
-    if (fMain < 0 || !fStream || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL)) {
-        const bool guessed =
-            fMain >= 0 && container.duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
-        return guessed ? 0 : std::max<TMediaTime>(claimed, 0);
-    }
+    if (fMain < 0 || !fStream || !(fBytes->seekable & AVIO_SEEKABLE_NORMAL))
+        return ClaimedDuration();
+    const TMediaTime claimed = ToMediaTime(fPackets.Container()->duration, {1, AV_TIME_BASE}).value_or(0);
     const TMediaTime frameTime = FrameTime();
     const TMediaTime resume = fLastPicture ? fLastPicture->Time + frameTime : fSoundFrom;
     std::optional<TMediaTime> last;

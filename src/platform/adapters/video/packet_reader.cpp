@@ -58,7 +58,7 @@ bool TPacketReader::Open(AVIOContext& bytes, const AVIOInterruptCB& interrupt, b
     const int result = avformat_find_stream_info(fContainer, limits.empty() ? nullptr : limits.data());
     for (AVDictionary*& limit : limits)
         av_dict_free(&limit);
-    return result >= 0;
+    return result >= 0 && fPictures < int(fContainer->nb_streams);
 }
 
 bool TPacketReader::Is(const char* format) const {
