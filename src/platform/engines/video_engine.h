@@ -18,8 +18,8 @@ class IFilm : public IMediaSource {
 public:
     // Returns what the container's own clock shows at time 0.
     virtual TMediaTime Origin() const = 0;
-    // Returns how long the film claims to be, or 0 if it doesn't tell. `Duration` reads its end instead, which
-    // takes long when a damaged disk or a broken download has left a hole there.
+    // Returns how long the film claims to be, or 0 if it doesn't tell. `Duration` reads its end instead,
+    // which takes long when a damaged disk or a broken download has left a hole there.
     virtual TMediaTime ClaimedDuration() const = 0;
     // Counts the pictures. Unless the film has an index of them, it is read once for this. A very large film
     // counts as one with a constant rate instead. But if it consists of several recordings, it is read to its
