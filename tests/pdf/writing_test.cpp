@@ -317,7 +317,8 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 }
 
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
-    QStringList texts{"हिन्दी शिक्षा", "ปู่ญู กั้น", "Two words", "Auflage, Office", "کیا یہ ٹھیک ہے"};
+    QStringList texts{"हिन्दी शिक्षा",     "ปู่ญู กั้น",          "Two words",
+                      "Auflage, Office", "کیا یہ ٹھیک ہے", "ٹھیک زبان فارسی می\u200Cخواهم"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马"
               << "古 𠀋";
@@ -330,11 +331,13 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             TPXRichText formatted;
             formatted.SetText(words);
             text.SetEnableFormatting(isFormatted);
-            text.Font()->SetName("DejaVu Sans"); // joins the letters "fl" in one shape
+            // The first one has no codes for many shapes, the second one joins the letters "fl" in one shape.
+            text.Font()->SetName(words.isRightToLeft() ? "Noto Kufi Arabic" : "DejaVu Sans");
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
             if (words.isRightToLeft()) {
-                EXPECT_THAT(Output("pdftotext", {file, "-"}).toStdString(), HasSubstr(words.toStdString()));
+                EXPECT_THAT(Output("pdftotext", {file, "-"}).toStdString(),
+                            HasSubstr(QString(words).remove(QChar(0x200C)).toStdString()));
                 continue;
             }
             EXPECT_EQ(TextOf(file), words) << isFormatted;

@@ -17,6 +17,7 @@ struct TShape {
     ushort Code;
     QPointF Step; // from the one before
     qsizetype From, To;
+    bool HasWidth = true;
 };
 
 // Shapes without a blank between them, and the letters that they stand for.
@@ -45,13 +46,18 @@ QString LettersOf(const TShape& shape, const TLetterTable& letters) {
     return told == letters.end() ? QString() : told->second;
 }
 
+// A blank without a width stands for a sign that keeps letters apart.
+bool IsBlank(const TShape& shape, const TLetterTable& letters) {
+    return LettersOf(shape, letters) == u" ";
+}
+
 // Letters in one font.
 struct TTextObject {
     // Returns the whole text as one word if its blanks aren't those among the shapes.
     std::vector<TWord> Words() const {
         static const QRegularExpression blanks(QStringLiteral("\\s+"),
                                                QRegularExpression::UseUnicodePropertiesOption);
-        const auto isBlank = [&](const TShape& shape) { return LettersOf(shape, *Letters) == u" "; };
+        const auto isBlank = [&](const TShape& shape) { return shape.HasWidth && IsBlank(shape, *Letters); };
         const QStringList texts = Text.split(blanks, Qt::SkipEmptyParts);
         std::vector<TWord> words;
         for (auto from = Shapes.begin();
@@ -115,6 +121,9 @@ std::vector<TTextObject> TextObjects(const QByteArray& content, const std::vecto
         if (text == texts.end())
             continue;
         next = text + 1;
+        // Each shape is drawn behind the one before, or, from right to left, after a step of its own width.
+        for (size_t i = 1; i < object.Shapes.size(); ++i)
+            object.Shapes[text->IsReversed ? i : i - 1].HasWidth = !object.Shapes[i].Step.isNull();
         object.Text = text->Text;
         if (text->IsReversed) // readers are told the brackets that they see
             for (QChar& letter : object.Text)
@@ -134,7 +143,9 @@ bool Learn(const TWord& word, TLetterTable& letters, F&& codesOf) {
     const auto known = [&](const TShape& shape) { return codesOf(LettersOf(shape, letters)); };
     const std::u32string all = codesOf(word.Text);
     std::u32string_view codes = all;
-    std::span<const TShape> shapes = word.Shapes;
+    std::vector<TShape> seen(word.Shapes.begin(), word.Shapes.end());
+    std::erase_if(seen, [&](const TShape& shape) { return IsBlank(shape, letters); });
+    std::span<const TShape> shapes = seen;
     for (std::u32string first;
          !shapes.empty() && !(first = known(shapes.front())).empty() && codes.starts_with(first);
          shapes = shapes.subspan(1))
@@ -186,7 +197,7 @@ bool IsTold(const TWord& word, const TLetterTable& letters) {
     QString told;
     for (const TShape& shape : word.Shapes)
         told += LettersOf(shape, letters);
-    return Comparable(told) == Comparable(word.Text);
+    return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
 QByteArray WithToldWords(const QByteArray& content, const std::vector<TWord>& words) {
