@@ -317,8 +317,10 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 }
 
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
-    QStringList texts{"हिन्दी शिक्षा",     "ปู่ญู กั้น",          "Two words",
-                      "Auflage, Office", "کیا یہ ٹھیک ہے", "ٹھیک زبان فارسی می\u200Cخواهم"};
+    QStringList texts{"हिन्दी शिक्षा",    "ปู่ญู กั้น",
+                      "Two words",      "Auflage, Office",
+                      "کیا یہ ٹھیک ہے", "ٹھیک زبان فارسی می\u200Cخواهم",
+                      "سأل 😀"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马"
               << "古 𠀋";
@@ -335,9 +337,14 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             text.Font()->SetName(words.isRightToLeft() ? "Noto Kufi Arabic" : "DejaVu Sans");
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
+            const QString told = QString(words).remove(QChar(0x200C));
+            TPixolanView reader;
+            reader.PdfViewer().SetEnabled(true);
+            reader.IO().LoadFromFile(file, true);
+            reader.PdfViewer().SelectAll();
+            EXPECT_EQ(reader.PdfViewer().SelectedText().simplified(), told) << isFormatted;
             if (words.isRightToLeft()) {
-                EXPECT_THAT(Output("pdftotext", {file, "-"}).toStdString(),
-                            HasSubstr(QString(words).remove(QChar(0x200C)).toStdString()));
+                EXPECT_THAT(Output("pdftotext", {file, "-"}).toStdString(), HasSubstr(told.toStdString()));
                 continue;
             }
             EXPECT_EQ(TextOf(file), words) << isFormatted;

@@ -129,6 +129,18 @@ private:
                                        fRendered.sizeInBytes());
     }
 
+    // The library swaps the halves of emoji and the like among words that are written from right to left.
+    static QString WithWholeLetters(QString text) {
+        for (qsizetype i = 0; i + 1 < text.size(); ++i) {
+            if (!text[i].isSurrogate() || !text[i + 1].isSurrogate())
+                continue;
+            if (text[i].isLowSurrogate() && text[i + 1].isHighSurrogate())
+                std::swap(text[i], text[i + 1]);
+            ++i;
+        }
+        return text;
+    }
+
     QByteArray Text(int page, const QTransform& places, int first, int count) {
         const QPdfSelection found =
             count < 0 ? fDocument.getAllText(page) : fDocument.getSelectionAtIndex(page, first, count);
@@ -136,7 +148,7 @@ private:
         const QTransform toUser = places.inverted();
         for (const QPolygonF& box : found.bounds())
             boxes.push_back(toUser.mapRect(box.boundingRect()));
-        return Pack(found.text(), boxes);
+        return Pack(WithWholeLetters(found.text()), boxes);
     }
 
     // Leads from user space to the library's places of texts. Older versions only count y down from the
