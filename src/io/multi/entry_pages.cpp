@@ -1,5 +1,7 @@
 #include "io/multi/entry_pages.h"
 
+#include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -15,6 +17,23 @@ bool IsFileOfFrames(TIOFileType fileType) {
     return fileType == ioGIF || fileType == ioDICOM;
 }
 
+// The entries of a long list mostly have the same file, and to compare two files takes long.
+class TEntryPages::TFileToReplace {
+public:
+    explicit TFileToReplace(const QString& name) : fName(name) {}
+
+    bool Is(const QString& name) {
+        if (name != fLastName)
+            fIsLast = IsSameFile(fName, fLastName = name);
+        return fIsLast;
+    }
+
+private:
+    const QString fName;
+    QString fLastName;
+    bool fIsLast = false;
+};
+
 TIndexedFileName TEntryPages::NameOf(int idx) const {
     TPXCustomMultiBitmap& list = fIO.List();
     const TPXImageInfo& info = *list.GetImageInfo(idx);
@@ -26,6 +45,12 @@ TIndexedFileName TEntryPages::NameOf(int idx) const {
     return {};
 }
 
+TEntryPages::TOrigin TEntryPages::OriginOf(int idx, TFileToReplace& file) const {
+    if (file.Is(NameOf(idx).Name))
+        return PageOfFile;
+    return file.Is(fIO.List().KnownParams(idx)->Filename) ? FromFile : Elsewhere;
+}
+
 const TPXPagesOfFile& TEntryPages::PagesOf(const QString& fileName, TIOFileType fileType) {
     const auto [file, isNew] = fFiles.try_emplace(fileName);
     const auto open = isNew ? MultiMethodsOf(fileType).PagesOf : nullptr;
@@ -34,11 +59,24 @@ const TPXPagesOfFile& TEntryPages::PagesOf(const QString& fileName, TIOFileType 
     return file->second;
 }
 
+const TEntryPages::TFound* TEntryPages::Found(const TPXImageInfo& info) const {
+    const auto found = info.HasPixels() ? fFound.end() : fFound.find(&info);
+    return found != fFound.end() && found->second.Name == info.Filename ? &found->second : nullptr;
+}
+
+bool TEntryPages::HasParamsOfPage(int idx) const {
+    const TPXImageInfo* info = fIO.List().GetImageInfo(idx);
+    const TFound* found = info ? Found(*info) : nullptr;
+    return found && found->HasParamsOfPage;
+}
+
 TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
     TPXCustomMultiBitmap& list = fIO.List();
     const TPXImageInfo* info = list.GetImageInfo(idx);
     if (!info || fIO.AutoAdjustDPI || (info->image && fileType == ioGIF))
         return nullptr;
+    if (const TFound* found = Found(*info))
+        return found->Make;
     const TIndexedFileName page = NameOf(idx);
     TPXPictureMaker make;
     TIOParams params;
@@ -53,10 +91,13 @@ TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
     // A handler that is asked for a password may have changed the list.
     if (!make || fIO.List().GetImageInfo(idx) != info)
         return nullptr;
+    const bool wasRead = info->ParamsAsRead.has_value();
     if (IPXMultiBitmapOwner* view = list.Owner())
         view->TakeHeader(idx, params);
     else if (!info->HasPixels())
         list.TakeParamsOfFile(idx, params);
+    if (!info->HasPixels())
+        fFound[info] = {info->Filename, make, !wasRead && info->ParamsAsRead};
     return make;
 }
 
@@ -126,30 +167,44 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
     if (list.IsVirtual() || !CheckFileExists(fileName))
         return false;
     const TIOFileType fileType = DetectFileFormat(fileName, dmContent);
+    TFileToReplace file(fileName);
     for (int idx = 0; idx < list.Count() && (fileType == ioDICOM || fileType == ioTIFF); ++idx) {
-        const TIOParams& params = *list.KnownParams(idx);
-        const TIndexedFileName page = NameOf(idx);
-        const TPXImageInfo& info = *list.GetImageInfo(idx);
-        const auto* loaded = info.MakeOriginal.target<TStoredTIFFPage>();
-        std::optional<int> place;
-        if (IsSameFile(page.Name, fileName))
-            place = page.Index.value_or(0);
-        else if (!IsSameFile(params.Filename, fileName))
+        const TOrigin origin = OriginOf(idx, file);
+        if (origin == Elsewhere)
             continue;
-        else if (loaded && loaded->File->IsCopyOf(fileName))
-            place = loaded->Index;
         if (fileType == ioDICOM)
             return IsSeenThroughWindow(fileName);
+        const TPXImageInfo& info = *list.GetImageInfo(idx);
         if (info.Make || IsAsInFile(idx))
             continue;
+        const auto* loaded = info.MakeOriginal.target<TStoredTIFFPage>();
+        std::optional<int> place;
+        if (origin == PageOfFile)
+            place = NameOf(idx).Index.value_or(0);
+        else if (loaded && loaded->File->IsCopyOf(fileName))
+            place = loaded->Index;
         // The file may have changed since the page was read. Then it may have had any place.
         const int last = place ? *place : GetFileImageCount(fileName) - 1;
         for (int asked = place.value_or(0); asked <= last; ++asked)
-            if (HoldsOtherSamples(fileName, asked, params.TIFF_Normalize32fImages))
+            if (HoldsOtherSamples(fileName, asked, list.KnownParams(idx)->TIFF_Normalize32fImages))
                 return true;
         if (!place)
             return false; // all pages have been asked
     }
+    return false;
+}
+
+bool TEntryPages::LackPlanesOf(const QString& fileName) const {
+    TPXCustomMultiBitmap& list = fIO.List();
+    if (list.IsVirtual() || !CheckFileExists(fileName))
+        return false;
+    const auto stream = std::make_shared<TFileStream>(fileName, fmOpenRead);
+    if (!HasMoreThanTIFFPages(*stream) && !HasImageJFigures(stream))
+        return false;
+    TFileToReplace file(fileName);
+    for (int idx = 0; idx < list.Count(); ++idx)
+        if (OriginOf(idx, file) != Elsewhere)
+            return true;
     return false;
 }
 
@@ -160,22 +215,19 @@ void TEntryPages::FreeFrom(const QString& fileName) {
     const TIOFileType fileType = DetectFileFormat(fileName, dmContentThenExtension);
     const bool wasModified = list.Modified();
     TIOParams frame;
-    QString lastSource;
-    bool isReplaced = false;
+    TFileToReplace file(fileName);
     for (int idx = 0; idx < list.Count(); ++idx) {
         const TPXImageInfo& info = *list.GetImageInfo(idx);
         const QString source =
             info.image && info.Source ? info.Source->File.Name : SplitFileNameAndIndex(info.Filename).Name;
-        if (info.Make || source.isEmpty())
-            continue;
-        if (source != lastSource)
-            isReplaced = IsSameFile(fileName, lastSource = source);
-        if (!isReplaced)
+        if (info.Make || source.isEmpty() || !file.Is(source))
             continue;
         // Saving has read the parameters of all pages. Files that it hasn't opened may ask for their
         // password.
         const bool isFrame = !info.HasPixels() && (IsFileOfFrames(fileType) || fFiles.contains(source));
         const auto makeFrame = [&]() -> TPXPictureMaker {
+            if (const TFound* found = Found(info))
+                return found->Make;
             frame.SetImageIndex(NameOf(idx).Index.value_or(0));
             const TPXPagesOfFile& frames = PagesOf(source, fileType);
             return frames ? frames(frame) : nullptr;

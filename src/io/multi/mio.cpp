@@ -531,7 +531,8 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             metadata.Share(*Params(source));
             const auto before = std::exchange(last, std::nullopt);
             if (const auto* stored = page.target<TStoredTIFFPage>(); stored && repeat)
-                last.emplace(*stored, *Params(source), List().ImageDelayTime(source));
+                last.emplace(*stored, fPages->HasParamsOfPage(source) ? nullptr : Params(source),
+                             List().ImageDelayTime(source));
             const bool isRepeated = before && last && last->IsSameAs(*before);
             const auto goesOn = [&] {
                 const bool isWanted = DoProgress(int(int64_t(index) * 100 / count));

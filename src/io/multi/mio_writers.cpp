@@ -27,12 +27,56 @@
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
 #include "platform/budget.h"
-#include "platform/files/disk_answers.h"
 
 namespace pixolan {
 
+// Finds the sizes of pictures without making or reading those that aren't in the list yet.
+class TSizesOfList {
+public:
+    explicit TSizesOfList(TPXCustomMultiBitmap& list) : fList(list) {}
+
+    TSize operator()(int idx) {
+        const TPXImageInfo* info = fList.GetImageInfo(idx);
+        if (info && !info->image && info->Make && info->ImageOriginalWidth > 0)
+            return {info->ImageOriginalWidth, info->ImageOriginalHeight};
+        if (const TSize screen = info && !info->HasPixels() ? ScreenOf(info->Filename) : TSize();
+            screen.Width > 0)
+            return screen;
+        return {fList.ImageWidth(idx), fList.ImageHeight(idx)};
+    }
+
+private:
+    // All frames of an animation are shown on the same screen. Returns 0 x 0 for other files.
+    TSize ScreenOf(const QString& page) {
+        const qsizetype separator = page.lastIndexOf("::");
+        if (separator < 0)
+            return {};
+        const auto [screen, isNew] = fScreens.try_emplace(page.left(separator));
+        const QString& name = screen->first;
+        if (isNew && CheckFileExists(name) && DetectFileFormat(name, dmContent) == ioGIF) {
+            TFileStream file(name, fmOpenRead);
+            screen->second = LeastGIFScreen(file);
+        }
+        return screen->second;
+    }
+
+    TPXCustomMultiBitmap& fList;
+    std::map<QString, TSize> fScreens; // by the names of files
+};
+
 // Whether the pictures differ in size, or only some have a plane for each colour
-static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images);
+static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images) {
+    TSizesOfList sizes(list);
+    const TSize first = sizes(images[0]);
+    const auto hasPlanes = [&](int idx) { // a changed page is written without them
+        constexpr int Separate = 2;
+        const TPXImageInfo& info = *list.GetImageInfo(idx);
+        const TIOParams& params = *list.KnownParams(idx);
+        return (info.Make || !info.image) && params.TIFF_PlanarConf == Separate && params.SamplesPerPixel > 1;
+    };
+    return std::ranges::any_of(
+        images, [&](int idx) { return sizes(idx) != first || hasPlanes(idx) != hasPlanes(images[0]); });
+}
 
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
@@ -61,7 +105,10 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         // The readable part of a malformed page is written as a valid page.
         if (!stored || stored->AllowMalformed)
             return false;
-        const std::optional<TStoredTIFF::TChanges> changes = stored->File->ChangesFor(*stored, page.Params);
+        const std::optional<TStoredTIFF::TChanges> changes =
+            fPages->HasParamsOfPage(images[size_t(page.Index)])
+                ? TStoredTIFF::TChanges()
+                : stored->File->ChangesFor(*stored, page.Params);
         if (!changes)
             return false;
         const std::lock_guard locked(stored->File->Lock);
@@ -106,53 +153,6 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         return true;
     };
     SaveImages(ioTIFF, selectedOnly, write, {}, copy, repeat);
-}
-
-// Finds the sizes of pictures without making or reading those that aren't in the list yet.
-class TSizesOfList {
-public:
-    explicit TSizesOfList(TPXCustomMultiBitmap& list) : fList(list) {}
-
-    TSize operator()(int idx) {
-        const TPXImageInfo* info = fList.GetImageInfo(idx);
-        if (info && !info->image && info->Make && info->ImageOriginalWidth > 0)
-            return {info->ImageOriginalWidth, info->ImageOriginalHeight};
-        if (const TSize screen = info && !info->HasPixels() ? ScreenOf(info->Filename) : TSize();
-            screen.Width > 0)
-            return screen;
-        return {fList.ImageWidth(idx), fList.ImageHeight(idx)};
-    }
-
-private:
-    // All frames of an animation are shown on the same screen. Returns 0 x 0 for other files.
-    TSize ScreenOf(const QString& page) {
-        const qsizetype separator = page.lastIndexOf("::");
-        if (separator < 0)
-            return {};
-        const auto [screen, isNew] = fScreens.try_emplace(page.left(separator));
-        const QString& name = screen->first;
-        if (isNew && CheckFileExists(name) && DetectFileFormat(name, dmContent) == ioGIF) {
-            TFileStream file(name, fmOpenRead);
-            screen->second = LeastGIFScreen(file);
-        }
-        return screen->second;
-    }
-
-    TPXCustomMultiBitmap& fList;
-    std::map<QString, TSize> fScreens; // by the names of files
-};
-
-static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images) {
-    TSizesOfList sizes(list);
-    const TSize first = sizes(images[0]);
-    const auto hasPlanes = [&](int idx) { // a changed page is written without them
-        constexpr int Separate = 2;
-        const TPXImageInfo& info = *list.GetImageInfo(idx);
-        const TIOParams& params = *list.KnownParams(idx);
-        return (info.Make || !info.image) && params.TIFF_PlanarConf == Separate && params.SamplesPerPixel > 1;
-    };
-    return std::ranges::any_of(
-        images, [&](int idx) { return sizes(idx) != first || hasPlanes(idx) != hasPlanes(images[0]); });
 }
 
 // Gives the frames of an animation whole hundredths of a second. All together they last as long as the
@@ -418,29 +418,12 @@ PX_FILE_WRITER(DICOM)
 PX_FILE_WRITER(ICO)
 PX_FILE_WRITER(PS)
 
-// Whether the list has pages of this file, which also holds planes of a microscope's stack without a page, or
-// figures that were drawn on its picture
-static bool LacksPlanesOf(const QString& fileName, TPXCustomMultiBitmap& list) {
-    if (!CheckFileExists(fileName))
-        return false;
-    TFileStream file(fileName, fmOpenRead);
-    if (!HasMoreThanTIFFPages(file) && !HasImageJFigures(std::make_shared<TFileStream>(fileName, fmOpenRead)))
-        return false;
-    for (int idx = 0; idx < list.Count(); ++idx) {
-        const TPXImageInfo* const info = list.GetImageInfo(idx);
-        const TIOParams* const params = list.Params(idx);
-        if ((info && IsSameFile(SplitFileNameAndIndex(info->Filename).Name, fileName)) ||
-            (params && IsSameFile(params->Filename, fileName)))
-            return true;
-    }
-    return false;
-}
-
 void TPixolanMIO::SaveToFileTIFF(const QString& fileName, bool selectedOnly) {
     SaveFile(fileName, [&](TStream& file) {
-        if (LacksPlanesOf(fileName, List()))
+        if (fPages->LackPlanesOf(fileName))
             throw EPXException("The file holds more than its pages. Save them under another name");
         SaveToStreamTIFF(file, selectedOnly);
     });
 }
+
 }

@@ -191,9 +191,11 @@ bool TStoredTIFF::AreSame(int page, int other) {
     return one && two && *one == *two;
 }
 
-TWantedTIFFPage::TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams& params, double delayTime)
-    : fStored(stored), fDelayTime(delayTime), fHasCallersDepth(params.IsDepthSetByCaller()),
-      fForm(WantedForm(params)) {}
+TWantedTIFFPage::TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams* params, double delayTime)
+    : fStored(stored), fDelayTime(delayTime), fHasCallersDepth(params && params->IsDepthSetByCaller()) {
+    if (params)
+        fForm = WantedForm(*params);
+}
 
 bool TWantedTIFFPage::IsSameAs(const TWantedTIFFPage& other) const {
     return fDelayTime == other.fDelayTime && fStored.File == other.fStored.File &&

@@ -110,14 +110,15 @@ struct TTIFFPageForm {
 // A stored page together with what it is to become in a new file of any type
 class TWantedTIFFPage {
 public:
-    TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams& params, double delayTime);
+    // Without `params`, the page stays as it is stored.
+    TWantedTIFFPage(const TStoredTIFFPage& stored, const TIOParams* params, double delayTime);
     bool IsSameAs(const TWantedTIFFPage& other) const;
 
 private:
     TStoredTIFFPage fStored;
     double fDelayTime;
     bool fHasCallersDepth;
-    TTIFFPageForm fForm;
+    std::optional<TTIFFPageForm> fForm;
 };
 
 }

@@ -20,10 +20,11 @@ QByteArray BuildTagBlock(const TIOParams& params) {
     TMemoryStream block;
     TTIFFHeader header{0x4949, 42, 0};
     block.WriteValue(header);
+    const bool hasExif = HasExifToWrite(params); // takes long, and the directory is written twice
     header.PosIFD = WriteDirectoryAndValues(block, aborting, [&](TPXTIFFIFDWriter& tags, TStream& values) {
         // A directory needs an entry.
         tags.WriteSingleLong(254, 0);
-        if (HasExifToWrite(params))
+        if (hasExif)
             WriteExifFields(tags, values, params, aborting);
         tags.WriteArrayOfByte(values, FileBlockTag, tdUndefined, params.EXIF_Block);
         if (!params.EXIF_HasEXIFData)

@@ -149,7 +149,8 @@ void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
     std::vector<TPdfPageOf> originals;
     QString lastName;
     std::shared_ptr<TPdfDocument> last;
-    for (const int idx : mio.ImagesToWrite(selectedOnly)) {
+    const std::vector<int> images = mio.ImagesToWrite(selectedOnly);
+    for (const int idx : images) {
         // The pages of a long document aren't read to find out where they come from.
         const TPXImageInfo* info = mio.PXMBitmap()->GetImageInfo(idx);
         const bool isUnread = info && !info->HasPixels() && !info->MakeOriginal;
@@ -164,20 +165,20 @@ void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
         }
     }
     TPdfBinder document(originals);
-    const auto add = [&](const TPageToRender& page, const TIOParams& params, int turns,
-                         TProgressRec& progress) {
+    const auto add = [&](const TPageToRender& page, int turns, TProgressRec& progress) {
         bool isAdded = false;
-        return page.IsMeantBy(params, turns) &&
-               (!RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded);
+        return !RunCodec(progress, [&] { isAdded = document.AddPage(page.Source(), turns); }) || isAdded;
     };
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* found = page.Pending.target<TPageToRender>();
-        return found && add(*found, page.Params, 0, page.Progress);
+        return found &&
+               (mio.Pages().HasParamsOfPage(images[size_t(page.Index)]) || found->IsMeantBy(page.Params, 0)) &&
+               add(*found, 0, page.Progress);
     };
     const auto write = [&](TPXImageWrite& page) {
         const std::optional<TPageToRender> found = OriginalOf(mio, page.Source);
         const std::optional<int> turns = found ? found->TurnsOf(page.Bitmap) : std::nullopt;
-        if (turns && add(*found, page.Params, *turns, page.Progress))
+        if (turns && found->IsMeantBy(page.Params, *turns) && add(*found, *turns, page.Progress))
             return;
         const TPdfPageOf replaced = found ? found->Source() : TPdfPageOf();
         RunCodec(page.Progress, [&] {
