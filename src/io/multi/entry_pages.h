@@ -52,8 +52,8 @@ public:
 
 private:
     class TFileToReplace;
-    // Whether the entry's picture is a page of the file, or came from there before the file or the picture was
-    // changed
+    // Whether the entry's picture is a page of the file, or came from there before the file or the picture
+    // was changed
     enum TOrigin : uint8_t { Elsewhere, FromFile, PageOfFile };
 
     TOrigin OriginOf(int idx, TFileToReplace& file) const;
@@ -69,7 +69,7 @@ private:
     const TPXPagesOfFile& PagesOf(const QString& fileName, TIOFileType fileType);
 
     TPixolanMIO& fIO;
-    std::map<QString, TPXPagesOfFile> fFiles; // by their names
+    std::map<QString, TPXPagesOfFile> fFiles;               // by their names
     std::unordered_map<const TPXImageInfo*, TFound> fFound; // for entries without pixels
 };
 

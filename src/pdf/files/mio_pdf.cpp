@@ -172,7 +172,8 @@ void SavePages(TPixolanMIO& mio, TStream& stream, bool selectedOnly) {
     const auto copy = [&](const TPXImageCopy& page) {
         const auto* found = page.Pending.target<TPageToRender>();
         return found &&
-               (mio.Pages().HasParamsOfPage(images[size_t(page.Index)]) || found->IsMeantBy(page.Params, 0)) &&
+               (mio.Pages().HasParamsOfPage(images[size_t(page.Index)]) ||
+                found->IsMeantBy(page.Params, 0)) &&
                add(*found, 0, page.Progress);
     };
     const auto write = [&](TPXImageWrite& page) {
