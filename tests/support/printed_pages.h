@@ -35,6 +35,13 @@ public:
         return pages;
     }
 
+    // Returns the first picture with all pixels that the file has.
+    QImage Picture() const {
+        const QTemporaryDir pictures;
+        QProcess::execute("pdfimages", {"-png", FileName(), pictures.filePath("picture")});
+        return QImage(pictures.filePath("picture-000.png"));
+    }
+
     // Returns the text, in which a form feed ends each page.
     QString Text() const {
         QProcess reader;

@@ -112,6 +112,15 @@ TEST(Printing, SmallPhotographsGetNoStairsAndFaxesNoGreys) {
     picture.SetPixelFormat(px1g);
     TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
     EXPECT_LE(GreyColumns(printed), 2);
+
+    TPXBitmap scan(1600, 2000, clWhite); // two pixels for each dot
+    for (int x = 0; x < 1600; x += 2)
+        scan.FillRect(x, 0, x, 1999, clBlack);
+    scan.SetPixelFormat(px1g);
+    TPixolanIO(scan).PrintImage(nullptr, EightByTen(pxsFitToPage));
+    const QImage lines = printed.Picture();
+    EXPECT_EQ(lines.pixelColor(500, 500), QColor(Qt::black));
+    EXPECT_EQ(lines.pixelColor(501, 500), QColor(Qt::white));
 }
 
 TEST(Printing, HeadingLayersAndOrientation) {
