@@ -29,7 +29,8 @@ public:
     TSearchedBytes(TStream& file, const TGoesOn& goesOn) : fFile(file), fGoesOn(goesOn) {}
 
     bool IsCalledOff() const { return fIsCalledOff; }
-    // The bytes now end at a position, and `reportsProgress` says whether they are read in order.
+    // Lets the bytes end at a position. `reportsProgress` is for reading the film from its beginning to
+    // there.
     void EndAt(int64_t position, bool reportsProgress) {
         fEnd = position;
         fReportsProgress = reportsProgress;
@@ -142,9 +143,10 @@ bool TPictureCounter::IsJoined() {
     return !first || !last || ClockJumps(*first, *last);
 }
 
-// Reads all packets of the film. Returns an empty survey if it is too large.
+// Reads all packets of the film. Returns an empty survey if the film is too large, or if its rate is constant
+// so that its duration tells the count.
 TPictureSurvey TPictureCounter::ReadThrough() {
-    // The times of a program stream tell when the decoder returns a picture, and not when it takes it.
+    // A program stream only tells when the decoder takes a picture. It returns an earlier one at that time.
     TPictureSurvey survey(fIsProgramStream ? 0 : fDelay,
                           fFormat.IsInterlaced() ? fFormat.FrameRate.Period() * 3 / 4 : 1);
     const int64_t size = fFile.Size();

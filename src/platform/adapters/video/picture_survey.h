@@ -23,7 +23,7 @@ public:
     // Ignores packets of other streams, and those that only help to decode others. `clock` is the state
     // before the packet.
     void Add(const AVPacket& packet, const AVStream& stream, const TSteadyClock& clock = TSteadyClock());
-    // Adds pictures that leave the decoder after the last packet.
+    // Adds the pictures that the decoder returns after the last packet, `step` apart.
     void AddHeldBack(int count, TMediaTime step);
     bool IsEmpty() const { return fTimes.empty(); }
     // Whether the pictures that were added so far have this rate.

@@ -31,7 +31,7 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
         (!MayFollow(packet.dts + fShift) || (!isOfProgramStream && packet.dts + fShift < fLast))) {
         fFormerShift = fShift;
         fShift = expected - packet.dts;
-        // The recording before may show its last pictures longer after decoding them.
+        // The recording before may show its last pictures later than this one begins.
         if (packet.pts != AV_NOPTS_VALUE && fLastShown)
             fShift = std::max(fShift, *fLastShown + fStep - packet.pts);
     }
