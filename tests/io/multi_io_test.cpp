@@ -306,6 +306,19 @@ TEST_F(MultiIO, PagesKeepTheirDepthInAnotherList) {
     }
 }
 
+TEST_F(MultiIO, HundredsOfScansKeepTheirDepthInOneFile) {
+    constexpr int count = 1100;
+    Shell(fFolder.path(), QString("convert -size 4x3 plasma: -depth 16 0.tif; mkdir scans;"
+                                  "for i in {1..%1}; do cp 0.tif scans/$i.tif; done")
+                              .arg(count));
+    TPXMultiBitmap list;
+    list.FillFromDirectory(fFolder.filePath("scans"));
+    TPXMultiBitmap copy(list);
+    ASSERT_TRUE(copy.SaveToFile(fFolder.filePath("all.tif")));
+    EXPECT_EQ(Shell(fFolder.path(), "tiffinfo all.tif 2>/dev/null | grep -c 'Bits/Sample: 16'"),
+              QByteArray::number(count) + "\n");
+}
+
 TEST_F(MultiIO, ListsWithTheSamePagesCanBeSavedAtTheSameTime) {
     Shell(fFolder.path(), "convert -size 400x300 plasma:red plasma:lime -size 200x150 plasma: plasma: "
                           "-depth 16 -compress Zip few.tif; tiffcp $(yes few.tif | head -n 25) scans.tif");
@@ -510,7 +523,10 @@ TEST_F(MultiIO, PagesThatCanBeReadAgainMakeRoomOnAFullDisk) {
 }
 
 TEST_F(MultiIO, AFullDiskIsNotCalledALackOfMemory) {
+    NumberedPicture(1).SaveToFile(fFolder.filePath("a.png"));
+    Shell(fFolder.path(), "convert a.png -scale 2000x2000! a.png");
     TPXMultiBitmap list(100, 100, 1);
+    list.SetImageFileName(list.AppendImage(), fFolder.filePath("a.png"));
     const TFullDisk disk(2'000'000);
     const std::function<void()> changes[] = {[&] { list.AppendImage(2000, 2000); },
                                              [&] { list.Resample(0, 2000, 2000, rfNone); }};
@@ -521,6 +537,9 @@ TEST_F(MultiIO, AFullDiskIsNotCalledALackOfMemory) {
         } catch (const std::bad_alloc& error) {
             EXPECT_THAT(error.what(), testing::HasSubstr("No space left"));
         }
+    const TFailureReasons reasons;
+    EXPECT_EQ(list.ImageWidth(1), 0);
+    EXPECT_THAT(reasons.Texts.join('\n').toStdString(), testing::HasSubstr("No space left"));
 }
 
 TEST_F(MultiIO, UntouchedPagesOfABigTiffAreCopied) {

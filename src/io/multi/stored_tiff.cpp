@@ -14,13 +14,7 @@ namespace pixolan {
 
 std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream, const QString& fileName) {
     try {
-        auto copy = std::make_shared<TStoredTIFF>();
-        if (copy->fBytes->Handle() > MostKeptHandle)
-            return nullptr;
-        copy->fSource = StampOf(fileName);
-        copy->fBytes->Unlink();
-        copy->fBytes->CopyFrom(stream, stream.Size() - stream.Position());
-        return copy;
+        return std::make_shared<TStoredTIFF>(stream, fileName);
     } catch (const EPlatformError&) {
         return nullptr;
     }

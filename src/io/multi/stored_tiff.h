@@ -12,7 +12,7 @@
 #include "io/multi/multi_formats.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_container.h"
-#include "platform/files/files.h"
+#include "platform/files/file_copy.h"
 
 namespace pixolan {
 
@@ -22,8 +22,11 @@ struct TStoredTIFFPage;
 // Lists that have pages of the same file share the copy, and may be used by different threads.
 class TStoredTIFF {
 public:
-    // Copies the rest of the stream, which may be that of a file. Returns null when there is no space for it,
-    // or when too many files are open.
+    // Copies the rest of the stream, which may be that of a file. Raises EStreamError when there is no space
+    // for it.
+    TStoredTIFF(TStream& stream, const QString& fileName)
+        : fSource(StampOf(fileName)), fBytes(std::make_shared<TFileCopy>(stream)) {}
+    // Returns null when there is no space.
     static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream, const QString& fileName);
     // Whether the file is still as it was when it was copied.
     bool IsCopyOf(const QString& fileName) const { return fSource == StampOf(fileName); }
@@ -56,8 +59,8 @@ private:
     const TTIFFDirectory* Find(int page); // null for a damaged page
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
-    TFileStamp fSource;
-    const std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
+    const TFileStamp fSource;
+    const std::shared_ptr<TFileCopy> fBytes;
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // read on first use
     TTIFFTurnedValues fTurned;      // converted values of a big-endian file
