@@ -7,6 +7,9 @@
 //   player.Connect(); // if `FileOutput` names a file, records until `Disconnect`
 //   player.Run();
 //
+//   player.SetPosition(0); // plays it once more after its end
+//   player.Run();
+//
 // Members by subject, with their source files in video/:
 //   devices and codecs, connecting, running     player_chain.cpp
 //   frames, position, drawing                   player_frames.cpp

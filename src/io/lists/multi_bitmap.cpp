@@ -2,6 +2,7 @@
 #include "bitmap/lists/multi_bitmap.h"
 
 #include "codecs/color_conversion.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/pxsettings.h"
 #include "foundation/storage/no_room.h"
 #include "foundation/tasks/occupancy.h"
@@ -333,6 +334,8 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
                 fOwner->ObtainImageNow(idx, false, false);
             else
                 LoadOnDemand(idx);
+        } catch (const ENoRoomOnDisk& error) {
+            ReportFailureReason(QString::fromUtf8(error.what()));
         } catch (const std::exception&) {
             // The entry stays without pixels, and its getters report that.
         }
