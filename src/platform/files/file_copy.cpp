@@ -71,8 +71,7 @@ void TFileCopy::SetPosition(int64_t position) {
 int64_t TFileCopy::Read(void* buffer, int64_t count) {
     const std::lock_guard locked(fStore->Lock);
     fStore->File.SetPosition(fStart + fPosition);
-    const int64_t done =
-        fStore->File.Read(buffer, std::min(count, std::max<int64_t>(fSize - fPosition, 0)));
+    const int64_t done = fStore->File.Read(buffer, std::min(count, std::max<int64_t>(fSize - fPosition, 0)));
     fPosition += done;
     return done;
 }

@@ -1,5 +1,5 @@
-// Copies of files, which nobody else can change. Thousands of them take one open file together, as a program may
-// have only 1,024 files open.
+// Copies of files, which nobody else can change. Thousands of them take one open file together, as a program
+// may have only 1,024 files open.
 #pragma once
 
 #include <memory>
