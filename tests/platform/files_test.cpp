@@ -10,6 +10,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 namespace pixolan {
@@ -139,6 +140,15 @@ TEST_F(TFiles, TemporaryFilesArePrivateAndVanish) {
         EXPECT_TRUE(named.FileName().startsWith(Path("x-")) && named.FileName().endsWith(".png"));
     }
     EXPECT_EQ(Names().size(), 0);
+}
+
+TEST_F(TFiles, TemporaryFilesHaveAPlaceWhenTheirFolderIsGone) {
+    const auto former =
+        qScopeGuard([folder = qgetenv("TMPDIR"), isSet = qEnvironmentVariableIsSet("TMPDIR")] {
+            isSet ? qputenv("TMPDIR", folder) : qunsetenv("TMPDIR");
+        });
+    qputenv("TMPDIR", QFile::encodeName(Path("gone")));
+    EXPECT_EQ(QFileInfo(TTemporaryFile().FileName()).path(), "/tmp") << "and not the current folder";
 }
 
 TEST_F(TFiles, ANewFileNeverTakesTheNameOfAnother) {

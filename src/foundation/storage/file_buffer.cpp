@@ -15,7 +15,7 @@ static constexpr char UsualPrefix[] = "~pxtemp";
 
 QString TemporaryFolder() {
     QString folder = PXGlobalSettings().TempPath();
-    return folder.isEmpty() ? QDir::tempPath() : folder;
+    return folder.isEmpty() ? SystemTemporaryFolder() : folder;
 }
 
 QString MakeTempFileName(const QString& prefix, const QString& folder, const QString& extension) {

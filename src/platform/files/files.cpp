@@ -44,10 +44,16 @@ static TFileStream::TOpenFile CreateUnderNewName(const QString& folder, const QS
     return {handle, name};
 }
 
+// Qt returns an empty name for a folder that is gone, which would stand for the current one.
+QString SystemTemporaryFolder() {
+    const QString folder = QDir::tempPath();
+    return folder.isEmpty() ? QStringLiteral("/tmp") : folder;
+}
+
 static TFileStream::TOpenFile CreateTemporary(const QString& folder, const QString& prefix,
                                               const QString& extension) {
     const TFileStream::TOpenFile file =
-        CreateUnderNewName(folder.isEmpty() ? QDir::tempPath() : folder, prefix, extension, 0600);
+        CreateUnderNewName(folder.isEmpty() ? SystemTemporaryFolder() : folder, prefix, extension, 0600);
     if (file.Handle < 0)
         throw EFileError("Cannot create", file.Name);
     return file;
@@ -100,7 +106,7 @@ TFileReplacement::TFileReplacement(const QString& fileName, TWriteProtection pro
         throw EFileError("Cannot create", fTarget);
     const TFileStream writable(fTarget, fmOpenReadWrite); // raises when the old file can't be changed either
     fKeepsOldFile = true;
-    if (!CreateIn(QDir::tempPath(), 0600))
+    if (!CreateIn(SystemTemporaryFolder(), 0600))
         throw EFileError("Cannot create", fTarget);
 }
 

@@ -50,10 +50,13 @@ private:
     std::unique_ptr<TFileStream> fStream;
 };
 
+// Returns the folder that the environment names, or /tmp if that is gone.
+QString SystemTemporaryFolder();
+
 // A new file that only its owner can read, under a name that nobody can guess. It is deleted with the object.
 class TTemporaryFile : public TFileStream {
 public:
-    // An empty `folder` stands for the system's folder for temporary files.
+    // An empty `folder` stands for SystemTemporaryFolder().
     explicit TTemporaryFile(const QString& folder = {}, const QString& prefix = QStringLiteral("pixolan"),
                             const QString& extension = QStringLiteral(".tmp"));
     ~TTemporaryFile() override;
