@@ -17,6 +17,7 @@
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
+#include "params/multi_params.h"
 #include "pdf/document/page_space.h"
 #include "pdf/document/shared_document.h"
 #include "pdf/judges.h"
@@ -284,6 +285,36 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     TFileStream whole(Sample(), fmOpenRead);
     TMemoryStream cut(whole.ReadBytes(300));
     EXPECT_FALSE(io.LoadFromStream(cut, ioPDF));
+}
+
+// To open a document for each of its pages would take minutes if there are thousands.
+TEST(PdfLoading, ADocumentIsOpenedOnceForTheParametersOfAllPages) {
+    const QTemporaryDir folder;
+    const QString locked = folder.filePath("locked.pdf");
+    Shell(folder.path(), "qpdf --encrypt sesame owner 256 -- '" + Sample() + "' locked.pdf");
+    int questions = 0;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            ++questions;
+            password = "sesame";
+            handled = true;
+        });
+    TIOMultiParams pages;
+    ASSERT_TRUE(pages.Read(locked, ioPDF));
+    EXPECT_EQ(questions, 1);
+    ASSERT_EQ(pages.Count(), 4);
+    for (int page = 0; page < 4; ++page) {
+        TPixolanIO io;
+        io.Params().SetImageIndex(page);
+        ASSERT_TRUE(io.ParamsFromFile(Sample(), ioPDF));
+        const TIOParams& params = *pages.GetParams(page);
+        EXPECT_EQ(params.ImageIndex(), page);
+        EXPECT_EQ(params.Height, io.Params().Height);
+        EXPECT_EQ(params.PDF_Title, io.Params().PDF_Title);
+        EXPECT_EQ(params.Filename, locked);
+    }
+    EXPECT_FALSE(pages.Read(folder.filePath("none.pdf"), ioPDF));
 }
 
 // The program goes on while the password dialog is open.

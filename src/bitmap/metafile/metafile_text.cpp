@@ -79,8 +79,8 @@ void TMetafileDevice::DrawLetters(const TMetafileText& source) {
     if (!State.Draws || source.Text.isEmpty() || !(size >= 0.5) || size > Farthest ||
         !fPainted.TakeLetters(source.Text.size(), size))
         return;
-    // The system takes about a millisecond to find each font in each size.
-    constexpr int64_t findingFont = 50'000;
+    // The system takes some milliseconds to find each font in each size.
+    constexpr int64_t findingFont = 200'000;
     if (fUsedFonts.emplace(State.Font.Face, int(std::lround(size))).second && !fWork.Take(findingFont))
         return;
     const QFont font = ToQFont(State.Font, size);

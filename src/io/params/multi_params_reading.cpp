@@ -2,9 +2,12 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
 #include "foundation/desktop/file_stamp.h"
+#include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
+#include "io/multi/multi_formats.h"
 #include "io/multi/shared_metadata.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "params/multi_params.h"
 #include "platform/budget.h"
 #include "platform/files/streams.h"
@@ -45,9 +48,32 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
     return true;
 }
 
+// Opens the document once. To open it for each of its pages takes minutes if there are thousands.
+static bool ReadDocument(TIOMultiParams& list, const QString& fileName, const TPXMultiFormatMethods& format) {
+    std::atomic<bool> failed = false;
+    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    return RunCodec(progress, [&] {
+        TPixolanMIO mio;
+        const TPXPagesOfFile pages = format.PagesOf(mio, fileName);
+        failed = !ReadAllImages(list, StampOf(fileName).Size, [&](TPixolanIO& io) {
+            if (!pages) // a plug-in reads the pages one by one
+                return io.ParamsFromFile(fileName, ioPDF);
+            const int index = io.Params().ImageIndex();
+            bool isRead = false;
+            io.Params().ReadFrom(fileName, ioPDF, [&] {
+                io.Params().SetImageIndex(index);
+                isRead = pages(io.Params()) != nullptr;
+            });
+            return isRead;
+        });
+    });
+}
+
 bool TIOMultiParams::Read(const QString& fileName, TIOFileType format) {
     // Found here once, and not for each image
     const TIOFileType type = format != 0 ? format : DetectFileFormat(fileName, dmContentThenExtension);
+    if (const TPXMultiFormatMethods methods = MultiMethodsOf(type); type == ioPDF && methods.PagesOf)
+        return ReadDocument(*this, fileName, methods);
     return ReadAllImages(*this, StampOf(fileName).Size,
                          [&](TPixolanIO& io) { return io.ParamsFromFile(fileName, type); });
 }
