@@ -43,6 +43,7 @@ const char* const Looks[] = {
     "Kind=text|Text=Turned words that leave their box, so that many are cut off|FontSize=19|Rotate=30",
     "Kind=text|Text=Shadow|FontSize=20|SoftShadowEnabled=1|SoftShadowOffsetX=9|SoftShadowRadius=3",
     "Kind=text|Text=Wide|FontSize=20|TextBorderWidth=2|TextBorderColor=clRed",
+    "Kind=text|Text=Pale|FontSize=30|TextFillTransparency1=80",
     "Kind=text|Text=אבג=====|FontSize=17",
     "Kind=text|EnableFormatting=1|RichText={\\rtf1 {\\fonttbl{\\f0 Arial;}}\\f0\\fs34 "
     "\\u1488?\\u1489?(3)===}",

@@ -49,8 +49,7 @@ QFont TPXCanvas::TextFont() const {
 
 // Styled letters are drawn as a path.
 bool TPXCanvas::IsTextStyled() const {
-    return OutlineWidth(fTextStyling) > 0 || fTextStyling.FillGradient != gpgNone ||
-           fTextStyling.FillTransparency1 < 255;
+    return fTextStyling.IsStyled();
 }
 
 double TPXCanvas::TextPadding() const {

@@ -27,6 +27,12 @@ public:
     void Reset();
     void Assign(const TPXCanvasTextStyling& source);
 
+    // Whether letters are anything else than opaque, and without an outline.
+    bool IsStyled() const {
+        return (fBorderWidth > 0 && BorderColor != clNone) || FillGradient != gpgNone ||
+               FillTransparency1 < 255;
+    }
+
     // In pixels, 0 for no outline.
     int BorderWidth() const { return fBorderWidth; }
     void SetBorderWidth(int width);

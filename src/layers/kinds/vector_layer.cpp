@@ -157,8 +157,7 @@ bool TPXVectorLayer::HasSolidFill() const {
 }
 
 bool TPXVectorLayer::HasStyledText() const {
-    return (fTextStyling->BorderWidth() > 0 && fTextStyling->BorderColor != clNone) ||
-           fTextStyling->FillGradient != gpgNone;
+    return fTextStyling->IsStyled();
 }
 
 // Points

@@ -31,10 +31,9 @@ bool HasDashes(const TPXLayer& layer) {
 }
 
 bool HasStyledText(TPXLayer& layer) {
-    if (!layer.Font())
-        return false;
-    const TPXCanvasTextStyling& text = layer.TextStyling();
-    return (text.BorderWidth() > 0 && text.BorderColor != clNone) || text.FillGradient != gpgNone;
+    const auto* text = dynamic_cast<const TPXTextLayer*>(&layer);
+    const bool isFormatted = text && text->IsFormatted(); // its letters have their own look
+    return layer.Font() && layer.TextStyling().IsStyled() && !isFormatted;
 }
 
 bool HasMirroredLabel(const TPXLayer& layer) {
