@@ -320,7 +320,8 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
     QStringList texts{"हिन्दी शिक्षा",    "ปู่ญู กั้น",
                       "Two words",      "Auflage, Office",
                       "کیا یہ ٹھیک ہے", "ٹھیک زبان فارسی می\u200Cخواهم",
-                      "سأل 😀"};
+                      "سأل 😀",
+                      "السلام والله اللهم"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马"
               << "古 𠀋";
@@ -333,8 +334,11 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             TPXRichText formatted;
             formatted.SetText(words);
             text.SetEnableFormatting(isFormatted);
-            // The first one has no codes for many shapes, the second one joins the letters "fl" in one shape.
-            text.Font()->SetName(words.isRightToLeft() ? "Noto Kufi Arabic" : "DejaVu Sans");
+            // The first one writes joined letters as two shapes in one place, the second one has no codes for
+            // many shapes, and the third one joins the letters "fl" in one shape.
+            text.Font()->SetName(words.contains("الله")    ? "Noto Naskh Arabic"
+                                 : words.isRightToLeft() ? "Noto Kufi Arabic"
+                                                         : "DejaVu Sans");
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
             const QString told = QString(words).remove(QChar(0x200C));
@@ -344,7 +348,9 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             reader.PdfViewer().SelectAll();
             EXPECT_EQ(reader.PdfViewer().SelectedText().simplified(), told) << isFormatted;
             if (words.isRightToLeft()) {
-                EXPECT_THAT(Output("pdftotext", {file, "-"}).toStdString(), HasSubstr(told.toStdString()));
+                const QString read = QString::fromUtf8(Output("pdftotext", {file, "-"}));
+                EXPECT_THAT(read.normalized(QString::NormalizationForm_KC).toStdString(),
+                            HasSubstr(told.toStdString()));
                 continue;
             }
             EXPECT_EQ(TextOf(file), words) << isFormatted;

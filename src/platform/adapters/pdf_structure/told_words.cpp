@@ -18,12 +18,14 @@ struct TShape {
     QPointF Step; // from the one before
     qsizetype From, To;
     bool HasWidth = true;
+    double Width = 0; // in the font, in thousandths of its size
 };
 
 // Shapes without a blank between them, and the letters that they stand for.
 struct TWord {
     std::span<const TShape> Shapes;
     QString Text;
+    QByteArray Operators = {}; // in place of those of the shapes
 };
 
 // Returns the text without what has no shape of its own.
@@ -39,6 +41,19 @@ QString Visible(QString text) {
 // Returns the text with the same letters for shapes such as "fi".
 QString Comparable(const QString& text) {
     return Visible(text.normalized(QString::NormalizationForm_KC));
+}
+
+std::u32string CodesOf(const QString& text) {
+    return Comparable(text).toStdU32String();
+}
+
+// Many readers reverse the letters of one shape, so these have to be the one letter that Unicode has for them:
+// lam and alef, and the name of God.
+std::u32string JoinedCodesOf(const QString& text) {
+    QString joined = Comparable(text);
+    for (const QChar letter : QStringLiteral("\uFEF5\uFEF7\uFEF9\uFEFB\uFDF2"))
+        joined.replace(Comparable(letter), letter);
+    return joined.toStdU32String();
 }
 
 QString LettersOf(const TShape& shape, const TLetterTable& letters) {
@@ -175,17 +190,8 @@ void Learn(const TWord& word, bool isReversed, TLetterTable& letters) {
         letters.try_emplace(word.Shapes[0].Code, word.Text); // an emoji may consist of several letters
         return;
     }
-    const auto codesOf = [](const QString& text) { return Comparable(text).toStdU32String(); };
-    // Many readers reverse the letters of one shape, so lam and alef have to be the one letter that Unicode
-    // has for them.
-    const auto joinedCodesOf = [](const QString& text) {
-        QString joined = Comparable(text);
-        for (const QChar letter : QStringLiteral("\uFEF5\uFEF7\uFEF9\uFEFB"))
-            joined.replace(Comparable(letter), letter);
-        return joined.toStdU32String();
-    };
-    isReversed ? Learn(word, letters, joinedCodesOf) || Learn(word, letters, codesOf)
-               : Learn(word, letters, codesOf);
+    if (!isReversed || !Learn(word, letters, JoinedCodesOf))
+        Learn(word, letters, CodesOf);
 }
 
 // Whether readers get the word from its shapes. Where marks are moved to their letters, as in Thai, many
@@ -200,6 +206,40 @@ bool IsTold(const TWord& word, const TLetterTable& letters) {
     return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
+// Returns the operators that draw the shapes at once, from left to right, so that readers take them for one.
+QByteArray DrawnAtOnce(std::span<const TShape> shapes, double size) {
+    QPointF start;
+    QByteArray drawn;
+    for (const TShape& shape : shapes) {
+        if (!drawn.isEmpty()) // corrects the way from this shape to the one before, which is its width
+            drawn.prepend(QByteArray::number(shape.Width + shape.Step.x() / size * 1000, 'f', 2));
+        drawn.prepend('<' + QByteArray::number(shape.Code, 16).rightJustified(4, '0') + '>');
+        start += shape.Step;
+    }
+    return QByteArray::number(start.x(), 'f', 4) + ' ' + QByteArray::number(start.y(), 'f', 4) + " Td [" +
+           drawn + "] TJ\n";
+}
+
+// Returns the letters of several shapes, such as lam and alef, in a word that is written from right to left.
+std::vector<TWord> JoinedLetters(const TWord& word, const TTextObject& text) {
+    std::vector<TWord> joined;
+    auto shape = word.Shapes.begin();
+    for (const char32_t code : JoinedCodesOf(word.Text)) {
+        const auto isSeen = [&](const TShape& next) { return !IsBlank(next, *text.Letters); };
+        const auto from = shape = std::find_if(shape, word.Shapes.end(), isSeen);
+        const QString letter = QString::fromUcs4(&code, 1), all = Comparable(letter);
+        QString told;
+        while (shape != word.Shapes.end() && told.size() < all.size())
+            told += Comparable(LettersOf(*shape++, *text.Letters));
+        if (told != all)
+            return {};
+        const auto isLevel = [](const TShape& next) { return next.Step.y() == 0; };
+        if (shape - from > 1 && std::all_of(from + 1, shape, isLevel))
+            joined.push_back({{from, shape}, letter, DrawnAtOnce({from, shape}, text.Size)});
+    }
+    return joined;
+}
+
 QByteArray WithToldWords(const QByteArray& content, const std::vector<TWord>& words) {
     QByteArray told;
     qsizetype end = 0; // of what has been copied
@@ -207,7 +247,7 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TWord>& wo
         const qsizetype from = word.Shapes.front().From, to = word.Shapes.back().To;
         told += content.mid(end, from - end) + "/Span << /ActualText " +
                 QByteArray::fromStdString(NewText(word.Text).unparse()) + " >> BDC\n" +
-                content.mid(from, to - from) + "EMC\n";
+                (word.Operators.isEmpty() ? content.mid(from, to - from) : word.Operators) + "EMC\n";
         end = to;
     }
     return told + content.mid(end);
@@ -231,8 +271,16 @@ void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts
         TObject(object).pipePageContents(&content);
         TPage page{object, content.Bytes, TextObjects(content.Bytes, texts.at(i++))};
         const TObject fonts = Key(Key(object, "/Resources"), "/Font");
-        for (TTextObject& text : page.Texts)
-            text.Letters = &tables[Key(Key(fonts, text.Font), "/ToUnicode").getObjGen()];
+        for (TTextObject& text : page.Texts) {
+            const TObject font = Key(fonts, text.Font);
+            text.Letters = &tables[Key(font, "/ToUnicode").getObjGen()];
+            // Qt writes the widths of all shapes as one list.
+            for (const TObject& shapes : Items(Key(font, "/DescendantFonts")))
+                for (TObject widths : Items(Key(shapes, "/W")))
+                    for (TShape& shape : text.Shapes)
+                        if (widths.isArray() && shape.Code < widths.getArrayNItems())
+                            shape.Width = NumberOf(widths.getArrayItem(shape.Code));
+        }
         pages.push_back(std::move(page));
     }
     for (int round = 0; round < 2; ++round) // a shape may be found out in a word that comes later
@@ -247,7 +295,9 @@ void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts
         std::vector<TWord> untold;
         for (const TTextObject& text : page.Texts)
             for (const TWord& word : text.Words())
-                if (!text.IsReversed && !IsTold(word, *text.Letters))
+                if (text.IsReversed)
+                    std::ranges::copy(JoinedLetters(word, text), std::back_inserter(untold));
+                else if (!IsTold(word, *text.Letters))
                     untold.push_back(word);
         if (untold.empty())
             continue;
