@@ -582,6 +582,15 @@ TEST_F(RichEdit, PrintsEveryLineOnce) {
     EXPECT_EQ(text.count("line"), 100);
 }
 
+TEST_F(RichEdit, WordsOfAPrintedFileAreCopiedAsTheyWereWritten) {
+    const TPrintedPages pages;
+    const QString words = "Office हिन्दी 😀";
+    for (int line = 0; line < 100; ++line)
+        edit.AddLine(line % 99 == 0 ? words : QString("line"));
+    edit.Print("Words");
+    EXPECT_EQ(pages.Text().count(words), 2);
+}
+
 TEST_F(RichEdit, ScreenReadersKnowItsText) {
     edit.SetText("cats");
     QAccessibleInterface* reader = QAccessible::queryAccessibleInterface(&edit);

@@ -68,6 +68,7 @@ void SetLineWidth(QTextDocument& document, double width) {
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw) {
     constexpr double Sharpness = 3; // of pictures, for 96 dots per inch
+    KeepTexts(painter, draw);
     QList<QPointF> pictures;
     for (const QTextBlock& block :
          TakesOnlyOutlines(painter) ? BlocksAround(text, area) : std::vector<QTextBlock>())

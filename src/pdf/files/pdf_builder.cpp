@@ -22,6 +22,7 @@
 #include "params/io_params.h"
 #include "pdf/document/page_space.h"
 #include "pdf/files/image_coding.h"
+#include "platform/graphics/paper_painting.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -31,6 +32,11 @@ namespace {
 // Font sizes are whole pixels, so text is laid out at this size and then scaled.
 constexpr int LayoutFontSize = 100;
 constexpr int Resolution = 72; // in which drawings are made, so that their unit is the point
+
+class TPdfWriter final : public QPdfWriter, public TTextKeeper {
+public:
+    using QPdfWriter::QPdfWriter;
+};
 
 TSize PaperFor(TSize pixels, const TIOParams& params) {
     if (params.PDF_PaperWidth > 0 && params.PDF_PaperHeight > 0)
@@ -204,25 +210,24 @@ void TPXPDFBuilder::TRun::Draw(QPainter& painter) const {
 std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& runs, QSize size) {
     QBuffer buffer;
     buffer.open(QIODevice::WriteOnly);
-    QPdfWriter writer(&buffer);
+    TPdfWriter writer(&buffer);
     writer.setResolution(Resolution);
     writer.setPageSize(QPageSize(size, {}, QPageSize::ExactMatch));
     writer.setPageMargins({});
     QPainter painter;
-    std::vector<std::vector<TDrawnText>> texts;
     for (const TRun& run : runs) {
         if (run.Drawing.empty())
             continue;
         if (!(painter.isActive() ? writer.newPage() : painter.begin(&writer)))
             throw EPdfError(QStringLiteral("A page of the PDF document can't be drawn"));
+        writer.TextsOfPages.emplace_back();
         run.Draw(painter);
-        texts.push_back(TextsIn([&](QPainter& dest) { run.Draw(dest); }, Resolution));
     }
     if (!painter.isActive())
         return nullptr;
     painter.end();
     std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Open(buffer.data(), {});
-    document->TellWords(texts);
+    document->TellWords(writer.TextsOfPages);
     return document;
 }
 

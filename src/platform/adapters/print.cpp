@@ -11,10 +11,13 @@
 
 #include "platform/desktop/windows.h"
 #include "platform/engines/print_engine.h"
+#include "platform/graphics/paper_painting.h"
 
 namespace pixolan {
 
 namespace {
+
+class TQtPrinter final : public QPrinter, public TTextKeeper {};
 
 class TQtPrintDevice final : public IPrintDevice {
 public:
@@ -131,7 +134,7 @@ private:
         fPrinter.setPageLayout(page);
     }
 
-    QPrinter fPrinter;
+    TQtPrinter fPrinter;
 };
 
 class TQtPrintEngine final : public IPrintEngine {

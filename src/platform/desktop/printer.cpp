@@ -8,8 +8,10 @@
 #include <QPagedPaintDevice>
 
 #include "platform/desktop/file_window.h"
+#include "platform/engines/pdf_engine.h"
 #include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
+#include "platform/graphics/paper_painting.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -26,6 +28,26 @@ bool IsCompletePDF(TStream& file) {
     constexpr int64_t TailSize = 16;
     file.SetPosition(std::max<int64_t>(file.Size() - TailSize, 0));
     return file.ReadBytes(TailSize).trimmed().endsWith("%%EOF");
+}
+
+// Returns the texts of each page.
+std::vector<std::vector<TDrawnText>>& TextsOn(QPagedPaintDevice& pages) {
+    return dynamic_cast<TTextKeeper&>(pages).TextsOfPages;
+}
+
+// Lets readers of the file copy its words as they were written. Without the engine for it they copy what they
+// can.
+void TellWords(TStream& file, const std::vector<std::vector<TDrawnText>>& texts) {
+    const auto isEmpty = [](const std::vector<TDrawnText>& page) { return page.empty(); };
+    if (std::ranges::all_of(texts, isEmpty) || !IsEngineAvailable<IPdfStructureEngine>())
+        return;
+    file.SetPosition(0);
+    const std::unique_ptr<IPdfStructure> document =
+        Engine<IPdfStructureEngine>().Open(file.ReadBytes(file.Size()), {});
+    document->TellWords(texts);
+    const QByteArray told = document->Write();
+    file.SetSize(0);
+    file.WriteBytes(told);
 }
 
 }
@@ -209,6 +231,7 @@ void TPrinter::BeginDoc() {
         Abort();
         throw EPrinterError("The print job cannot be started");
     }
+    TextsOn(Device().Pages()).assign(fOutput ? 1 : 0, {});
     // By default pictures are sent as JPEG, which blurs scans and drawings.
     fPainter.setRenderHint(QPainter::LosslessImageRendering);
     fPageNumber = 1;
@@ -222,6 +245,8 @@ void TPrinter::NewPage() {
         throw EPrinterError("The printer accepts no more pages");
     }
     ++fPageNumber;
+    if (fOutput)
+        TextsOn(Device().Pages()).emplace_back();
 }
 
 // Replaces the device, as one that has failed once stays failed.
@@ -242,6 +267,7 @@ bool TPrinter::CloseJob() {
 void TPrinter::EndDoc() {
     CheckPrinting(true);
     const bool succeeded = CloseJob();
+    const auto texts = std::exchange(TextsOn(Device().Pages()), {});
     const std::unique_ptr<TFileReplacement> output = std::move(fOutput);
     const bool isWritten = succeeded && (!output || IsCompletePDF(output->Stream()));
     if (!isWritten)
@@ -252,6 +278,7 @@ void TPrinter::EndDoc() {
         throw EFileError("Cannot write", fOutputFile, ENOSPC);
     if (!output)
         return;
+    TellWords(output->Stream(), texts);
     output->Commit();
     fIsConfirmedFileUsed = fIsConfirmedFileUsed || fOutputFile == fConfirmedFile;
 }

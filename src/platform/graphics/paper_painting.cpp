@@ -53,24 +53,31 @@ private:
     const int fDpi;
 };
 
-// Stands in for the engine that writes PDF files, and notes the texts.
+// Returns null if the texts aren't kept.
+TTextKeeper* KeeperOf(const QPainter& paper) {
+    auto* keeper = dynamic_cast<TTextKeeper*>(paper.device());
+    return keeper && !keeper->TextsOfPages.empty() ? keeper : nullptr;
+}
+
+// Draws nothing and keeps the texts.
 class TTextEngine final : public QPaintEngine {
 public:
-    TTextEngine() : QPaintEngine(AllFeatures) {}
+    explicit TTextEngine(std::vector<TDrawnText>& texts) : QPaintEngine(AllFeatures), fTexts(texts) {}
 
     bool begin(QPaintDevice*) override { return true; }
     bool end() override { return true; }
-    Type type() const override { return Pdf; }
+    Type type() const override { return User; }
     void updateState(const QPaintEngineState&) override {}
     void drawPath(const QPainterPath&) override {}
     void drawPolygon(const QPointF*, int, PolygonDrawMode) override {}
     void drawPixmap(const QRectF&, const QPixmap&, const QRectF&) override {}
     void drawImage(const QRectF&, const QImage&, const QRectF&, Qt::ImageConversionFlags) override {}
     void drawTextItem(const QPointF& start, const QTextItem& letters) override {
-        Texts.push_back({start, letters.text(), bool(letters.renderFlags() & QTextItem::RightToLeft)});
+        fTexts.push_back({start, letters.text(), bool(letters.renderFlags() & QTextItem::RightToLeft)});
     }
 
-    std::vector<TDrawnText> Texts;
+private:
+    std::vector<TDrawnText>& fTexts;
 };
 
 class TPaperEngine final : public QPaintEngine {
@@ -104,15 +111,14 @@ public:
     void drawTextItem(const QPointF& start, const QTextItem& letters) override {
         const bool isPicture = std::ranges::any_of(
             fPictures, [&](QPointF picture) { return (picture - start).manhattanLength() < 0.5; });
-        const bool isOnlyNoted = dynamic_cast<TTextEngine*>(fPaper.paintEngine());
         Pass([&] {
-            if (!isPicture || isOnlyNoted)
+            if (!isPicture)
                 return fPaper.drawTextItem(start, letters);
             const QRectF box(start.x(), start.y() - letters.ascent(), letters.width(),
                              letters.ascent() + letters.descent());
             DrawAsPicture(fPaper, box.toAlignedRect(), fScale,
                           [&](QPainter& dest) { dest.drawTextItem(start, letters); });
-            if (fPaper.paintEngine()->type() == Pdf)
+            if (KeeperOf(fPaper))
                 HoldPlace(start, letters);
         });
     }
@@ -194,13 +200,14 @@ void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, double scale,
     draw(painter);
 }
 
-std::vector<TDrawnText> TextsIn(const std::function<void(QPainter&)>& draw, int dpi) {
-    TTextEngine engine;
-    TDrawingDevice device(engine, dpi);
+void KeepTexts(const QPainter& paper, const std::function<void(QPainter&)>& draw) {
+    TTextKeeper* keeper = KeeperOf(paper);
+    if (!keeper)
+        return;
+    TTextEngine engine(keeper->TextsOfPages.back());
+    TDrawingDevice device(engine, paper.device()->logicalDpiX());
     QPainter painter(&device);
     draw(painter);
-    painter.end();
-    return std::move(engine.Texts);
 }
 
 }

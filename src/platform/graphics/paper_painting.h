@@ -39,7 +39,15 @@ struct TDrawnText {
     bool IsReversed; // written from right to left
 };
 
-// Returns the texts that `draw` writes into a PDF file, in their order there.
-std::vector<TDrawnText> TextsIn(const std::function<void(QPainter&)>& draw, int dpi);
+// A device for PDF files that keeps the texts that are drawn on it, in their order there.
+class TTextKeeper {
+public:
+    virtual ~TTextKeeper() = default;
+
+    std::vector<std::vector<TDrawnText>> TextsOfPages; // keeps none without a page
+};
+
+// Must be called when `draw` draws texts on `paper`. Adds them to its last page if the device keeps texts.
+void KeepTexts(const QPainter& paper, const std::function<void(QPainter&)>& draw);
 
 }

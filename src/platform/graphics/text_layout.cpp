@@ -200,6 +200,7 @@ QRectF TTextLayout::Area(QPointF position) const {
 
 void TTextLayout::Draw(QPainter& painter, QPointF position) const {
     const auto draw = [&](QPainter& dest) { fLayout.draw(&dest, position); };
+    KeepTexts(painter, draw);
     QList<QPointF> pictures = TakesOnlyOutlines(painter) ? PlacesOfPictures(fLayout) : QList<QPointF>();
     if (pictures.isEmpty())
         return draw(painter);
