@@ -320,8 +320,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
     QStringList texts{"हिन्दी शिक्षा",    "ปู่ญู กั้น",
                       "Two words",      "Auflage, Office",
                       "کیا یہ ٹھیک ہے", "ٹھیک زبان فارسی می\u200Cخواهم",
-                      "سأل 😀",
-                      "السلام والله اللهم"};
+                      "سأل 😀",          "السلام والله اللهم"};
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         texts << "日本 人民见马"
               << "古 𠀋";
@@ -336,7 +335,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             text.SetEnableFormatting(isFormatted);
             // The first one writes joined letters as two shapes in one place, the second one has no codes for
             // many shapes, and the third one joins the letters "fl" in one shape.
-            text.Font()->SetName(words.contains("الله")    ? "Noto Naskh Arabic"
+            text.Font()->SetName(words.contains("الله")  ? "Noto Naskh Arabic"
                                  : words.isRightToLeft() ? "Noto Kufi Arabic"
                                                          : "DejaVu Sans");
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);

@@ -47,8 +47,8 @@ std::u32string CodesOf(const QString& text) {
     return Comparable(text).toStdU32String();
 }
 
-// Many readers reverse the letters of one shape, so these have to be the one letter that Unicode has for them:
-// lam and alef, and the name of God.
+// Many readers reverse the letters of one shape, so these have to be the one letter that Unicode has for
+// them: lam and alef, and the name of God.
 std::u32string JoinedCodesOf(const QString& text) {
     QString joined = Comparable(text);
     for (const QChar letter : QStringLiteral("\uFEF5\uFEF7\uFEF9\uFEFB\uFDF2"))
