@@ -391,6 +391,8 @@ TEST_F(MultiIO, PlanesOfAVolumeAndUnusualNumbersAreNotLost) {
     TPXMultiBitmap changed(mixed);
     changed.Flip(0, fdVertical);
     EXPECT_TRUE(changed.SaveToFile(mixed)) << "the negative numbers of the other page stay";
+    changed.Flip(0, fdVertical);
+    EXPECT_TRUE(changed.SaveToFile(mixed)) << "again";
     TPXMultiBitmap list(mixed);
     list.MoveImage(0, 1);
     EXPECT_TRUE(list.SaveToFile(mixed));

@@ -171,31 +171,6 @@ const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int inde
                : "";
 }
 
-// Whether the reader of TIFF files has changed samples or left some out. Signed numbers become unsigned, long
-// integers get a fraction, and floating-point greys are scaled to the range from 0 to 1. An infrared channel
-// or a selection beside the colours isn't read.
-bool HasMovedOrUnreadSamples(const QString& fileName, int index, bool stretchesFloats) {
-    TFileStream file(fileName, fmOpenRead);
-    if (PicturesBelowTIFFPage(file, index).HasOthers)
-        return true;
-    TIOParams untouched;
-    TTIFFReaderContext page;
-    page.Params = &untouched;
-    if (!ReadTIFFTagsOf(file, index, page) || page.HasLongIntegers() || page.HasLongColors() ||
-        page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
-        return true;
-    if (page.SampleFormat != tsFloat || !stretchesFloats || page.IsShownFrom0To1)
-        return page.SampleFormat == tsSigned;
-    TPXBitmap numbers;
-    untouched.NativePixelFormat = true;
-    untouched.TIFF_Normalize32fImages = false;
-    untouched.SetImageIndex(index);
-    if (!numbers.Read(fileName, &untouched))
-        return true;
-    numbers.AutoCalcBWValues();
-    return numbers.BlackValue() != 0 || numbers.WhiteValue() != 1;
-}
-
 }
 
 bool IsSeenThroughWindow(const QString& dicomName) {
@@ -227,10 +202,37 @@ bool HoldsOnePictureAlone(const QString& fileName) {
            !HidesDocument(fileName);
 }
 
+// Whether the reader of TIFF files has changed samples or left some out. Signed numbers become unsigned, long
+// integers get a fraction, and floating-point greys are scaled to the range from 0 to 1. An infrared channel
+// or a selection beside the colours isn't read.
+bool HoldsOtherSamples(TStream& tiff, int index, bool stretchesFloats) {
+    if (PicturesBelowTIFFPage(tiff, index).HasOthers)
+        return true;
+    TIOParams untouched;
+    TTIFFReaderContext page;
+    page.Params = &untouched;
+    if (!ReadTIFFTagsOf(tiff, index, page) || page.HasLongIntegers() || page.HasLongColors() ||
+        page.SamplesPerPixel > page.ColorSamples() + (page.AlphaSample() >= 0))
+        return true;
+    if (page.SampleFormat != tsFloat || !stretchesFloats || page.IsShownFrom0To1)
+        return page.SampleFormat == tsSigned;
+    TPXBitmap numbers;
+    untouched.NativePixelFormat = true;
+    untouched.TIFF_Normalize32fImages = false;
+    untouched.SetImageIndex(index);
+    tiff.SetPosition(0);
+    if (!numbers.Read(tiff, ioTIFF, &untouched))
+        return true;
+    numbers.AutoCalcBWValues();
+    return numbers.BlackValue() != 0 || numbers.WhiteValue() != 1;
+}
+
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
-    return type == ioDICOM ? IsSeenThroughWindow(fileName)
-                           : type == ioTIFF && HasMovedOrUnreadSamples(fileName, index, stretchesFloats);
+    if (type != ioTIFF)
+        return type == ioDICOM && IsSeenThroughWindow(fileName);
+    TFileStream file(fileName, fmOpenRead);
+    return HoldsOtherSamples(file, index, stretchesFloats);
 }
 
 static TTIFFTree TreeOf(const QString& tiffName) {

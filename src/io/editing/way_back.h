@@ -11,6 +11,7 @@
 namespace pixolan {
 
 class TPixolanIO;
+class TStream;
 
 // A document whose file may have an electronic signature, which is only valid for the file as it is
 class TSignable {
@@ -46,6 +47,7 @@ bool IsSeenThroughWindow(const QString& dicomName);
 // channels or pictures beside the colours, which it leaves out. `stretchesFloats` is the parameter
 // TIFF_Normalize32fImages.
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats);
+bool HoldsOtherSamples(TStream& tiff, int index, bool stretchesFloats);
 // Returns the obstacle for a file that holds more than one picture.
 const char* ObstacleOfMore(const QString& fileName);
 // Returns the type that the component's picture gets in a file of that name. If the name doesn't tell, this

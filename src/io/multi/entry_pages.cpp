@@ -177,18 +177,20 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
         const TPXImageInfo& info = *list.GetImageInfo(idx);
         if (info.Make || IsAsInFile(idx))
             continue;
-        const auto* loaded = info.MakeOriginal.target<TStoredTIFFPage>();
-        std::optional<int> place;
-        if (origin == PageOfFile)
-            place = NameOf(idx).Index.value_or(0);
-        else if (loaded && loaded->File->IsCopyOf(fileName))
-            place = loaded->Index;
-        // The file may have changed since the page was read. Then it may have had any place.
-        const int last = place ? *place : GetFileImageCount(fileName) - 1;
-        for (int asked = place.value_or(0); asked <= last; ++asked)
-            if (HoldsOtherSamples(fileName, asked, list.KnownParams(idx)->TIFF_Normalize32fImages))
+        const bool stretchesFloats = list.KnownParams(idx)->TIFF_Normalize32fImages;
+        if (const auto* loaded = info.MakeOriginal.target<TStoredTIFFPage>()) {
+            if (loaded->File->HoldsOtherSamples(loaded->Index, stretchesFloats))
                 return true;
-        if (!place)
+            continue;
+        }
+        // The file may have changed since the page was read. Then it may have had any place.
+        const bool hasPlace = origin == PageOfFile;
+        const int first = hasPlace ? NameOf(idx).Index.value_or(0) : 0;
+        const int last = hasPlace ? first : GetFileImageCount(fileName) - 1;
+        for (int place = first; place <= last; ++place)
+            if (HoldsOtherSamples(fileName, place, stretchesFloats))
+                return true;
+        if (!hasPlace)
             return false; // all pages have been asked
     }
     return false;

@@ -52,7 +52,7 @@ bool TPixolanMIO::LoadFromStreamTIFF(TStream& stream) {
     std::shared_ptr<TStoredTIFF> stored;
     const int64_t start = stream.Position();
     if (!AutoAdjustDPI && (!fMView || BytesLeft(stream) < LargePicture || TiffPageCount(stream) > 1)) {
-        stored = TStoredTIFF::CopyOf(stream, fLoadingFileName);
+        stored = TStoredTIFF::CopyOf(stream);
         stream.SetPosition(start);
     }
     TTIFFPageTable pages;

@@ -5,6 +5,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
 #include "foundation/tasks/progress.h"
+#include "io/editing/way_back.h"
 #include "io/multi/shared_copies.h"
 #include "io/multi/shared_metadata.h"
 #include "io/pxmio.h"
@@ -12,9 +13,9 @@
 
 namespace pixolan {
 
-std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream, const QString& fileName) {
+std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
     try {
-        return std::make_shared<TStoredTIFF>(stream, fileName);
+        return std::make_shared<TStoredTIFF>(stream);
     } catch (const EPlatformError&) {
         return nullptr;
     }
@@ -78,7 +79,7 @@ TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     static TSharedCopies<TStoredTIFF> copies;
     TFileStream stream(fileName, fmOpenRead);
     const std::shared_ptr<TStoredTIFF> file =
-        copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream, fileName); });
+        copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream); });
     if (!file)
         return nullptr;
     const auto metadata = std::make_shared<TSharedMetadata>(stream.Size());
@@ -196,6 +197,12 @@ bool TWantedTIFFPage::IsSameAs(const TWantedTIFFPage& other) const {
            fStored.NativePixelFormat == other.fStored.NativePixelFormat &&
            fHasCallersDepth == other.fHasCallersDepth && fForm == other.fForm &&
            fStored.File->AreSame(fStored.Index, other.fStored.Index);
+}
+
+bool TStoredTIFF::HoldsOtherSamples(int page, bool stretchesFloats) {
+    const std::lock_guard locked(Lock);
+    fBytes->SetPosition(0);
+    return pixolan::HoldsOtherSamples(*fBytes, page, stretchesFloats);
 }
 
 std::optional<TTIFFDirectory> TStoredTIFF::PageToCopy(int page) {

@@ -8,7 +8,6 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff_tree.h"
-#include "foundation/desktop/file_stamp.h"
 #include "io/multi/multi_formats.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_container.h"
@@ -22,14 +21,10 @@ struct TStoredTIFFPage;
 // Lists that have pages of the same file share the copy, and may be used by different threads.
 class TStoredTIFF {
 public:
-    // Copies the rest of the stream, which may be that of a file. Raises EStreamError when there is no space
-    // for it.
-    TStoredTIFF(TStream& stream, const QString& fileName)
-        : fSource(StampOf(fileName)), fBytes(std::make_shared<TFileCopy>(stream)) {}
+    // Copies the rest of the stream. Raises EStreamError when there is no space for it.
+    explicit TStoredTIFF(TStream& stream) : fBytes(std::make_shared<TFileCopy>(stream)) {}
     // Returns null when there is no space.
-    static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream, const QString& fileName);
-    // Whether the file is still as it was when it was copied.
-    bool IsCopyOf(const QString& fileName) const { return fSource == StampOf(fileName); }
+    static std::shared_ptr<TStoredTIFF> CopyOf(TStream& stream);
 
     // Reads the parameters of the page that `page` names. Returns False, and reads nothing, when some of them
     // depend on the pixels, and when the page is damaged, which must be reported now.
@@ -49,6 +44,8 @@ public:
     // nothing for a damaged page, for a file that is too large for a classic one, and for a big-endian page
     // that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
+    // See HoldsOtherSamples in way_back.h.
+    bool HoldsOtherSamples(int page, bool stretchesFloats);
     // Whether the tags of two pages are equal, including the positions of their pixels
     bool AreSame(int page, int other);
     int64_t Size() const { return fBytes->Size(); }
@@ -59,7 +56,6 @@ private:
     const TTIFFDirectory* Find(int page); // null for a damaged page
     bool Read(TIOParams& page, TPXBitmap* bitmap);
 
-    const TFileStamp fSource;
     const std::shared_ptr<TFileCopy> fBytes;
     TTIFFPageTable fPages;
     std::optional<TTIFFTree> fTree; // read on first use
