@@ -252,8 +252,7 @@ void TPictureForm::UseFewColors() {
     }
     // The second of two samples was an alpha channel, which doesn't count if it is opaque.
     const bool hadOneSample = fParams.SamplesPerPixel == 1 || (fParams.SamplesPerPixel == 2 && !fHasAlpha);
-    const bool hadFewColors = (hadOneSample && fParams.BitsPerSample <= 8) ||
-                              fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
+    const bool hadFewColors = hadOneSample || fParams.JPEG_ColorSpace == ioJPEG_GRAYLEV ||
                               fParams.J2000_ColorSpace == ioJ2000_GRAYLEV;
     const bool hasSmallSamples = TPXPixelFormats{px1g, px8p, px8g}.Has(format);
     const bool mayHaveFew =

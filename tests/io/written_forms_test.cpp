@@ -411,15 +411,18 @@ TEST_F(WrittenForms, ATiffOfRedGreenAndBlueInJpegKeepsThem) {
     }
 }
 
-TEST_F(WrittenForms, GreysWithAnOpaqueAlphaChannelStayGrey) {
-    Run("convert -size 32x24 gradient: -alpha set -depth 8 -define tiff:alpha=unassociated veiled.tif");
-    ASSERT_EQ(Run("exiftool -s3 -SamplesPerPixel veiled.tif").simplified(), "2");
-    const QString name = fFolder->filePath("veiled.tif");
-    TPixolanIO io;
-    ASSERT_TRUE(io.LoadFromFile(name, true));
-    io.PXBitmap()->Rotate(90);
-    io.SaveToFile(name, 0);
-    EXPECT_EQ(Run("exiftool -s3 -SamplesPerPixel veiled.tif").simplified(), "1");
+TEST_F(WrittenForms, GreysStayGreyWithoutTheirOpaqueAlphaChannelOrDepth) {
+    for (const auto& [form, samples] :
+         {std::pair("-alpha set -depth 8 -define tiff:alpha=unassociated", "2"), {"-depth 16", "1"}}) {
+        Run(QString("convert -size 32x24 gradient: %1 greys.tif").arg(form));
+        ASSERT_EQ(Run("exiftool -s3 -SamplesPerPixel greys.tif").simplified(), samples);
+        const QString name = fFolder->filePath("greys.tif");
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(name, true));
+        io.PXBitmap()->Rotate(90);
+        io.SaveToFile(name, 0);
+        EXPECT_EQ(Run("exiftool -s3 -SamplesPerPixel greys.tif").simplified(), "1") << form;
+    }
 }
 
 TEST_F(WrittenForms, InksOfAJpegKeepItsResolution) {
