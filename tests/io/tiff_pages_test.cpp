@@ -107,25 +107,26 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_DOUBLE_EQ(io.Params().EXIF_GPSLatitude(), -33.5);
 }
 
-// Python's tifffile can't read a stack of ImageJ whose pages have different sides, and muddles the pixels of
-// one in an OME file.
-TEST_F(TiffPages, AreNoStackOnceTheirSidesDiffer) {
+// Python's tifffile decodes all pages of a stack like the first one.
+TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
     const struct {
         const char* Description;
         int Width;
-        const char *Expected, *Planes = "";
+        const char *Expected, *Form = "";
     } cases[] = {
         {"ImageJ=1.52i\\nimages=2\\nunit=um", 10, "ImageJ=1.52i\nunit=um"},
-        {"ImageJ=1.52i\\nimages=2\\nunit=um", 50, "unit=um"},
+        {"ImageJ=1.52i\\nimages=2\\nunit=um", 50, "ImageJ 1.52i\nunit=um"},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>"},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 50, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ."},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
-         "-interlace plane"}};
-    for (const auto& [description, width, expected, planes] : cases)
+         "-interlace plane"},
+        {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
+         "-depth 16"}};
+    for (const auto& [description, width, expected, form] : cases)
         for (const bool inList : {false, true}) {
             Shell(fFolder.path(), QString(R"(convert -size 10x8 \( xc:red -set comment $'%1' \) xc:blue \
-                -compress none %2 pages.tif)")
-                                      .arg(description, planes));
+                -depth 8 -compress none %2 pages.tif)")
+                                      .arg(description, form));
             if (inList) {
                 TPXMultiBitmap list(fFile);
                 list.SetImage(1, TPXBitmap(width, 8, clRed));
@@ -184,12 +185,16 @@ TEST_F(TiffPages, KeepTheScaleOfImageJ) {
         const auto stored = [&] {
             return Shell(fFolder.path(), "identify -format '%x ' pages.tif").toDouble();
         };
-        for (const int page : {1, 0}) {
+        const auto expectScale = [&](int page) {
             TPixolanIO io;
             io.Params().SetImageIndex(page);
             ASSERT_TRUE(io.LoadFromFile(fFile, true));
             EXPECT_NEAR(io.Params().MeasuringDpi({1, 1}).X, dpi, dpi / 1e6) << unit << page;
-        }
+        };
+        expectScale(1);
+        expectScale(0);
+        ASSERT_EQ(Page(30, 1).ReplaceFileTIFF(fFile), 2);
+        expectScale(0); // also without a stack, as the pages differ in size now
         TPixolanIO io;
         ASSERT_TRUE(io.LoadFromFile(fFile, true));
         TPixolanProc(*io.PXBitmap()).Resample(10, 5, rfTriangle);

@@ -1,6 +1,5 @@
 // Changes a file and leaves its other pages as they are.
 #include <algorithm>
-#include <tuple>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
@@ -82,7 +81,6 @@ namespace {
 struct TPageForm {
     int64_t Width, Height;
     bool IsReduced, IsMask;
-    bool HasPlanes; // one for each colour
 
     // Slide scanners also store the slide's label as a reduced page, but it has other proportions. Sides may
     // have been rounded.
@@ -95,13 +93,54 @@ struct TPageForm {
 }
 
 static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
-    constexpr int Reduced = 1, Mask = 4, Separate = 2;
+    constexpr int Reduced = 1, Mask = 4;
     const auto number = [&](uint16_t tag) {
         const TTIFFEntry* entry = page.Find(tag);
         return entry ? entry->Integer(0, littleEndian) : 0;
     };
-    return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0,
-            number(277) > 1 && number(284) == Separate};
+    return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
+}
+
+// Returns what a program must know to decode the samples.
+static std::vector<int64_t> LayoutOf(const TPXTIFFIFDReader& page) {
+    // The tags, and the values of missing ones
+    constexpr std::pair<uint16_t, int> Tags[] = {{258, 1}, {259, 1}, {266, 1}, {317, 1},
+                                                 {322, 0}, {323, 0}, {339, 1}};
+    const int64_t height = page.ReadInteger(257, 0, 0), samples = page.ReadInteger(277, 0, 1);
+    std::vector<int64_t> layout{page.ReadInteger(256, 0, 0), height, samples,
+                                std::min(page.ReadInteger(278, 0, height), height), // rows of a strip
+                                samples > 1 ? page.ReadInteger(284, 0, 1) : 1};     // whether it has planes
+    for (const auto& [tag, usual] : Tags)
+        layout.push_back(page.ReadInteger(tag, 0, usual));
+    return layout;
+}
+
+void DivideUnlikeTIFFPages(TStream& stream) {
+    constexpr uint16_t Description = 270;
+    TShiftedStream file(stream, stream.Position());
+    const std::optional<TTIFFLayout> header = ReadTIFFHeader(file);
+    TPXTIFFIFDReader first;
+    first.Stream = &file;
+    if (!header || !first.LoadIFD(header->FirstIFD))
+        return;
+    const QByteArray before = first.ReadString(Description, true), divided = WithoutStack(before);
+    if (divided == before)
+        return;
+    TTIFFPageTable pages;
+    int count = 0;
+    first.ReadIFD(0, header->FirstIFD, count, pages);
+    const auto isLikeFirst = [&, layout = LayoutOf(first)](int64_t place) {
+        TPXTIFFIFDReader page = first;
+        return page.LoadIFD(place) && LayoutOf(page) == layout;
+    };
+    if (std::ranges::all_of(pages.Offsets, isLikeFirst))
+        return;
+    const int64_t end = file.Size() + file.Size() % 2,
+                  entry = pages.Offsets[0] + 2 + first.FindTAG(Description) * int64_t(sizeof(TTIFFTAG));
+    file.SetPosition(end);
+    file.WriteBytes(divided + '\0');
+    file.SetPosition(entry);
+    file.WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
 int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
@@ -111,14 +150,10 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
     tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
-    const auto layout = [](const TTIFFDirectory& page) {
-        const TPageForm form = FormOf(page, true);
-        return std::tuple(form.Width, form.Height, form.HasPlanes);
-    };
-    if (std::ranges::any_of(tree->Pages,
-                            [&](const auto& page) { return layout(page) != layout(tree->Pages[0]); }))
-        std::ranges::for_each(tree->Pages, ForgetStack);
+    const int64_t start = target.Position();
     WriteTIFFTree(target, *tree, tree->Pages);
+    target.SetPosition(start);
+    DivideUnlikeTIFFPages(target);
     return int(tree->Pages.size());
 }
 

@@ -6,6 +6,7 @@
 
 #include "bitmap/pixels/turns.h"
 #include "codecs/tiff/tiff_tree.h"
+#include "params/tiff/imagej_unit.h"
 
 namespace pixolan {
 
@@ -65,15 +66,12 @@ private:
 
 }
 
-// Makes programs read the pages one by one, as those of a stack all have the same sides: removes the line by
-// which they know one of ImageJ, and continues behind the end of an OME description.
-static QByteArray WithoutStack(QByteArray description) {
+// Continues behind the end of an OME description, and removes the sign by which programs know a stack of
+// ImageJ. ImageJ itself reads the unit of the resolution without it.
+QByteArray WithoutStack(QByteArray description) {
     if (TOmePixels(description).IsOne())
         return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ.");
-    if (!description.startsWith("ImageJ="))
-        return description;
-    const qsizetype end = description.indexOf('\n');
-    return end < 0 ? QByteArray() : description.sliced(end + 1);
+    return description.startsWith("ImageJ=") ? description.replace(6, 1, " ") : description;
 }
 
 // Whether the text names more than one file. Many programs name the only one.
@@ -112,9 +110,7 @@ QByteArray FittingDescription(const QByteArray& description, TSize page, int sam
     if (DescribesOtherSides(description, page, samplesPerPixel))
         return {};
     if (description.startsWith("ImageJ="))
-        return file.HasOtherSides() ? WithoutStack(WithoutPlanes(description)) : WithoutPlanes(description);
-    if (IsOfOme(description) && file.HasOtherSides())
-        return WithoutStack(description);
+        return WithoutPlanes(description);
     return file.BytesToCome > 0 ? description
                                 : WithFewerPlanes(description, file.PagesInAll, std::max(samplesPerPixel, 1));
 }
@@ -168,7 +164,7 @@ void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenP
 }
 
 bool DescribesStack(const QByteArray& description) {
-    return description.startsWith("ImageJ=") || IsOfOme(description);
+    return description.startsWith("ImageJ=") || ImageJUnitsPerInch(description) > 0 || IsOfOme(description);
 }
 
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {
@@ -186,13 +182,6 @@ void ForgetPlanes(TTIFFDirectory& page) {
     if (const TTIFFEntry* const entry = page.Find(Description)) {
         const QByteArray before = entry->Values;
         ReplaceDescription(page, before, WithoutPlanes(before));
-    }
-}
-
-void ForgetStack(TTIFFDirectory& page) {
-    if (const TTIFFEntry* const entry = page.Find(Description)) {
-        const QByteArray before = entry->Values;
-        ReplaceDescription(page, before, WithoutStack(before));
     }
 }
 

@@ -33,7 +33,7 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Makes programs read the pages one by one, as those of a stack all have the same sides.
-void ForgetStack(TTIFFDirectory& page);
+// Returns a description with which programs read the pages one by one.
+QByteArray WithoutStack(QByteArray description);
 
 }

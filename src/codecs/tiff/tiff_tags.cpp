@@ -416,7 +416,7 @@ static QByteArray DescriptionOf(const TPXTIFFIFDReader& page, const TIOParams& p
     TPXTIFFIFDReader first = page;
     first.LoadIFD(params.TIFF_Pages.Offsets[0]);
     const QByteArray ofStack = first.ReadString(Description, true);
-    return ofStack.startsWith("ImageJ=") ? ofStack : QByteArray();
+    return ImageJUnitsPerInch(ofStack) > 0 ? ofStack : QByteArray();
 }
 
 static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {

@@ -121,9 +121,6 @@ struct TTIFFWrittenParts {
 
     int PagesInAll = 1;      // the number that the file is to get
     int64_t BytesToCome = 0; // of other pages that the file is to get
-    // Whether its pages differ in size, or only some have a plane for each colour. This is only asked where
-    // it matters.
-    std::function<bool()> HasOtherSides = [] { return false; };
     // Returns the places that its pages had in the file of the first one, and -1 for those of other files.
     // Empty if they are the same as before.
     std::function<std::vector<int>()> OldPlaces = {};

@@ -64,27 +64,12 @@ private:
     std::map<QString, TSize> fScreens; // by the names of files
 };
 
-// Whether the pictures differ in size, or only some have a plane for each colour
-static bool HaveOtherSides(TPXCustomMultiBitmap& list, const std::vector<int>& images) {
-    TSizesOfList sizes(list);
-    const TSize first = sizes(images[0]);
-    const auto hasPlanes = [&](int idx) { // a changed page is written without them
-        constexpr int Separate = 2;
-        const TPXImageInfo& info = *list.GetImageInfo(idx);
-        const TIOParams& params = *list.KnownParams(idx);
-        return (info.Make || !info.image) && params.TIFF_PlanarConf == Separate && params.SamplesPerPixel > 1;
-    };
-    return std::ranges::any_of(
-        images, [&](int idx) { return sizes(idx) != first || hasPlanes(idx) != hasPlanes(images[0]); });
-}
-
 void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     const int64_t start = stream.Position();
     TTIFFPageTable pages;
     TTIFFWrittenParts written, copied;
     const std::vector<int> images = ImagesToWrite(selectedOnly);
     written.PagesInAll = copied.PagesInAll = int(images.size());
-    written.HasOtherSides = copied.HasOtherSides = [&] { return HaveOtherSides(List(), images); };
     written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOfFirst(images); };
     std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew; // in pixels of each file
     const auto append = [&](int index, TIOParams& params, const auto& write) {
@@ -152,7 +137,14 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         append(page.Index, page.Params, [&](bool) { TiffRepeatPage(stream, page.Params, page.Progress); });
         return true;
     };
-    SaveImages(ioTIFF, selectedOnly, write, {}, copy, repeat);
+    const auto close = [&] {
+        if (images.size() == 1)
+            return;
+        stream.SetPosition(start);
+        DivideUnlikeTIFFPages(stream);
+        stream.SetPosition(stream.Size());
+    };
+    SaveImages(ioTIFF, selectedOnly, write, close, copy, repeat);
 }
 
 // Gives the frames of an animation whole hundredths of a second. All together they last as long as the

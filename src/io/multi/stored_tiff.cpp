@@ -78,8 +78,7 @@ std::unique_ptr<TPXBitmap> TStoredTIFF::Decode(TIOParams& page, bool allowMalfor
 TPXPagesOfFile TiffPagesOf(TPixolanMIO& io, const QString& fileName) {
     static TSharedCopies<TStoredTIFF> copies;
     TFileStream stream(fileName, fmOpenRead);
-    const std::shared_ptr<TStoredTIFF> file =
-        copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream); });
+    const std::shared_ptr<TStoredTIFF> file = copies.Of(stream, [&] { return TStoredTIFF::CopyOf(stream); });
     if (!file)
         return nullptr;
     const auto metadata = std::make_shared<TSharedMetadata>(stream.Size());

@@ -18,7 +18,7 @@ double ImageJUnitsPerInch(const QByteArray& description) {
                                                                   {"m", 0.0254},
                                                                   {"inch", 1}};
     constexpr QByteArrayView Key = "\nunit=";
-    const qsizetype start = description.startsWith("ImageJ=") ? description.indexOf(Key) : -1;
+    const qsizetype start = description.startsWith("ImageJ") ? description.indexOf(Key) : -1;
     if (start < 0)
         return 0;
     const qsizetype from = start + Key.size(), end = description.indexOf('\n', from);
