@@ -1,5 +1,7 @@
 #include "bitmap/lists/multi_bitmap.h"
 
+#include <functional>
+#include <memory>
 #include <numeric>
 #include <random>
 
@@ -133,6 +135,38 @@ TEST(MultiBitmap, MayBeFilledAnewWhileAFileAsksForItsPassword) {
     list.Clear();
     EXPECT_EQ(list.AppendImage(locked), -1);
     EXPECT_THAT(NumbersOf(list), ElementsAre(7));
+    SetLastArchivePassword({});
+}
+
+TEST(MultiBitmap, ListsMayEndWhileAPictureGoesFromOneToTheOther) {
+    std::unique_ptr<TPXMultiBitmap> from, to;
+    std::function<void()> harm;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            harm();
+            password = "open";
+            handled = true;
+        });
+    const std::function<void()> harms[]{[&] { from->Clear(); }, [&] { to->Clear(); }, [&] { from.reset(); },
+                                        [&] { to.reset(); }};
+    for (const auto& each : harms)
+        for (const bool all : {false, true}) {
+            from = std::make_unique<TPXMultiBitmap>();
+            to = std::make_unique<TPXMultiBitmap>();
+            from->SetImageFileName(from->AppendImage(), TestData("archives/locked.zip"));
+            to->AppendImage(NumberedPicture(7));
+            harm = each;
+            SetLastArchivePassword({});
+            try {
+                all ? to->InsertImage(1, *from) : to->InsertImage(1, *from, 0);
+                EXPECT_EQ(to->Count(), 1); // the new picture
+            } catch (const EPXException&) {
+                EXPECT_THAT(NumbersOf(*to), ElementsAre(7));
+            } catch (const EControlDestroyed&) {
+                EXPECT_TRUE(!from || !to);
+            }
+        }
     SetLastArchivePassword({});
 }
 

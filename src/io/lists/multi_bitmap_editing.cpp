@@ -69,6 +69,7 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list) {
         TPXMultiBitmap copy(list);
         return InsertImage(idx, copy);
     }
+    const TControlScope filling = Filling();
     idx = std::min(idx, Count());
     for (int source = 0; source < list.Count(); ++source, ++idx)
         InsertImage(idx, list, source);
@@ -105,10 +106,21 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int 
         copy.InsertImage(0, list, source);
         return InsertImage(idx, copy, 0);
     }
-    idx = std::min(idx, Count());
     const TControlScope filling = Filling();
     const bool isLent = list.IsLent(source); // and may have changed
-    if (const TPXPictureMaker make = UnchangedPage(list, source)) {
+    const TPXImageInfo* const entry = list.GetImageInfo(source);
+    const std::weak_ptr<const void> life = Life();
+    const TPXPictureMaker make = UnchangedPage(list, source);
+    std::optional<TPXLentImage> picture;
+    if (!make && (list.fIsVirtual || list.EnsureImageLoaded(source)))
+        picture.emplace(list, source);
+    // A handler that was asked for a password may have changed or destroyed the lists.
+    if (life.expired())
+        throw EControlDestroyed();
+    if (list.GetImageInfo(source) != entry)
+        throw EPXException(FormatPXError(pxerInvalidSource));
+    idx = std::min(idx, Count());
+    if (make) {
         InsertAndFill(idx, [&](int at) {
             const TPXImageInfo& from = *list.GetImageInfo(source);
             const TIOParams& params = *list.Params(source);
@@ -122,9 +134,9 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int 
             GetImageInfo(at)->MadeSize = madeSize;
             return true;
         });
-    } else if (list.fIsVirtual || list.EnsureImageLoaded(source)) {
+    } else if (picture) {
         const std::optional<TPXPixelSource> pixels = list.SourceOfPixels(source);
-        InsertImage(idx, *TPXLentImage(list, source));
+        InsertImage(idx, **picture);
         TPXImageInfo& info = *GetImageInfo(idx);
         info.MakeOriginal = list.GetImageInfo(source)->MakeOriginal;
         info.Source = pixels;
@@ -326,7 +338,7 @@ TPXMultiBitmap::TPXMultiBitmap(TPXCustomMultiBitmap& list) {
 
 template <typename Source>
 static void Become(TPXCustomMultiBitmap& list, Source& source, bool copyParams = true) {
-    const QScopeGuard restore([&list, was = list.ParamsEnabled()] { list.SetParamsEnabled(was); });
+    const TControlScope restore = list.AtEnd([&, was = list.ParamsEnabled()] { list.SetParamsEnabled(was); });
     list.SetParamsEnabled(copyParams);
     list.Clear();
     list.AppendImage(source);
