@@ -121,7 +121,11 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
          "-interlace plane"},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
-         "-depth 16"}};
+         "-depth 16"},
+        {"<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"50\"/></OME>", 50,
+         "<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"50\"/></OME>"},
+        {"<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>", 50,
+         "<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>\nThe pages differ."}};
     for (const auto& [description, width, expected, form] : cases)
         for (const bool inList : {false, true}) {
             Shell(fFolder.path(), QString(R"(convert -size 10x8 \( xc:red -set comment $'%1' \) xc:blue \

@@ -90,7 +90,7 @@ std::optional<int> CopyTIFFWithoutPages(TStream& source, TStream& target, std::s
 // refused.
 int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
                      const std::shared_ptr<TStream>& picture, int place);
-// For a little-endian file at the stream's position. Python's tifffile decodes all pages of a stack like the
+// For a little-endian file at the stream's position. Python's tifffile decodes all pages of a stack like its
 // first one. If they aren't alike, this changes the description of the stack, so that programs read the pages
 // one by one.
 void DivideUnlikeTIFFPages(TStream& stream);

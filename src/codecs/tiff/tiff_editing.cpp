@@ -1,5 +1,6 @@
 // Changes a file and leaves its other pages as they are.
 #include <algorithm>
+#include <map>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
@@ -101,18 +102,29 @@ static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
     return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
 }
 
-// Returns what a program must know to decode the samples.
-static std::vector<int64_t> LayoutOf(const TPXTIFFIFDReader& page) {
-    // The tags, and the values of missing ones
-    constexpr std::pair<uint16_t, int> Tags[] = {{258, 1}, {259, 1}, {266, 1}, {317, 1},
-                                                 {322, 0}, {323, 0}, {339, 1}};
+using TTIFFForm = std::vector<int64_t>;
+
+// Returns the values of these tags. Each comes with the value that a missing one stands for.
+static TTIFFForm ValuesOf(const TPXTIFFIFDReader& page,
+                          std::initializer_list<std::pair<uint16_t, int64_t>> tags) {
+    TTIFFForm values;
+    for (const auto& [tag, usual] : tags)
+        values.push_back(page.ReadInteger(tag, 0, usual));
+    return values;
+}
+
+// Returns size, samples and their type.
+static TTIFFForm KindOf(const TPXTIFFIFDReader& page) {
+    return ValuesOf(page, {{256, 0}, {257, 0}, {258, 1}, {277, 1}, {339, 1}});
+}
+
+// Returns what else a program must know to decode the samples.
+static TTIFFForm CodingOf(const TPXTIFFIFDReader& page) {
     const int64_t height = page.ReadInteger(257, 0, 0), samples = page.ReadInteger(277, 0, 1);
-    std::vector<int64_t> layout{page.ReadInteger(256, 0, 0), height, samples,
-                                std::min(page.ReadInteger(278, 0, height), height), // rows of a strip
-                                samples > 1 ? page.ReadInteger(284, 0, 1) : 1};     // whether it has planes
-    for (const auto& [tag, usual] : Tags)
-        layout.push_back(page.ReadInteger(tag, 0, usual));
-    return layout;
+    TTIFFForm coding = ValuesOf(page, {{259, 1}, {266, 1}, {317, 1}, {322, 0}, {323, 0}});
+    coding.push_back(std::min(page.ReadInteger(278, 0, height), height)); // rows of a strip
+    coding.push_back(samples > 1 ? page.ReadInteger(284, 0, 1) : 1);      // whether it has planes
+    return coding;
 }
 
 void DivideUnlikeTIFFPages(TStream& stream) {
@@ -129,11 +141,14 @@ void DivideUnlikeTIFFPages(TStream& stream) {
     TTIFFPageTable pages;
     int count = 0;
     first.ReadIFD(0, header->FirstIFD, count, pages);
-    const auto isLikeFirst = [&, layout = LayoutOf(first)](int64_t place) {
+    std::map<TTIFFForm, TTIFFForm> kinds; // with their coding
+    const bool areAlike = std::ranges::all_of(pages.Offsets, [&](int64_t place) {
         TPXTIFFIFDReader page = first;
-        return page.LoadIFD(place) && LayoutOf(page) == layout;
-    };
-    if (std::ranges::all_of(pages.Offsets, isLikeFirst))
+        page.LoadIFD(place);
+        const TTIFFForm coding = CodingOf(page);
+        return kinds.try_emplace(KindOf(page), coding).first->second == coding;
+    });
+    if (areAlike && std::ssize(kinds) <= KindsOfPagesIn(before))
         return;
     const int64_t end = file.Size() + file.Size() % 2,
                   entry = pages.Offsets[0] + 2 + first.FindTAG(Description) * int64_t(sizeof(TTIFFTAG));

@@ -1,6 +1,7 @@
 #include "codecs/tiff/tiff_sides.h"
 
 #include <algorithm>
+#include <set>
 
 #include <QRegularExpression>
 
@@ -69,9 +70,22 @@ private:
 // Continues behind the end of an OME description, and removes the sign by which programs know a stack of
 // ImageJ. ImageJ itself reads the unit of the resolution without it.
 QByteArray WithoutStack(QByteArray description) {
-    if (TOmePixels(description).IsOne())
+    if (IsOfOme(description))
         return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ.");
     return description.startsWith("ImageJ=") ? description.replace(6, 1, " ") : description;
+}
+
+int KindsOfPagesIn(const QByteArray& description) {
+    static const QRegularExpression Pixels(QStringLiteral("<Pixels [^>]*")),
+        Form(QStringLiteral(" (Type|Size[XYC])=\"[^\"]*"));
+    std::set<QString> kinds;
+    for (auto pictures = Pixels.globalMatch(QString::fromLatin1(description)); pictures.hasNext();) {
+        QString kind;
+        for (auto form = Form.globalMatch(pictures.next().captured()); form.hasNext();)
+            kind += form.next().captured();
+        kinds.insert(kind);
+    }
+    return std::max(int(kinds.size()), 1);
 }
 
 // Whether the text names more than one file. Many programs name the only one.

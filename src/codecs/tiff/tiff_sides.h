@@ -33,6 +33,9 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
+// Returns how many kinds of pages the description promises: the pictures of an OME file may differ in size
+// and type. The pages of each picture are of one kind.
+int KindsOfPagesIn(const QByteArray& description);
 // Returns a description with which programs read the pages one by one.
 QByteArray WithoutStack(QByteArray description);
 
