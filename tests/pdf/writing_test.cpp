@@ -397,6 +397,34 @@ TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {
     }
 }
 
+TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenFromRightToLeft) {
+    const TPictureFont installed;
+    const QString letter(TPictureFont::Letter);
+    for (const bool isFormatted : {false, true}) {
+        TPixolanView view;
+        view.Assign(TPXBitmap(300, 200, clWhite));
+        view.LayersAdd(pxlkText, 20, 20, 260, 160);
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+        text.Font()->SetName("Picture Letters");
+        text.SetEnableFormatting(isFormatted);
+        TPXRichText formatted;
+        TPXCharStyle style;
+        style.SetFont(*text.Font());
+        formatted.SetDefaultStyle(style);
+        formatted.SetText(QChar(0x202E) + letter + letter);
+        isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(formatted.Text());
+        view.IO().Params().PDF_PaperWidth = 300;
+        view.IO().Params().PDF_PaperHeight = 200;
+        view.IO().SaveToFile(file, 0);
+        TPXBitmap merged;
+        view.LayersSaveMergedTo(merged, false);
+        const QRect shown = InkOf(ImageOf(merged)), written = InkOf(PictureOf(file));
+        EXPECT_GT(shown.width(), 20) << isFormatted;
+        EXPECT_LE((written.topLeft() - shown.topLeft()).manhattanLength(), 4) << isFormatted;
+        EXPECT_LE((written.bottomRight() - shown.bottomRight()).manhattanLength(), 4) << isFormatted;
+    }
+}
+
 TEST_F(PdfWriting, PageByPageReplacesTheFileOnlyWhenThereIsAPage) {
     ASSERT_TRUE(QFile::copy(Sample(), file));
     {

@@ -119,7 +119,7 @@ bool HasOutlines(const QTextLayout& text) {
 QList<QPointF> PlacesOfPictures(const QTextLayout& text) {
     QList<QPointF> places;
     for (const QGlyphRun& run : PicturesIn(text))
-        places << run.positions().value(0);
+        places << run.positions();
     return places;
 }
 

@@ -18,7 +18,7 @@ namespace pixolan {
 // can't take as letters: when Qt's engine is asked for their outlines, it spoils the widths of that font
 // until the program ends.
 bool HasOutlines(const QTextLayout& text);
-// Returns where the runs of glyphs without outlines begin on their baselines, from the corner of `text`.
+// Returns where the glyphs without outlines begin on their baselines, from the corner of `text`.
 QList<QPointF> PlacesOfPictures(const QTextLayout& text);
 
 // Returns the text with each European letter and its marks as one character, if there is one. Many fonts have
