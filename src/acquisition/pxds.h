@@ -5,10 +5,7 @@
 //   player.FileInput = name; // for a webcam instead: player.SetVideoInput(0);
 //   player.RenderVideo = true;
 //   player.Connect(); // if `FileOutput` names a file, records until `Disconnect`
-//   player.Run();
-//
-//   player.SetPosition(0); // plays it once more after its end
-//   player.Run();
+//   player.Run(); // after the end of a film, plays it once more
 //
 // Members by subject, with their source files in video/:
 //   devices and codecs, connecting, running     player_chain.cpp

@@ -106,6 +106,8 @@ TEST_F(VideoPlayer, PlaysInTimeToTheEndWithAllItsSound) {
     EXPECT_GE(time.elapsed(), 395);
     EXPECT_GT(announced, 0);
     EXPECT_EQ(player.Position(), player.Duration());
+    ASSERT_EQ(player.Run(), pxdsSuccess); // once more
+    EXPECT_LT(player.Position(), player.Duration());
 }
 
 TEST_F(VideoPlayer, EveryChannelReachesItsLoudspeaker) {

@@ -30,6 +30,10 @@ TPlayer::~TPlayer() {
 
 TStartResult TPlayer::Run() {
     StopThread();
+    if (fEndReported && !fSetup.Recorder) {
+        fRunning = false;
+        Seek(0);
+    }
     for (IMediaSource* source : {fSetup.Source, fSetup.Microphone})
         if (const TStartResult result = source ? source->Start() : TStartResult::Started;
             result != TStartResult::Started) {
