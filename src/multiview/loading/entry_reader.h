@@ -15,7 +15,7 @@ struct TEntryRequest {
     uint64_t Serial = 0;
     QString FileName; // may end in "::" and the number of a frame
     TSize Box;        // the box for a thumbnail; empty for the whole picture
-    TResampleFilter Filter = rfFastLinear;
+    TResampleFilter Filter = rfWICCubicHQ;
     bool TakeEmbedded = false;
     bool AdjustDPI = false;
     bool FilteredAdjustDPI = false;
