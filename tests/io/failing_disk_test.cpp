@@ -1,5 +1,6 @@
 // Tests a disk that can't be read at one place: what is loaded from it, or changed on it, must be right or
 // refused.
+#include <QFileInfo>
 #include <QLoggingCategory>
 #include <QTemporaryDir>
 
@@ -16,7 +17,9 @@
 #include "params/io_params.h"
 #include "platform/files/streams.h"
 #include "support/failing_disk.h"
+#include "support/numbered_films.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 
 using namespace pixolan;
 
@@ -216,4 +219,43 @@ TEST_F(FailingDisk, LosesNothingWhenAFileIsEdited) {
         return io.InjectTIFFEXIF(tiff, 1);
     });
     edit("DICOM tags", dicom, [&](TPixolanIO& io) { return io.InjectDICOMTags(dicom); });
+}
+
+// The library for films takes the place where reading fails for their end.
+TEST_F(FailingDisk, CountsNoFilmShortAndShowsNoOtherFrame) {
+    Shell(fFolder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -vf scale=960:540,noise=alls=20:allf=t -c:v mpeg2video -g 5 -q:v 2 a.ts
+        ffmpeg -v error -i a.ts -c copy a.mp4)")
+                              .arg(Film("h264.mp4")));
+    // Only the second begins with an index, so that its other frames can be found.
+    for (const auto& [name, leastShown] : {std::pair{"a.ts", 0}, {"a.mp4", 6}})
+        for (const int times : Recoveries) {
+            SCOPED_TRACE(name);
+            const QString film = fFolder.filePath(name);
+            TPixolanIO io;
+            const auto frame = [&](int index) {
+                try {
+                    return io.LoadFromFile(film + "::" + QString::number(index), true) ? NumberShown(*io.PXBitmap()) : -1;
+                } catch (const EFileError&) {
+                    return -1;
+                }
+            };
+            const TFailingDisk disk(film, QFileInfo(film).size() * 2 / 5, times);
+            int shown = 0;
+            for (int i = 0; i < 50; i += 4)
+                if (const int number = frame(i); number >= 0) {
+                    ++shown;
+                    EXPECT_EQ(number, i);
+                    EXPECT_EQ(io.Params().ImageCount(), 50);
+                }
+            EXPECT_TRUE(disk.HasFailed());
+            EXPECT_LT(shown, 13);
+            EXPECT_GE(shown, leastShown);
+            EXPECT_EQ(io.OpenMediaFile(film), times == 1 || leastShown > 0 ? 50 : 0);
+            if (times != 1 && leastShown > 0) {
+                EXPECT_FALSE(io.LoadFromMediaFile(20));
+                EXPECT_TRUE(io.FailureText().contains("Input/output error")) << io.FailureText().toStdString();
+                EXPECT_TRUE(io.LoadFromMediaFile(40));
+            }
+        }
 }

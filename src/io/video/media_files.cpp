@@ -114,11 +114,20 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
     WaitThreads(false);
     CheckBitmapAvailable(false);
     TFilmFrames* frames = fVideoState ? fVideoState->MediaFrames.get() : nullptr;
-    const TVideoPicture picture = frames ? frames->Picture(frameIndex) : nullptr;
+    TVideoPicture picture;
+    QString failure;
+    try {
+        picture = frames ? frames->Picture(frameIndex) : nullptr;
+    } catch (const EFileError& error) {
+        failure = error.Text();
+    }
     if (!picture || !PrepareBitmap(false, {}, false) || !CopyPictureToBitmap(*picture, *PXBitmap()))
         return RunOperation([&] {
             fOperation->Run.FileName = frames ? fVideoState->MediaName : QString();
-            HasFrame(frames, frameIndex); // reports the reason
+            if (failure.isEmpty())
+                HasFrame(frames, frameIndex); // reports the reason
+            else
+                ReportFailureReason(failure);
             SetAborting(true);
         });
     PXBitmap()->RemoveAlphaChannel();

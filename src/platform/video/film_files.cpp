@@ -6,6 +6,30 @@
 
 namespace pixolan {
 
+namespace {
+
+// Remembers when the disk fails, as the engine takes that place for the end of the film.
+class TWatchedFile final : public TFileStream {
+public:
+    TWatchedFile(const QString& fileName, std::exception_ptr* failure)
+        : TFileStream(fileName, fmOpenRead), fFailure(failure) {}
+
+    int64_t Read(void* buffer, int64_t count) override {
+        try {
+            return TFileStream::Read(buffer, count);
+        } catch (const EFileError&) {
+            if (fFailure)
+                *fFailure = std::current_exception();
+            throw;
+        }
+    }
+
+private:
+    std::exception_ptr* fFailure;
+};
+
+}
+
 // Excludes texts, as loading the engine takes longer than refusing all the other files of a folder.
 static bool MayBeAFilm(TStream& file) {
     const QByteArray head = file.ReadBytes(4096);
@@ -13,9 +37,10 @@ static bool MayBeAFilm(TStream& file) {
     return std::ranges::any_of(head, [](char c) { return uint8_t(c) < '\t' || (c > '\r' && c < ' '); });
 }
 
-std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers) {
+std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers,
+                                    std::exception_ptr* failure) {
     try {
-        auto file = std::make_unique<TFileStream>(fileName, fmOpenRead);
+        auto file = std::make_unique<TWatchedFile>(fileName, failure);
         IVideoEngine* engine = MayBeAFilm(*file) ? VideoEngineOpt() : nullptr;
         return engine ? engine->OpenFilm(std::move(file), containers) : nullptr;
     } catch (const EStreamError&) {
@@ -26,27 +51,35 @@ std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers contain
 std::unique_ptr<TFilmFrames> TFilmFrames::Open(const QString& fileName, TContainers containers,
                                                bool forThumbnail,
                                                const std::function<bool(int percent)>& goesOn) {
-    std::unique_ptr<IFilm> film = OpenFilmFile(fileName, containers);
-    const int stream = film ? film->FirstStream(TStreamKind::Pictures) : -1;
-    if (stream < 0 || !film->Use(stream, TStreamUse::Decoded))
-        return nullptr;
     std::unique_ptr<TFilmFrames> frames(new TFilmFrames);
+    std::unique_ptr<IFilm>& film = frames->fFilm = OpenFilmFile(fileName, containers, &frames->fFailure);
+    const int stream = film ? film->FirstStream(TStreamKind::Pictures) : -1;
+    if (stream < 0 || !film->Use(stream, TStreamUse::Decoded)) {
+        frames->RaiseFailure();
+        return nullptr;
+    }
     frames->fFormat = film->Streams()[size_t(stream)].Format;
     const TRatio rate = frames->fFormat.FrameRate;
     frames->fTimes =
         forThumbnail ? TPictureTimes(
                            rate, std::max<int64_t>(TPictureTimes(rate).PictureAt(film->ClaimedDuration()), 1))
                      : film->PictureTimes(goesOn);
-    if (frames->fTimes.Count() < 1 || frames->fTimes.Count() > INT32_MAX)
-        return nullptr;
-    frames->fFilm = std::move(film);
-    return frames;
+    if (!forThumbnail)
+        frames->RaiseFailure();
+    return frames->fTimes.Count() >= 1 && frames->fTimes.Count() <= INT32_MAX ? std::move(frames) : nullptr;
+}
+
+void TFilmFrames::RaiseFailure() const {
+    if (fFailure)
+        std::rethrow_exception(fFailure);
 }
 
 TVideoPicture TFilmFrames::Picture(int index) {
     TMediaSample sample;
+    fFailure = nullptr;
     if (index >= 0 && index < Count() && fFilm->Seek(fTimes.TimeOf(index)))
         fFilm->Read(sample);
+    RaiseFailure();
     return sample.Picture;
 }
 

@@ -1,14 +1,18 @@
 // Films in files: opening one, and taking single pictures out of it.
 #pragma once
 
+#include <exception>
+
 #include "platform/engines/video_engine.h"
 
 namespace pixolan {
 
-// Returns null when the engine, the file or the film in it is missing.
-std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers = TContainers::Films);
+// Returns null when the engine, the file or the film in it is missing. `failure` receives an error of the disk,
+// also later, as the film then only seems to end. It must exist as long as the film.
+std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers = TContainers::Films,
+                                    std::exception_ptr* failure = nullptr);
 
-// The pictures of a film, by number.
+// The pictures of a film, by number. EFileError is raised when the disk fails.
 class TFilmFrames {
 public:
     // Returns null when the file has no pictures that can be counted. For a thumbnail they are only counted
@@ -27,7 +31,9 @@ public:
 
 private:
     TFilmFrames() = default;
+    void RaiseFailure() const;
 
+    std::exception_ptr fFailure; // must outlive the film
     std::unique_ptr<IFilm> fFilm;
     TStreamFormat fFormat;
     TPictureTimes fTimes;

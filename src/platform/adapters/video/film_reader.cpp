@@ -553,7 +553,8 @@ bool TFilmReader::Seek(TMediaTime time) {
     // film can't start in the middle, the library takes the place where it lands for the wanted one.
     const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
-    if (ReadsOnlyPictures() && fLastPicture && time >= fLastPicture->Time - half &&
+    // After an error, only a jump lets the film go on.
+    if (ReadsOnlyPictures() && fLastPicture && fEnd != TReadResult::Error && time >= fLastPicture->Time - half &&
         (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
     // Sound may be stored some way before its picture.
