@@ -235,7 +235,9 @@ TEST_F(FailingDisk, CountsNoFilmShortAndShowsNoOtherFrame) {
             TPixolanIO io;
             const auto frame = [&](int index) {
                 try {
-                    return io.LoadFromFile(film + "::" + QString::number(index), true) ? NumberShown(*io.PXBitmap()) : -1;
+                    return io.LoadFromFile(film + "::" + QString::number(index), true)
+                               ? NumberShown(*io.PXBitmap())
+                               : -1;
                 } catch (const EFileError&) {
                     return -1;
                 }
@@ -254,7 +256,8 @@ TEST_F(FailingDisk, CountsNoFilmShortAndShowsNoOtherFrame) {
             EXPECT_EQ(io.OpenMediaFile(film), times == 1 || leastShown > 0 ? 50 : 0);
             if (times != 1 && leastShown > 0) {
                 EXPECT_FALSE(io.LoadFromMediaFile(20));
-                EXPECT_TRUE(io.FailureText().contains("Input/output error")) << io.FailureText().toStdString();
+                EXPECT_TRUE(io.FailureText().contains("Input/output error"))
+                    << io.FailureText().toStdString();
                 EXPECT_TRUE(io.LoadFromMediaFile(40));
             }
         }

@@ -554,8 +554,8 @@ bool TFilmReader::Seek(TMediaTime time) {
     const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
     // After an error, only a jump lets the film go on.
-    if (ReadsOnlyPictures() && fLastPicture && fEnd != TReadResult::Error && time >= fLastPicture->Time - half &&
-        (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
+    if (ReadsOnlyPictures() && fLastPicture && fEnd != TReadResult::Error &&
+        time >= fLastPicture->Time - half && (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
     // Sound may be stored some way before its picture.
     for (TMediaTime back = ReadsOnlyPictures() ? 0 : MediaSecond; mayJump && back < time;
