@@ -140,8 +140,11 @@ public:
     // the settings (`RequestDocumentPassword`). On failure, the document stays as it was.
     void LoadFromStream(TStream& stream, const QString& password = {}, const QString& fileName = {});
     void LoadFromFile(const QString& fileName, const QString& password = {});
+    // Loading only reads the structure. This also opens the pages for showing them, which otherwise happens
+    // with the first one that is rendered or whose text is read. Raises if they can't be shown.
+    void PrepareToShow() { Display(); }
     void Close();
-    bool Active() const { return fDisplay != nullptr; }
+    bool Active() const { return fStructure != nullptr; }
     // Writes an unchanged document byte for byte as it was read.
     void SaveToStream(TStream& stream) const;
     // Empty for a document that has no file.
@@ -276,6 +279,7 @@ private:
     IPdfStructure& Structure() const;
     QTransform UserToPage(int page) const;
     void PaintNotes(int page, QSize size, QPoint corner, QImage& image) const;
+    IPdfDisplay& Display() const;
     IPdfDisplay& Unturned() const;
     IPdfDisplay& TextSource(int page) const;
     QTransform UserToReading(int page) const; // to the page as the source of its text shows it
@@ -294,7 +298,7 @@ private:
     bool fIsSigned = false;
     bool fHasLostSignature = false;
     std::unique_ptr<IPdfStructure> fStructure;
-    std::unique_ptr<IPdfDisplay> fDisplay;
+    mutable std::unique_ptr<IPdfDisplay> fDisplay; // null until a page is shown
     mutable std::unique_ptr<IPdfDisplay> fUnturned;
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;

@@ -133,9 +133,27 @@ TEST(PdfReaderProcess, ProcessesGoOnToOtherDocumentsAndFewWaitForThem) {
     EXPECT_TRUE(WaitUntil([] { return Readers().size() <= 2; }));
 }
 
+// To read 60,000 pages for showing them takes seconds, which deleting one of them must not cost.
+TEST(PdfReaderProcess, IsOnlyNeededToShowPages) {
+    std::vector<TPdfDocument> documents(6);
+    TPdfDocument shown;
+    shown.LoadFromFile(Sample());
+    shown.PrepareToShow();
+    for (TPdfDocument& document : documents) {
+        document.LoadFromFile(Sample());
+        EXPECT_EQ(document.PageCount(), shown.PageCount());
+        for (int page = 0; page < shown.PageCount(); ++page)
+            EXPECT_EQ(document.PageSize(page), shown.PageSize(page)) << page;
+        EXPECT_EQ(document.CopyOfStructure()->PageCount(), shown.PageCount());
+    }
+    EXPECT_TRUE(WaitUntil([] { return Readers().size() <= 3; })); // two wait for further documents
+}
+
 TEST(PdfReaderProcess, WhoeverEndsThoseThatWaitHarmsNoDocument) {
     for (int round = 0; round < 3; ++round) {
-        EXPECT_NO_THROW(TPdfDocument().LoadFromFile(Sample())) << round;
+        TPdfDocument document;
+        document.LoadFromFile(Sample());
+        EXPECT_NO_THROW(document.PrepareToShow()) << round;
         QThread::msleep(50); // the process reports that it is ready for another document
         EndReaders();
     }

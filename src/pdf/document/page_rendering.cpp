@@ -70,7 +70,7 @@ QImage TPdfDocument::RenderPart(int page, const TRendering& rendering, const TRe
         TurnedSize(rendering.Rotation, QSizeF(rendering.Size.Width, rendering.Size.Height)).toSize();
     const QRect source =
         QuarterTurns(rendering.Rotation, upright).inverted().mapRect(QRectF(part.ToQt())).toRect();
-    QImage image = fDisplay->Render(page, upright, source, rendering.Options);
+    QImage image = Display().Render(page, upright, source, rendering.Options);
     if (rendering.Options.Annotations)
         PaintNotes(page, upright, source.topLeft(), image);
     if (rendering.Rotation != pxprNormal)

@@ -66,7 +66,7 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
 const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
     if (!known.Text) {
-        const TPdfText shown = InPagePoints(page, fDisplay->Text(page, UserToPage(page)));
+        const TPdfText shown = InPagePoints(page, Display().Text(page, UserToPage(page)));
         known.Sideways = GetPageRotation(page) % 2 == 1 && RunsDown(shown);
         known.Text = known.Sideways ? InPagePoints(page, Unturned().Text(page, UserToReading(page))) : shown;
     }
@@ -75,7 +75,7 @@ const TPdfText& TPdfDocument::PageText(int page) const {
 
 IPdfDisplay& TPdfDocument::TextSource(int page) const {
     PageText(page);
-    return Page(page).Sideways ? Unturned() : *fDisplay;
+    return Page(page).Sideways ? Unturned() : Display();
 }
 
 QTransform TPdfDocument::PageToReading(int page) const {

@@ -154,7 +154,8 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     }
     // read before `Show`, which may write the document without its signature
     const bool isSigned = structure->IsSigned();
-    fDisplay = Show(bytes, *structure, tried);
+    // The two engines repair damaged pages differently, and what is shown then counts.
+    fDisplay = structure->HasWholePageTree() ? nullptr : Show(bytes, *structure, tried);
     fIsSigned = isSigned;
     fHasLostSignature = false;
     fUnturned.reset();
@@ -164,7 +165,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     fPassword = tried;
     fFileName = fileName;
     fKnownPassword = std::make_unique<TKnownPassword>(fileName, tried);
-    fPages.assign(size_t(fDisplay->PageCount()), {});
+    fPages.assign(size_t(fDisplay ? fDisplay->PageCount() : fStructure->PageCount()), {});
     fOrder = NewPages(PageCount());
     NotePagesSaved();
 }
@@ -229,6 +230,16 @@ std::unique_ptr<IPdfDisplay> TPdfDocument::Show(const QByteArray& bytes, IPdfStr
         throw EPdfError(QStringLiteral("The PDF document has no pages"));
     display->SetPatience(fPatience);
     return display;
+}
+
+IPdfDisplay& TPdfDocument::Display() const {
+    if (!fDisplay) {
+        auto display = Show(fBytes, *fStructure, fPassword);
+        if (display->PageCount() != PageCount())
+            throw DamagedPages();
+        fDisplay = std::move(display);
+    }
+    return *fDisplay;
 }
 
 void TPdfDocument::SetGoesOn(std::function<bool()> goesOn) {
@@ -325,8 +336,12 @@ bool TPdfDocument::ChangePages(const std::function<void(IPdfStructure&)>& edit, 
 
 QSizeF TPdfDocument::PageSize(int page) const {
     std::optional<QSizeF>& size = Page(page).Size;
-    if (!size)
+    if (!size && fDisplay) {
         size = fDisplay->PageSize(page).expandedTo({1, 1});
+    } else if (!size) {
+        const TPdfPageFrame frame = fStructure->Frame(page);
+        size = TurnedSize(frame.Quarters, frame.Box.size()).expandedTo({1, 1});
+    }
     return *size;
 }
 

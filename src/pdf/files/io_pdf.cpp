@@ -162,7 +162,11 @@ bool TPixolanIO::LoadPDF(const QString& fileName, TStream* stream, TSize size, c
         auto document = std::make_unique<TPdfDocument>();
         TProgressRec progress = ProgressRecord();
         document->SetGoesOn([&] { return NotifyProgress(progress, 0); });
-        if (!RunCodec(progress, [&] { document->LoadFromStream(source, password, fileName); }))
+        const bool isLoaded = RunCodec(progress, [&] {
+            document->LoadFromStream(source, password, fileName);
+            document->PrepareToShow();
+        });
+        if (!isLoaded)
             return;
         int page = 0;
         {

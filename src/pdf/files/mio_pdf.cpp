@@ -110,7 +110,11 @@ void ReadThroughEngine(TPixolanMIO& mio, TStream& stream, TSize size, const QStr
         const auto progress = watched.lock(); // null when a page is rendered later
         return !progress || NotifyProgress(*progress, 0);
     });
-    if (!RunCodec(*loading, [&] { document->LoadFromStream(stream, password); }))
+    const bool isLoaded = RunCodec(*loading, [&] {
+        document->LoadFromStream(stream, password);
+        document->PrepareToShow();
+    });
+    if (!isLoaded)
         return;
     // A window shows the first pages at once. The others are rendered when they become visible. Unchanged
     // pages are copied to another document without being rendered.

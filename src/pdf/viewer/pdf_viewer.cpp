@@ -147,13 +147,19 @@ void TPXPdfViewer::Load(const std::function<void()>& load) {
 
 void TPXPdfViewer::LoadFromStream(TStream& stream, const QString& password) {
     auto document = std::make_unique<TPdfDocument>();
-    Load([&] { document->LoadFromStream(stream, password); });
+    Load([&] {
+        document->LoadFromStream(stream, password);
+        document->PrepareToShow();
+    });
     ShowDocument(std::move(document));
 }
 
 void TPXPdfViewer::LoadFromFile(const QString& fileName, const QString& password) {
     auto document = std::make_unique<TPdfDocument>();
-    Load([&] { document->LoadFromFile(fileName, password); });
+    Load([&] {
+        document->LoadFromFile(fileName, password);
+        document->PrepareToShow();
+    });
     ShowDocument(std::move(document));
 }
 

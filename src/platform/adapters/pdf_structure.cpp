@@ -180,6 +180,14 @@ public:
         return Guarded([&] { return int(fPdf.getAllPages().size()); });
     }
 
+    bool HasWholePageTree() override {
+        return Guarded([&] {
+            const int count = PageCount();
+            TObject stated = Key(Key(fPdf.getRoot(), "/Pages"), "/Count");
+            return count > 0 && stated.isInteger() && stated.getIntValue() == count && !fPdf.anyWarnings();
+        });
+    }
+
     TPdfPageFrame Frame(int page) override {
         return Guarded([&] {
             QPDFPageObjectHelper helper(Page(page));

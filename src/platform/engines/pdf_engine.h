@@ -157,6 +157,9 @@ public:
     virtual QByteArray WriteFlattened(const TPdfFormPainter& paint) = 0;
 
     virtual int PageCount() = 0;
+    // Whether the pages were found where the file says, and as many as it says. Otherwise the engine that
+    // shows them may see others.
+    virtual bool HasWholePageTree() = 0;
     virtual TPdfPageFrame Frame(int page) = 0;
     virtual void SetRotation(int page, int quarters) = 0;
     virtual void InsertPage(int index, QSize size) = 0;
