@@ -49,7 +49,12 @@ const char* const Looks[] = {
     "\\u1488?\\u1489?(3)===}",
     "Kind=text|EnableFormatting=1|RichText={\\rtf1 {\\fonttbl{\\f0 "
     "Arial;}}{\\colortbl;\\red255\\green0\\blue0;}\\f0\\fs28 "
-    "Plain \\b\\cf1 bold\\b0\\cf0  and \\fs40 large}"};
+    "Plain \\b\\cf1 bold\\b0\\cf0  and \\fs40 large}",
+    "Kind=text|EnableFormatting=1|RichText={\\rtf1 {\\pict\\pngblip\\picwgoal900\\pichgoal450 "
+    "89504e470d0a1a0a0000000d494844520000003c0000001e080300000047468d7d00000009504c5445ff00000000ff00ff00"
+    "870d1e08000000264944415438cb6360c00b18f1028651cda39a4735535b33135e40c0ec51cda39a473553593300d7640547"
+    "4619ea370000000049454e44ae426082"
+    "}}"};
 
 TPXLayerKind KindOf(const QString& look) {
     const char* const names[] = {"image", "shape", "line", "polyline", "text", "angle"};

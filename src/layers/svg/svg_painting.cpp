@@ -62,8 +62,12 @@ public:
         EndText();
         TPXBitmap picture;
         picture.Assign(image.copy(source.toRect()));
-        const QRectF seen = painter()->deviceTransform().mapRect(place);
-        fElements += SvgImage(picture, ioPNG, {seen.left(), seen.top(), seen.right(), seen.bottom()}, {});
+        const QTransform placed = painter()->deviceTransform();
+        const QString turned = MatrixAttr(placed);
+        const QRectF box = turned.isEmpty() ? placed.mapRect(place) : place;
+        const QString element =
+            SvgImage(picture, ioPNG, {box.left(), box.top(), box.right(), box.bottom()}, {});
+        fElements += turned.isEmpty() ? element : FormatTextDot("<g%s>%s</g>", turned, element);
     }
 
     void drawTextItem(const QPointF& start, const QTextItem& item) override {
