@@ -26,8 +26,8 @@ constexpr int MostRuns = 4000;
 constexpr int64_t ShortWord = 10'000; // letters
 constexpr int64_t MostWordWork = 500'000'000;
 constexpr int RunAsLetters = 50;
-// The system takes up to a millisecond to find each font in each size.
-constexpr size_t MostFonts = 1500;
+// The system takes some milliseconds to find each font in each size.
+constexpr size_t MostFonts = 1000;
 // Qt's editor never finishes the layout of a text that is 8 million pixels high. Pictures that would make a
 // text that high are shown small.
 constexpr int64_t MostPictureHeight = 6'000'000;
