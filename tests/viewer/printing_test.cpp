@@ -106,21 +106,43 @@ static int GreyColumns(const TPrintedPages& printed) {
 TEST(Printing, SmallPhotographsGetNoStairsAndFaxesNoGreys) {
     const TPrintedPages printed;
     TPXBitmap picture(32, 40, clWhite); // each pixel is a quarter of an inch wide
-    picture.FillRect(0, 0, 15, 39, clBlack);
+    picture.FillRect(0, 0, 15, 39, TColor(0x080808)); // photographs have few pixels that are quite black
     TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
     EXPECT_GT(GreyColumns(printed), 12);
     picture.SetPixelFormat(px1g);
     TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
     EXPECT_LE(GreyColumns(printed), 2);
+}
 
-    TPXBitmap scan(1600, 2000, clWhite); // two pixels for each dot
-    for (int x = 0; x < 1600; x += 2)
-        scan.FillRect(x, 0, x, 1999, clBlack);
-    scan.SetPixelFormat(px1g);
-    TPixolanIO(scan).PrintImage(nullptr, EightByTen(pxsFitToPage));
+TEST(Printing, ScansKeepTheirPixels) {
+    const TPrintedPages printed;
+    // The scan has a little more than two pixels for each dot, and each of its lines is one pixel wide.
+    TPXBitmap scan(1601, 2001, clWhite);
+    for (int x = 0; x < 1601; x += 2)
+        scan.FillRect(x, 0, x, 2000, clBlack);
+    TPXBitmap stamped(scan);
+    stamped.FillRect(100, 100, 299, 199, clRed);
+    for (const TPXPixelFormat format : {px1g, px8p, px24RGB}) {
+        scan.SetPixelFormat(format);
+        TPixolanIO(scan).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
+        const QImage lines = printed.Picture();
+        EXPECT_EQ(lines.size(), QSize(1601, 2001)) << format;
+        EXPECT_EQ(lines.depth(), 1) << format;
+        EXPECT_EQ(lines.pixelColor(1500, 500), QColor(Qt::black)) << format;
+        EXPECT_EQ(lines.pixelColor(1501, 500), QColor(Qt::white)) << format;
+    }
+    TPixolanIO(stamped).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
     const QImage lines = printed.Picture();
-    EXPECT_EQ(lines.pixelColor(500, 500), QColor(Qt::black));
-    EXPECT_EQ(lines.pixelColor(501, 500), QColor(Qt::white));
+    EXPECT_EQ(lines.size(), QSize(1601, 2001));
+    EXPECT_EQ(lines.pixelColor(200, 150), QColor(Qt::red));
+    EXPECT_EQ(lines.pixelColor(1501, 500), QColor(Qt::white));
+}
+
+TEST(Printing, AVeryLongPictureAppears) {
+    const TPrintedPages printed;
+    TPXBitmap picture(20000, 3, clRed);
+    TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
+    EXPECT_GE(BoxOfColor(printed.Pages().value(0), Qt::red).width(), 798);
 }
 
 TEST(Printing, HeadingLayersAndOrientation) {

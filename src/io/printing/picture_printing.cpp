@@ -1,4 +1,6 @@
 // Prints or previews a single bitmap.
+#include <algorithm>
+
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
@@ -8,6 +10,7 @@
 #include "io/printing/page_layout.h"
 #include "io/printing/print_sheet.h"
 #include "platform/desktop/printer.h"
+#include "platform/graphics/bitmap.h"
 
 namespace pixolan {
 
@@ -67,6 +70,80 @@ QSizeF InchesOf(const TPXBitmap& bitmap, const TIOParams& params, double deviceD
     return {bitmap.Width() / deviceDpiX, bitmap.Height() / deviceDpiY};
 }
 
+// Returns the share of the pixels that are black or white, from 0 to 1.
+double ShareOfBlackAndWhite(const TBitmap& bitmap) {
+    int64_t count = 0;
+    for (int y = 0; y < bitmap.Height(); ++y) {
+        const uint8_t* pixel = bitmap.ScanLine(y);
+        for (int x = 0; x < bitmap.Width(); ++x, pixel += 3)
+            count += (pixel[0] == 0 || pixel[0] == 255) && pixel[1] == pixel[0] && pixel[2] == pixel[0];
+    }
+    return double(count) / (int64_t(bitmap.Width()) * bitmap.Height());
+}
+
+struct TPrintedForm {
+    TSize Pixels; // of the whole picture, at least one for each dot of the canvas
+    TResampleFilter Filter;
+};
+
+// Decides with which pixels a picture is drawn. Photographs get one for each dot. On paper, scans and
+// drawings, which are mostly black and white, keep their own: printers turn the grey edges of reduced letters
+// into a raster.
+TPrintedForm FormOf(const TPXBitmap& picture, TSize dots, bool isOnPaper, TResampleFilter filter) {
+    constexpr int SampleSide = 1000;
+    TBitmap sample(std::min(picture.Width(), SampleSide), std::min(picture.Height(), SampleSide), pf24bit);
+    picture.RenderToCanvas(sample.Canvas(), Bounds(0, 0, sample.Width(), sample.Height()));
+    const double share = ShareOfBlackAndWhite(sample);
+    const bool isBlackAndWhite = share == 1, keepsPixels = isOnPaper && share > 0.75;
+
+    const auto pixelsAlong = [&](int own, int dotCount) {
+        constexpr int64_t MostPixelsOfDot = 4;
+        if (!keepsPixels)
+            return dotCount;
+        if (own < dotCount) // lines of equal width stay equal in a multiple of the own pixels
+            return isBlackAndWhite ? (dotCount + own - 1) / own * own : dotCount;
+        // One dot more, as their number was rounded down
+        return own <= (dotCount + 1) * MostPixelsOfDot ? own : 2 * dotCount;
+    };
+    const TSize pixels{pixelsAlong(picture.Width(), dots.Width), pixelsAlong(picture.Height(), dots.Height)};
+    // An icon that fills a page should show its pixels, too.
+    const int64_t leastZoom = isBlackAndWhite ? 1 : 64;
+    const bool showsPixels =
+        pixels.Width >= picture.Width() * leastZoom && pixels.Height >= picture.Height() * leastZoom;
+    return {pixels, showsPixels ? rfNone : filter};
+}
+
+void DrawPicture(TCanvas& canvas, const TRect& box, const TPXBitmap& picture, TResampleFilter filter,
+                 double gammaCorrection) {
+    const TRect seen = Intersection(box, canvas.ClipRect());
+    if (picture.IsEmpty() || seen.IsEmpty())
+        return;
+    const TPrintedForm form =
+        FormOf(picture, {box.Width(), box.Height()}, TPrinter::OfCanvas(canvas), filter);
+    WriteDebugLog(form.Filter != rfNone
+                      ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
+                      : "TPixolanIO.PrintImagePosEx: calling RenderToCanvas without subsampling filter");
+
+    // Only the visible part is drawn, in strips, as a page can have many more pixels than a screen.
+    const double pixelsPerColumn = double(form.Pixels.Width) / box.Width(),
+                 pixelsPerRow = double(form.Pixels.Height) / box.Height();
+    const auto columnAt = [&](int x) { return RoundCoordinate((x - box.Left) * pixelsPerColumn); };
+    const auto rowAt = [&](int y) { return RoundCoordinate((y - box.Top) * pixelsPerRow); };
+    const int left = columnAt(seen.Left), width = columnAt(seen.Right) - left;
+    constexpr double MaxStripSize = 40 << 20;
+    const int stripHeight =
+        int(std::clamp(MaxStripSize / (3.0 * width * pixelsPerRow), 1.0, double(seen.Height())));
+    for (int y = seen.Top; y < seen.Bottom; y += stripHeight) {
+        const int end = std::min(y + stripHeight, seen.Bottom), top = rowAt(y);
+        TBitmap strip(width, rowAt(end) - top, pf24bit);
+        picture.RenderToCanvas(strip.Canvas(), Bounds(-left, -top, form.Pixels.Width, form.Pixels.Height),
+                               form.Filter, gammaCorrection);
+        if (ShareOfBlackAndWhite(strip) == 1)
+            strip.SetPixelFormat(pf1bit); // so that PDF files stay small
+        canvas.StretchDraw({seen.Left, y, seen.Right, end}, strip);
+    }
+}
+
 }
 
 int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
@@ -112,17 +189,14 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
                                  const TPXPrintRectangle& place, double gammaCorrection, bool maintainAR) {
     WriteDebugLog("TPixolanIO.PrintImagePosEx: begin");
     TRect box = TPXPrintSheet{canvas, dpiX, dpiY, 0, 0}.ToPixels(place);
+    if (place.Width > 0 && place.Height > 0) { // also a very long picture must appear
+        box.Right = std::max(box.Right, box.Left + 1);
+        box.Bottom = std::max(box.Bottom, box.Top + 1);
+    }
     if (maintainAR && !box.IsEmpty())
         box = CalcFitRectInBox(Params().ShapeOf({bitmap.Width(), bitmap.Height()}), box,
                                {.CenterH = true, .CenterV = true});
-    // Grey pixels would blur the letters of a fax, and an icon that fills a page should show its pixels.
-    const int64_t mostDotsOfPixel = bitmap.PixelFormat() == px1g ? 1 : 64;
-    const bool showsPixels = box.Width() >= bitmap.Width() * mostDotsOfPixel;
-    const TResampleFilter filter = showsPixels ? rfNone : PrintingFilterOnSubsampling;
-    WriteDebugLog(filter != rfNone
-                      ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
-                      : "TPixolanIO.PrintImagePosEx: calling RenderToCanvas without subsampling filter");
-    InSRGB(bitmap)->RenderToCanvas(canvas, box, filter, gammaCorrection, clWhite);
+    DrawPicture(canvas, box, *InSRGB(bitmap), PrintingFilterOnSubsampling, gammaCorrection);
     WriteDebugLog("TPixolanIO.PrintImagePosEx: end");
 }
 

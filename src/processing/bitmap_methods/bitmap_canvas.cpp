@@ -5,7 +5,6 @@
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/fitting.h"
-#include "platform/desktop/printer.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 
@@ -45,35 +44,18 @@ void TPXBitmap::RenderToCanvas(TCanvas& dest, int x, int y, int width, int heigh
     if (maintainAspectRatio)
         box = CalcFitRectInBox({Width(), Height()}, box, {.CenterH = true, .CenterV = true});
 
-    // A printed page can hold more pixels than its canvas has dots. A fine scan gets them, since grey edges
-    // of letters would be printed as a raster.
-    const bool isPrintedScan = PixelFormat() == px1g && TPrinter::OfCanvas(dest);
-    const double pixelsPerDot = std::max(double(Width()) / box.Width(), double(Height()) / box.Height());
-    const int detail = isPrintedScan ? int(std::ceil(std::clamp(pixelsPerDot, 1.0, 3.0))) : 1;
-    if (detail > 1 && pixelsPerDot <= detail)
-        filter = rfNone;
-
-    // Draw only the visible part, in strips, as a poster has many more pixels than a screen.
     const TRect seen = Intersection(box, dest.ClipRect());
     if (seen.IsEmpty())
         return;
-    constexpr int64_t MaxStripSize = 40 << 20;
-    int stripHeight = int(
-        std::clamp<int64_t>(MaxStripSize / (int64_t(seen.Width()) * 3 * detail * detail), 1, seen.Height()));
-    for (int top = seen.Top; top < seen.Bottom; top += stripHeight) {
-        const int rows = std::min(stripHeight, seen.Bottom - top);
-        TBitmap strip(seen.Width() * detail, rows * detail, pf24bit);
-        TPXBitmap page;
-        page.EncapsulateTBitmap(&strip);
-        page.Fill(backgroundColor);
-        RenderToTPXBitmap(page,
-                          {(box.Left - seen.Left) * detail, (box.Top - top) * detail, box.Width() * detail,
-                           box.Height() * detail},
-                          {0, 0, Width(), Height()}, {.Filter = filter});
-        if (gamma > 0 && gamma != 1)
-            CorrectGamma(strip, gamma);
-        dest.StretchDraw(Bounds(seen.Left, top, seen.Width(), rows), strip);
-    }
+    TBitmap area(seen.Width(), seen.Height(), pf24bit);
+    TPXBitmap page;
+    page.EncapsulateTBitmap(&area);
+    page.Fill(backgroundColor);
+    RenderToTPXBitmap(page, {box.Left - seen.Left, box.Top - seen.Top, box.Width(), box.Height()},
+                      {0, 0, Width(), Height()}, {.Filter = filter});
+    if (gamma > 0 && gamma != 1)
+        CorrectGamma(area, gamma);
+    dest.Draw(seen.Left, seen.Top, area);
 }
 
 void TPXBitmap::RenderToCanvas(TCanvas& dest, const TRect& rect, TResampleFilter filter, double gamma,
