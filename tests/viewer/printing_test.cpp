@@ -105,7 +105,7 @@ static int GreyColumns(const TPrintedPages& printed) {
 
 TEST(Printing, SmallPhotographsGetNoStairsAndFaxesNoGreys) {
     const TPrintedPages printed;
-    TPXBitmap picture(32, 40, clWhite); // each pixel is a quarter of an inch wide
+    TPXBitmap picture(32, 40, clWhite);               // each pixel is a quarter of an inch wide
     picture.FillRect(0, 0, 15, 39, TColor(0x080808)); // photographs have few pixels that are quite black
     TPixolanIO(picture).PrintImage(nullptr, EightByTen(pxsFitToPage));
     EXPECT_GT(GreyColumns(printed), 12);
