@@ -31,7 +31,8 @@ namespace {
 
 // Milliseconds from a change to the refresh, which covers all changes in between.
 constexpr int RefreshDelay = 300;
-// Milliseconds between two looks at a folder that can't be watched, as other programs watch too many.
+// Milliseconds between two looks at a folder that can't be watched, as other programs watch too many. One more
+// is added for each file, as a look at 20,000 files holds up the window for a moment.
 constexpr int LookInterval = 3000;
 
 bool IsToken(const QString& folder, const char* token) {
@@ -219,7 +220,7 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 void TPixolanFolderMView::ShowFiles(bool unlocks) {
     // A folder that has disappeared, for example with its memory card, may come back.
     const bool isGone = HasRealFolder() && !IsDirectoryPath(fFolder);
-    fRefreshTimer.SetInterval(isGone || fWatch.Running() ? RefreshDelay : LookInterval);
+    fRefreshTimer.SetInterval(isGone || fWatch.Running() ? RefreshDelay : LookInterval + ImageCount());
     fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && (isGone || !fWatch.Running()));
     const QString folder = fFolder;
     QString fault;
