@@ -31,8 +31,8 @@ namespace {
 
 // Milliseconds from a change to the refresh, which covers all changes in between.
 constexpr int RefreshDelay = 300;
-// Milliseconds between two looks at a folder that can't be watched, as other programs watch too many. One more
-// is added for each file, as a look at 20,000 files holds up the window for a moment.
+// Milliseconds between two looks at a folder that can't be watched, as other programs watch too many. One
+// more is added for each file, as a look at 20,000 files holds up the window for a moment.
 constexpr int LookInterval = 3000;
 
 bool IsToken(const QString& folder, const char* token) {
