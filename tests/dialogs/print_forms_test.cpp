@@ -188,7 +188,7 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
 
 TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
     const QTemporaryDir pictures; // not in the user's home
-    SetFolderForDialogs(pictures.path());
+    SetFolderForDialogs(pictures.path() + '/'); // as lists of files name it
     Printer().SetOutputFile({});
     QString proposed;
     QTimer user;

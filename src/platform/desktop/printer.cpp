@@ -166,7 +166,7 @@ bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
     const QString name = QFileInfo(fTitle).completeBaseName();
     QString file = before.OutputFile;
     if (file.isEmpty())
-        file = FolderForFiles() + '/' + (name.isEmpty() ? "print" : name) + ".pdf";
+        file = QDir(FolderForFiles()).filePath((name.isEmpty() ? "print" : name) + ".pdf");
     else if (NeedsSetup() && !name.isEmpty()) // it holds an earlier job
         file = QFileInfo(file).path() + '/' + name + ".pdf";
     if (!dialog(file)) {
