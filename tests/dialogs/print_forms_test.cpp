@@ -187,7 +187,7 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
 }
 
 TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
-    const QTemporaryDir pictures; // not in the user's home
+    const QTemporaryDir pictures;               // not in the user's home
     SetFolderForDialogs(pictures.path() + '/'); // as lists of files name it
     Printer().SetOutputFile({});
     QString proposed;
