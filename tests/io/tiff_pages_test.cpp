@@ -122,8 +122,10 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
          "-interlace plane"},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
          "-depth 16"},
-        {"<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"50\"/></OME>", 50,
-         "<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"50\"/></OME>"},
+        {R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)", 50,
+         R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)"},
+        {R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)", 30,
+         "<OME><Pixels SizeX=\"10\" SizeY=\"8\"/><Pixels SizeX=\"50\" SizeY=\"8\"/></OME>\nThe pages differ."},
         {"<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>", 50,
          "<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>\nThe pages differ."}};
     for (const auto& [description, width, expected, form] : cases)

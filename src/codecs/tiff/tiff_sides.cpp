@@ -1,7 +1,7 @@
 #include "codecs/tiff/tiff_sides.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 #include <QRegularExpression>
 
@@ -75,17 +75,22 @@ QByteArray WithoutStack(QByteArray description) {
     return description.startsWith("ImageJ=") ? description.replace(6, 1, " ") : description;
 }
 
-int KindsOfPagesIn(const QByteArray& description) {
+std::multiset<std::pair<int64_t, int64_t>> SizesOfPictures(const QByteArray& description) {
     static const QRegularExpression Pixels(QStringLiteral("<Pixels [^>]*")),
-        Form(QStringLiteral(" (Type|Size[XYC])=\"[^\"]*"));
-    std::set<QString> kinds;
+        Form(QStringLiteral(" (Type|Size[XYC])=\"([^\"]*)"));
+    std::set<std::map<QString, QString>> kinds;
     for (auto pictures = Pixels.globalMatch(QString::fromLatin1(description)); pictures.hasNext();) {
-        QString kind;
-        for (auto form = Form.globalMatch(pictures.next().captured()); form.hasNext();)
-            kind += form.next().captured();
+        std::map<QString, QString> kind;
+        for (auto forms = Form.globalMatch(pictures.next().captured()); forms.hasNext();) {
+            const QRegularExpressionMatch form = forms.next();
+            kind[form.captured(1)] = form.captured(2);
+        }
         kinds.insert(kind);
     }
-    return std::max(int(kinds.size()), 1);
+    std::multiset<std::pair<int64_t, int64_t>> sizes;
+    for (std::map<QString, QString> kind : kinds)
+        sizes.emplace(kind["SizeX"].toLongLong(), kind["SizeY"].toLongLong());
+    return sizes;
 }
 
 // Whether the text names more than one file. Many programs name the only one.

@@ -6,6 +6,8 @@
 // them one directly behind the other. Here, each page follows its own tags.
 #pragma once
 
+#include <set>
+
 #include <QByteArray>
 
 #include "foundation/definitions/records.h"
@@ -33,9 +35,9 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Returns how many kinds of pages the description promises: the pictures of an OME file may differ in size
-// and type. The pages of each picture are of one kind.
-int KindsOfPagesIn(const QByteArray& description);
+// Returns the width and height of each kind of page that the description promises: the pictures of an OME file
+// may differ in size and type. The pages of each picture are of one kind.
+std::multiset<std::pair<int64_t, int64_t>> SizesOfPictures(const QByteArray& description);
 // Returns a description with which programs read the pages one by one.
 QByteArray WithoutStack(QByteArray description);
 
