@@ -147,7 +147,8 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
 // Only the first page tells the scale of a stack, and how its planes lie.
 TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
     const std::pair<const char*, const char*> cases[] = {
-        {"ImageJ=1.52i\nunit=um", "ImageJ=1.52i\nunit=um"},
+        {"ImageJ=1.52i\nslices=2\nunit=um", "ImageJ=1.52i\nslices=2\nunit=um"},
+        {"ImageJ=1.52i\nchannels=1\nslices=3\nhyperstack=true\nunit=um", "ImageJ=1.52i\nunit=um"},
         {R"(<OME><Pixels SizeZ="1" SizeC="1" SizeT="3" PhysicalSizeX="2"><TiffData/></Pixels></OME>)",
          R"(<OME><Pixels SizeZ="1" SizeC="1" SizeT="2" PhysicalSizeX="2">)"
          R"(<TiffData IFD="0" PlaneCount="2"/></Pixels></OME>)"},

@@ -30,6 +30,17 @@ static QByteArray WithoutPlanes(QByteArray description) {
     return start < 0 ? description : description.remove(start, description.indexOf('\n', start + 1) - start);
 }
 
+// Removes the dimensions of an ImageJ stack that has lost some of its planes.
+static QByteArray WithFittingDimensions(const QByteArray& description, int planes) {
+    static const QRegularExpression Dimension(QStringLiteral("\n(?:channels|slices|frames)=(\\d+)")),
+        Dimensions(QStringLiteral("\n(?:channels|slices|frames|hyperstack)=[^\n]*"));
+    QString text = QString::fromLatin1(description); // any bytes stay as they are
+    double described = 1;
+    for (auto found = Dimension.globalMatch(text); found.hasNext();)
+        described *= found.next().captured(1).toDouble();
+    return described > planes ? text.remove(Dimensions).toLatin1() : description;
+}
+
 // The text may end with white space and a zero.
 static bool IsOfOme(const QByteArray& description) {
     return description.last(std::min<qsizetype>(description.size(), 10)).contains("OME>");
@@ -128,10 +139,11 @@ QByteArray FittingDescription(const QByteArray& description, TSize page, int sam
                               const TTIFFWrittenParts& file) {
     if (DescribesOtherSides(description, page, samplesPerPixel))
         return {};
-    if (description.startsWith("ImageJ="))
-        return WithoutPlanes(description);
-    return file.BytesToCome > 0 ? description
-                                : WithFewerPlanes(description, file.PagesInAll, std::max(samplesPerPixel, 1));
+    const bool isOfImageJ = description.startsWith("ImageJ=");
+    if (file.BytesToCome > 0)
+        return isOfImageJ ? WithoutPlanes(description) : description;
+    return isOfImageJ ? WithFittingDimensions(WithoutPlanes(description), file.PagesInAll)
+                      : WithFewerPlanes(description, file.PagesInAll, std::max(samplesPerPixel, 1));
 }
 
 QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page) {
