@@ -125,7 +125,8 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
         {R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)", 50,
          R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)"},
         {R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)", 30,
-         "<OME><Pixels SizeX=\"10\" SizeY=\"8\"/><Pixels SizeX=\"50\" SizeY=\"8\"/></OME>\nThe pages differ."},
+         "<OME><Pixels SizeX=\"10\" SizeY=\"8\"/><Pixels SizeX=\"50\" SizeY=\"8\"/></OME>\nThe pages "
+         "differ."},
         {"<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>", 50,
          "<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>\nThe pages differ."}};
     for (const auto& [description, width, expected, form] : cases)

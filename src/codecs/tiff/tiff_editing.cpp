@@ -150,8 +150,8 @@ void DivideUnlikeTIFFPages(TStream& stream) {
     });
     const auto sizeOf = [](const auto& kind) { return std::pair(kind.first[0], kind.first[1]); };
     const auto promised = SizesOfPictures(before);
-    if (areAlike && (promised.size() > 1 ? std::ranges::includes(promised, kinds, {}, {}, sizeOf)
-                                         : kinds.size() == 1))
+    if (areAlike &&
+        (promised.size() > 1 ? std::ranges::includes(promised, kinds, {}, {}, sizeOf) : kinds.size() == 1))
         return;
     const int64_t end = file.Size() + file.Size() % 2,
                   entry = pages.Offsets[0] + 2 + first.FindTAG(Description) * int64_t(sizeof(TTIFFTAG));

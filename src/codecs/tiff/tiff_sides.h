@@ -35,8 +35,8 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Returns the width and height of each kind of page that the description promises: the pictures of an OME file
-// may differ in size and type. The pages of each picture are of one kind.
+// Returns the width and height of each kind of page that the description promises: the pictures of an OME
+// file may differ in size and type. The pages of each picture are of one kind.
 std::multiset<std::pair<int64_t, int64_t>> SizesOfPictures(const QByteArray& description);
 // Returns a description with which programs read the pages one by one.
 QByteArray WithoutStack(QByteArray description);
