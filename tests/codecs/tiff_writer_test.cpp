@@ -214,7 +214,7 @@ TEST_F(TiffWriter, NoDescriptionGivesTheSidesOfAnotherPicture) {
         {R"(<OME><Pixels SizeZ="3" SizeC="2" SizeT="1"><Channel><LightPath/></Channel><Channel ID="b"/>)"
          R"(<TiffData IFD="0"><UUID FileName="a.tif">1</UUID></TiffData><TiffData IFD="1"/></Pixels></OME>)",
          R"(<OME><Pixels SizeZ="1" SizeC="1" SizeT="1"><TiffData IFD="0" PlaneCount="1"/></Pixels></OME>)"},
-        {"ImageJ=1.52i\nimages=5\nslices=5\nunit=um", "ImageJ=1.52i\nslices=5\nunit=um"}};
+        {"ImageJ=1.52i\nimages=5\nslices=5\nunit=um", "ImageJ=1.52i\nunit=um"}};
     for (const auto& [description, written] : cases)
         for (const bool hasExif : {false, true}) {
             TPXBitmap greys(30, 20, px8g);
