@@ -446,6 +446,45 @@ TEST_F(MultiIO, FramesOfADicomFileKeepTheirMeasuredValuesWhenOthersAreDeleted) {
         }
 }
 
+TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
+    // Two slices with 12 bits, each with a place and a window of its own
+    Shell(fFolder.path(), QString(R"(
+        mkdir raw; dcmdump +W raw %1 >/dev/null; size=$(($(cat raw/* | wc -c) / 2))
+        head -c $size raw/* >a.raw; tail -c $size raw/* >b.raw; cat b.raw a.raw >both.raw
+        for slice in a b; do
+            cp %1 $slice.dcm; place=$((place + 5))
+            dcmodify -nb -gin -mf PixelData=$slice.raw -m NumberOfFrames=1 -i RescaleIntercept=-1024 \
+                -i RescaleSlope=1 -i ImagePositionPatient="0\\0\\$place" -i SliceLocation=$place \
+                -i WindowCenter=$place -i WindowWidth=400 $slice.dcm
+            dcmcjpeg $slice.dcm $slice.jpeg.dcm; dcmcrle $slice.dcm $slice.rle.dcm
+        done
+        cp a.dcm slope.dcm; dcmodify -nb -m RescaleSlope=2 slope.dcm
+        cp a.dcm vector.dcm; dcmodify -nb -i FrameTimeVector=0 vector.dcm)")
+                              .arg(TestData("dicom/grey12.dcm")));
+    const auto join = [&](const QString& first, const QString& second) {
+        TPixolanMIO list;
+        list.LoadFromFiles(fFolder.filePath(first) + '|' + fFolder.filePath(second));
+        list.SaveToFile(fFolder.filePath("joined.dcm"));
+        return !list.Aborting();
+    };
+    for (const std::string form : {"dcm", "jpeg.dcm", "rle.dcm"}) {
+        ASSERT_TRUE(join(("b." + form).c_str(), ("a." + form).c_str()));
+        EXPECT_EQ(Shell(fFolder.path(), R"(
+            dcmdjpeg joined.dcm plain.dcm 2>/dev/null && dcmdrle plain.dcm now.dcm; rm raw/*
+            dcmdump +W raw now.dcm >/dev/null; cat raw/* | cmp - both.raw
+            dcmdump +P 0028,0008 +P 0028,1052 +P 0020,0032 +P 0020,1041 now.dcm | grep -o '\[.*\]')"),
+                  "[2]\n[-1024]\n")
+            << form;
+    }
+    // Where the samples mean something else, the file gets what the windows show.
+    for (const char* other : {"slope.dcm", "vector.dcm", "b.rle.dcm"}) {
+        ASSERT_TRUE(join("b.dcm", other));
+        EXPECT_EQ(Shell(fFolder.path(), "dcmdump +P 0028,0008 +P 0028,0101 joined.dcm | cut -c-17"),
+                  "(0028,0008) IS [2\n(0028,0101) US 16\n")
+            << other;
+    }
+}
+
 TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {
     Shell(fFolder.path(), R"(
         convert -size 40x30 plasma: plasma: -depth 16 -compress None pages.tif

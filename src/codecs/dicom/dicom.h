@@ -14,6 +14,7 @@ class TIOParams;
 class TPXBitmap;
 class TPXDicomTags;
 class TStream;
+class TTemporaryFile;
 struct TProgressRec;
 
 bool DicomIsValidStream(TStream& stream);
@@ -35,11 +36,16 @@ void EndDicomWrite(std::unique_ptr<TPXDicomWriteContext> context);
 // Copies the file with its tags replaced; nullptr keeps them. Tags that describe the pixels are never
 // replaced. Returns false when the source can't be read.
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination);
-// Copies these frames of the file as they are stored, with the tags of `params` otherwise. `goesOn` is called
-// for each frame, and returns False to stop. Returns False, and writes nothing, when a tag depends on a
-// frame that would be missing, or when the frames can't be separated. Without a destination, it only finds
-// that out.
-bool DicomCopyFrames(TStream& source, TIOParams& params, std::span<const int> frames, TStream* destination,
+
+struct TDicomStoredFrame {
+    std::shared_ptr<const TTemporaryFile> File;
+    int Index;
+};
+// Copies frames of one or several files as they are stored, with the tags of `params` otherwise. `goesOn` is
+// called for each frame, and returns False to stop. Returns False, and writes nothing, when a tag depends on
+// a frame that would be missing, when the frames can't be separated, or when the pixels of the files differ
+// in their meaning. Without a destination, it only finds that out.
+bool DicomCopyFrames(std::span<const TDicomStoredFrame> frames, TIOParams& params, TStream* destination,
                      const std::function<bool()>& goesOn = {});
 
 }

@@ -1,5 +1,6 @@
-// Replaces the tags of a DICOM file whose frames stay as they are stored.
+// Writes DICOM files whose frames stay as they were stored: with other tags, or in other files.
 #include <algorithm>
+#include <set>
 
 #include "codecs/dicom/dicom.h"
 #include "codecs/dicom/dicom_reader.h"
@@ -7,6 +8,7 @@
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
+#include "platform/files/files.h"
 
 namespace pixolan {
 
@@ -16,6 +18,42 @@ static constexpr uint32_t PixelDescription[] = {
     0x00280011, 0x00280100, 0x00280101, 0x00280102, 0x00280103, 0x00281050, 0x00281051,
     0x00281052, 0x00281053, 0x00281101, 0x00281102, 0x00281103, 0x00281201, 0x00281202,
     0x00281203, 0x00281221, 0x00281222, 0x00281223, 0x00282110, 0x52009229, 0x52009230};
+
+namespace {
+
+// A file whose tags have been read
+struct TSourceFile {
+    explicit TSourceFile(TStream& stream) : Reader(stream, Progress) {
+        Reader.ReadHeader();
+        Reader.ReadTags(Params);
+    }
+
+    std::atomic<bool> Aborting = false;
+    TProgressRec Progress = InitProgressRecNoEvent(Aborting, true);
+    TIOParams Params;
+    TDicomReadContext Reader;
+};
+
+// Finds the files of frames. Only one is open at a time, as a patient may have hundreds of slices.
+class TFilesOfFrames {
+public:
+    TSourceFile& operator()(const TDicomStoredFrame& frame) {
+        if (frame.File != fFile) {
+            fSource.reset();
+            fStream = frame.File->OpenAgain();
+            fSource.emplace(*fStream);
+            fFile = frame.File;
+        }
+        return *fSource;
+    }
+
+private:
+    std::shared_ptr<const TTemporaryFile> fFile;
+    std::unique_ptr<TStream> fStream;
+    std::optional<TSourceFile> fSource;
+};
+
+}
 
 // The writer only uses explicit types, so the pixel data of an implicit file gets a new header, and so do the
 // elements behind it.
@@ -38,41 +76,37 @@ static void CopyImplicitPixels(TDicomReadContext& reader, TStream& destination) 
     destination.WriteBytes(elements.Bytes());
 }
 
-// Completes the tags for the pixels that were read with `old`.
-static void KeepPixelDescription(TDicomReadContext& reader, TIOParams& old, TIOParams& params) {
+// Completes the tags for the pixels of the file.
+static void KeepPixelDescription(TSourceFile& file, TIOParams& params) {
     TPXDicomTags& written = params.DICOM_Tags();
     written.Sort();
     written.SetTagNumeric(0x0002, 0x0000, 0);
     written.SetTagByteBuffer(0x0002, 0x0001, QByteArray("\0\1", 2));
     for (uint32_t tag : PixelDescription)
-        written.CopyTag(old.DICOM_Tags(), tag >> 16, tag & 0xFFFF);
+        written.CopyTag(file.Params.DICOM_Tags(), tag >> 16, tag & 0xFFFF);
     written.DeleteTag(DicomPixelDataTag >> 16, DicomPixelDataTag & 0xFFFF, true);
-    const std::optional<TDicomElementHeader>& pixels = reader.Pixels();
-    const QString& syntax = reader.Image().TransferSyntax;
+    const std::optional<TDicomElementHeader>& pixels = file.Reader.Pixels();
+    const QString& syntax = file.Reader.Image().TransferSyntax;
     if (syntax.isEmpty() || FindDicomCompression(syntax) == pxdcUncompressed_Implicit)
         params.SetDICOM_Compression(pixels && pixels->IsBigEndian ? pxdcUncompressed_BE : pxdcUncompressed);
 }
 
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination) {
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
-    TIOParams old;
-    TDicomReadContext reader(source, progress);
-    reader.ReadHeader();
-    reader.ReadTags(old);
-    if (aborting)
+    TSourceFile file(source);
+    TDicomReadContext& reader = file.Reader;
+    if (file.Aborting)
         return false;
     const std::optional<TDicomElementHeader>& pixels = reader.Pixels();
     if (pixels && pixels->Length > 0 && reader.ImagePos() >= reader.Stream().Size())
         throw EPXException("Image content could not be read");
 
     TIOParams params;
-    params.DICOM_Tags().Assign(tags ? *tags : old.DICOM_Tags());
-    KeepPixelDescription(reader, old, params);
+    params.DICOM_Tags().Assign(tags ? *tags : file.Params.DICOM_Tags());
+    KeepPixelDescription(file, params);
     if (!pixels && !params.DICOM_Tags().GetTag(0x0040, 0xA730))
         throw EPXException("Tag-only Dicom files require \"Content Sequence\" attribute");
 
-    EndDicomWrite(BeginDicomWrite(destination, params, 0, false, progress));
+    EndDicomWrite(BeginDicomWrite(destination, params, 0, false, file.Progress));
     if (pixels && pixels->IsExplicit) {
         reader.Stream().SetPosition(pixels->Position);
         destination.CopyFrom(reader.Stream(), BytesLeft(reader.Stream()));
@@ -87,24 +121,25 @@ static void CheckPixelLength(int64_t bytes) {
         throw EPXException("DICOM saving: the pixel data has more than 4 GB");
 }
 
-static void CopyNativeFrames(TDicomReadContext& reader, std::span<const int> frames, TStream& destination,
-                             const std::function<bool()>& goesOn) {
-    const TDicomElementHeader& pixels = *reader.Pixels();
-    const int64_t size = DicomNativeFrameBits(reader.Image()) / 8 * std::ssize(frames), rest = size % 2;
+static void CopyNativeFrames(TDicomReadContext& first, std::span<const TDicomStoredFrame> frames,
+                             TStream& destination, const std::function<bool()>& goesOn) {
+    const TDicomElementHeader& pixels = *first.Pixels();
+    const int64_t size = DicomNativeFrameBits(first.Image()) / 8 * std::ssize(frames), rest = size % 2;
     CheckPixelLength(size + rest);
     TDicomElementWriter header(pixels.IsBigEndian);
     header.AddHeader(DicomPixelDataTag, pixels.IsExplicit ? pixels.DataType : dvOW, uint32_t(size + rest));
     destination.WriteBytes(header.Bytes());
-    for (const int frame : frames) {
+    TFilesOfFrames fileOf;
+    for (const TDicomStoredFrame& frame : frames) {
         if (goesOn && !goesOn())
             return;
-        reader.CopyFrame(frame, destination);
+        fileOf(frame).Reader.CopyFrame(frame.Index, destination);
     }
     destination.WriteBytes(QByteArray(rest, '\0'));
 }
 
 // Writes each frame as one fragment, behind a table of their offsets.
-static void CopyFragments(TDicomReadContext& reader, std::span<const int> frames, TStream& destination,
+static void CopyFragments(std::span<const TDicomStoredFrame> frames, TStream& destination,
                           const std::function<bool()>& goesOn) {
     const auto writeHeader = [&](uint32_t tag, uint32_t length) {
         TDicomElementWriter header(false);
@@ -117,14 +152,15 @@ static void CopyFragments(TDicomReadContext& reader, std::span<const int> frames
     writeHeader(DicomItemTag, tableSize);
     const int64_t table = destination.Position(), first = table + tableSize;
     destination.WriteBytes(QByteArray(tableSize, '\0'));
-    for (const int frame : frames) {
+    TFilesOfFrames fileOf;
+    for (const TDicomStoredFrame& frame : frames) {
         if (goesOn && !goesOn())
             return;
         const int64_t offset = destination.Position() - first;
         CheckPixelLength(offset);
         offsets.push_back(uint32_t(offset));
         TMemoryStream bytes;
-        reader.CopyFrame(frame, bytes);
+        fileOf(frame).Reader.CopyFrame(frame.Index, bytes);
         const int64_t rest = bytes.Size() % 2;
         writeHeader(DicomItemTag, uint32_t(bytes.Size() + rest));
         destination.WriteBytes(bytes.Bytes() + QByteArray(rest, '\0'));
@@ -137,35 +173,88 @@ static void CopyFragments(TDicomReadContext& reader, std::span<const int> frames
     destination.SetPosition(end);
 }
 
-bool DicomCopyFrames(TStream& source, TIOParams& params, std::span<const int> frames, TStream* destination,
-                     const std::function<bool()>& goesOn) {
-    const int64_t start = source.Position();
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
-    TIOParams old, written;
-    TDicomReadContext reader(source, progress);
-    reader.ReadHeader();
-    reader.ReadTags(old);
-    if (aborting || !reader.Pixels())
-        return false;
-    const int count = reader.Image().FrameCount;
-    int next = 0;
-    if (std::ssize(frames) == count &&
-        std::ranges::all_of(frames, [&](int frame) { return frame == next++; })) {
-        source.SetPosition(start);
-        return !destination || DicomInjectTags(source, &params.DICOM_Tags(), *destination);
+static QByteArray DataOf(const TPXDicomTags& tags, uint32_t number) {
+    const TPXDicomTag* const tag = tags.GetTag(uint16_t(number >> 16), uint16_t(number));
+    return tag ? tag->Data : QByteArray();
+}
+
+// Returns the tags that must be equal in files whose frames come into one, as bytes.
+static QByteArray MeaningOfPixels(const TPXDicomTags& tags) {
+    constexpr uint32_t ofEachFile[] = {0x00280008, 0x00281050, 0x00281051}; // count of frames, window
+    // Spacing and shape of the pixels, unused samples, the unit and the tables of measured values
+    constexpr uint32_t alsoEqual[] = {0x00181164, 0x00182010, 0x00280030, 0x00280034, 0x00280120,
+                                      0x00280121, 0x00281054, 0x00283000, 0x00409096, 0x20500020};
+    TPXDicomTags meaning;
+    for (const std::span<const uint32_t> numbers : {std::span<const uint32_t>(PixelDescription), {alsoEqual}})
+        for (const uint32_t number : numbers)
+            if (std::ranges::find(ofEachFile, number) == std::end(ofEachFile))
+                meaning.CopyTag(tags, uint16_t(number >> 16), uint16_t(number));
+    TDicomElementWriter elements(false);
+    elements.AddTags(meaning);
+    return elements.Bytes();
+}
+
+// Makes the tags of the first file describe the frames of all. Returns False when they can't.
+static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDicomStoredFrame> frames) {
+    // The place of a slice in the patient, and its least and greatest sample
+    constexpr uint32_t ofSlice[] = {0x00200032, 0x00200037, 0x00201041, 0x00280106, 0x00280107};
+    const TDicomElementHeader& pixels = *first.Reader.Pixels();
+    const QByteArray meaning = MeaningOfPixels(first.Params.DICOM_Tags());
+    TFilesOfFrames fileOf;
+    std::set<std::shared_ptr<const TTemporaryFile>> known;
+    for (const TDicomStoredFrame& frame : frames) {
+        if (!known.insert(frame.File).second)
+            continue;
+        TSourceFile& file = fileOf(frame);
+        const TPXDicomTags& others = file.Params.DICOM_Tags();
+        const std::optional<TDicomElementHeader>& otherPixels = file.Reader.Pixels();
+        if (file.Aborting || !otherPixels || otherPixels->DataType != pixels.DataType ||
+            otherPixels->IsBigEndian != pixels.IsBigEndian ||
+            file.Reader.IsNative() != first.Reader.IsNative() || !file.Reader.HasSeparateFrames() ||
+            MeaningOfPixels(others) != meaning || HasValuesOfFrames(others))
+            return false;
+        for (const uint32_t number : ofSlice)
+            if (DataOf(others, number) != DataOf(tags, number))
+                tags.DeleteTag(uint16_t(number >> 16), uint16_t(number));
     }
+    SetFrameCount(tags, std::ssize(frames));
+    return true;
+}
+
+bool DicomCopyFrames(std::span<const TDicomStoredFrame> frames, TIOParams& params, TStream* destination,
+                     const std::function<bool()>& goesOn) {
+    const std::unique_ptr<TStream> stream = frames.front().File->OpenAgain();
+    TSourceFile first(*stream);
+    if (first.Aborting || !first.Reader.Pixels())
+        return false;
+    const int count = first.Reader.Image().FrameCount;
+    std::vector<int> ofFirst;
+    for (const TDicomStoredFrame& frame : frames)
+        if (frame.File == frames.front().File)
+            ofFirst.push_back(frame.Index);
+    const bool isOneFile = ofFirst.size() == frames.size();
+    int next = 0;
+    if (isOneFile && std::ssize(frames) == count &&
+        std::ranges::all_of(ofFirst, [&](int frame) { return frame == next++; })) {
+        stream->SetPosition(0);
+        return !destination || DicomInjectTags(*stream, &params.DICOM_Tags(), *destination);
+    }
+    TIOParams written;
     written.Assign(params);
-    KeepPixelDescription(reader, old, written);
-    if (!reader.HasSeparateFrames() || !FitTagsToFrames(written.DICOM_Tags(), frames, count))
+    KeepPixelDescription(first, written);
+    TPXDicomTags& tags = written.DICOM_Tags();
+    if (!first.Reader.HasSeparateFrames() ||
+        !(isOneFile ? FitTagsToFrames(tags, ofFirst, count) : JoinTags(tags, first, frames)))
         return false;
     if (!destination)
         return true;
-    written.DICOM_Tags().DeleteGroup(DicomPixelDataTag >> 16); // offsets of the old frames
+    tags.DeleteGroup(DicomPixelDataTag >> 16); // offsets of the old frames
     written.RenewDICOM_Instance();
-    EndDicomWrite(BeginDicomWrite(*destination, written, 0, false, progress));
-    const auto copy = reader.IsNative() ? CopyNativeFrames : CopyFragments;
-    copy(reader, frames, *destination, goesOn);
+    EndDicomWrite(BeginDicomWrite(*destination, written, 0, false, first.Progress));
+    if (first.Reader.IsNative())
+        CopyNativeFrames(first.Reader, frames, *destination, goesOn);
+    else
+        CopyFragments(frames, *destination, goesOn);
     return true;
 }
 

@@ -9,7 +9,9 @@
 
 namespace pixolan {
 
-static constexpr uint32_t FrameTimes = 0x00181065;
+static constexpr uint32_t FrameTimes = 0x00181065, GroupsOfFrames = 0x52009230;
+// Names the tags that differ from frame to frame.
+static constexpr uint32_t Pointers = 0x00280009;
 
 // Labels, angles and places of slices, and the numbers with which nuclear medicine sorts its frames
 static constexpr uint32_t ValuesOfFrames[] = {0x00182002, 0x00182003, 0x00182004, 0x00182005, 0x00540010,
@@ -78,11 +80,27 @@ static bool HasOverlaysOfFrames(const TPXDicomTags& tags) {
     });
 }
 
+static bool HasAny(const TPXDicomTags& tags, std::span<const uint32_t> numbers) {
+    return std::ranges::any_of(numbers, [&](uint32_t number) { return Find(tags, number); });
+}
+
+bool HasValuesOfFrames(const TPXDicomTags& tags) {
+    const QByteArray sameTime("\x18\0\x63\x10", 4); // all frames last equally long
+    const TPXDicomTag* const pointers = Find(tags, Pointers);
+    return (pointers && pointers->Data != sameTime) || Find(tags, GroupsOfFrames) || Find(tags, FrameTimes) ||
+           HasAny(tags, ValuesOfFrames) || HasAny(tags, ValuesThatDepend) || HasOverlaysOfFrames(tags);
+}
+
+void SetFrameCount(TPXDicomTags& tags, int64_t count) {
+    for (const uint32_t number : NumbersOfFrames)
+        tags.DeleteTag(uint16_t(number >> 16), uint16_t(number));
+    tags.SetTagString(0x0028, 0x0008, QString::number(count));
+}
+
 bool FitTagsToFrames(TPXDicomTags& tags, std::span<const int> frames, int count) {
-    constexpr uint32_t Pointers = 0x00280009;
-    TPXDicomItems* const groups = tags.GetTagChildren(0x5200, 0x9230);
+    TPXDicomItems* const groups = tags.GetTagChildren(GroupsOfFrames >> 16, uint16_t(GroupsOfFrames));
     if ((groups && int(groups->size()) != count) || HasOverlaysOfFrames(tags) ||
-        std::ranges::any_of(ValuesThatDepend, [&](uint32_t number) { return Find(tags, number); }))
+        HasAny(tags, ValuesThatDepend))
         return false;
     if (groups) {
         TPXDicomItems chosen;
@@ -101,9 +119,7 @@ bool FitTagsToFrames(TPXDicomTags& tags, std::span<const int> frames, int count)
     for (const uint32_t number : ofFrames)
         ChooseValues(tags, number, frames, count);
     ChooseTimes(tags, frames, count);
-    for (const uint32_t number : NumbersOfFrames)
-        tags.DeleteTag(uint16_t(number >> 16), uint16_t(number));
-    tags.SetTagString(0x0028, 0x0008, QString::number(frames.size()));
+    SetFrameCount(tags, std::ssize(frames));
     return true;
 }
 

@@ -335,29 +335,19 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
-namespace {
-
-// The frames of one file, when a new file can have them as they are stored
-struct TFramesToCopy {
-    std::shared_ptr<TStoredDICOM> File;
-    std::vector<int> Indexes;
-};
-
-}
-
-static TFramesToCopy FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
-    TFramesToCopy frames;
+// Returns nothing unless the new file can have all frames as they are stored.
+static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
+    std::vector<TDicomStoredFrame> frames;
     for (const int idx : images) {
         const TPXPictureMaker page = io.Pages().Unchanged(idx, ioDICOM);
         const auto* const frame = page.target<TStoredDICOMFrame>();
-        if (!frame || (frames.File && frame->File != frames.File) || !frame->IsMeantBy(*io.Params(idx)))
+        if (!frame || !frame->IsMeantBy(*io.Params(idx)))
             return {};
-        frames.File = frame->File;
-        frames.Indexes.push_back(frame->Index);
+        frames.push_back({frame->File->Bytes(), frame->Index});
     }
-    const bool canCopy =
-        frames.File && frames.File->CopyFrames(*io.Params(images[0]), frames.Indexes, nullptr);
-    return canCopy ? frames : TFramesToCopy();
+    if (!frames.empty() && !DicomCopyFrames(frames, *io.Params(images[0]), nullptr))
+        frames.clear();
+    return frames;
 }
 
 void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
@@ -366,7 +356,7 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
     TProgressRec progress;
     std::unique_ptr<TPXDicomWriteContext> file;
     RunOperation(pxtSaving, [&] {
-        const TFramesToCopy frames = FramesToCopy(*this, ImagesToWrite(selectedOnly));
+        const std::vector<TDicomStoredFrame> frames = FramesToCopy(*this, ImagesToWrite(selectedOnly));
         const auto write = [&](TPXImageWrite& frame) {
             PrepareDicomFrame(frame.Bitmap, frame.Params);
             if (!file) {
@@ -383,17 +373,18 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
             AddDicomWriteImage(*file, frame.Bitmap);
         };
         const auto copy = [&](const TPXImageCopy& frame) {
-            if (frames.File && frame.Index == 0)
+            if (frames.empty())
+                return false;
+            if (frame.Index == 0)
                 first.Assign(frame.Params);
-            if (frames.File)
-                frame.Params.SetImageIndex(frame.Index);
-            return frames.File != nullptr;
+            frame.Params.SetImageIndex(frame.Index);
+            return true;
         };
         const auto close = [&] {
-            if (!frames.File)
+            if (frames.empty())
                 return EndDicomWrite(std::move(file));
             const auto goesOn = [this] { return DoProgress(99); };
-            if (!frames.File->CopyFrames(first, frames.Indexes, &stream, goesOn))
+            if (!DicomCopyFrames(frames, first, &stream, goesOn))
                 SetAborting(true);
         };
         SaveImages(ioDICOM, selectedOnly, write, close, copy);

@@ -1,7 +1,6 @@
 #include "io/multi/stored_dicom.h"
 
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/dicom/dicom.h"
 #include "foundation/tasks/progress.h"
 
 namespace pixolan {
@@ -23,10 +22,10 @@ void TDicomFrames::Read(TPXBitmap* bitmap, TIOParams& frame) {
 std::shared_ptr<TStoredDICOM> TStoredDICOM::CopyOf(TStream& stream) {
     try {
         auto copy = std::make_shared<TStoredDICOM>();
-        if (copy->fBytes.Handle() > MostKeptHandle)
+        if (copy->fBytes->Handle() > MostKeptHandle)
             return nullptr;
-        copy->fBytes.Unlink();
-        copy->fBytes.CopyFrom(stream, stream.Size() - stream.Position());
+        copy->fBytes->Unlink();
+        copy->fBytes->CopyFrom(stream, stream.Size() - stream.Position());
         return copy;
     } catch (const EPlatformError&) {
         return nullptr;
@@ -37,8 +36,8 @@ bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
     const std::lock_guard locked(fLock);
     fIsAborting = false;
     if (!fFrames) {
-        fBytes.SetPosition(0);
-        fFrames.emplace(fBytes, frame, InitProgressRecNoEvent(fIsAborting, true));
+        fBytes->SetPosition(0);
+        fFrames.emplace(*fBytes, frame, InitProgressRecNoEvent(fIsAborting, true));
     }
     if (fIsAborting) {
         fFrames.reset();
@@ -46,12 +45,6 @@ bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
     }
     fFrames->Read(bitmap, frame);
     return !fIsAborting;
-}
-
-bool TStoredDICOM::CopyFrames(TIOParams& params, std::span<const int> frames, TStream* destination,
-                              const std::function<bool()>& goesOn) const {
-    // No lock is held, as a handler may wait for another thread.
-    return DicomCopyFrames(*fBytes.OpenAgain(), params, frames, destination, goesOn);
 }
 
 std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const {

@@ -5,7 +5,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
 
 #include "codecs/dicom/dicom_reader.h"
 #include "io/multi/multi_formats.h"
@@ -39,12 +38,11 @@ public:
 
     // Returns False when the frame can't be read. Without a bitmap, only reads its parameters.
     bool Read(TPXBitmap* bitmap, TIOParams& frame);
-    // See DicomCopyFrames.
-    bool CopyFrames(TIOParams& params, std::span<const int> frames, TStream* destination,
-                    const std::function<bool()>& goesOn = {}) const;
+    // Other threads may read the frames meanwhile, so open the file again.
+    std::shared_ptr<const TTemporaryFile> Bytes() const { return fBytes; }
 
 private:
-    TTemporaryFile fBytes;
+    std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
     std::atomic<bool> fIsAborting = false;
     std::optional<TDicomFrames> fFrames;
     std::mutex fLock;
