@@ -1,5 +1,8 @@
+#include <sys/resource.h>
+
 #include <QFile>
 #include <QPainter>
+#include <QRandomGenerator>
 
 #include <gtest/gtest.h>
 
@@ -207,4 +210,32 @@ TEST(Printing, FailuresAreToldAndLeaveTheOldFile) {
     Printer().SetOutputFile(printed.FileName());
     io.PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 5000, 5000), {}, {});
     EXPECT_EQ(printed.Pages().value(0).pixelColor(400, 500), Qt::red);
+}
+
+TEST(Printing, AFileOfManyPicturesMayBeLargerThanTheMemory) {
+    const TPrintedPages printed;
+    const auto peak = [] {
+        rusage used;
+        getrusage(RUSAGE_SELF, &used);
+        return int64_t(used.ru_maxrss) * 1024;
+    };
+    Printer().SetResolution(300);
+    QImage noise(2400, 3000, QImage::Format_RGB32);
+    QRandomGenerator(1).fillRange(reinterpret_cast<quint32*>(noise.bits()), noise.sizeInBytes() / 4);
+    TPXBitmap picture;
+    picture.Assign(noise);
+    TPixolanIO io(picture);
+    io.PrintImage(nullptr, {}, {}, {.Text = "Heading"});
+    const int64_t before = peak();
+    TPrintJob job(Printer());
+    for (int page = 0; page < 8; ++page) {
+        if (page > 0)
+            Printer().NewPage();
+        io.PrintImage(nullptr, {}, {}, {.Text = "Heading"});
+    }
+    job.Finish();
+    const int64_t size = QFile(printed.FileName()).size();
+    EXPECT_GT(size, 100 << 20);
+    EXPECT_LT(peak() - before, size / 2);
+    EXPECT_EQ(printed.Text().count("Heading"), 8);
 }

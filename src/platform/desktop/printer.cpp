@@ -36,10 +36,13 @@ std::vector<std::vector<TDrawnText>>& TextsOn(QPagedPaintDevice& pages) {
 }
 
 // Lets readers of the file copy its words as they were written. Without the engine for it they copy what they
-// can.
+// can, and also from large files: the engine needs twice their size as memory, and many printed photographs
+// can be larger than that.
 void TellWords(TStream& file, const std::vector<std::vector<TDrawnText>>& texts) {
+    constexpr int64_t MostBytes = 100 << 20;
     const auto isEmpty = [](const std::vector<TDrawnText>& page) { return page.empty(); };
-    if (std::ranges::all_of(texts, isEmpty) || !IsEngineAvailable<IPdfStructureEngine>())
+    if (std::ranges::all_of(texts, isEmpty) || file.Size() > MostBytes ||
+        !IsEngineAvailable<IPdfStructureEngine>())
         return;
     file.SetPosition(0);
     const std::unique_ptr<IPdfStructure> document =
