@@ -209,6 +209,24 @@ TEST(LayerRecords, ADamagedOneLeavesTheLayerAlone) {
     }
 }
 
+// A long text on one line is very wide. Other layers of that size are refused before a file holds them.
+TEST(LayerRecords, AreReadableOrRefused) {
+    for (TPXLayerKind kind : AllLayerKinds) {
+        const auto layer = UnusualLayer(kind), read = CreateLayer(kind, nullptr);
+        layer->SetAspectRatioLocked(false);
+        layer->SetWidthD(3'000'000);
+        QByteArray record;
+        const QString refusal = ErrorOf([&] { record = RecordOf(*layer, 0, ioPNG); });
+        if (kind != pxlkText) {
+            EXPECT_TRUE(refusal.contains("no room for a layer of more than 1048576 pixels")) << int(kind);
+            continue;
+        }
+        ASSERT_EQ(refusal, "");
+        EXPECT_EQ(Load(*read, record), "");
+        EXPECT_EQ(read->Width(), 3'000'000);
+    }
+}
+
 TEST(LayerRecords, ReadTheOldLayout) {
     const QByteArray picture = TPXBitmap(4, 3, clBlue).SaveRawToBuffer();
     QByteArray record = Bytes(true, false, 128, 0.5, 7, -9, true, false) + QByteArray(11, 'x') +

@@ -17,10 +17,11 @@ inline constexpr int LargestBlur = 1000;
 inline constexpr int LargestFraction = 10;
 inline constexpr int LargestCurving = 100;
 
-// Limits a coordinate so that sums and differences of a few of them fit into an int.
+// Sums and differences of a few coordinates fit into an int.
+inline constexpr double LargestCoordinate = 1 << 28;
+
 inline double UsableCoordinate(double value) {
-    constexpr double largest = 1 << 28;
-    return std::isfinite(value) ? std::clamp(value, -largest, largest) : 0;
+    return std::isfinite(value) ? std::clamp(value, -LargestCoordinate, LargestCoordinate) : 0;
 }
 
 // clang-format off

@@ -83,7 +83,8 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     record.Field(fGuid);
     record.Whole(fResizedWidth, RoundCoordinate(fResizedWidth));
     record.Whole(fResizedHeight, RoundCoordinate(fResizedHeight));
-    record.CheckSize(fResizedWidth, fResizedHeight);
+    // A long text on one line is wider than any figure that somebody draws.
+    record.CheckSize(fResizedWidth, fResizedHeight, fKind == pxlkText ? LargestCoordinate - 1 : LargestSide);
     record.Field(fVisible);
     record.Field(fVisibleBox);
     record.Field(fSelectable);

@@ -102,9 +102,9 @@ void TPXLineLayer::TransferFields(TPXLayerRecord& record) {
         else
             fPoints = {from, to};
     }
+    CheckExtent(record, GetDPointsBounds(fPoints));
     if (!record.IsReading())
         return;
-    CheckExtent(record, GetDPointsBounds(fPoints));
     fPendingRotate = false;
     fUpdatePending = true;
 }
@@ -116,7 +116,6 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
         if (version <= 8005)
             SetPointsD(GetPoints(pxpbBitmap), pxpbRange);
         Reshaped();
-        CheckExtent(record, GetDPointsBounds(fPoints.Points()));
         fUpdatePending = fScalePending = false;
     } else if (version > 13499) {
         fPoints.SaveToStream(record.Stream());
@@ -125,6 +124,7 @@ void TPXPolylineLayer::TransferFields(TPXLayerRecord& record) {
         plain.SetPoints(EnableComplexPath() ? JoinRuns(Runs(), fPolylineClosed) : GetPoints(pxpbBitmap));
         plain.SaveToStream(record.Stream());
     }
+    CheckExtent(record, GetDPointsBounds(fPoints.Points()));
     record.Field(fPolylineClosed);
     if (version > 7999)
         record.Field(fAutoSize);
@@ -172,12 +172,12 @@ void TPXAngleLayer::TransferFields(TPXLayerRecord& record) {
     double sweep = record.IsReading() || PointCount() < 3 ? noSweep : SweepAngle();
     if (record.Version() > 10209)
         record.Field(sweep);
-    if (!record.IsReading())
-        return;
-    if (!isExact)
+    if (record.IsReading() && !isExact)
         SetPoints(stored, pxpbRange);
     CheckExtent(record, InnerBox());
     CheckExtent(record, GetDPointsBounds(LeadingPoints()));
+    if (!record.IsReading())
+        return;
     fSweepAngle = sweep >= 0 && sweep <= 360 ? std::optional(sweep) : std::nullopt;
     fUpdatePending = true;
 }

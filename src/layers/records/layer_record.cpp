@@ -97,9 +97,15 @@ void TPXLayerRecord::EndWriting() {
     fStream.SetPosition(end);
 }
 
-void TPXLayerRecord::CheckSize(double width, double height) const {
-    if (fIsReading && !(std::abs(width) <= LargestSide && std::abs(height) <= LargestSide))
+void TPXLayerRecord::CheckSize(double width, double height, double largest) const {
+    if (std::abs(width) <= largest && std::abs(height) <= largest)
+        return;
+    if (fIsReading)
         RaiseCorrupt();
+    if (!IsMemoryVersion(fVersion))
+        throw EPXException(QStringLiteral("The layers format has no room for a layer of more than %1 pixels in "
+                                          "width or height")
+                               .arg(int(largest)));
 }
 
 void TPXLayerRecord::RaiseCorrupt() {

@@ -98,8 +98,8 @@ public:
             RaiseCorrupt();
     }
 
-    // Raises if a layer that is read has an absurd size.
-    void CheckSize(double width, double height) const;
+    // Raises if a layer that is read has an absurd size, or if a file would get a layer that can't be read.
+    void CheckSize(double width, double height, double largest = LargestSide) const;
     [[noreturn]] static void RaiseCorrupt();
 
 private:
