@@ -103,9 +103,10 @@ void TPXLayerRecord::CheckSize(double width, double height, double largest) cons
     if (fIsReading)
         RaiseCorrupt();
     if (!IsMemoryVersion(fVersion))
-        throw EPXException(QStringLiteral("The layers format has no room for a layer of more than %1 pixels in "
-                                          "width or height")
-                               .arg(int(largest)));
+        throw EPXException(
+            QStringLiteral("The layers format has no room for a layer of more than %1 pixels in "
+                           "width or height")
+                .arg(int(largest)));
 }
 
 void TPXLayerRecord::RaiseCorrupt() {
