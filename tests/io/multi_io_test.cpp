@@ -476,6 +476,11 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
                   "[2]\n[-1024]\n")
             << form;
     }
+    // A program can't have all of many files open.
+    const QString others = "b.dcm" + ('|' + fFolder.filePath("b.dcm")).repeated(600);
+    ASSERT_TRUE(join("a.dcm", others));
+    EXPECT_EQ(Shell(fFolder.path(), "dcmdump +P 0028,0008 +P 0028,0101 joined.dcm | grep -oE '602|US 12'"),
+              "602\nUS 12\n");
     // Where the samples mean something else, the file gets what the windows show.
     for (const char* other : {"slope.dcm", "vector.dcm", "b.rle.dcm"}) {
         ASSERT_TRUE(join("b.dcm", other));

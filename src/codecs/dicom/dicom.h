@@ -14,7 +14,7 @@ class TIOParams;
 class TPXBitmap;
 class TPXDicomTags;
 class TStream;
-class TTemporaryFile;
+class TFileCopy;
 struct TProgressRec;
 
 bool DicomIsValidStream(TStream& stream);
@@ -38,7 +38,7 @@ void EndDicomWrite(std::unique_ptr<TPXDicomWriteContext> context);
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination);
 
 struct TDicomStoredFrame {
-    std::shared_ptr<const TTemporaryFile> File;
+    std::shared_ptr<const TFileCopy> File;
     int Index;
 };
 // Copies frames of one or several files as they are stored, with the tags of `params` otherwise. `goesOn` is

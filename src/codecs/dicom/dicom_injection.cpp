@@ -8,7 +8,7 @@
 #include "codecs/guard.h"
 #include "foundation/tasks/progress.h"
 #include "params/io_params.h"
-#include "platform/files/files.h"
+#include "platform/files/file_copy.h"
 
 namespace pixolan {
 
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    std::shared_ptr<const TTemporaryFile> fFile;
+    std::shared_ptr<const TFileCopy> fFile;
     std::unique_ptr<TStream> fStream;
     std::optional<TSourceFile> fSource;
 };
@@ -201,7 +201,7 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
     const TDicomElementHeader& pixels = *first.Reader.Pixels();
     const QByteArray meaning = MeaningOfPixels(first.Params.DICOM_Tags());
     TFilesOfFrames fileOf;
-    std::set<std::shared_ptr<const TTemporaryFile>> known;
+    std::set<std::shared_ptr<const TFileCopy>> known;
     for (const TDicomStoredFrame& frame : frames) {
         if (!known.insert(frame.File).second)
             continue;

@@ -21,12 +21,7 @@ void TDicomFrames::Read(TPXBitmap* bitmap, TIOParams& frame) {
 
 std::shared_ptr<TStoredDICOM> TStoredDICOM::CopyOf(TStream& stream) {
     try {
-        auto copy = std::make_shared<TStoredDICOM>();
-        if (copy->fBytes->Handle() > MostKeptHandle)
-            return nullptr;
-        copy->fBytes->Unlink();
-        copy->fBytes->CopyFrom(stream, stream.Size() - stream.Position());
-        return copy;
+        return std::make_shared<TStoredDICOM>(stream);
     } catch (const EPlatformError&) {
         return nullptr;
     }

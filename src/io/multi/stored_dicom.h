@@ -9,7 +9,7 @@
 #include "codecs/dicom/dicom_reader.h"
 #include "io/multi/multi_formats.h"
 #include "params/io_params.h"
-#include "platform/files/files.h"
+#include "platform/files/file_copy.h"
 
 namespace pixolan {
 
@@ -32,17 +32,18 @@ private:
 // Lists that have frames of the same file share the copy, and may be used by different threads.
 class TStoredDICOM {
 public:
-    // Copies the rest of the stream. Returns null when there is no space for it, or when too many files are
-    // open.
+    // Copies the rest of the stream. Raises EStreamError when there is no space for it.
+    explicit TStoredDICOM(TStream& stream) : fBytes(std::make_shared<TFileCopy>(stream)) {}
+    // Returns null when there is no space.
     static std::shared_ptr<TStoredDICOM> CopyOf(TStream& stream);
 
     // Returns False when the frame can't be read. Without a bitmap, only reads its parameters.
     bool Read(TPXBitmap* bitmap, TIOParams& frame);
     // Other threads may read the frames meanwhile, so open the file again.
-    std::shared_ptr<const TTemporaryFile> Bytes() const { return fBytes; }
+    std::shared_ptr<const TFileCopy> Bytes() const { return fBytes; }
 
 private:
-    std::shared_ptr<TTemporaryFile> fBytes = std::make_shared<TTemporaryFile>();
+    const std::shared_ptr<TFileCopy> fBytes;
     std::atomic<bool> fIsAborting = false;
     std::optional<TDicomFrames> fFrames;
     std::mutex fLock;

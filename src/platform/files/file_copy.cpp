@@ -28,38 +28,46 @@ struct TFileCopy::TStore {
     int64_t End = 0; // of the last copy
 };
 
-TFileCopy::TFileCopy(TStream& source) : fStore(TStore::Current()), fSize(source.Size() - source.Position()) {
+// The place of a copy in the store
+struct TFileCopy::TBytes {
+    explicit TBytes(int64_t size) : Store(TStore::Current()), Size(size) {
+        const std::lock_guard locked(Store->Lock);
+        Start = Store->End;
+        Store->End += Size;
+    }
+    TBytes(const TBytes&) = delete;
+    // Gives the space on the disk back. The copies behind this one stay where they are.
+    ~TBytes() {
+        const std::lock_guard locked(Store->Lock);
+        fallocate(Store->File.Handle(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, Start, Size);
+        if (Store->End == Start + Size)
+            Store->End = Start;
+    }
+
+    const std::shared_ptr<TStore> Store; // shared by all copies
+    const int64_t Size;
+    int64_t Start = 0;
+};
+
+TFileCopy::TFileCopy(TStream& source) : fBytes(std::make_shared<TBytes>(source.Size() - source.Position())) {
     constexpr int64_t AtOnce = 1 << 20;
-    {
-        const std::lock_guard locked(fStore->Lock);
-        fStart = fStore->End;
-        fStore->End += fSize;
-    }
-    try {
-        QByteArray bytes(std::min(fSize, AtOnce), Qt::Uninitialized);
-        for (int64_t done = 0; done < fSize; done += bytes.size()) {
-            bytes.resize(std::min(fSize - done, AtOnce));
-            source.ReadBuffer(bytes.data(), bytes.size());
-            const std::lock_guard locked(fStore->Lock);
-            fStore->File.SetPosition(fStart + done);
-            fStore->File.WriteBytes(bytes);
-        }
-    } catch (...) {
-        Free();
-        throw;
+    TStore& store = *fBytes->Store;
+    QByteArray bytes(std::min(Size(), AtOnce), Qt::Uninitialized);
+    for (int64_t done = 0; done < Size(); done += bytes.size()) {
+        bytes.resize(std::min(Size() - done, AtOnce));
+        source.ReadBuffer(bytes.data(), bytes.size());
+        const std::lock_guard locked(store.Lock);
+        store.File.SetPosition(fBytes->Start + done);
+        store.File.WriteBytes(bytes);
     }
 }
 
-TFileCopy::~TFileCopy() {
-    Free();
+std::unique_ptr<TFileCopy> TFileCopy::OpenAgain() const {
+    return std::unique_ptr<TFileCopy>(new TFileCopy(fBytes));
 }
 
-// Gives the space on the disk back. The copies behind this one stay where they are.
-void TFileCopy::Free() {
-    const std::lock_guard locked(fStore->Lock);
-    fallocate(fStore->File.Handle(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, fStart, fSize);
-    if (fStore->End == fStart + fSize)
-        fStore->End = fStart;
+int64_t TFileCopy::Size() const {
+    return fBytes->Size;
 }
 
 void TFileCopy::SetPosition(int64_t position) {
@@ -69,9 +77,10 @@ void TFileCopy::SetPosition(int64_t position) {
 }
 
 int64_t TFileCopy::Read(void* buffer, int64_t count) {
-    const std::lock_guard locked(fStore->Lock);
-    fStore->File.SetPosition(fStart + fPosition);
-    const int64_t done = fStore->File.Read(buffer, std::min(count, std::max<int64_t>(fSize - fPosition, 0)));
+    TStore& store = *fBytes->Store;
+    const std::lock_guard locked(store.Lock);
+    store.File.SetPosition(fBytes->Start + fPosition);
+    const int64_t done = store.File.Read(buffer, std::min(count, std::max<int64_t>(Size() - fPosition, 0)));
     fPosition += done;
     return done;
 }

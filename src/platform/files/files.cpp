@@ -115,10 +115,6 @@ static QByteArray PathOfHandle(int handle) {
     return "/proc/self/fd/" + QByteArray::number(handle);
 }
 
-std::unique_ptr<TFileStream> TTemporaryFile::OpenAgain() const {
-    return std::make_unique<TFileStream>(NameFromNative(PathOfHandle(Handle())), fmOpenRead);
-}
-
 // Returns false with the reason in errno.
 bool TFileReplacement::CreateIn(const QString& folder, mode_t permissions) {
     fFolder = folder;

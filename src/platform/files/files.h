@@ -64,8 +64,6 @@ public:
     // Removes the name at once. The bytes live as long as the object, and vanish even when the program is
     // killed.
     void Unlink();
-    // Opens the file once more, also without its name, for a reader with a position of its own.
-    std::unique_ptr<TFileStream> OpenAgain() const;
 
 private:
     bool fHasName = true;
