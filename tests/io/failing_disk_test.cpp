@@ -262,3 +262,13 @@ TEST_F(FailingDisk, CountsNoFilmShortAndShowsNoOtherFrame) {
             }
         }
 }
+
+TEST_F(FailingDisk, IsNamedWhenAnAVIFilmCantBeOpened) {
+    const QString film = fFolder.filePath("a.avi");
+    ASSERT_TRUE(QFile::copy(Film("mpeg4.avi"), film));
+    const TFailingDisk disk(film, QFileInfo(film).size() / 2);
+    TPixolanIO io;
+    EXPECT_EQ(io.OpenAVIFile(film), 0);
+    EXPECT_TRUE(io.FailureText().contains("Input/output error")) << io.FailureText().toStdString();
+    EXPECT_THROW(io.LoadFromFile(film, true), EFileError);
+}

@@ -36,11 +36,8 @@ static bool LacksFrameRate(const QString& fileName) {
 }
 
 std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName) {
-    try {
-        return LacksFrameRate(fileName) ? nullptr : TFilmFrames::Open(fileName, TContainers::AVI);
-    } catch (const EStreamError&) {
-        return nullptr;
-    }
+    std::unique_ptr<TFilmFrames> frames = TFilmFrames::Open(fileName, TContainers::AVI);
+    return frames && !LacksFrameRate(fileName) ? std::move(frames) : nullptr;
 }
 
 QString MissingForFilms() {
