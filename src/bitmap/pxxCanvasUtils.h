@@ -76,6 +76,7 @@ inline constexpr int UndefinedPoint = -1000000;
 struct TPXLineResult {
     TRect Rect; // everything that the figure covers
     TRect LabelRect;
+    QString LabelText; // as shown
     TPoint LabelTextPos;
     TPXEndShapeDrawInfo StartShape;
     TPXEndShapeDrawInfo EndShape;

@@ -31,6 +31,7 @@ const char* const Looks[] = {
     "Kind=line|LineWidth=14|LineColor=clBlue|LineStartShape=7|LineEndShape=7",
     "Kind=line|LineWidth=8|LineStyle=1|LineStartShape=9|LineEndShape=9|LineShapeSize=38|Cropped=1",
     "Kind=line|LineWidth=3|LabelText=Label 123456|LabelPosition=3|FontSize=24|Flip=1",
+    "Kind=line|LineWidth=3|LabelText=Longer than its line|LabelPosition=3|FontSize=20",
     "Kind=angle|BorderWidth=3",
     "Kind=polyline|LineStyle=1|BorderWidth=4|PolylinePoints=0,0,1000,0,500,1000|PolylineClosed=1",
     "Kind=shape|Shape=10|AutoCurving=50|FillColor=clYellow|BorderWidth=2|AspectRatioLocked=1|Width=50",

@@ -245,6 +245,7 @@ public:
         result.LabelRect = IsAlongLine(fPosition)
                                ? text.TextRectUnzoomed
                                : TRect{int(place.Left), int(place.Top), int(place.Right), int(place.Bottom)};
+        result.LabelText = text.Lines;
         result.LabelTextPos = {text.TextRectUnzoomed.Left, text.TextRectUnzoomed.Top};
         // A label without room here may still fit when it is drawn, or at another zoom.
         if (text.OuterRect == NoTextRect && fDrawing.Mode == pxdmCalculate)

@@ -187,6 +187,7 @@ void TPXLineLayer::Settle() {
     fLabelDrawRect = drawn.LabelRect;
     if (fLabelDrawRect != TRect{})
         fLabelDrawRect.Offset(fOffset.Left, fOffset.Top);
+    fShownLabel = drawn.LabelText;
     fTextDrawPos = inBox(drawn.LabelTextPos);
     fStartShapePoints = drawn.StartShape;
     fEndShapePoints = drawn.EndShape;
@@ -391,7 +392,7 @@ TPXLineExport TPXLineLayer::ExportLayout() {
         return layout;
 
     TPXLineExport::TLabel& label = layout.Label.emplace(TPXLineExport::TLabel{});
-    label.Text = IsRuler() ? FormatRulerValue(RulerValue(pxrDefault), false) : fLabelText;
+    label.Text = fShownLabel;
     TDRect place = fLabelDrawRect;
     place.Offset(fPosX, fPosY);
     label.Rect =

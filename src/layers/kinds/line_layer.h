@@ -61,6 +61,7 @@ struct TPXLineLayerFields {
 
     // Results of measuring the geometry, unzoomed and relative to the layer's position.
     TRect fLabelDrawRect;
+    QString fShownLabel; // shortened if the line is too short for it
     TPXEndShapeDrawInfo fStartShapePoints;
     TPXEndShapeDrawInfo fEndShapePoints;
     TPoint fTextDrawPos;
