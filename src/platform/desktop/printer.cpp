@@ -45,10 +45,15 @@ void TellWords(TStream& file, const std::vector<std::vector<TDrawnText>>& texts)
         !IsEngineAvailable<IPdfStructureEngine>())
         return;
     file.SetPosition(0);
-    const std::unique_ptr<IPdfStructure> document =
-        Engine<IPdfStructureEngine>().Open(file.ReadBytes(file.Size()), {});
-    document->TellWords(texts);
-    const QByteArray told = document->Write();
+    QByteArray told;
+    try {
+        const std::unique_ptr<IPdfStructure> document =
+            Engine<IPdfStructureEngine>().Open(file.ReadBytes(file.Size()), {});
+        document->TellWords(texts);
+        told = document->Write();
+    } catch (const std::exception&) {
+        return; // the file is complete without this step
+    }
     file.SetSize(0);
     file.WriteBytes(told);
 }
