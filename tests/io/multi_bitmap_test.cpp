@@ -150,8 +150,11 @@ TEST(MultiBitmap, ListsMayEndWhileAPictureGoesFromOneToTheOther) {
         });
     const std::function<void()> harms[]{[&] { from->Clear(); }, [&] { to->Clear(); }, [&] { from.reset(); },
                                         [&] { to.reset(); }};
+    const std::function<void()> ways[]{[&] { to->InsertImage(1, *from); },
+                                       [&] { to->InsertImage(1, *from, 0); },
+                                       [&] { from->AssignTo(0, *to); }};
     for (const auto& each : harms)
-        for (const bool all : {false, true}) {
+        for (const auto& go : ways) {
             from = std::make_unique<TPXMultiBitmap>();
             to = std::make_unique<TPXMultiBitmap>();
             from->SetImageFileName(from->AppendImage(), TestData("archives/locked.zip"));
@@ -159,7 +162,7 @@ TEST(MultiBitmap, ListsMayEndWhileAPictureGoesFromOneToTheOther) {
             harm = each;
             SetLastArchivePassword({});
             try {
-                all ? to->InsertImage(1, *from) : to->InsertImage(1, *from, 0);
+                go();
                 EXPECT_EQ(to->Count(), 1); // the new picture
             } catch (const EPXException&) {
                 EXPECT_THAT(NumbersOf(*to), ElementsAre(7));

@@ -382,9 +382,12 @@ void TPXMultiBitmap::Assign(IPXMultiBitmapOwner& source, bool copyParams) {
 
 // The destination may be the same list.
 static void AssignImage(TPXCustomMultiBitmap& dest, TPXCustomMultiBitmap& source, int idx) {
+    const std::weak_ptr<const void> life = dest.Life();
     TPXMultiBitmap image;
     image.InsertImage(0, source, idx);
     TPXLentImage(image, 0); // raises if there is no picture
+    if (life.expired())
+        throw EControlDestroyed();
     Become(dest, image);
 }
 
