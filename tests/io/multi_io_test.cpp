@@ -457,6 +457,7 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
                 -i RescaleSlope=1 -i ImagePositionPatient="0\\0\\$place" -i SliceLocation=$place \
                 -i WindowCenter=$place -i WindowWidth=400 $slice.dcm
             dcmcjpeg $slice.dcm $slice.jpeg.dcm; dcmcrle $slice.dcm $slice.rle.dcm
+            dcmconv +ti $slice.dcm $slice.implicit.dcm
         done
         cp a.dcm slope.dcm; dcmodify -nb -m RescaleSlope=2 slope.dcm
         cp a.dcm vector.dcm; dcmodify -nb -i FrameTimeVector=0 vector.dcm)")
@@ -467,14 +468,18 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
         list.SaveToFile(fFolder.filePath("joined.dcm"));
         return !list.Aborting();
     };
-    for (const std::string form : {"dcm", "jpeg.dcm", "rle.dcm"}) {
-        ASSERT_TRUE(join(("b." + form).c_str(), ("a." + form).c_str()));
+    for (const auto& [first, second] : {std::pair{"b.dcm", "a.dcm"},
+                                        {"b.jpeg.dcm", "a.jpeg.dcm"},
+                                        {"b.rle.dcm", "a.rle.dcm"},
+                                        {"b.implicit.dcm", "a.dcm"},
+                                        {"b.dcm", "a.implicit.dcm"}}) {
+        ASSERT_TRUE(join(first, second));
         EXPECT_EQ(Shell(fFolder.path(), R"(
             dcmdjpeg joined.dcm plain.dcm 2>/dev/null && dcmdrle plain.dcm now.dcm; rm raw/*
             dcmdump +W raw now.dcm >/dev/null; cat raw/* | cmp - both.raw
             dcmdump +P 0028,0008 +P 0028,1052 +P 0020,0032 +P 0020,1041 now.dcm | grep -o '\[.*\]')"),
                   "[2]\n[-1024]\n")
-            << form;
+            << first << ' ' << second;
     }
     // A program can't have all of many files open.
     const QString others = "b.dcm" + ('|' + fFolder.filePath("b.dcm")).repeated(600);

@@ -179,11 +179,12 @@ static QByteArray DataOf(const TPXDicomTags& tags, uint32_t number) {
 }
 
 // Returns the tags that must be equal in files whose frames come into one, as bytes.
-static QByteArray MeaningOfPixels(const TPXDicomTags& tags) {
-    constexpr uint32_t ofEachFile[] = {0x00280008, 0x00281050, 0x00281051}; // count of frames, window
-    // Spacing and shape of the pixels, unused samples, the unit and the tables of measured values
-    constexpr uint32_t alsoEqual[] = {0x00181164, 0x00182010, 0x00280030, 0x00280034, 0x00280120,
-                                      0x00280121, 0x00281054, 0x00283000, 0x00409096, 0x20500020};
+static QByteArray MeaningOfPixels(const TPXDicomTags& tags, bool areCompressed) {
+    // Count of frames and window; the transfer syntax, which also tells how the tags are written
+    const uint32_t ofEachFile[] = {0x00280008, 0x00281050, 0x00281051, areCompressed ? 0U : 0x00020010U};
+    // Spacing and shape of the pixels, unused samples, the units and the tables of measured values
+    constexpr uint32_t alsoEqual[] = {0x00181164, 0x00182010, 0x00280030, 0x00280034, 0x00280120, 0x00280121,
+                                      0x00281054, 0x00283000, 0x00409096, 0x00541001, 0x20500020, 0x3004000E};
     TPXDicomTags meaning;
     for (const std::span<const uint32_t> numbers : {std::span<const uint32_t>(PixelDescription), {alsoEqual}})
         for (const uint32_t number : numbers)
@@ -199,7 +200,8 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
     // The place of a slice in the patient, and its least and greatest sample
     constexpr uint32_t ofSlice[] = {0x00200032, 0x00200037, 0x00201041, 0x00280106, 0x00280107};
     const TDicomElementHeader& pixels = *first.Reader.Pixels();
-    const QByteArray meaning = MeaningOfPixels(first.Params.DICOM_Tags());
+    const bool areCompressed = !first.Reader.IsNative();
+    const QByteArray meaning = MeaningOfPixels(first.Params.DICOM_Tags(), areCompressed);
     TFilesOfFrames fileOf;
     std::set<std::shared_ptr<const TFileCopy>> known;
     for (const TDicomStoredFrame& frame : frames) {
@@ -208,10 +210,12 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
         TSourceFile& file = fileOf(frame);
         const TPXDicomTags& others = file.Params.DICOM_Tags();
         const std::optional<TDicomElementHeader>& otherPixels = file.Reader.Pixels();
-        if (file.Aborting || !otherPixels || otherPixels->DataType != pixels.DataType ||
-            otherPixels->IsBigEndian != pixels.IsBigEndian ||
-            file.Reader.IsNative() != first.Reader.IsNative() || !file.Reader.HasSeparateFrames() ||
-            MeaningOfPixels(others) != meaning || HasValuesOfFrames(others))
+        if (file.Aborting || !otherPixels || otherPixels->IsBigEndian != pixels.IsBigEndian ||
+            (pixels.IsBigEndian &&
+             otherPixels->DataType != pixels.DataType) || // tells the order of the bytes
+            file.Reader.IsNative() == areCompressed ||
+            !file.Reader.HasSeparateFrames() || MeaningOfPixels(others, areCompressed) != meaning ||
+            HasValuesOfFrames(others))
             return false;
         for (const uint32_t number : ofSlice)
             if (DataOf(others, number) != DataOf(tags, number))
