@@ -143,6 +143,9 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
             }
             EXPECT_EQ(FirstDescription(), expected) << inList;
         }
+    Shell(fFolder.path(), "convert -size 10x8 xc:red -set comment $'ImageJ=1.52i\\nunit=um' pages.tif");
+    ASSERT_EQ(Page(50, 99).InsertToFileTIFF(fFile), 2);
+    EXPECT_EQ(FirstDescription(), "ImageJ 1.52i\nunit=um");
 }
 
 // Only the first page tells the scale of a stack, and how its planes lie.

@@ -41,9 +41,10 @@ static QByteArray WithFittingDimensions(const QByteArray& description, int plane
     return described > planes ? text.remove(Dimensions).toLatin1() : description;
 }
 
-// The text may end with white space and a zero.
+// The text ends with "</OME>" or, for example, "</ome:OME>". White space and a zero may follow.
 static bool IsOfOme(const QByteArray& description) {
-    return description.last(std::min<qsizetype>(description.size(), 10)).contains("OME>");
+    const QByteArray end = description.last(std::min<qsizetype>(description.size(), 10));
+    return end.contains("/OME>") || end.contains(":OME>");
 }
 
 namespace {

@@ -86,8 +86,13 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     stream.SetPosition(0);
-    return TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress, toFromHeader,
-                           SmallerCopiesFor(io));
+    const int pages = TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress,
+                                      toFromHeader, SmallerCopiesFor(io));
+    if (pages > 0) {
+        stream.SetPosition(0);
+        DivideUnlikeTIFFPages(stream);
+    }
+    return pages;
 }
 
 static bool IsBigEndian(TStream& stream) {
