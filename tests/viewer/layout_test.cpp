@@ -145,6 +145,22 @@ TEST_F(Layout, AFaxThatIsTurnedAsALayerLiesAcrossAsLargeAsItWas) {
     }
 }
 
+TEST_F(Layout, AFaxMayBeTurnedWhileAnOperationHasIt) {
+    Show({100, 60}, {500, 400});
+    int calls = 0;
+    view.SetOnProgress([&](void*, int) {
+        if (calls++ > 0)
+            return;
+        view.GetLayer(0).SetRotate(30);
+        view.SetDPI(204, 98);
+    });
+    view.Proc().Blur(3);
+    EXPECT_GT(calls, 0);
+    view.SetOnProgress({});
+    view.Update();
+    EXPECT_EQ(view.PXBitmap()->Height(), 120);
+}
+
 TEST_F(Layout, OnlyTheUserChangesTheZoomOfAFax) {
     const QTemporaryDir folder;
     const QString fax = folder.filePath("fax.tif"), next = folder.filePath("next.png");

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "bitmap/mask/mask.h"
+#include "foundation/tasks/occupancy.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 #include "viewer/selection/vectorized_selection.h"
@@ -207,8 +208,9 @@ void TPixolanView::Update() {
         chain->Update();
     if (fNeedUpdateLiveBackground && fBackgroundStyle == pxbsBlurredImage)
         RebuildLiveBackground();
-    // Only square pixels keep the picture's shape when it is turned.
-    if (std::fmod(LayerAt(0).Rotate(), 180) != 0)
+    // Only square pixels keep the picture's shape when it is turned. While an operation has the picture, it
+    // must not change.
+    if (std::fmod(LayerAt(0).Rotate(), 180) != 0 && !IsRefused(&*LayerAt(0).Bitmap()))
         MakePixelsSquare();
     UpdateLayers();
     UpdateLayersRect();
