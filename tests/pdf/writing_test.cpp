@@ -362,6 +362,19 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         }
 }
 
+// Saves a page of 300 x 200 pixels, and compares where its letters lie with the merged picture.
+void SaveAndExpectSameInk(TPixolanView& view, const QString& file) {
+    view.IO().Params().PDF_PaperWidth = 300;
+    view.IO().Params().PDF_PaperHeight = 200;
+    view.IO().SaveToFile(file, 0);
+    TPXBitmap merged;
+    view.LayersSaveMergedTo(merged, false);
+    const QRect shown = InkOf(ImageOf(merged)), written = InkOf(PictureOf(file));
+    EXPECT_GT(shown.width(), 20);
+    EXPECT_LE((written.topLeft() - shown.topLeft()).manhattanLength(), 4);
+    EXPECT_LE((written.bottomRight() - shown.bottomRight()).manhattanLength(), 4);
+}
+
 TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {
     const TPictureFont installed;
     const QString words = QStringLiteral("Hot ") + TPictureFont::Letter + " yes";
@@ -383,15 +396,8 @@ TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenAndKeepTheirWidths) {
         Change(view.GetLayer(1), QString("Text=%1|LabelText=%1|BorderColor=clNone|FontName=Picture Letters|"
                                          "FontSize=30|FontColor=clWhite|%2")
                                      .arg(words, properties));
-        view.IO().Params().PDF_PaperWidth = 300;
-        view.IO().Params().PDF_PaperHeight = 200;
-        view.IO().SaveToFile(file, 0);
-        TPXBitmap merged;
-        view.LayersSaveMergedTo(merged, false);
-        const QRect shown = InkOf(ImageOf(merged)), written = InkOf(PictureOf(file));
-        EXPECT_GT(shown.width(), 20) << properties;
-        EXPECT_LE((written.topLeft() - shown.topLeft()).manhattanLength(), 4) << properties;
-        EXPECT_LE((written.bottomRight() - shown.bottomRight()).manhattanLength(), 4) << properties;
+        SCOPED_TRACE(properties);
+        SaveAndExpectSameInk(view, file);
         EXPECT_EQ(TextOf(file), text) << properties;
         EXPECT_EQ(QFontMetricsF(font).horizontalAdvance(words), width) << properties;
     }
@@ -413,15 +419,8 @@ TEST_F(PdfWriting, LettersWithoutOutlinesAreSeenFromRightToLeft) {
         formatted.SetDefaultStyle(style);
         formatted.SetText(QChar(0x202E) + letter + letter);
         isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(formatted.Text());
-        view.IO().Params().PDF_PaperWidth = 300;
-        view.IO().Params().PDF_PaperHeight = 200;
-        view.IO().SaveToFile(file, 0);
-        TPXBitmap merged;
-        view.LayersSaveMergedTo(merged, false);
-        const QRect shown = InkOf(ImageOf(merged)), written = InkOf(PictureOf(file));
-        EXPECT_GT(shown.width(), 20) << isFormatted;
-        EXPECT_LE((written.topLeft() - shown.topLeft()).manhattanLength(), 4) << isFormatted;
-        EXPECT_LE((written.bottomRight() - shown.bottomRight()).manhattanLength(), 4) << isFormatted;
+        SCOPED_TRACE(isFormatted);
+        SaveAndExpectSameInk(view, file);
     }
 }
 
