@@ -589,7 +589,8 @@ void TEditorWindow::Browse(int step) {
 }
 
 // Escape gives up full-screen mode, the selection and the tool, one after the other. The arrow keys move what
-// is selected. Otherwise they scroll, and if that isn't possible, they go on to the next page or picture.
+// is selected. Otherwise they scroll, and if that isn't possible, they go on to the next page or picture. Only
+// Left and Right leave a document at its ends.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
         if (isFullScreen()) {
@@ -613,7 +614,7 @@ bool TEditorWindow::TakeKey(int key) {
     if (before != TPoint{fView.ViewX(), fView.ViewY()})
         return true;
     if (fView.IsPdfViewerEnabled())
-        fView.PdfViewer().TurnPage(across + down);
+        across != 0 ? Browse(across) : fView.PdfViewer().TurnPage(down);
     else if (across != 0 && !fView.CanScroll())
         fFolder.ChooseNeighbour(across);
     return true;

@@ -1849,14 +1849,19 @@ TEST_F(EditorWindow, WhoBrowsesByKeysLeavesADocumentAtItsEnds) {
     QFile::copy(TestData("pdf/sample.pdf"), folder.filePath("1b.pdf"));
     window.Folder().RefreshFileList();
     ASSERT_TRUE(WaitUntil([&] { return window.Folder().ImageCount() == 3; }));
-    for (const auto& [key, next] : {std::pair(Qt::Key_Space, "2.png"), {Qt::Key_Backspace, "1.png"}}) {
+    for (const auto& [key, next] : {std::pair(Qt::Key_Space, "2.png"),
+                                    {Qt::Key_Backspace, "1.png"},
+                                    {Qt::Key_Right, "2.png"},
+                                    {Qt::Key_Left, "1.png"}}) {
         window.GoTo(folder.filePath("1b.pdf"));
         Rest();
+        view.PdfViewer().SetShowAllPages(false);
         const int last = view.PdfViewer().PageCount() - 1;
-        view.PdfViewer().SetPageIndex(key == Qt::Key_Space ? last - 1 : 1);
+        const bool isForward = next == std::string("2.png");
+        view.PdfViewer().SetPageIndex(isForward ? last - 1 : 1);
         hand.Key(key);
         Rest();
-        EXPECT_EQ(view.PdfViewer().PageIndex(), key == Qt::Key_Space ? last : 0);
+        EXPECT_EQ(view.PdfViewer().PageIndex(), isForward ? last : 0);
         hand.Key(key);
         EXPECT_TRUE(WaitUntil([&] { return view.IO().Params().Filename == folder.filePath(next); })) << next;
     }
@@ -1887,7 +1892,8 @@ TEST_F(EditorWindow, ADocumentIsReadByWheelAndArrowKeys) {
                     for (int i = 0; i < 1000 && page() != end; ++i)
                         turn(step);
                     EXPECT_EQ(page(), end);
-                    turn(step);
+                    if (&turn != ways) // Left and Right go on to the next file
+                        turn(step);
                 }
             }
     EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1b.pdf"));
