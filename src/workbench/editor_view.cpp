@@ -589,8 +589,8 @@ void TEditorWindow::Browse(int step) {
 }
 
 // Escape gives up full-screen mode, the selection and the tool, one after the other. The arrow keys move what
-// is selected. Otherwise they scroll, and if that isn't possible, they go on to the next page or picture. Only
-// Left and Right leave a document at its ends.
+// is selected. Otherwise they scroll, and if that isn't possible, they go on to the next page or picture.
+// Only Left and Right leave a document at its ends.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
         if (isFullScreen()) {
