@@ -372,8 +372,8 @@ public:
     int ReplaceStreamTIFF(TStream& stream);
     void InsertToFileDCX(const QString& fileName);
 
-    // Metafiles. A width and height of 0 mean the picture's own size; a negative one is derived from the
-    // other.
+    // Metafiles. A width or height of 0 means the picture's own size, but MergeMetafile then draws nothing. A
+    // negative one is derived from the other.
 
     bool ImportMetafile(TMetafile& metafile, int width, int height, bool withAlpha, TColor backgroundFill,
                         bool maintainAR);

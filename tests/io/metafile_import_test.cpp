@@ -47,6 +47,9 @@ TEST(MetafileImport, IsFoundByContentAndTransparentWhereNothingIsPainted) {
     EXPECT_EQ(bitmap.Alpha(80, 10), 0);
 
     file.SetPosition(0);
+    ASSERT_TRUE(io.ImportMetafile(file, 0, 0, true, clBlue, true));
+    EXPECT_EQ((TSize{bitmap.Width(), bitmap.Height()}), (TSize{96, 48}));
+    file.SetPosition(0);
     TMetafile sized(file);
     ASSERT_TRUE(io.ImportMetafile(sized, -1, 10, true, clBlue, true));
     EXPECT_EQ(sized.Width(), 20);

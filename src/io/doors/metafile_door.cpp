@@ -93,8 +93,6 @@ struct TImport {
     TColor Background;
     bool MaintainAR;
 
-    bool AsksForNothing() const { return Size == TSize{}; }
-
     TColor BackgroundIn(TPixolanIO& io) const {
         const TColor color = Background != clNone ? Background : PXGlobalSettings().EMFBackgroundColor();
         return color != clNone ? color : io.Background();
@@ -176,8 +174,6 @@ TSize LimitMetafileRasterSize(TSize source, TSize request, bool maintainAR) {
 bool TPixolanIO::ImportMetafile(TPXMetafile& metafile, int width, int height, bool withAlpha,
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
-    if (import.AsksForNothing())
-        return RefuseWork();
     return LoadPicture({}, TypeOf(metafile),
                        [&](TPXBitmap& picture) { Import(*this, metafile, import, picture); });
 }
@@ -186,8 +182,6 @@ bool TPixolanIO::ImportMetafile(TPXMetafile& metafile, int width, int height, bo
 bool TPixolanIO::ImportMetafile(TMetafile& metafile, int width, int height, bool withAlpha,
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
-    if (width == 0 || height == 0)
-        return RefuseWork();
     return LoadPicture({}, TypeOf(metafile.Picture()), [&](TPXBitmap& picture) {
         if (!HasArea(SizeOf(metafile.Picture())) || !HasArea({metafile.Width(), metafile.Height()}))
             return;
@@ -214,8 +208,6 @@ bool TPixolanIO::ImportMetafile(TStream& stream, int width, int height, bool wit
 bool TPixolanIO::ImportMetafile(const QString& fileName, int width, int height, bool withAlpha,
                                 TColor backgroundFill, bool maintainAR) {
     const TImport import{{width, height}, withAlpha, backgroundFill, maintainAR};
-    if (import.AsksForNothing())
-        return RefuseWork();
     if (Queued([=, this] { ImportMetafile(fileName, width, height, withAlpha, backgroundFill, maintainAR); }))
         return true;
     return RunOperation([&] {
