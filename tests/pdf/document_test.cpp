@@ -10,6 +10,7 @@
 
 #include <gmock/gmock.h>
 
+#include "bitmap/lists/multi_bitmap.h"
 #include "foundation/containers/dictionary.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -285,6 +286,26 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     TFileStream whole(Sample(), fmOpenRead);
     TMemoryStream cut(whole.ReadBytes(300));
     EXPECT_FALSE(io.LoadFromStream(cut, ioPDF));
+}
+
+TEST(PdfLoading, AListThatIsFilledAnewMeanwhileGivesNoPageToOthers) {
+    TPXMultiBitmap from, to;
+    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
+        PXGlobalSettings().OnPassword,
+        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
+            from.Clear();
+            from.AppendImage(6, 4);
+            password = "sesame";
+            handled = true;
+        });
+    for (const std::function<void()>& go : {std::function<void()>([&] { to.InsertImage(0, from); }),
+                                            {[&] { to.InsertImage(0, from, 0); }},
+                                            {[&] { from.AssignTo(0, to); }}}) {
+        from.Clear();
+        from.SetImageFileName(from.AppendImage(), TestData("pdf/protected.pdf"));
+        EXPECT_THROW(go(), EPXException);
+        EXPECT_EQ(to.Count(), 0);
+    }
 }
 
 // To open a document for each of its pages would take minutes if there are thousands.

@@ -108,7 +108,7 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int 
     }
     const TControlScope filling = Filling();
     const bool isLent = list.IsLent(source); // and may have changed
-    const TPXImageInfo* const entry = list.GetImageInfo(source);
+    const uint64_t changes = list.ChangeCount();
     const std::weak_ptr<const void> life = Life();
     const TPXPictureMaker make = UnchangedPage(list, source);
     std::optional<TPXLentImage> picture;
@@ -117,7 +117,7 @@ void TPXCustomMultiBitmap::InsertImage(int idx, TPXCustomMultiBitmap& list, int 
     // A handler that was asked for a password may have changed or destroyed the lists.
     if (life.expired())
         throw EControlDestroyed();
-    if (list.GetImageInfo(source) != entry)
+    if (list.ChangeCount() != changes)
         throw EPXException(FormatPXError(pxerInvalidSource));
     idx = std::min(idx, Count());
     if (make) {
