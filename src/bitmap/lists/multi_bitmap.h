@@ -146,6 +146,8 @@ public:
 
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
+    // Raises EPXException after one of them has returned null. Its text names a full disk if that is why.
+    [[noreturn]] void RaiseUnavailable() const;
     virtual void ReleaseBitmap(int idx, bool saveChanges = true);
     bool IsLent(int idx) const;
     // Raises EPXException for a bad index and for an entry without pixels.
@@ -365,6 +367,7 @@ private:
     bool fHasUntoldChange = false;
     bool fModified = false;
     uint64_t fChangeCount = 0;
+    QString fLoadFailure; // why the entry that was needed last has no pixels, if that is known
     QString fFilename;
     TFileStamp fDocument;
     TColor fBackground = clWindow;

@@ -323,6 +323,7 @@ QByteArray TPXCustomMultiBitmap::ImageHash(int idx) {
 // ---- Pixels ----
 
 TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
+    fLoadFailure.clear();
     if (fIsVirtual || !HasIndex(idx))
         return nullptr;
     if (!GetImageInfo(idx)->image) {
@@ -335,7 +336,8 @@ TPXVirtualImageList::THandle TPXCustomMultiBitmap::EnsureImageLoaded(int idx) {
             else
                 LoadOnDemand(idx);
         } catch (const ENoRoomOnDisk& error) {
-            ReportFailureReason(QString::fromUtf8(error.what()));
+            fLoadFailure = QString::fromUtf8(error.what());
+            ReportFailureReason(fLoadFailure);
         } catch (const std::exception&) {
             // The entry stays without pixels, and its getters report that.
         }
@@ -502,14 +504,18 @@ void TPXCustomMultiBitmap::CopyToPXBitmap(int idx, TPXBitmap& bitmap) {
         return bitmap.Assign(FetchVirtualImage(idx));
     const auto image = EnsureImageLoaded(idx);
     if (!image)
-        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+        RaiseUnavailable();
     fImageList->CopyToPXBitmap(image, bitmap);
+}
+
+void TPXCustomMultiBitmap::RaiseUnavailable() const {
+    throw EPXException(fLoadFailure.isEmpty() ? FormatPXError(pxerBitmapUnavailable) : fLoadFailure);
 }
 
 TPXLentImage::TPXLentImage(TPXCustomMultiBitmap& list, int idx)
     : fList(list), fListLife(list.Life()), fIndex(idx), fBitmap(list.GetTPXBitmap(idx)) {
     if (!fBitmap)
-        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+        list.RaiseUnavailable();
     fStore = list.fImageList;
     fKept = Keep(fBitmap);
 }

@@ -238,7 +238,7 @@ void TPXCustomMView::CopyToPXBitmap(int idx, TPXBitmap& bitmap, bool fullResolut
         throw EPXException(FormatPXError(pxerIndexOutOfBounds, idx));
     const TPXBitmap* lent = GetTPXBitmap(idx, fullResolution);
     if (!lent)
-        throw EPXException(FormatPXError(pxerBitmapUnavailable));
+        fList->RaiseUnavailable();
     const QScopeGuard release([&] { ReleaseBitmap(idx, false); });
     bitmap.AssignEx(*lent, false);
 }
