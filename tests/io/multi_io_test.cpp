@@ -455,12 +455,13 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
             cp %1 $slice.dcm; place=$((place + 5))
             dcmodify -nb -gin -mf PixelData=$slice.raw -m NumberOfFrames=1 -i RescaleIntercept=-1024 \
                 -i RescaleSlope=1 -i ImagePositionPatient="0\\0\\$place" -i SliceLocation=$place \
-                -i WindowCenter=$place -i WindowWidth=400 $slice.dcm
+                -i WindowCenter=$place -i WindowWidth=400 -i PixelPaddingValue=63536 $slice.dcm
             dcmcjpeg $slice.dcm $slice.jpeg.dcm; dcmcrle $slice.dcm $slice.rle.dcm
             dcmconv +ti $slice.dcm $slice.implicit.dcm
         done
-        cp a.dcm slope.dcm; dcmodify -nb -m RescaleSlope=2 slope.dcm
-        cp a.dcm vector.dcm; dcmodify -nb -i FrameTimeVector=0 vector.dcm)")
+        for tag in RescaleSlope=2 FrameTimeVector=0 DoseUnits=GY 6000,0040=G; do
+            cp a.dcm $tag.dcm; dcmodify -nb -i $tag $tag.dcm
+        done)")
                               .arg(TestData("dicom/grey12.dcm")));
     const auto join = [&](const QString& first, const QString& second) {
         TPixolanMIO list;
@@ -477,8 +478,9 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
         EXPECT_EQ(Shell(fFolder.path(), R"(
             dcmdjpeg joined.dcm plain.dcm 2>/dev/null && dcmdrle plain.dcm now.dcm; rm raw/*
             dcmdump +W raw now.dcm >/dev/null; cat raw/* | cmp - both.raw
-            dcmdump +P 0028,0008 +P 0028,1052 +P 0020,0032 +P 0020,1041 now.dcm | grep -o '\[.*\]')"),
-                  "[2]\n[-1024]\n")
+            dcmdump +P 0028,0008 +P 0028,0120 +P 0028,1052 +P 0020,0032 +P 0020,1041 now.dcm |
+                grep -oE '\[.*\]|US 63536')"),
+                  "[2]\nUS 63536\n[-1024]\n")
             << first << ' ' << second;
     }
     // A program can't have all of many files open.
@@ -486,13 +488,15 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     ASSERT_TRUE(join("a.dcm", others));
     EXPECT_EQ(Shell(fFolder.path(), "dcmdump +P 0028,0008 +P 0028,0101 joined.dcm | grep -oE '602|US 12'"),
               "602\nUS 12\n");
-    // Where the samples mean something else, the file gets what the windows show.
-    for (const char* other : {"slope.dcm", "vector.dcm", "b.rle.dcm"}) {
-        ASSERT_TRUE(join("b.dcm", other));
-        EXPECT_EQ(Shell(fFolder.path(), "dcmdump +P 0028,0008 +P 0028,0101 joined.dcm | cut -c-17"),
-                  "(0028,0008) IS [2\n(0028,0101) US 16\n")
-            << other;
-    }
+    const QByteArray before = ReadFile(fFolder.filePath("joined.dcm"));
+    for (const char* other :
+         {"RescaleSlope=2.dcm", "FrameTimeVector=0.dcm", "DoseUnits=GY.dcm", "6000,0040=G.dcm", "b.rle.dcm"})
+        EXPECT_THROW(join("b.dcm", other), EPXException) << other;
+    EXPECT_EQ(ReadFile(fFolder.filePath("joined.dcm")), before);
+    // Finished pictures have no measured values to lose.
+    NumberedPicture(1).SaveToFile(fFolder.filePath("one.dcm"));
+    Shell(fFolder.path(), "cp one.dcm other.dcm; dcmodify -nb -i PixelSpacing='1\\\\2' other.dcm");
+    EXPECT_TRUE(join("one.dcm", "other.dcm"));
 }
 
 TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {
@@ -580,12 +584,13 @@ TEST_F(MultiIO, AFullDiskIsNotCalledALackOfMemory) {
     list.SetImageFileName(list.AppendImage(), fFolder.filePath("a.png"));
     const TFullDisk disk(2'000'000);
     const std::function<void()> changes[] = {[&] { list.AppendImage(2000, 2000); },
-                                             [&] { list.Resample(0, 2000, 2000, rfNone); }};
+                                             [&] { list.Resample(0, 2000, 2000, rfNone); },
+                                             [&] { list.Rotate(1, 90); }};
     for (const auto& change : changes)
         try {
             change();
             ADD_FAILURE();
-        } catch (const std::bad_alloc& error) {
+        } catch (const std::exception& error) {
             EXPECT_THAT(error.what(), testing::HasSubstr("No space left"));
         }
     const TFailureReasons reasons;

@@ -263,6 +263,9 @@ void TDicomElementWriter::AddHeader(uint32_t tag, TPXDicomTagType type, uint32_t
 }
 
 void TDicomElementWriter::AddTags(const TPXDicomTags& tags) {
+    // An item without a Pixel Representation has that of the list around it.
+    const bool wasSigned = fIsSigned;
+    fIsSigned = tags.GetTagNumeric(0x0028, 0x0103, fIsSigned) == 1;
     for (auto tag = tags.begin(); tag != tags.end();) {
         const uint16_t group = tag->Group;
         const uint32_t lengthTag = uint32_t(group) << 16;
@@ -279,6 +282,7 @@ void TDicomElementWriter::AddTags(const TPXDicomTags& tags) {
         if (hasLength)
             PatchLength(start, lengthTag);
     }
+    fIsSigned = wasSigned;
 }
 
 void TDicomElementWriter::AddTag(const TPXDicomTag& tag) {
@@ -302,7 +306,10 @@ void TDicomElementWriter::AddTag(const TPXDicomTag& tag) {
         // The type is also unknown if a sequence has bytes instead of items.
         const bool isUnknown = tag.DataType == dvUnknown || (tag.DataType == dvSQ && !data.isEmpty()) ||
                                (data.size() > 0xFFFF && !HasLongLength(tag.DataType));
-        const TPXDicomTagType type = isUnknown ? dvUN : tag.DataType;
+        const TPXDicomTagType type = isUnknown                  ? dvUN
+                                     : tag.DataType != dvUSorSS ? tag.DataType
+                                     : fIsSigned                ? dvSS
+                                                                : dvUS;
         if (IsBigEndian(tag.Number()))
             SwapDicomUnits(data.data(), data.size(), DicomUnitSize(type));
         AddHeader(tag.Number(), type, uint32_t(data.size()));

@@ -91,6 +91,7 @@ private:
     bool IsBigEndian(uint32_t tag) const;
 
     bool fIsBigEndian;
+    bool fIsSigned = false; // whether the tags describe signed samples
     QByteArray fBytes;
 };
 

@@ -178,21 +178,33 @@ static QByteArray DataOf(const TPXDicomTags& tags, uint32_t number) {
     return tag ? tag->Data : QByteArray();
 }
 
-// Returns the tags that must be equal in files whose frames come into one, as bytes.
-static QByteArray MeaningOfPixels(const TPXDicomTags& tags, bool areCompressed) {
+// Returns the tags that must be equal in files whose frames come into one.
+static TPXDicomTags MeaningOfPixels(const TPXDicomTags& tags, bool areCompressed) {
     // Count of frames and window; the transfer syntax, which also tells how the tags are written
     const uint32_t ofEachFile[] = {0x00280008, 0x00281050, 0x00281051, areCompressed ? 0U : 0x00020010U};
-    // Spacing and shape of the pixels, unused samples, the units and the tables of measured values
+    // Spacing and shape of the pixels, unused samples, the units and the tables of measured values, and what
+    // has been done to these
     constexpr uint32_t alsoEqual[] = {0x00181164, 0x00182010, 0x00280030, 0x00280034, 0x00280120, 0x00280121,
-                                      0x00281054, 0x00283000, 0x00409096, 0x00541001, 0x20500020, 0x3004000E};
+                                      0x00281054, 0x00283000, 0x00409096, 0x00541001, 0x00541006, 0x00541102,
+                                      0x20500020, 0x30040002, 0x30040004, 0x3004000E};
+    constexpr uint16_t FirstOverlay = 0x6000, LastOverlay = 0x60FF; // these would lie on all frames
     TPXDicomTags meaning;
     for (const std::span<const uint32_t> numbers : {std::span<const uint32_t>(PixelDescription), {alsoEqual}})
         for (const uint32_t number : numbers)
             if (std::ranges::find(ofEachFile, number) == std::end(ofEachFile))
                 meaning.CopyTag(tags, uint16_t(number >> 16), uint16_t(number));
-    TDicomElementWriter elements(false);
-    elements.AddTags(meaning);
-    return elements.Bytes();
+    for (const TPXDicomTag& tag : tags)
+        if (tag.Group >= FirstOverlay && tag.Group <= LastOverlay)
+            meaning.CopyTag(tags, tag.Group, tag.Element);
+    return meaning;
+}
+
+// Files may name the types of the same tags differently.
+static bool HaveEqualValues(const TPXDicomTags& some, const TPXDicomTags& others) {
+    return std::ranges::equal(some, others, [](const TPXDicomTag& tag, const TPXDicomTag& other) {
+        return tag.Number() == other.Number() && tag.Data == other.Data &&
+               std::ranges::equal(tag.Children, other.Children, HaveEqualValues);
+    });
 }
 
 // Makes the tags of the first file describe the frames of all. Returns False when they can't.
@@ -201,7 +213,7 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
     constexpr uint32_t ofSlice[] = {0x00200032, 0x00200037, 0x00201041, 0x00280106, 0x00280107};
     const TDicomElementHeader& pixels = *first.Reader.Pixels();
     const bool areCompressed = !first.Reader.IsNative();
-    const QByteArray meaning = MeaningOfPixels(first.Params.DICOM_Tags(), areCompressed);
+    const TPXDicomTags meaning = MeaningOfPixels(first.Params.DICOM_Tags(), areCompressed);
     TFilesOfFrames fileOf;
     std::set<std::shared_ptr<const TFileCopy>> known;
     for (const TDicomStoredFrame& frame : frames) {
@@ -214,8 +226,8 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
             (pixels.IsBigEndian &&
              otherPixels->DataType != pixels.DataType) || // tells the order of the bytes
             file.Reader.IsNative() == areCompressed ||
-            !file.Reader.HasSeparateFrames() || MeaningOfPixels(others, areCompressed) != meaning ||
-            HasValuesOfFrames(others))
+            !file.Reader.HasSeparateFrames() ||
+            !HaveEqualValues(MeaningOfPixels(others, areCompressed), meaning) || HasValuesOfFrames(others))
             return false;
         for (const uint32_t number : ofSlice)
             if (DataOf(others, number) != DataOf(tags, number))

@@ -173,13 +173,17 @@ const char* ObstacleOfColors(const QString& fileName, TIOFileType type, int inde
 
 }
 
-bool IsSeenThroughWindow(const QString& dicomName) {
+bool IsSeenThroughWindow(TStream& dicom) {
     constexpr int MostOfIntegers = 16;
     TPXBitmap shown, samples;
     TIOParams seen, stored;
     seen.NativePixelFormat = stored.NativePixelFormat = true;
     stored.DICOM_Range = pxdrSetBlackWhite;
-    return !shown.Read(dicomName, &seen) || !samples.Read(dicomName, &stored) || !samples.Equals(shown) ||
+    const auto read = [&](TPXBitmap& bitmap, TIOParams& params) {
+        dicom.SetPosition(0);
+        return bitmap.Read(dicom, ioDICOM, &params);
+    };
+    return !read(shown, seen) || !read(samples, stored) || !samples.Equals(shown) ||
            samples.ChannelCount() != stored.SamplesPerPixel || // they have a palette
            stored.BitsPerSample > MostOfIntegers || stored.DICOM_RescaleSlope != 1 ||
            stored.DICOM_RescaleIntercept != 0;
@@ -229,10 +233,10 @@ bool HoldsOtherSamples(TStream& tiff, int index, bool stretchesFloats) {
 
 bool HoldsOtherSamples(const QString& fileName, int index, bool stretchesFloats) {
     const TIOFileType type = DetectFileFormat(fileName, dmContent);
-    if (type != ioTIFF)
-        return type == ioDICOM && IsSeenThroughWindow(fileName);
+    if (type != ioTIFF && type != ioDICOM)
+        return false;
     TFileStream file(fileName, fmOpenRead);
-    return HoldsOtherSamples(file, index, stretchesFloats);
+    return type == ioDICOM ? IsSeenThroughWindow(file) : HoldsOtherSamples(file, index, stretchesFloats);
 }
 
 static TTIFFTree TreeOf(const QString& tiffName) {

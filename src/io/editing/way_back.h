@@ -40,9 +40,9 @@ constexpr bool TakesWholeFile(TWayBack way) {
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 // Whether files of that type can never be written
 bool CanOnlyBeRead(TIOFileType type);
-// Whether the reader of DICOM files has changed the samples of that one to make them visible. It hasn't if
-// the window covers all integers, so that the picture has the samples of the file.
-bool IsSeenThroughWindow(const QString& dicomName);
+// Whether the reader of DICOM files changes the samples of that one to make them visible. It doesn't if the
+// window covers all integers, so that the picture has the samples of the file.
+bool IsSeenThroughWindow(TStream& dicom);
 // Whether a TIFF page or DICOM file has measured values, which the reader changes to make them visible, or
 // channels or pictures beside the colours, which it leaves out. `stretchesFloats` is the parameter
 // TIFF_Normalize32fImages.

@@ -172,8 +172,10 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
         const TOrigin origin = OriginOf(idx, file);
         if (origin == Elsewhere)
             continue;
-        if (fileType == ioDICOM)
-            return IsSeenThroughWindow(fileName);
+        if (fileType == ioDICOM) {
+            TFileStream dicom(fileName, fmOpenRead);
+            return IsSeenThroughWindow(dicom);
+        }
         const TPXImageInfo& info = *list.GetImageInfo(idx);
         if (info.Make || IsAsInFile(idx))
             continue;

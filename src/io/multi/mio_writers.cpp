@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <deque>
 #include <map>
+#include <set>
 
 #include "codecs/bmp/icon.h"
 #include "codecs/dicom/dicom.h"
@@ -335,19 +336,28 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
-// Returns nothing unless the new file can have all frames as they are stored.
+// Returns nothing unless the new file can have all frames as they are stored. Raises EPXException when it
+// would only get what their windows show of measured values from several files.
 static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
     std::vector<TDicomStoredFrame> frames;
+    std::set<std::shared_ptr<TStoredDICOM>> files;
     for (const int idx : images) {
         const TPXPictureMaker page = io.Pages().Unchanged(idx, ioDICOM);
         const auto* const frame = page.target<TStoredDICOMFrame>();
         if (!frame || !frame->IsMeantBy(*io.Params(idx)))
             return {};
         frames.push_back({frame->File->Bytes(), frame->Index});
+        files.insert(frame->File);
     }
-    if (!frames.empty() && !DicomCopyFrames(frames, *io.Params(images[0]), nullptr))
-        frames.clear();
-    return frames;
+    if (frames.empty() || DicomCopyFrames(frames, *io.Params(images[0]), nullptr))
+        return frames;
+    if (files.size() > 1 &&
+        std::ranges::any_of(files, [](const auto& file) { return file->HasMeasuredValues(); }))
+        throw EPXException(
+            "DICOM saving: the measured values would be lost. Slices in one file must agree in size, depth, "
+            "compression, spacing, scale, units and overlays, and have no tags for single frames. Keep these "
+            "in files of their own, or save what is shown as a TIFF file");
+    return {};
 }
 
 void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {

@@ -2,6 +2,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/tasks/progress.h"
+#include "io/editing/way_back.h"
 
 namespace pixolan {
 
@@ -40,6 +41,14 @@ bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
     }
     fFrames->Read(bitmap, frame);
     return !fIsAborting;
+}
+
+bool TStoredDICOM::HasMeasuredValues() {
+    TIOParams params;
+    return Read(nullptr, params) &&
+           (params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 ||
+            params.DICOM_RescaleIntercept != 0) &&
+           IsSeenThroughWindow(*fBytes->OpenAgain());
 }
 
 std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const {
