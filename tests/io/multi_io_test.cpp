@@ -497,6 +497,8 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     NumberedPicture(1).SaveToFile(fFolder.filePath("one.dcm"));
     Shell(fFolder.path(), "cp one.dcm other.dcm; dcmodify -nb -i PixelSpacing='1\\\\2' other.dcm");
     EXPECT_TRUE(join("one.dcm", "other.dcm"));
+    Shell(fFolder.path(), "dcmodify -nb -i 6000,0040=G one.dcm");
+    EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException) << "its overlay would lie on both";
 }
 
 TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {

@@ -28,6 +28,11 @@ struct TDicomElementHeader {
     bool IsExplicit = false;
 };
 
+// Whether the tag is a part of a drawing that lies on the picture
+constexpr bool IsDicomOverlay(const TPXDicomTag& tag) {
+    return tag.Group >> 8 == 0x60;
+}
+
 // Reverses the bytes of each whole number of `unitSize` bytes.
 void SwapDicomUnits(void* data, int64_t size, int unitSize);
 

@@ -187,14 +187,13 @@ static TPXDicomTags MeaningOfPixels(const TPXDicomTags& tags, bool areCompressed
     constexpr uint32_t alsoEqual[] = {0x00181164, 0x00182010, 0x00280030, 0x00280034, 0x00280120, 0x00280121,
                                       0x00281054, 0x00283000, 0x00409096, 0x00541001, 0x00541006, 0x00541102,
                                       0x20500020, 0x30040002, 0x30040004, 0x3004000E};
-    constexpr uint16_t FirstOverlay = 0x6000, LastOverlay = 0x60FF; // these would lie on all frames
     TPXDicomTags meaning;
     for (const std::span<const uint32_t> numbers : {std::span<const uint32_t>(PixelDescription), {alsoEqual}})
         for (const uint32_t number : numbers)
             if (std::ranges::find(ofEachFile, number) == std::end(ofEachFile))
                 meaning.CopyTag(tags, uint16_t(number >> 16), uint16_t(number));
     for (const TPXDicomTag& tag : tags)
-        if (tag.Group >= FirstOverlay && tag.Group <= LastOverlay)
+        if (IsDicomOverlay(tag)) // it lies on all frames
             meaning.CopyTag(tags, tag.Group, tag.Element);
     return meaning;
 }

@@ -336,8 +336,8 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
-// Returns nothing unless the new file can have all frames as they are stored. Raises EPXException when it
-// would only get what their windows show of measured values from several files.
+// Returns nothing unless the new file can have all frames as they are stored. Raises EPXException when
+// measured values or overlays from several files would be lost.
 static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
     std::vector<TDicomStoredFrame> frames;
     std::set<std::shared_ptr<TStoredDICOM>> files;
@@ -352,11 +352,11 @@ static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::v
     if (frames.empty() || DicomCopyFrames(frames, *io.Params(images[0]), nullptr))
         return frames;
     if (files.size() > 1 &&
-        std::ranges::any_of(files, [](const auto& file) { return file->HasMeasuredValues(); }))
+        std::ranges::any_of(files, [](const auto& file) { return file->HoldsMoreThanIsShown(); }))
         throw EPXException(
-            "DICOM saving: the measured values would be lost. Slices in one file must agree in size, depth, "
-            "compression, spacing, scale, units and overlays, and have no tags for single frames. Keep these "
-            "in files of their own, or save what is shown as a TIFF file");
+            "DICOM saving: measured values or overlays would be lost. Slices in one file must agree in size, "
+            "depth, compression, spacing, scale, units and overlays, and have no tags for single frames. "
+            "Keep these in files of their own, or save what is shown as a TIFF file");
     return {};
 }
 

@@ -43,12 +43,15 @@ bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {
     return !fIsAborting;
 }
 
-bool TStoredDICOM::HasMeasuredValues() {
+bool TStoredDICOM::HoldsMoreThanIsShown() {
     TIOParams params;
-    return Read(nullptr, params) &&
-           (params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 ||
-            params.DICOM_RescaleIntercept != 0) &&
-           IsSeenThroughWindow(*fBytes->OpenAgain());
+    if (!Read(nullptr, params))
+        return false;
+    const TPXDicomTags& tags = params.DICOM_Tags();
+    const bool mayBeMeasured =
+        params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 || params.DICOM_RescaleIntercept != 0;
+    return std::any_of(tags.begin(), tags.end(), IsDicomOverlay) ||
+           (mayBeMeasured && IsSeenThroughWindow(*fBytes->OpenAgain()));
 }
 
 std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const {
