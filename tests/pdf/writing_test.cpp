@@ -317,49 +317,75 @@ TEST_F(PdfWriting, TextStandsWhereTheViewHasIt) {
 }
 
 TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
-    QStringList texts{"हिन्दी शिक्षा",    "ปู่ญู กั้น",
-                      "Two words",      "Auflage, Office",
-                      "کیا یہ ٹھیک ہے", "ٹھیک زبان فارسی می\u200Cخواهم",
-                      "سأل 😀",          "السلام والله اللهم"};
+    std::vector<std::pair<const char*, QString>> cases{
+        {"DejaVu Sans", "हिन्दी शिक्षा"},
+        {"DejaVu Sans", "ปู่ญู กั้น"},
+        {"DejaVu Sans", "Two words"},
+        {"DejaVu Sans", "Auflage, Office"}, // "fl" is one shape
+        {"DejaVu Sans", "שָׁלוֹם עוֹלָם"},
+        {"Noto Kufi Arabic", "کیا یہ ٹھیک ہے"}, // has no codes for many shapes
+        {"Noto Kufi Arabic", "ٹھیک زبان فارسی می\u200Cخواهم"},
+        {"Noto Kufi Arabic", "سأل 😀"},
+        {"Noto Naskh Arabic", "السلام والله لله"}, // draws joined letters as two shapes in one place
+        {"Noto Naskh Arabic", "رَسُولُ مُحَمَّدٌ"},
+        {"Noto Nastaliq Urdu", "میری کتاب ٹھیک"}}; // draws the dots by themselves, and words aslant
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
-        texts << "日本 人民见马"
-              << "古 𠀋";
-    for (const QString& words : texts)
+        for (const char* words : {"日本 人民见马", "古 𠀋"})
+            cases.emplace_back("DejaVu Sans", words);
+    static const QRegularExpression directions("[\u202A-\u202C]");
+    for (const auto& [font, words] : cases)
         for (const bool isFormatted : {false, true}) {
+            SCOPED_TRACE(words.toStdString() + (isFormatted ? ", formatted" : ""));
             TPixolanView view;
             view.Assign(TPXBitmap(300, 200, clWhite));
             view.LayersAdd(pxlkText, 20, 20, 260, 160);
             auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+            text.Font()->SetName(font);
+            TPXCharStyle style;
+            style.SetFont(*text.Font());
             TPXRichText formatted;
+            formatted.SetDefaultStyle(style);
             formatted.SetText(words);
             text.SetEnableFormatting(isFormatted);
-            // The first one writes joined letters as two shapes in one place, the second one has no codes for
-            // many shapes, and the third one joins the letters "fl" in one shape.
-            text.Font()->SetName(words.contains("الله")  ? "Noto Naskh Arabic"
-                                 : words.isRightToLeft() ? "Noto Kufi Arabic"
-                                                         : "DejaVu Sans");
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
-            const QString told = QString(words).remove(QChar(0x200C));
             TPixolanView reader;
             reader.PdfViewer().SetEnabled(true);
             reader.IO().LoadFromFile(file, true);
             reader.PdfViewer().SelectAll();
-            EXPECT_EQ(reader.PdfViewer().SelectedText().simplified(), told) << isFormatted;
-            if (words.isRightToLeft()) {
-                const QString read = QString::fromUtf8(Output("pdftotext", {file, "-"}));
-                EXPECT_THAT(read.normalized(QString::NormalizationForm_KC).toStdString(),
-                            HasSubstr(told.toStdString()));
-                continue;
-            }
-            EXPECT_EQ(TextOf(file), words) << isFormatted;
+            EXPECT_EQ(reader.PdfViewer().SelectedText().simplified().toStdString(), words.toStdString());
+            const bool isReversed = words.isRightToLeft();
+            const QString read = isReversed ? QString(Output("pdftotext", {file, "-"})) : TextOf(file);
+            EXPECT_EQ(QString(read).remove(directions).simplified().toStdString(), words.toStdString());
+
+            // The last word must be selected where it stands, without the one before.
+            if (QString(font).contains("Kufi"))
+                continue; // each letter has a box of its own
+            std::u32string last = words.split(' ').last().toStdU32String();
+            if (isReversed)
+                std::ranges::reverse(last);
             const QRect ink = InkOf(PictureOf(file));
-            const QString last = words.split(' ').last();
-            const QRectF box = BoxOfWord(file, last);
-            EXPECT_TRUE(box.contains(ink.center().x() + ink.width() / 3.0, ink.center().y()))
-                << last.toStdString();
-            EXPECT_LT(box.width(), ink.width()) << last.toStdString() << " is selected with the word before";
+            const QRectF box = BoxOfWord(file, QString::fromStdU32String(last));
+            EXPECT_TRUE(box.contains(isReversed ? ink.left() + 5 : ink.right() - 5, ink.center().y()));
+            EXPECT_LT(box.width(), ink.width());
         }
+}
+
+TEST_F(PdfWriting, APrintedWordIsRemovedWithTheLettersThatTellIt) {
+    const TPrintedPages printed;
+    Printer().BeginDoc();
+    Printer().Canvas().TextOut(50, 50, "हिन्दी");
+    Printer().EndDoc();
+    TPdfDocument document;
+    document.LoadFromFile(printed.FileName());
+    ASSERT_EQ(document.Objects(0).size(), 1u);
+    EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), "हिन्दी");
+    document.Objects(0)[0].Remove();
+    {
+        TFileStream saved(file, fmCreate);
+        document.SaveToStream(saved);
+    }
+    EXPECT_EQ(TextOf(file), "");
 }
 
 // Saves a page of 300 x 200 pixels, and compares where its letters lie with the merged picture.

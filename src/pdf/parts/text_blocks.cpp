@@ -134,6 +134,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         if (!ShowsText(operation))
             continue;
         const bool isVisible = state.TextMode != state.Invisible;
+        if (shown && visible && !isVisible && marks > 0)
+            continue; // it tells readers what the letters before it mean
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
             state.FontSize, state.Color, state.Line * state.ToUser};

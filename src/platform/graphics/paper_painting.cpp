@@ -73,7 +73,8 @@ public:
     void drawPixmap(const QRectF&, const QPixmap&, const QRectF&) override {}
     void drawImage(const QRectF&, const QImage&, const QRectF&, Qt::ImageConversionFlags) override {}
     void drawTextItem(const QPointF& start, const QTextItem& letters) override {
-        fTexts.push_back({start, letters.text(), bool(letters.renderFlags() & QTextItem::RightToLeft)});
+        fTexts.push_back(
+            {start, letters.width(), letters.text(), bool(letters.renderFlags() & QTextItem::RightToLeft)});
     }
 
 private:

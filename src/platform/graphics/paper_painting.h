@@ -35,6 +35,7 @@ constexpr int BrailleCount = 256;
 // Letters that are drawn at once, in one font.
 struct TDrawnText {
     QPointF Start; // on the baseline, in the coordinates of the painter at that moment
+    double Width;
     QString Text;
     bool IsReversed; // written from right to left
 };

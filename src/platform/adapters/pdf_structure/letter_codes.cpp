@@ -23,9 +23,7 @@ QString LettersFor(ushort code) {
     const bool isLatinLigature = code >= 0xFB00 && code <= 0xFB06;
     if (!isRadical && !isArabicForm && !isLatinLigature)
         return QChar(code);
-    // Arabic forms of several letters keep their code, as some readers reverse such letters.
-    const QString letters = QString(QChar(code)).normalized(QString::NormalizationForm_KC);
-    return letters.size() == 1 || isLatinLigature ? letters : QChar(code);
+    return QString(QChar(code)).normalized(QString::NormalizationForm_KC);
 }
 
 }
@@ -50,25 +48,29 @@ TLetterTable ReadLetters(const TObject& table) {
     return letters;
 }
 
-void WriteLetters(TObject table, const TLetterTable& letters) {
+QByteArray LetterCodes(const TLetterTable& letters, int bytes) {
     constexpr int MostLines = 100; // in a block
-    QByteArray blocks;
+    const auto number = [](uint value, int digits) {
+        return QByteArray::number(value, 16).rightJustified(digits, '0');
+    };
+    QByteArray table = "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
+                       "/CMapName /Letters def\n/CMapType 2 def\n1 begincodespacerange\n<" +
+                       QByteArray(2 * bytes, '0') + "> <" + QByteArray(2 * bytes, 'F') +
+                       ">\nendcodespacerange\n";
     int left = int(letters.size());
     for (auto letter = letters.begin(); left > 0;) {
         const int count = std::min(left, MostLines);
-        blocks += QByteArray::number(count) + " beginbfchar\n";
+        table += QByteArray::number(count) + " beginbfchar\n";
         for (int i = 0; i < count; ++i, ++letter) {
-            blocks += '<' + QByteArray::number(letter->first, 16).rightJustified(4, '0') + "> <";
+            table += '<' + number(letter->first, 2 * bytes) + "> <";
             for (const QChar unit : letter->second)
-                blocks += QByteArray::number(unit.unicode(), 16).rightJustified(4, '0');
-            blocks += ">\n";
+                table += number(unit.unicode(), 4);
+            table += ">\n";
         }
-        blocks += "endbfchar\n";
+        table += "endbfchar\n";
         left -= count;
     }
-    const QByteArray old = BytesOf(table), header = "endcodespacerange\n", footer = "endcmap";
-    const qsizetype start = old.indexOf(header) + header.size();
-    SetDeflated(table, old.left(start) + blocks + old.mid(old.indexOf(footer)));
+    return table + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
 }
 
 }

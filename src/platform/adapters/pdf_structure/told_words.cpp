@@ -1,12 +1,14 @@
 #include "platform/adapters/pdf_structure/told_words.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <span>
 
 #include <QRegularExpression>
 
 #include "platform/adapters/pdf_structure/letter_codes.h"
+#include "platform/adapters/pdf_structure/unseen_letters.h"
 
 namespace pixolan {
 
@@ -14,19 +16,27 @@ namespace {
 
 // What draws a shape: its code in the font, and the operators in the content of the page.
 struct TShape {
-    ushort Code;
-    QPointF Step; // from the one before
-    qsizetype From, To;
+    ushort Code = 0;
+    QPointF Place = {}; // on the page
+    qsizetype From = 0, To = 0;
     bool HasWidth = true;
-    double Width = 0; // in the font, in thousandths of its size
 };
 
 // Shapes without a blank between them, and the letters that they stand for.
 struct TWord {
     std::span<const TShape> Shapes;
     QString Text;
-    QByteArray Operators = {}; // in place of those of the shapes
 };
+
+struct TFontLetters {
+    TObject Font;
+    TLetterTable Letters;
+    // The same font for words that are told by unseen letters. Readers take its shapes for blanks.
+    TObject BlankFont = {};
+    TLetterTable Blanks = {};
+};
+
+constexpr const char* ForBlanks = "Blank"; // added to the name of the font
 
 // Returns the text without what has no shape of its own.
 QString Visible(QString text) {
@@ -47,15 +57,6 @@ std::u32string CodesOf(const QString& text) {
     return Comparable(text).toStdU32String();
 }
 
-// Many readers reverse the letters of one shape, so these have to be the one letter that Unicode has for
-// them: lam and alef, and the name of God.
-std::u32string JoinedCodesOf(const QString& text) {
-    QString joined = Comparable(text);
-    for (const QChar letter : QStringLiteral("\uFEF5\uFEF7\uFEF9\uFEFB\uFDF2"))
-        joined.replace(Comparable(letter), letter);
-    return joined.toStdU32String();
-}
-
 QString LettersOf(const TShape& shape, const TLetterTable& letters) {
     const auto told = letters.find(shape.Code);
     return told == letters.end() ? QString() : told->second;
@@ -68,56 +69,69 @@ bool IsBlank(const TShape& shape, const TLetterTable& letters) {
 
 // Letters in one font.
 struct TTextObject {
-    // Returns the whole text as one word if its blanks aren't those among the shapes.
-    std::vector<TWord> Words() const {
-        static const QRegularExpression blanks(QStringLiteral("\\s+"),
-                                               QRegularExpression::UseUnicodePropertiesOption);
-        const auto isBlank = [&](const TShape& shape) { return shape.HasWidth && IsBlank(shape, *Letters); };
-        const QStringList texts = Text.split(blanks, Qt::SkipEmptyParts);
-        std::vector<TWord> words;
-        for (auto from = Shapes.begin();
-             (from = std::find_if_not(from, Shapes.end(), isBlank)) != Shapes.end();) {
-            const auto to = std::find_if(from, Shapes.end(), isBlank);
-            words.push_back({{from, to}, texts.value(qsizetype(words.size()))});
-            from = to;
-        }
-        if (qsizetype(words.size()) != texts.size())
-            words = {{Shapes, Text}};
-        return words;
-    }
-
-    std::string Font;
+    QByteArray FontName; // as the page calls it
     double Size;
-    QPointF Start;
     std::vector<TShape> Shapes;
-    QString Text = {};
-    bool IsReversed = false;
-    TLetterTable* Letters = nullptr; // of the font
+    TDrawnText Drawn = {};
+    TFontLetters* Font = nullptr;
+    std::vector<TWord> Words = {};
 };
+
+// Returns the whole text as one word if its blanks aren't those among the shapes.
+std::vector<TWord> WordsOf(const TTextObject& text) {
+    static const QRegularExpression blanks(QStringLiteral("\\s+"),
+                                           QRegularExpression::UseUnicodePropertiesOption);
+    const auto isBlank = [&](const TShape& shape) {
+        return shape.HasWidth && IsBlank(shape, text.Font->Letters);
+    };
+    const QStringList texts = text.Drawn.Text.split(blanks, Qt::SkipEmptyParts);
+    const auto end = text.Shapes.end();
+    std::vector<TWord> words;
+    for (auto from = text.Shapes.begin(); (from = std::find_if_not(from, end, isBlank)) != end;) {
+        const auto to = std::find_if(from, end, isBlank);
+        words.push_back({{from, to}, texts.value(qsizetype(words.size()))});
+        from = to;
+    }
+    if (qsizetype(words.size()) != texts.size())
+        words = {{text.Shapes, text.Drawn.Text}};
+    return words;
+}
 
 // Reads a text object as Qt writes it: the font and the matrix, then a line for each shape.
 TTextObject ReadTextObject(const QByteArray& content, qsizetype end) {
     const auto nextLine = [&] {
         const qsizetype start = end, feed = content.indexOf('\n', start);
         end = feed < 0 ? content.size() : feed + 1;
-        return content.mid(start, end - start).trimmed().split(' ');
+        return QByteArrayView(content).sliced(start, end - start);
     };
-    const QByteArrayList setup = nextLine();
+    const QByteArrayList setup = nextLine().toByteArray().split(' ');
     const auto number = [&](int index) { return setup.value(index).toDouble(); };
-    TTextObject object{setup[0].toStdString(), number(1)};
-    QPointF start, place;
+    const QTransform toPage(number(3), number(4), number(5), number(6), 0, 0);
+    TTextObject object{setup[0], number(1)};
+    QPointF place;
     qsizetype from = end;
-    for (QByteArrayList line; (line = nextLine()).value(2) == "Td"; from = end) {
-        const QPointF step(line[0].toDouble(), line[1].toDouble());
-        place += step;
-        if (object.Shapes.empty() || place.x() < start.x())
-            start.setX(place.x()); // of the last shape, where words are written from right to left
-        if (object.Shapes.empty())
-            start.setY(place.y());
-        object.Shapes.push_back({line.value(3).mid(1, 4).toUShort(nullptr, 16), step, from, end});
+    for (QByteArrayView line; (line = nextLine()).contains(" Td <"); from = end) {
+        TShape shape{.From = from, .To = end};
+        const char* next = std::from_chars(line.begin(), line.end(), shape.Place.rx()).ptr;
+        next = std::from_chars(next + 1, line.end(), shape.Place.ry()).ptr;
+        std::from_chars(next + 5, line.end(), shape.Code, 16);
+        place += shape.Place;
+        shape.Place = toPage.map(place);
+        object.Shapes.push_back(shape);
     }
-    object.Start = QTransform(number(3), number(4), number(5), number(6), 0, 0).map(start);
     return object;
+}
+
+// Letters of some fonts are drawn as outlines, so that their text is not in the page.
+bool Draws(const TTextObject& object, const TDrawnText& text) {
+    const double near = object.Size / 2;
+    const auto isAtStart = [&](const TShape& shape) {
+        return std::abs(shape.Place.x() - text.Start.x()) < near;
+    };
+    const auto isOnLine = [&](const TShape& shape) {
+        return std::abs(shape.Place.y() - text.Start.y()) < near;
+    };
+    return std::ranges::any_of(object.Shapes, isAtStart) && std::ranges::any_of(object.Shapes, isOnLine);
 }
 
 // Returns the text objects of a page whose text is known.
@@ -128,35 +142,34 @@ std::vector<TTextObject> TextObjects(const QByteArray& content, const std::vecto
     for (qsizetype at = 0; next != texts.end() && (at = content.indexOf(beginning, at)) >= 0;) {
         at += beginning.size();
         TTextObject object = ReadTextObject(content, at);
-        // Letters of some fonts are drawn as outlines, so that their text is not in the page.
-        const auto text = std::find_if(next, texts.end(), [&](const TDrawnText& drawn) {
-            const QPointF distance = drawn.Start - object.Start;
-            return std::max(std::abs(distance.x()), std::abs(distance.y())) < object.Size / 2;
-        });
+        const auto text =
+            std::find_if(next, texts.end(), [&](const TDrawnText& drawn) { return Draws(object, drawn); });
         if (text == texts.end())
             continue;
         next = text + 1;
         // Each shape is drawn behind the one before, or, from right to left, after a step of its own width.
         for (size_t i = 1; i < object.Shapes.size(); ++i)
-            object.Shapes[text->IsReversed ? i : i - 1].HasWidth = !object.Shapes[i].Step.isNull();
-        object.Text = text->Text;
+            object.Shapes[text->IsReversed ? i : i - 1].HasWidth =
+                object.Shapes[i].Place != object.Shapes[i - 1].Place;
+        object.Drawn = *text;
         if (text->IsReversed) // readers are told the brackets that they see
-            for (QChar& letter : object.Text)
+            for (QChar& letter : object.Drawn.Text)
                 letter = letter.mirroredChar();
-        object.IsReversed = text->IsReversed;
-        if (!object.Text.isEmpty() && !object.Shapes.empty())
+        if (!text->Text.isEmpty())
             objects.push_back(std::move(object));
     }
     return objects;
 }
 
 // Finds out the letters of shapes that have none yet. The known ones at both ends of the word are left out.
-// What remains is told if there is one shape for each letter, or only one shape. `codesOf` takes a text
-// apart.
-template <typename F>
-bool Learn(const TWord& word, TLetterTable& letters, F&& codesOf) {
-    const auto known = [&](const TShape& shape) { return codesOf(LettersOf(shape, letters)); };
-    const std::u32string all = codesOf(word.Text);
+// What remains is told if there is one shape for each letter, or only one shape.
+void Learn(const TWord& word, TLetterTable& letters) {
+    if (word.Shapes.size() == 1 && !word.Text.isRightToLeft()) {
+        letters.try_emplace(word.Shapes[0].Code, word.Text); // an emoji may consist of several letters
+        return;
+    }
+    const auto known = [&](const TShape& shape) { return CodesOf(LettersOf(shape, letters)); };
+    const std::u32string all = CodesOf(word.Text);
     std::u32string_view codes = all;
     std::vector<TShape> seen(word.Shapes.begin(), word.Shapes.end());
     std::erase_if(seen, [&](const TShape& shape) { return IsBlank(shape, letters); });
@@ -173,95 +186,105 @@ bool Learn(const TWord& word, TLetterTable& letters, F&& codesOf) {
     if (shapes.size() == 1 && known(shapes[0]).empty() && !codes.empty())
         learned[shapes[0].Code] = QString::fromUcs4(codes.data(), qsizetype(codes.size()));
     else if (shapes.size() != codes.size())
-        return false;
+        return;
     else
         for (size_t i = 0; i < shapes.size(); ++i) {
             const std::u32string old = known(shapes[i]);
             if (!old.empty() && old != codes.substr(i, 1))
-                return false;
+                return;
             learned[shapes[i].Code] = QString::fromUcs4(&codes[i], 1);
         }
     letters.merge(learned);
-    return true;
 }
 
-void Learn(const TWord& word, bool isReversed, TLetterTable& letters) {
-    if (word.Shapes.size() == 1 && !word.Text.isRightToLeft()) {
-        letters.try_emplace(word.Shapes[0].Code, word.Text); // an emoji may consist of several letters
-        return;
-    }
-    if (!isReversed || !Learn(word, letters, JoinedCodesOf))
-        Learn(word, letters, CodesOf);
-}
-
-// Whether readers get the word from its shapes. Where marks are moved to their letters, as in Thai, many
-// readers tear it apart.
-bool IsTold(const TWord& word, const TLetterTable& letters) {
-    const auto isMoved = [](const TShape& shape) { return shape.Step.x() < 0 || shape.Step.y() != 0; };
-    if (std::ranges::any_of(word.Shapes.subspan(1), isMoved))
+// Whether readers get the word from its shapes. Many of them tear it apart where marks are moved to their
+// letters, as in Thai, and reverse the letters of one shape, such as lam and alef.
+bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
+    const auto isMoved = [&](const TShape& shape, const TShape& next) {
+        return isReversed ? next.Place.x() > shape.Place.x() : next.Place.x() < shape.Place.x();
+    };
+    if (std::ranges::adjacent_find(word.Shapes, isMoved) != word.Shapes.end())
         return false;
     QString told;
-    for (const TShape& shape : word.Shapes)
-        told += LettersOf(shape, letters);
+    for (const TShape& shape : word.Shapes) {
+        const QString next = LettersOf(shape, letters);
+        if (!shape.HasWidth || (next.size() > 1 && next.isRightToLeft()))
+            return false;
+        told += next;
+    }
     return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
-// Returns the operators that draw the shapes at once, from left to right, so that readers take them for one.
-QByteArray DrawnAtOnce(std::span<const TShape> shapes, double size) {
-    QPointF start;
-    QByteArray drawn;
-    for (const TShape& shape : shapes) {
-        if (!drawn.isEmpty()) // corrects the way from this shape to the one before, which is its width
-            drawn.prepend(QByteArray::number(shape.Width + shape.Step.x() / size * 1000, 'f', 2));
-        drawn.prepend('<' + QByteArray::number(shape.Code, 16).rightJustified(4, '0') + '>');
-        start += shape.Step;
+// Returns the operators that write the letters of a word over its shapes, and a blank behind them.
+QByteArray WrittenOver(const TWord& word, const TTextObject& text, TUnseenLetters& unseen) {
+    constexpr double Blank = 0.25; // of the size. Some readers ignore smaller ones.
+    const bool isReversed = text.Drawn.IsReversed;
+    const TShape *first = &word.Shapes.front(), *last = &word.Shapes.back();
+    const TShape* before = first == &text.Shapes.front() ? nullptr : first - 1;
+    const TShape* behind = last == &text.Shapes.back() ? nullptr : last + 1;
+    const TShape *left = isReversed ? behind : before, *right = isReversed ? before : behind;
+    QPointF start = text.Drawn.Start;
+    const double end = right ? right->Place.x() : start.x() + text.Drawn.Width;
+    if (left)
+        start.setX(left->Place.x() + Blank * text.Size);
+    double width = std::max(end - start.x(), text.Size / 10);
+    std::u32string letters = word.Text.toStdU32String();
+    if (behind) { // the blank must fit between the words
+        const auto count = double(letters.size());
+        width = std::min(width / count * (count + 1), width + Blank * text.Size);
+        letters += U' ';
     }
-    return QByteArray::number(start.x(), 'f', 4) + ' ' + QByteArray::number(start.y(), 'f', 4) + " Td [" +
-           drawn + "] TJ\n";
+    if (isReversed) {
+        start.setX(end - width);
+        std::ranges::reverse(letters);
+    }
+    return unseen.Write(letters, start, width, text.Size);
 }
 
-// Returns the letters of several shapes, such as lam and alef, in a word that is written from right to left.
-std::vector<TWord> JoinedLetters(const TWord& word, const TTextObject& text) {
-    std::vector<TWord> joined;
-    auto shape = word.Shapes.begin();
-    for (const char32_t code : JoinedCodesOf(word.Text)) {
-        const auto isSeen = [&](const TShape& next) { return !IsBlank(next, *text.Letters); };
-        const auto from = shape = std::find_if(shape, word.Shapes.end(), isSeen);
-        const QString letter = QString::fromUcs4(&code, 1), all = Comparable(letter);
-        QString told;
-        while (shape != word.Shapes.end() && told.size() < all.size())
-            told += Comparable(LettersOf(*shape++, *text.Letters));
-        if (told != all)
-            return {};
-        const auto isLevel = [](const TShape& next) { return next.Step.y() == 0; };
-        if (shape - from > 1 && std::all_of(from + 1, shape, isLevel))
-            joined.push_back({{from, shape}, letter, DrawnAtOnce({from, shape}, text.Size)});
-    }
-    return joined;
-}
-
-QByteArray WithToldWords(const QByteArray& content, const std::vector<TWord>& words) {
+// Lets readers ignore the shapes of the words that they would tear apart, and writes unseen letters over
+// them. Returns nothing if there are no such words.
+QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObject>& texts,
+                         TUnseenLetters& unseen) {
     QByteArray told;
     qsizetype end = 0; // of what has been copied
-    for (const TWord& word : words) {
-        const qsizetype from = word.Shapes.front().From, to = word.Shapes.back().To;
-        told += content.mid(end, from - end) + "/Span << /ActualText " +
-                QByteArray::fromStdString(NewText(word.Text).unparse()) + " >> BDC\n" +
-                (word.Operators.isEmpty() ? content.mid(from, to - from) : word.Operators) + "EMC\n";
+    for (const TTextObject& text : texts) {
+        const QByteArray size = ' ' + QByteArray::number(text.Size) + " Tf\n";
+        // Some readers begin a new line where a mark stands higher, so the whole text is told then.
+        const auto isLevel = [&](const TShape& shape) {
+            return shape.Place.y() == text.Shapes.front().Place.y();
+        };
+        const bool isLine = std::ranges::all_of(text.Shapes, isLevel);
+        QByteArray letters;
+        for (const TWord& word : text.Words) {
+            if (isLine && IsTold(word, text.Drawn.IsReversed, text.Font->Letters))
+                continue;
+            const qsizetype from = word.Shapes.front().From, to = word.Shapes.back().To;
+            told += content.mid(end, from - end) + "/Span << /ActualText (\\t) >> BDC\n" + text.FontName +
+                    ForBlanks + size + content.mid(from, to - from) + text.FontName + size + "EMC\n";
+            end = to;
+            for (const TShape& shape : word.Shapes)
+                text.Font->Blanks[shape.Code] = QStringLiteral("\t");
+            letters += WrittenOver(word, text, unseen);
+        }
+        if (letters.isEmpty())
+            continue;
+        const qsizetype to = text.Shapes.back().To;
+        told +=
+            content.mid(end, to - end) + "/Span BMC 3 Tr\n" + letters + "0 Tr EMC\n" + text.FontName + size;
         end = to;
     }
-    return told + content.mid(end);
+    return told.isEmpty() ? told : told + content.mid(end);
 }
 
 }
 
 void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts) {
-    std::map<QPDFObjGen, TLetterTable> tables;
+    std::map<QPDFObjGen, TFontLetters> fonts;
     for (const TObject& object : document.getAllObjects())
         if (TObject table = Key(object, "/ToUnicode"); table.isStream())
-            tables.try_emplace(table.getObjGen(), ReadLetters(table));
+            fonts[object.getObjGen()] = {object, ReadLetters(table)};
     struct TPage {
-        TObject Object;
+        TObject Object, Fonts;
         QByteArray Content;
         std::vector<TTextObject> Texts;
     };
@@ -269,41 +292,48 @@ void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts
     for (size_t i = 0; const TObject& object : document.getAllPages()) {
         TBytesPipeline content;
         TObject(object).pipePageContents(&content);
-        TPage page{object, content.Bytes, TextObjects(content.Bytes, texts.at(i++))};
-        const TObject fonts = Key(Key(object, "/Resources"), "/Font");
-        for (TTextObject& text : page.Texts) {
-            const TObject font = Key(fonts, text.Font);
-            text.Letters = &tables[Key(font, "/ToUnicode").getObjGen()];
-            // Qt writes the widths of all shapes as one list.
-            for (const TObject& shapes : Items(Key(font, "/DescendantFonts")))
-                for (TObject widths : Items(Key(shapes, "/W")))
-                    for (TShape& shape : text.Shapes)
-                        if (widths.isArray() && shape.Code < widths.getArrayNItems())
-                            shape.Width = NumberOf(widths.getArrayItem(shape.Code));
+        TPage page{object, Key(Key(object, "/Resources"), "/Font"), content.Bytes, {}};
+        for (TTextObject& text : TextObjects(content.Bytes, texts.at(i++))) {
+            const auto font = fonts.find(Key(page.Fonts, text.FontName.toStdString()).getObjGen());
+            if (font == fonts.end())
+                continue;
+            text.Font = &font->second;
+            text.Words = WordsOf(text);
+            page.Texts.push_back(std::move(text));
         }
         pages.push_back(std::move(page));
     }
     for (int round = 0; round < 2; ++round) // a shape may be found out in a word that comes later
         for (const TPage& page : pages)
             for (const TTextObject& text : page.Texts)
-                for (const TWord& word : text.Words())
-                    Learn(word, text.IsReversed, *text.Letters);
-    for (const auto& [table, letters] : tables)
-        if (table.isIndirect())
-            WriteLetters(document.getObject(table), letters);
-    for (TPage& page : pages) {
-        std::vector<TWord> untold;
-        for (const TTextObject& text : page.Texts)
-            for (const TWord& word : text.Words())
-                if (text.IsReversed)
-                    std::ranges::copy(JoinedLetters(word, text), std::back_inserter(untold));
-                else if (!IsTold(word, *text.Letters))
-                    untold.push_back(word);
-        if (untold.empty())
+                for (const TWord& word : text.Words)
+                    Learn(word, text.Font->Letters);
+    TUnseenLetters unseen;
+    std::vector<const TPage*> changed;
+    for (TPage& page : pages)
+        if (const QByteArray told = WithToldWords(page.Content, page.Texts, unseen); !told.isEmpty()) {
+            TObject content = document.newStream();
+            SetDeflated(content, told);
+            page.Object.replaceKey("/Contents", content);
+            changed.push_back(&page);
+        }
+    for (auto& [id, font] : fonts) {
+        SetDeflated(Key(font.Font, "/ToUnicode"), LetterCodes(font.Letters, 2));
+        if (font.Blanks.empty())
             continue;
-        TObject content = document.newStream();
-        SetDeflated(content, WithToldWords(page.Content, untold));
-        page.Object.replaceKey("/Contents", content);
+        TObject table = document.newStream();
+        SetDeflated(table, LetterCodes(font.Blanks, 2));
+        font.BlankFont = document.makeIndirectObject(font.Font.shallowCopy());
+        font.BlankFont.replaceKey("/ToUnicode", table);
+    }
+    const std::vector<TObject> unseenFonts = unseen.Fonts(document);
+    for (const TPage* page : changed) {
+        TObject names = page->Fonts;
+        for (const TTextObject& text : page->Texts)
+            if (text.Font->BlankFont.isInitialized())
+                names.replaceKey((text.FontName + ForBlanks).toStdString(), text.Font->BlankFont);
+        for (size_t i = 0; i < unseenFonts.size(); ++i)
+            names.replaceKey(TUnseenLetters::FontName(i).toStdString(), unseenFonts[i]);
     }
 }
 
