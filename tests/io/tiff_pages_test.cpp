@@ -121,14 +121,7 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
          "-interlace plane"},
         {"<OME><Pixels SizeZ=\"2\"/></OME>", 10, "<OME><Pixels SizeZ=\"2\"/></OME>\nThe pages differ.",
-         "-depth 16"},
-        {R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)", 50,
-         R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)"},
-        {R"(<OME><Pixels SizeX="10" SizeY="8"/><Pixels SizeX="50" SizeY="8"/></OME>)", 30,
-         "<OME><Pixels SizeX=\"10\" SizeY=\"8\"/><Pixels SizeX=\"50\" SizeY=\"8\"/></OME>\nThe pages "
-         "differ."},
-        {"<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>", 50,
-         "<OME><Pixels SizeX=\"10\"/><Pixels SizeX=\"10\"/></OME>\nThe pages differ."}};
+         "-depth 16"}};
     for (const auto& [description, width, expected, form] : cases)
         for (const bool inList : {false, true}) {
             Shell(fFolder.path(), QString(R"(convert -size 10x8 \( xc:red -set comment $'%1' \) xc:blue \
@@ -146,6 +139,59 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
     Shell(fFolder.path(), "convert -size 10x8 xc:red -set comment $'ImageJ=1.52i\\nunit=um' pages.tif");
     ASSERT_EQ(Page(50, 99).InsertToFileTIFF(fFile), 2);
     EXPECT_EQ(FirstDescription(), "ImageJ 1.52i\nunit=um");
+}
+
+// Python finds the pages of an OME file only where the description says.
+TEST_F(TiffPages, OfAnOMEFileKeepItsDescriptionWhileItIsTrue) {
+    const auto picture = [](int page, int width, int height) {
+        return QString(R"(<Image><Pixels SizeX="%2" SizeY="%3" SizeZ="1" SizeC="1" SizeT="1" Type="uint8">)"
+                       R"(<Channel SamplesPerPixel="1"/><TiffData IFD="%1"/></Pixels></Image>)")
+            .arg(page)
+            .arg(width)
+            .arg(height);
+    };
+    const QString description =
+        "<OME>" + picture(1, 10, 8) + picture(0, 8, 10) + picture(2, 10, 8) + "</OME>";
+    const TPXBitmap lying(10, 8, px8g, 50), standing(8, 10, px8g, 50), deep(10, 8, px16g, 50000);
+    const struct {
+        const char* Name;
+        std::function<void(TPXMultiBitmap& list)> InList;
+        std::function<void(TPixolanIO& io)> InFile;
+        bool StaysTrue = false;
+    } edits[] = {
+        {"nothing", [](auto&) {}, [](auto&) {}, true},
+        {"painted", [&](auto& list) { list.SetImage(1, lying); },
+         [&](auto& io) { io.PXBitmap()->Assign(lying), io.ReplaceFileTIFF(fFile); }, true},
+        {"turned", [&](auto& list) { list.SetImage(1, standing); },
+         [&](auto& io) { io.PXBitmap()->Assign(standing), io.ReplaceFileTIFF(fFile); }},
+        {"deeper", [&](auto& list) { list.SetImage(1, deep); },
+         [&](auto& io) { io.PXBitmap()->Assign(deep), io.ReplaceFileTIFF(fFile); }},
+        {"deleted", [](auto& list) { list.DeleteImage(2); },
+         [&](auto&) { DeleteTIFFPageFromFile(fFile, 2); }},
+        {"added", [&](auto& list) { list.AppendImage(lying); },
+         [&](auto& io) { io.Params().SetImageIndex(9), io.InsertToFileTIFF(fFile); }},
+        {"moved", [](auto& list) { list.MoveImage(1, 2); },
+         [&](auto&) { TurnFile(fFile, {.Quarters = 1}, true); }},
+    };
+    for (const auto& edit : edits)
+        for (const bool inList : {false, true}) {
+            Shell(fFolder.path(), QString("convert \\( -size 8x10 xc:gray10 -set comment '%1' \\) -size 10x8 "
+                                          "xc:gray20 xc:gray30 -depth 8 -compress none pages.tif")
+                                      .arg(description));
+            ASSERT_EQ(FirstDescription(), description.toLatin1());
+            if (inList) {
+                TPXMultiBitmap list(fFile);
+                edit.InList(list);
+                ASSERT_TRUE(list.SaveToFile(fFile));
+            } else {
+                TPixolanIO io;
+                io.SetNativePixelFormat(true);
+                io.Params().SetImageIndex(1);
+                ASSERT_TRUE(io.LoadFromFile(fFile, true));
+                edit.InFile(io);
+            }
+            EXPECT_EQ(FirstDescription().endsWith("</OME>"), edit.StaysTrue) << edit.Name << inList;
+        }
 }
 
 // Only the first page tells the scale of a stack, and how its planes lie.

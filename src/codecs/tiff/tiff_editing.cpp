@@ -1,6 +1,5 @@
 // Changes a file and leaves its other pages as they are.
 #include <algorithm>
-#include <map>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
@@ -12,6 +11,7 @@
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_sides.h"
+#include "codecs/tiff/tiff_stack.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"
 #include "params/shifted_stream.h"
@@ -102,63 +102,26 @@ static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
     return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
 }
 
-using TTIFFForm = std::vector<int64_t>;
-
-// Returns the values of these tags. Each comes with the value that a missing one stands for.
-static TTIFFForm ValuesOf(const TPXTIFFIFDReader& page,
-                          std::initializer_list<std::pair<uint16_t, int64_t>> tags) {
-    TTIFFForm values;
-    for (const auto& [tag, usual] : tags)
-        values.push_back(page.ReadInteger(tag, 0, usual));
-    return values;
-}
-
-// Returns size, samples and their type.
-static TTIFFForm KindOf(const TPXTIFFIFDReader& page) {
-    return ValuesOf(page, {{256, 0}, {257, 0}, {258, 1}, {277, 1}, {339, 1}});
-}
-
-// Returns what else a program must know to decode the samples.
-static TTIFFForm CodingOf(const TPXTIFFIFDReader& page) {
-    const int64_t height = page.ReadInteger(257, 0, 0), samples = page.ReadInteger(277, 0, 1);
-    TTIFFForm coding = ValuesOf(page, {{259, 1}, {266, 1}, {317, 1}, {322, 0}, {323, 0}});
-    coding.push_back(std::min(page.ReadInteger(278, 0, height), height)); // rows of a strip
-    coding.push_back(samples > 1 ? page.ReadInteger(284, 0, 1) : 1);      // whether it has planes
-    return coding;
-}
-
 void DivideUnlikeTIFFPages(TStream& stream) {
     constexpr uint16_t Description = 270;
-    TShiftedStream file(stream, stream.Position());
-    const std::optional<TTIFFLayout> header = ReadTIFFHeader(file);
+    const auto file = std::make_shared<TShiftedStream>(stream, stream.Position());
+    const std::optional<TTIFFLayout> header = ReadTIFFHeader(*file);
     TPXTIFFIFDReader first;
-    first.Stream = &file;
+    first.Stream = file.get();
     if (!header || !first.LoadIFD(header->FirstIFD))
         return;
     const QByteArray before = first.ReadString(Description, true), divided = WithoutStack(before);
     if (divided == before)
         return;
-    TTIFFPageTable pages;
-    int count = 0;
-    first.ReadIFD(0, header->FirstIFD, count, pages);
-    std::map<TTIFFForm, TTIFFForm> kinds; // with their coding
-    const bool areAlike = std::ranges::all_of(pages.Offsets, [&](int64_t place) {
-        TPXTIFFIFDReader page = first;
-        page.LoadIFD(place);
-        const TTIFFForm coding = CodingOf(page);
-        return kinds.try_emplace(KindOf(page), coding).first->second == coding;
-    });
-    const auto sizeOf = [](const auto& kind) { return std::pair(kind.first[0], kind.first[1]); };
-    const auto promised = SizesOfPictures(before);
-    if (areAlike &&
-        (promised.size() > 1 ? std::ranges::includes(promised, kinds, {}, {}, sizeOf) : kinds.size() == 1))
+    const std::optional<TTIFFTree> tree = ReadTIFFTree(file);
+    if (!tree || DescribesPages(before, *tree))
         return;
-    const int64_t end = file.Size() + file.Size() % 2,
-                  entry = pages.Offsets[0] + 2 + first.FindTAG(Description) * int64_t(sizeof(TTIFFTAG));
-    file.SetPosition(end);
-    file.WriteBytes(divided + '\0');
-    file.SetPosition(entry);
-    file.WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
+    const int64_t end = file->Size() + file->Size() % 2,
+                  entry = header->FirstIFD + 2 + first.FindTAG(Description) * int64_t(sizeof(TTIFFTAG));
+    file->SetPosition(end);
+    file->WriteBytes(divided + '\0');
+    file->SetPosition(entry);
+    file->WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
 int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
@@ -168,10 +131,8 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
     tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
-    const int64_t start = target.Position();
+    DivideUnlikePages(*tree);
     WriteTIFFTree(target, *tree, tree->Pages);
-    target.SetPosition(start);
-    DivideUnlikeTIFFPages(target);
     return int(tree->Pages.size());
 }
 

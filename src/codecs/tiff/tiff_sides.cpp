@@ -1,11 +1,12 @@
 #include "codecs/tiff/tiff_sides.h"
 
 #include <algorithm>
-#include <map>
+#include <ranges>
 
 #include <QRegularExpression>
 
 #include "bitmap/pixels/turns.h"
+#include "codecs/tiff/tiff_stack.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/tiff/imagej_unit.h"
 
@@ -87,24 +88,6 @@ QByteArray WithoutStack(QByteArray description) {
     return description.startsWith("ImageJ=") ? description.replace(6, 1, " ") : description;
 }
 
-std::multiset<std::pair<int64_t, int64_t>> SizesOfPictures(const QByteArray& description) {
-    static const QRegularExpression Pixels(QStringLiteral("<Pixels [^>]*")),
-        Form(QStringLiteral(" (Type|Size[XYC])=\"([^\"]*)"));
-    std::set<std::map<QString, QString>> kinds;
-    for (auto pictures = Pixels.globalMatch(QString::fromLatin1(description)); pictures.hasNext();) {
-        std::map<QString, QString> kind;
-        for (auto forms = Form.globalMatch(pictures.next().captured()); forms.hasNext();) {
-            const QRegularExpressionMatch form = forms.next();
-            kind[form.captured(1)] = form.captured(2);
-        }
-        kinds.insert(kind);
-    }
-    std::multiset<std::pair<int64_t, int64_t>> sizes;
-    for (std::map<QString, QString> kind : kinds)
-        sizes.emplace(kind["SizeX"].toLongLong(), kind["SizeY"].toLongLong());
-    return sizes;
-}
-
 // Whether the text names more than one file. Many programs name the only one.
 static bool IsOfSeveralFiles(const QByteArray& omeDescription) {
     constexpr char Name[] = " FileName=\"";
@@ -114,13 +97,21 @@ static bool IsOfSeveralFiles(const QByteArray& omeDescription) {
            omeDescription.count(Name) != omeDescription.count(omeDescription.sliced(first, end - first + 1));
 }
 
-// Adapts the description of an OME file that has lost some of its planes. Which channels and positions are
-// left isn't known.
-static QByteArray WithFewerPlanes(QByteArray description, int planes, int samplesPerPixel) {
+// Adapts the description of an OME file that has lost some of its planes, or has them in another order. Which
+// channels and positions they are isn't known.
+static QByteArray WithOtherPlanes(QByteArray description, const TTIFFWrittenParts& file,
+                                  int samplesPerPixel) {
+    if (!IsOfOme(description))
+        return description;
+    const std::vector<int> places = file.OldPlaces ? file.OldPlaces() : std::vector<int>();
+    const bool areInOrder = std::ranges::equal(places, std::views::iota(0, int(places.size())));
     TOmePixels pixels(description);
-    const int depth = pixels.Get("SizeZ").toInt(), times = pixels.Get("SizeT").toInt(),
-              channels = pixels.Get("SizeC").toInt() / samplesPerPixel;
-    if (!pixels.IsOne() || int64_t(depth) * times * channels <= planes || IsOfSeveralFiles(description))
+    if (!pixels.IsOne() || IsOfSeveralFiles(description))
+        return areInOrder && !NamesMorePages(description, file.PagesInAll) ? description
+                                                                           : WithoutStack(description);
+    const int planes = file.PagesInAll, depth = pixels.Get("SizeZ").toInt(),
+              times = pixels.Get("SizeT").toInt(), channels = pixels.Get("SizeC").toInt() / samplesPerPixel;
+    if (areInOrder && int64_t(depth) * times * channels <= planes)
         return description;
     const bool isInTime = depth == 1 && times > 1;
     pixels.Set("SizeZ", QByteArray::number(isInTime ? 1 : planes));
@@ -144,7 +135,7 @@ QByteArray FittingDescription(const QByteArray& description, TSize page, int sam
     if (file.BytesToCome > 0)
         return isOfImageJ ? WithoutPlanes(description) : description;
     return isOfImageJ ? WithFittingDimensions(WithoutPlanes(description), file.PagesInAll)
-                      : WithFewerPlanes(description, file.PagesInAll, std::max(samplesPerPixel, 1));
+                      : WithOtherPlanes(description, file, std::max(samplesPerPixel, 1));
 }
 
 QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TSize page) {
@@ -197,6 +188,13 @@ void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenP
 
 bool DescribesStack(const QByteArray& description) {
     return description.startsWith("ImageJ=") || ImageJUnitsPerInch(description) > 0 || IsOfOme(description);
+}
+
+void DivideUnlikePages(TTIFFTree& file) {
+    const TTIFFEntry* const entry = file.Pages[0].Find(Description);
+    const QByteArray before = entry ? entry->Values : QByteArray(), divided = WithoutStack(before);
+    if (divided != before && !DescribesPages(before, file))
+        ReplaceDescription(file.Pages[0], before, divided);
 }
 
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {

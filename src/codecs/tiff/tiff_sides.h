@@ -6,8 +6,6 @@
 // them one directly behind the other. Here, each page follows its own tags.
 #pragma once
 
-#include <set>
-
 #include <QByteArray>
 
 #include "foundation/definitions/records.h"
@@ -16,6 +14,7 @@ namespace pixolan {
 
 struct TPXTurns;
 struct TTIFFDirectory;
+struct TTIFFTree;
 struct TTIFFWrittenParts;
 
 // Returns the description of a page for a file that gets the other pages that `file` tells. It is empty if it
@@ -35,10 +34,9 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Returns the width and height of each kind of page that the description promises: the pictures of an OME
-// file may differ in size and type. The pages of each picture are of one kind.
-std::multiset<std::pair<int64_t, int64_t>> SizesOfPictures(const QByteArray& description);
 // Returns a description with which programs read the pages one by one.
 QByteArray WithoutStack(QByteArray description);
+// Does the same with the description of the first page if it isn't true for all pages.
+void DivideUnlikePages(TTIFFTree& file);
 
 }

@@ -170,6 +170,8 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
             return TiffCopyPage(file.Stream(), i > 0, turned->Pages[0], written, place, progress) > 0;
         });
     }
+    file.Stream().SetPosition(0);
+    DivideUnlikeTIFFPages(file.Stream());
     file.Commit();
 }
 
