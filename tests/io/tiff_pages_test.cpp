@@ -404,9 +404,21 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     const std::string littleEndian = "4a494a496c62616c02000000"
                                      "7265766f0100000041004200"
                                      "496f7574";
+    // ImageJ only shows the labels of pages whose pixels lie one directly behind the other.
+    const auto areTogether = [&] {
+        const TTIFFTree file = tree();
+        const TTIFFPiece &first = file.Pages[0].Find(273)->Pieces[0],
+                         &next = file.Pages[1].Find(273)->Pieces[0];
+        return first.Offset + first.Size == next.Offset;
+    };
     makeFile("xc:red xc:blue");
     EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), 2);
     EXPECT_EQ(items(), littleEndian);
+    EXPECT_TRUE(areTogether());
+    ASSERT_TRUE(TPXMultiBitmap(fFile).SaveToFile(fFolder.filePath("copy.tif")));
+    Shell(fFolder.path(), "mv copy.tif pages.tif");
+    EXPECT_EQ(items(), littleEndian);
+    EXPECT_TRUE(areTogether());
     makeFile("xc:red xc:blue");
     ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
     EXPECT_EQ(items(), "494a494a6c61626c000000016f7665720000000100"

@@ -94,6 +94,9 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
 // first one. If they aren't alike, this changes the description of the stack, so that programs read the pages
 // one by one.
 void DivideUnlikeTIFFPages(TStream& stream);
+// Does the same for a file that was written page by page. If ImageJ has given labels to its slices, this also
+// puts their pixels together, as ImageJ doesn't show the labels otherwise.
+void FinishTIFFPages(TStream& stream);
 struct TPicturesBelow {
     std::vector<double> SmallerCopies = {}; // of a pyramid: their widths relative to the page
     bool HasOthers = false;

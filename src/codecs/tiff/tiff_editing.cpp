@@ -124,6 +124,21 @@ void DivideUnlikeTIFFPages(TStream& stream) {
     file->WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
+void FinishTIFFPages(TStream& stream) {
+    const int64_t start = stream.Position();
+    DivideUnlikeTIFFPages(stream);
+    stream.SetPosition(start);
+    int pages = 0;
+    TPXTIFFIFDReader first;
+    TShiftedStream file(stream, start);
+    const bool hasLabels = OpenTIFFPageIFD(file, pages, 0, first) && first.HasTag(ImageJItemsTag);
+    stream.SetPosition(start);
+    if (hasLabels)
+        RewriteStream(stream, [](TStream& source, TStream& target) {
+            return CopyTIFFWithoutPages(source, target, {}).has_value();
+        });
+}
+
 int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> indexes,
                      const std::shared_ptr<TStream>& picture, int place) {
     std::optional<TTIFFTree> tree = TreeWithoutPages(source, indexes, tcoLittleEndian, 1);

@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-static constexpr uint16_t LengthsTag = 50838, ItemsTag = 50839;
+static constexpr uint16_t LengthsTag = 50838, ItemsTag = ImageJItemsTag;
 
 // The letters "IJIJ", "info" and so on. A little-endian file has them in reverse.
 static constexpr uint32_t ItemsMark = 0x494A494A, InfoKind = 0x696E666F, LabelsKind = 0x6C61626C,

@@ -24,6 +24,7 @@ struct TImageJItems {
     std::vector<std::pair<uint32_t, QByteArray>> Items = {}; // each with its kind
 };
 
+constexpr uint16_t ImageJItemsTag = 50839;
 bool IsOfImageJ(uint16_t tag);
 // Returns nothing if there are none, or if they are damaged.
 std::optional<TImageJItems> ReadImageJItems(const TTIFFDirectory& page);

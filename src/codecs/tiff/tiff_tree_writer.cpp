@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "codecs/guard.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/exif/maker_note.h"
 #include "params/shifted_stream.h"
@@ -27,6 +28,8 @@ public:
     void WriteFile(uint16_t version, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
+        if (!pages.empty() && ReadImageJItems(pages[0]))
+            WritePlanes(pages);
         const uint32_t first = WriteChain(pages, onPage);
         const int64_t end = fStream.Position();
         fStream.SetPosition(0);
@@ -44,6 +47,7 @@ private:
     QByteArray WriteEntries(const TTIFFDirectory& directory);
     QByteArray WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory);
     uint32_t WritePiece(const TTIFFPiece& piece);
+    void WritePlanes(std::span<const TTIFFDirectory> pages);
 
     TShiftedStream fStream;
     bool fLittleEndian;
@@ -142,6 +146,15 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
         fStream.CopyFrom(*piece.Source, piece.Size);
     }
     return known->second;
+}
+
+// Writes the pixels of all pages one directly behind the other. Otherwise, ImageJ doesn't show the labels of
+// its slices.
+void TTreeWriter::WritePlanes(std::span<const TTIFFDirectory> pages) {
+    constexpr uint16_t StripOffsets = 273;
+    for (const TTIFFDirectory& page : pages)
+        if (const TTIFFEntry* strips = page.Find(StripOffsets))
+            std::ranges::for_each(strips->Pieces, [this](const TTIFFPiece& strip) { WritePiece(strip); });
 }
 
 uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& values) {

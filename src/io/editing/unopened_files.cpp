@@ -171,7 +171,7 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
         });
     }
     file.Stream().SetPosition(0);
-    DivideUnlikeTIFFPages(file.Stream());
+    FinishTIFFPages(file.Stream());
     file.Commit();
 }
 

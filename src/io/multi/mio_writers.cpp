@@ -142,7 +142,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         if (images.size() == 1)
             return;
         stream.SetPosition(start);
-        DivideUnlikeTIFFPages(stream);
+        FinishTIFFPages(stream);
         stream.SetPosition(stream.Size());
     };
     SaveImages(ioTIFF, selectedOnly, write, close, copy, repeat);
