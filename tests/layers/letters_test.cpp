@@ -215,13 +215,14 @@ TEST(Letters, OfOneEmojiComeFromOneFont) {
     if (!QFontDatabase::families().contains("Noto Color Emoji"))
         GTEST_SKIP() << "the font isn't installed";
     for (const QString name : {"Cantarell", "DejaVu Sans", "Inter"})
-        for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀"}) {
+        for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀", "1️⃣", "🏳️‍🌈"}) {
             QTextLayout layout(emoji, name);
             layout.setFormats(FontsOfJoinedWords(emoji, name));
             layout.beginLayout();
             layout.createLine();
             layout.endLayout();
             EXPECT_EQ(layout.glyphRuns().size(), 1) << name.toStdString() << ' ' << emoji.toStdString();
+            EXPECT_EQ(FontsOfLetters(emoji, name).size(), 1) << "so do they in SVG files";
         }
 }
 

@@ -15,8 +15,10 @@ namespace pixolan {
 
 namespace {
 
-std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font) {
+std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font,
+                                const QList<QTextLayout::FormatRange>& words = {}) {
     QTextLayout layout(text, font);
+    layout.setFormats(words);
     layout.beginLayout();
     layout.createLine();
     layout.endLayout();
@@ -58,8 +60,11 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
     const QString common = FontOfAll(letters, font);
     for (QTextLayout::FormatRange& word : words) {
         const QString family = common.isEmpty() ? FontOfAll(text.mid(word.start, word.length), font) : common;
-        if (!family.isEmpty())
-            word.format.setFontFamilies(QStringList(family) + font.families());
+        if (family.isEmpty())
+            continue;
+        word.format.setFontFamilies(QStringList(family) + font.families());
+        // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
+        word.format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
     }
     words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
     return words;
@@ -69,7 +74,7 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
 
 QStringList FontsOfLetters(const QString& text, const QFont& font) {
     QStringList names;
-    for (const QRawFont& used : UsedFonts(text, font))
+    for (const QRawFont& used : UsedFonts(text, font, FontsOfJoinedWords(text, font)))
         names << used.familyName();
     return names;
 }
@@ -77,9 +82,10 @@ QStringList FontsOfLetters(const QString& text, const QFont& font) {
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QFont& font) {
     static const QString scripts = QStringLiteral(R"(\p{Arabic}\p{Syriac}\p{Nko}\p{Mongolian})");
     static const QRegularExpression joined('[' + scripts + "][" + scripts + R"(\p{M}\x{200C}\x{200D}]*)");
-    // A thumb with the colour of its skin, for example.
+    // A thumb with the colour of its skin, for example, or a digit on a key.
     static const QRegularExpression emoji(QStringLiteral(
-        R"(\p{Extended_Pictographic}(?:[\x{FE0F}\x{1F3FB}-\x{1F3FF}]|\x{200D}\p{Extended_Pictographic})+)"));
+        R"(\p{Extended_Pictographic}(?:[\x{FE0F}\x{1F3FB}-\x{1F3FF}]|\x{200D}\p{Extended_Pictographic})+)"
+        R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
     if (text.contains(joined))
         MendNastaliqFonts();
     return FontsOfWords(text, font, joined) + FontsOfWords(text, font, emoji);
