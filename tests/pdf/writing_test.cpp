@@ -325,7 +325,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "שָׁלוֹם עוֹלָם"},
         {"Noto Kufi Arabic", "کیا یہ ٹھیک ہے"}, // has no codes for many shapes
         {"Noto Kufi Arabic", "ٹھیک زبان فارسی می\u200Cخواهم"},
-        {"Noto Kufi Arabic", "سأل 😀"},
+        {"Noto Kufi Arabic", "سأل 👍🏽"},
         {"Noto Naskh Arabic", "السلام والله لله"}, // draws joined letters as two shapes in one place
         {"Noto Naskh Arabic", "رَسُولُ مُحَمَّدٌ"},
         {"Noto Nastaliq Urdu", "میری کتاب ٹھیک"}}; // draws the dots by themselves, and words aslant

@@ -148,11 +148,9 @@ private:
         QFont font;
         font.setPixelSize(std::max(int(letters.ascent() + letters.descent()), 1));
         const double width = std::max(QFontMetricsF(font).horizontalAdvance(letter), 1.0);
+        font.setStretch(std::clamp(int(std::round(100 * letters.width() / width)), 1, 4000));
         fPaper.setFont(font);
         fPaper.setPen(Qt::transparent);
-        fPaper.translate(start.x(), 0);
-        fPaper.scale(letters.width() / width, 1);
-        fPaper.translate(-start.x(), 0);
         fPaper.drawText(start, letter);
     }
 

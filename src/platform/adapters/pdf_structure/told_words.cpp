@@ -208,7 +208,7 @@ bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
     QString told;
     for (const TShape& shape : word.Shapes) {
         const QString next = LettersOf(shape, letters);
-        if (!shape.HasWidth || (next.size() > 1 && next.isRightToLeft()))
+        if (!shape.HasWidth || (isReversed && next.toUcs4().size() > 1))
             return false;
         told += next;
     }
