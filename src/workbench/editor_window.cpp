@@ -44,7 +44,6 @@ void SetEditorDefaults() {
     TIOParamDefaults& files = settings.IOParamDefaults();
     files.EnableAdjustOrientation = files.RAW_UseCameraWB = true;
     settings.SetDefaultLayerEnableFormatting(true);
-    settings.SetDefaultPreviewsZoomFilter(rfWICCubicHQ);
     settings.SetUseEXIFDateTime(true); // photographs are sorted by when they were taken
     const bool isMetric = QLocale().measurementSystem() == QLocale::MetricSystem;
     settings.SetDialogMeasureUnit(isMetric ? pxduSelectableDefCm : pxduSelectableDefInches);
