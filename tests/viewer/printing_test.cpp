@@ -141,6 +141,23 @@ TEST(Printing, ScansKeepTheirPixels) {
     EXPECT_EQ(lines.pixelColor(1501, 500), QColor(Qt::white));
 }
 
+TEST(Printing, OnlyBlackAndWhiteContentMakesAScan) {
+    const TPrintedPages printed;
+    for (const TColor page : {clWhite, clBlack}) {
+        TPXBitmap framed(1600, 2000, page);
+        framed.FillRect(500, 700, 1099, 1299, clTeal); // a tenth of the page
+        TPixolanIO(framed).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
+        EXPECT_EQ(printed.Picture().width(), 800) << page;
+    }
+    TPXBitmap letters(1600, 2000, clWhite);
+    for (int x = 0; x < 1600; x += 8) {
+        letters.FillRect(x, 0, x + 2, 1999, clGray);
+        letters.FillRect(x + 1, 0, x + 1, 1999, clBlack);
+    }
+    TPixolanIO(letters).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
+    EXPECT_EQ(printed.Picture().width(), 1600);
+}
+
 TEST(Printing, AVeryLongPictureAppears) {
     const TPrintedPages printed;
     TPXBitmap picture(20000, 3, clRed);

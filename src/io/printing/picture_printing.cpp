@@ -70,15 +70,28 @@ QSizeF InchesOf(const TPXBitmap& bitmap, const TIOParams& params, double deviceD
     return {bitmap.Width() / deviceDpiX, bitmap.Height() / deviceDpiY};
 }
 
-// Returns the share of the pixels that are black or white, from 0 to 1.
-double ShareOfBlackAndWhite(const TBitmap& bitmap) {
-    int64_t count = 0;
+struct TTones {
+    int64_t Black = 0, White = 0;
+    int64_t Between = 0; // greys and colours
+    int64_t Areas = 0;   // greys and colours that follow another one; the edges of letters have few of these
+};
+
+TTones CountTones(const TBitmap& bitmap) {
+    TTones tones;
     for (int y = 0; y < bitmap.Height(); ++y) {
         const uint8_t* pixel = bitmap.ScanLine(y);
-        for (int x = 0; x < bitmap.Width(); ++x, pixel += 3)
-            count += (pixel[0] == 0 || pixel[0] == 255) && pixel[1] == pixel[0] && pixel[2] == pixel[0];
+        bool wasBetween = false;
+        for (int x = 0; x < bitmap.Width(); ++x, pixel += 3) {
+            const int sum = pixel[0] + pixel[1] + pixel[2];
+            const bool isBetween = sum > 0 && sum < 3 * 255;
+            tones.Black += sum == 0;
+            tones.White += sum == 3 * 255;
+            tones.Between += isBetween;
+            tones.Areas += isBetween && wasBetween;
+            wasBetween = isBetween;
+        }
     }
-    return double(count) / (int64_t(bitmap.Width()) * bitmap.Height());
+    return tones;
 }
 
 struct TPrintedForm {
@@ -86,15 +99,16 @@ struct TPrintedForm {
     TResampleFilter Filter;
 };
 
-// Decides with which pixels a picture is drawn. Photographs get one for each dot. On paper, scans and
-// drawings, which are mostly black and white, keep their own: printers turn the grey edges of reduced letters
-// into a raster.
+// Decides with which pixels a picture is drawn. Photographs get one for each dot, also on a white page or in
+// a black frame. On paper, scans and drawings in black and white keep their own: printers turn the grey edges
+// of reduced letters into a raster.
 TPrintedForm FormOf(const TPXBitmap& picture, TSize dots, bool isOnPaper, TResampleFilter filter) {
     constexpr int SampleSide = 1000;
     TBitmap sample(std::min(picture.Width(), SampleSide), std::min(picture.Height(), SampleSide), pf24bit);
     picture.RenderToCanvas(sample.Canvas(), Bounds(0, 0, sample.Width(), sample.Height()));
-    const double share = ShareOfBlackAndWhite(sample);
-    const bool isBlackAndWhite = share == 1, keepsPixels = isOnPaper && share > 0.75;
+    const TTones tones = CountTones(sample);
+    const int64_t content = tones.Between + std::min(tones.Black, tones.White); // the rest is the page
+    const bool isBlackAndWhite = tones.Between == 0, keepsPixels = isOnPaper && tones.Areas <= content / 2;
 
     const auto pixelsAlong = [&](int own, int dotCount) {
         constexpr int64_t MostPixelsOfDot = 4;
@@ -138,7 +152,7 @@ void DrawPicture(TCanvas& canvas, const TRect& box, const TPXBitmap& picture, TR
         TBitmap strip(width, rowAt(end) - top, pf24bit);
         picture.RenderToCanvas(strip.Canvas(), Bounds(-left, -top, form.Pixels.Width, form.Pixels.Height),
                                form.Filter, gammaCorrection);
-        if (ShareOfBlackAndWhite(strip) == 1)
+        if (CountTones(strip).Between == 0)
             strip.SetPixelFormat(pf1bit); // so that PDF files stay small
         canvas.StretchDraw({seen.Left, y, seen.Right, end}, strip);
     }
