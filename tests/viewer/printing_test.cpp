@@ -256,3 +256,17 @@ TEST(Printing, AFileOfManyPicturesMayBeLargerThanTheMemory) {
     EXPECT_LT(peak() - before, size / 2);
     EXPECT_EQ(printed.Text().count("Heading"), 8);
 }
+
+TEST(Printing, NoLineCrossesALargePicture) {
+    const TPrintedPages printed;
+    Printer().SetResolution(300);
+    TPXBitmap scan(7200, 9000, px1g, 0); // is drawn in several parts
+    TPixolanIO(scan).PrintImage(nullptr, {.Size = pxsFitToPage});
+    const QTemporaryDir folder;
+    const QString shown = folder.filePath("shown");
+    QProcess::execute("pdftocairo", {"-r", "72", "-png", "-singlefile", printed.FileName(), shown});
+    const QImage page(shown + ".png");
+    ASSERT_FALSE(page.isNull());
+    for (int y = page.height() / 4; y < page.height() * 3 / 4; ++y)
+        EXPECT_EQ(qGray(page.pixel(page.width() / 2, y)), 0) << y;
+}
