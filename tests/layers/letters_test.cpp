@@ -226,6 +226,11 @@ TEST(Letters, OfOneEmojiComeFromOneFont) {
         }
 }
 
+// Qt finds no font for Maldivian letters on many systems.
+TEST(Letters, WithoutAFontAreSavedToo) {
+    EXPECT_LE(FontsOfLetters("ދިވެހި", QFont("DejaVu Sans")).size(), 1);
+}
+
 TEST(Letters, OfNastaliqClimb) {
     const QFont font("Noto Nastaliq Urdu", 30);
     if (!QFontInfo(font).family().contains("Nastaliq"))

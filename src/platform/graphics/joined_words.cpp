@@ -23,11 +23,13 @@ std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font,
     layout.createLine();
     layout.endLayout();
     std::vector<QRawFont> fonts;
-    for (const QGlyphRun& run : layout.glyphRuns())
-        if (std::ranges::none_of(fonts, [name = run.rawFont().familyName()](const QRawFont& used) {
-                return used.familyName() == name;
-            }))
-            fonts.push_back(run.rawFont());
+    for (const QGlyphRun& run : layout.glyphRuns()) {
+        const QRawFont next = run.rawFont();
+        const auto isSame = [&](const QRawFont& used) { return used.familyName() == next.familyName(); };
+        // Letters that no font has are boxes, from a font without a size. Qt crashes when asked for its name.
+        if (next.pixelSize() > 0 && std::ranges::none_of(fonts, isSame))
+            fonts.push_back(next);
+    }
     return fonts;
 }
 
