@@ -364,10 +364,14 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
         TPXMultiBitmap list;
         ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
         ASSERT_EQ(list.Count(), 2);
+        const QString copy = fFolder.filePath("copy.dcm");
         list.Flip(0, fdHorizontal);
         EXPECT_THROW(list.SaveToFile(file), EPXException);
+        EXPECT_THROW(list.SaveToFile(copy), EPXException) << "the other frame wasn't changed";
+        list.Flip(1, fdHorizontal);
+        EXPECT_THROW(list.SaveToFile(file), EPXException);
         EXPECT_EQ(ReadFile(file), before);
-        EXPECT_TRUE(list.SaveToFile(fFolder.filePath("copy.dcm")));
+        EXPECT_TRUE(list.SaveToFile(copy));
     }
 }
 
@@ -461,7 +465,8 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
         done
         for tag in RescaleSlope=2 FrameTimeVector=0 DoseUnits=GY 6000,0040=G; do
             cp a.dcm $tag.dcm; dcmodify -nb -i $tag $tag.dcm
-        done)")
+        done
+        cp a.dcm a.same.dcm; dcmodify -nb -m RescaleSlope=1.0 a.same.dcm)")
                               .arg(TestData("dicom/grey12.dcm")));
     const auto join = [&](const QString& first, const QString& second) {
         TPixolanMIO list;
@@ -472,6 +477,7 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     for (const auto& [first, second] : {std::pair{"b.dcm", "a.dcm"},
                                         {"b.jpeg.dcm", "a.jpeg.dcm"},
                                         {"b.rle.dcm", "a.rle.dcm"},
+                                        {"b.dcm", "a.same.dcm"},
                                         {"b.implicit.dcm", "a.dcm"},
                                         {"b.dcm", "a.implicit.dcm"}}) {
         ASSERT_TRUE(join(first, second));
@@ -495,8 +501,11 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     EXPECT_EQ(ReadFile(fFolder.filePath("joined.dcm")), before);
     // Finished pictures have no measured values to lose.
     NumberedPicture(1).SaveToFile(fFolder.filePath("one.dcm"));
-    Shell(fFolder.path(), "cp one.dcm other.dcm; dcmodify -nb -i PixelSpacing='1\\\\2' other.dcm");
+    Shell(fFolder.path(), "cp one.dcm other.dcm; dcmodify -nb -i DoseUnits=GY other.dcm");
     EXPECT_TRUE(join("one.dcm", "other.dcm"));
+    Shell(fFolder.path(), "dcmodify -nb -i PixelSpacing='1\\2' other.dcm");
+    EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException);
+    EXPECT_THROW(join("other.dcm", "one.dcm"), EPXException);
     Shell(fFolder.path(), "dcmodify -nb -i 6000,0040=G one.dcm");
     EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException) << "its overlay would lie on both";
 }

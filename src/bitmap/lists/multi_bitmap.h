@@ -147,7 +147,7 @@ public:
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
     // Raises EPXException after one of them has returned null. Its text names a full disk if that is why.
-    [[noreturn]] void RaiseUnavailable() const;
+    [[noreturn]] void RaiseUnavailable();
     virtual void ReleaseBitmap(int idx, bool saveChanges = true);
     bool IsLent(int idx) const;
     // Raises EPXException for a bad index and for an entry without pixels.

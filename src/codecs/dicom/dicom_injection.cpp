@@ -198,10 +198,19 @@ static TPXDicomTags MeaningOfPixels(const TPXDicomTags& tags, bool areCompressed
     return meaning;
 }
 
+// "1.0" is the same as "1".
+static bool AreEqualNumbers(const QByteArray& some, const QByteArray& others) {
+    const auto toNumber = [](const QByteArray& text) {
+        return DicomParseMultiValue(QString::fromLatin1(text), std::numeric_limits<double>::quiet_NaN());
+    };
+    return std::ranges::equal(some.split('\\'), others.split('\\'), {}, toNumber, toNumber);
+}
+
 // Files may name the types of the same tags differently.
 static bool HaveEqualValues(const TPXDicomTags& some, const TPXDicomTags& others) {
     return std::ranges::equal(some, others, [](const TPXDicomTag& tag, const TPXDicomTag& other) {
-        return tag.Number() == other.Number() && tag.Data == other.Data &&
+        return tag.Number() == other.Number() &&
+               (tag.Data == other.Data || (tag.DataType == dvDS && AreEqualNumbers(tag.Data, other.Data))) &&
                std::ranges::equal(tag.Children, other.Children, HaveEqualValues);
     });
 }

@@ -508,8 +508,9 @@ void TPXCustomMultiBitmap::CopyToPXBitmap(int idx, TPXBitmap& bitmap) {
     fImageList->CopyToPXBitmap(image, bitmap);
 }
 
-void TPXCustomMultiBitmap::RaiseUnavailable() const {
-    throw EPXException(fLoadFailure.isEmpty() ? FormatPXError(pxerBitmapUnavailable) : fLoadFailure);
+void TPXCustomMultiBitmap::RaiseUnavailable() {
+    const QString failure = std::exchange(fLoadFailure, {}); // the next one may have another reason
+    throw EPXException(failure.isEmpty() ? FormatPXError(pxerBitmapUnavailable) : failure);
 }
 
 TPXLentImage::TPXLentImage(TPXCustomMultiBitmap& list, int idx)

@@ -337,38 +337,43 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
 }
 
 // Returns nothing unless the new file can have all frames as they are stored. Raises EPXException when
-// measured values or overlays from several files would be lost.
+// measured values or overlays of unchanged ones would be lost.
 static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
     std::vector<TDicomStoredFrame> frames;
     std::set<std::shared_ptr<TStoredDICOM>> files;
     for (const int idx : images) {
         const TPXPictureMaker page = io.Pages().Unchanged(idx, ioDICOM);
         const auto* const frame = page.target<TStoredDICOMFrame>();
-        if (!frame || !frame->IsMeantBy(*io.Params(idx)))
-            return {};
-        frames.push_back({frame->File->Bytes(), frame->Index});
+        const TIOParams& params = *io.Params(idx);
+        // A caller who sets a depth, or wants only the tags, does without the stored values.
+        if (!frame || !params.DICOM_ContainsImage || params.IsDepthSetByCaller())
+            continue;
         files.insert(frame->File);
+        if (frame->IsMeantBy(params))
+            frames.push_back({frame->File->Bytes(), frame->Index});
     }
-    if (frames.empty() || DicomCopyFrames(frames, *io.Params(images[0]), nullptr))
+    if (!frames.empty() && frames.size() == images.size() &&
+        DicomCopyFrames(frames, *io.Params(images[0]), nullptr))
         return frames;
-    if (files.size() > 1 &&
-        std::ranges::any_of(files, [](const auto& file) { return file->HoldsMoreThanIsShown(); }))
+    if (std::ranges::any_of(files, [](const auto& file) { return file->HoldsMoreThanIsShown(); }))
         throw EPXException(
-            "DICOM saving: measured values or overlays would be lost. Slices in one file must agree in size, "
-            "depth, compression, spacing, scale, units and overlays, and have no tags for single frames. "
-            "Keep these in files of their own, or save what is shown as a TIFF file");
+            "DICOM saving: measured values or overlays would be lost. Slices in one file must be unchanged, "
+            "agree in size, depth, compression, spacing, scale, units and overlays, and have no tags for "
+            "single frames. Save the others in files of their own, or what is shown as a TIFF file");
     return {};
 }
 
 void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
     TIOParams first; // used by the writer for the whole file
     TPXPixelFormat firstFormat = pxNull;
+    bool hasSpacing = false; // in any frame so far
     TProgressRec progress;
     std::unique_ptr<TPXDicomWriteContext> file;
     RunOperation(pxtSaving, [&] {
         const std::vector<TDicomStoredFrame> frames = FramesToCopy(*this, ImagesToWrite(selectedOnly));
         const auto write = [&](TPXImageWrite& frame) {
             PrepareDicomFrame(frame.Bitmap, frame.Params);
+            hasSpacing |= frame.Params.HasDICOM_PixelSpacing();
             if (!file) {
                 first.Assign(frame.Params);
                 firstFormat = frame.Bitmap.PixelFormat();
@@ -380,6 +385,9 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
                 throw EPXException("DICOM saving: Frame sizes do not match");
             if (frame.Bitmap.PixelFormat() != firstFormat)
                 throw EPXException("DICOM saving: Frame pixel formats do not match");
+            if (hasSpacing && !(qFuzzyCompare(frame.Params.ExactDpiX(), first.ExactDpiX()) &&
+                                qFuzzyCompare(frame.Params.ExactDpiY(), first.ExactDpiY())))
+                throw EPXException("DICOM saving: Frame pixel spacings do not match");
             AddDicomWriteImage(*file, frame.Bitmap);
         };
         const auto copy = [&](const TPXImageCopy& frame) {

@@ -63,8 +63,7 @@ std::unique_ptr<TPXBitmap> TStoredDICOMFrame::operator()(TIOParams& read) const 
 bool TStoredDICOMFrame::IsMeantBy(const TIOParams& params) const {
     TIOParams read;
     read.SetImageIndex(Index);
-    return params.DICOM_ContainsImage && !params.IsDepthSetByCaller() && File->Read(nullptr, read) &&
-           read.DpiX() == params.DpiX() && read.DpiY() == params.DpiY() &&
+    return File->Read(nullptr, read) && read.DpiX() == params.DpiX() && read.DpiY() == params.DpiY() &&
            read.DICOM_Compression() == params.DICOM_Compression();
 }
 
