@@ -5,6 +5,7 @@
 //   opening, printing, properties            dialogs/files/folder_verbs.cpp
 #pragma once
 
+#include "foundation/desktop/file_stamp.h"
 #include "foundation/desktop/folder_watch.h"
 #include "foundation/desktop/folders.h"
 #include "multiview/pxmview.h"
@@ -98,6 +99,7 @@ protected:
     void DblClick(TMouseButton button, TShiftState shift, int x, int y) override;
     void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) override;
     void DragSelection() override;
+    bool event(QEvent* event) override;
 
 private:
     struct TListed;
@@ -129,7 +131,8 @@ private:
     QString fFolder;
     QString fFolderFault;
     bool fIsInArchive = false;
-    int fListings = 0; // number of listings so far
+    TFileStamp fSource; // the folder on the disk, or the archive that it is in, as it was when it was listed
+    int fListings = 0;  // number of listings so far
     TPXFolderFileTypes fFileTypes = pxfAllImages;
     QString fMask;
     bool fShowFolders = true;

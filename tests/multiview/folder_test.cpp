@@ -166,6 +166,28 @@ TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {
     EXPECT_TRUE(lists(2));
 }
 
+TEST_F(FolderView, AnArchiveThatAnotherProgramReplacesIsListedAnew) {
+    const QString archive = folder.filePath("album.zip");
+    const auto pack = [&](const QByteArray& names) {
+        Shell(folder.path(), "python3 -m zipfile -c new " + names + " && mv new album.zip");
+    };
+    Save("1.bmp", 1);
+    Save("2.bmp", 2);
+    pack("1.bmp 2.bmp");
+    view.SetAutoRefresh(true);
+    view.SetFolder(archive);
+    ASSERT_EQ(Names(), "1.bmp 2.bmp");
+    Save("1.bmp", 99);
+    Save("3.bmp", 3);
+    pack("1.bmp 3.bmp");
+    EXPECT_TRUE(WaitUntil([&] { return Names() == "1.bmp 3.bmp"; }));
+    EXPECT_EQ(NumberShown(0), 99);
+    ASSERT_TRUE(QFile::remove(archive));
+    EXPECT_TRUE(WaitUntil([&] { return view.ImageCount() == 0; }));
+    pack("2.bmp");
+    EXPECT_TRUE(WaitUntil([&] { return Names() == "2.bmp"; }));
+}
+
 TEST_F(FolderView, AnEditedPictureOutlivesItsFile) {
     for (const char* name : {"edited.bmp", "seen.bmp"})
         Save(name, 10);

@@ -87,7 +87,10 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
             Watch();
         ShowFiles(false);
     };
-    fWatch.OnNotify = [this](void*, TWatchAction, const QString&) { fRefreshTimer.SetEnabled(true); };
+    fWatch.OnNotify = [this](void*, TWatchAction, const QString&) {
+        if (!fIsInArchive || StampOf(fSource.Name) != fSource) // and not only its neighbour
+            fRefreshTimer.SetEnabled(true);
+    };
     fWatch.OnError = [this](void*, int code, const QString&) {
         if (code != TFolderMonitor::EventsLost)
             fWatch.Stop(); // another folder may replace this one
@@ -113,7 +116,9 @@ QString TPixolanFolderMView::NormalizeFolder(const QString& folder) {
 
 void TPixolanFolderMView::SetFolder(const QString& folder) {
     const QString path = NormalizeFolder(folder), wanted = path.isEmpty() ? folder.toUpper() : path;
-    fIsInArchive = IsArchivePath(path, false, true);
+    const std::optional<TArchivePath> archive = SplitArchivePath(path, true);
+    fIsInArchive = archive.has_value();
+    fSource = {.Name = archive ? archive->ArchiveFile : path};
     const bool entersArchive = fIsInArchive && IsArchiveName(path.chopped(1)) && !fFolder.startsWith(wanted);
     if (std::exchange(fFolder, wanted) == wanted)
         return RefreshFileList();
@@ -218,16 +223,17 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 }
 
 void TPixolanFolderMView::ShowFiles(bool unlocks) {
-    // A folder that has disappeared, for example with its memory card, may come back.
-    const bool isGone = HasRealFolder() && !IsDirectoryPath(fFolder);
+    fSource = StampOf(fSource.Name);
+    // What has disappeared, for example with its memory card, may come back.
+    const bool isGone = !fSource.Name.isEmpty() && !fSource.Modified.isValid();
     fRefreshTimer.SetInterval(isGone || fWatch.Running() ? RefreshDelay : LookInterval + ImageCount());
-    fRefreshTimer.SetEnabled(fAutoRefresh && HasRealFolder() && (isGone || !fWatch.Running()));
+    fRefreshTimer.SetEnabled(fAutoRefresh && (isGone || (HasRealFolder() && !fWatch.Running())));
     const QString folder = fFolder;
     QString fault;
-    const std::vector<TListed> listed = fFolder.isEmpty() ? std::vector<TListed>()
-                                        : fIsInArchive    ? ListMembers(unlocks, fault)
-                                        : HasRealFolder() ? ListFiles(fault)
-                                                          : ListVolumes();
+    const std::vector<TListed> listed = fFolder.isEmpty() || isGone ? std::vector<TListed>()
+                                        : fIsInArchive              ? ListMembers(unlocks, fault)
+                                        : HasRealFolder()           ? ListFiles(fault)
+                                                                    : ListVolumes();
     // The user may have opened another folder when asked for a password.
     if (fFolder != folder)
         return;
@@ -314,8 +320,15 @@ void TPixolanFolderMView::RefreshFileList() {
 void TPixolanFolderMView::Watch() {
     fWatch.Stop();
     fRefreshTimer.SetEnabled(false);
-    if (fAutoRefresh && HasRealFolder())
-        fWatch.Start(fFolder);
+    if (fAutoRefresh && !fSource.Name.isEmpty())
+        fWatch.Start(fIsInArchive ? ExtractFilePath(fSource.Name) : fFolder);
+}
+
+// The system doesn't report what other computers change on a network share.
+bool TPixolanFolderMView::event(QEvent* event) {
+    if (event->type() == QEvent::WindowActivate && fAutoRefresh && HasChanged(fSource))
+        fRefreshTimer.SetEnabled(true);
+    return TPixolanMView::event(event);
 }
 
 // ---- Names ----
