@@ -1,5 +1,7 @@
 #include "platform/engines/engine.h"
 
+#include <algorithm>
+
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
@@ -74,19 +76,28 @@ IEngine* TEngineLoader::TryLoad(const QString& folder) {
     }
 }
 
+static QByteArrayList LibraryFolders() {
+    return qgetenv("LD_LIBRARY_PATH").replace(';', ':').split(':');
+}
+
+static bool IsRelative(const QByteArray& folder) {
+    return !folder.startsWith('/') && !folder.startsWith('$'); // $ORIGIN
+}
+
 // An empty name stands for the current folder, as it does for the dynamic loader.
 QByteArray LibrarySearchPath() {
-    QByteArrayList folders = qgetenv("LD_LIBRARY_PATH").replace(';', ':').split(':');
+    QByteArrayList folders = LibraryFolders();
     for (QByteArray& folder : folders)
-        if (!folder.startsWith('/') && !folder.startsWith('$')) // $ORIGIN
+        if (IsRelative(folder))
             folder = NativeName(AbsoluteName("./" + NameFromNative(folder)));
     return folders.join(':');
 }
 
+// An empty name counts for nothing here, as "$LD_LIBRARY_PATH:/opt/lib" often leaves one by mistake.
 void LeaveStartFolder() {
-    if (qEnvironmentVariableIsSet("LD_LIBRARY_PATH"))
-        qputenv("LD_LIBRARY_PATH", LibrarySearchPath());
-    QDir::setCurrent(QDir::homePath());
+    const auto isNeeded = [](const QByteArray& folder) { return !folder.isEmpty() && IsRelative(folder); };
+    if (std::ranges::none_of(LibraryFolders(), isNeeded))
+        QDir::setCurrent(QDir::homePath());
 }
 
 }

@@ -78,7 +78,8 @@ bool IsEngineAvailable() {
 QByteArray LibrarySearchPath();
 
 // Makes the user's home the current folder. Some file managers start a program in the picture's folder, whose
-// disk couldn't be unmounted then.
+// disk couldn't be unmounted then. Does nothing if LD_LIBRARY_PATH has relative names: the dynamic loader
+// still needs them for the libraries of engines.
 void LeaveStartFolder();
 
 }
