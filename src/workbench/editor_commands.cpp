@@ -395,15 +395,18 @@ void TEditorWindow::SteerCommands() {
                 fView.FinishEditing();
             if (HasCopiedSelection())
                 TSelectionMouse::GiveUpSelection(fView);
-        } else if (Is<TPixolanViewMouseEditLayers>(command)) {
-            // After drawing a line, the user could otherwise only move its points, and not rotate it.
-            if (!command.Checked())
-                fView.SetMouseInteractLayers({});
         } else if (Is<TPixolanViewMouseInteractLayers>(command)) {
             // Texts and figures can also be started on a selected layer. If their tool is chosen once more,
             // it stays on.
-            SelectPicture();
-            handled = command.Checked();
+            const bool isOn = command.Checked();
+            if (!Is<TPixolanViewMouseEditLayers>(command)) {
+                SelectPicture();
+                handled = isOn;
+            }
+            // No tool keeps what the one before did. Otherwise a line couldn't be rotated after drawing it,
+            // and a drag from it would move it instead of drawing the next one.
+            if (!isOn)
+                fView.SetMouseInteractLayers({});
         } else if (Is<TPixolanMViewProcAction>(command)) {
             // The folder's menu rotates files, also that of the open picture. Unsaved changes are saved to it
             // first, or discarded, and the window then shows the result.

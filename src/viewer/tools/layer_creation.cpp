@@ -292,10 +292,10 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     return true;
 }
 
-// A click that creates nothing counts as a click beside all layers.
+// A click that creates nothing selects a layer of the tool's kind, or else none.
 void TPXLayerCreateInteraction::GiveUp() {
     Cancel();
-    if (IsRuler)
+    if (IsRuler || SelectClicked(fParent, fScreenPt1, LayerKind, fLastShift))
         return;
     if (Wants(loAllowMultiSelect)) {
         fParent.LayersDeselectAll();
