@@ -197,7 +197,7 @@ void TEditorFolder::FollowPicture() {
     const QString file = ShownFile();
     if (!file.isEmpty() && file == SelectedFilename())
         fGap = SelectedImage();
-    else if (!file.isEmpty() && file == fMarkedFile && !CheckFileExists(GetArchiveFileOfPath(file, true)) &&
+    else if (!file.isEmpty() && file == fMarkedFile && ExtractFilePath(file) == Folder() &&
              FilenameToIndex(file) < 0) {
         // Another program has moved or deleted the file. Its neighbour is marked now, but the user hasn't
         // chosen it.
@@ -223,18 +223,37 @@ void TEditorFolder::FollowPicture() {
 }
 
 // Opens a file again that the folder's menu has rotated or another program has changed. The folder notices
-// this when the file is complete. A picture that has been edited stays.
+// this when the file is complete. A picture stays if it has been edited, or is no longer in the file.
 void TEditorFolder::FollowContent() {
-    if (!HasChanged(fView.IO().PictureSource.Holder) || fView.Modified() || fView.Proc().CanUndo() ||
-        fView.Proc().CanRedo())
+    if (!HasChanged(fView.IO().PictureSource.Holder))
         return;
     const TFileStamp file = StampOf(ShownFile());
-    const int entry = FilenameToIndex(file.Name);
-    if (entry < 0 || PXMBitmap().GetImageInfo(entry)->EditDate != DateTimeToDays(file.Modified) ||
-        file == fOpenedAgain)
+    const int entry = file == fFollowed ? -1 : FilenameToIndex(file.Name);
+    if (entry < 0 || PXMBitmap().GetImageInfo(entry)->EditDate != DateTimeToDays(file.Modified))
         return;
-    fOpenedAgain = file; // only once, even if it can't be read
-    fWindow.Soon([this] { fWindow.OpenAgain(); });
+    fFollowed = file; // only once, even if it can't be read
+    const bool isEdited = fView.Modified() || fView.Proc().CanUndo() || fView.Proc().CanRedo();
+    fWindow.Soon([=, this] {
+        if (isEdited || !fWindow.OpenAgain())
+            CountPages();
+    });
+}
+
+// Finds out which other pages the user can go to. If the shown page is no longer in the file, it counts as
+// the one after the last.
+void TEditorFolder::CountPages() try {
+    TIOParams &shown = fView.IO().Params(), file;
+    // A document could ask for a password.
+    if (shown.FileType == ioPDF || !file.Read(ShownFile(), shown.FileType))
+        return;
+    const int pages = file.ImageCount();
+    if (shown.ImageIndex() > pages) {
+        shown.SetImageIndex(pages);
+        fView.IO().PictureSource.ImageIndex = pages;
+    }
+    shown.SetImageCount(std::max(pages, shown.ImageIndex() + 1));
+} catch (const EPlatformError&) {
+    // The file can't be read at the moment.
 }
 
 // ---- What comes next --------------------------------------------------------------------------------------

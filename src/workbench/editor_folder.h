@@ -49,6 +49,7 @@ private:
     void AddButtons();
     void AddKeys();
     void FollowContent();
+    void CountPages();
     void FollowFiles();
     void FollowFile(const QString& oldName, const QString& newName);
     void OpenSoon();
@@ -63,7 +64,7 @@ private:
     TNotice& fFolderNotice; // shown instead of the files
     QString fFailedFile;
     QString fMarkedFile;
-    TFileStamp fOpenedAgain; // automatically, after it was changed
+    TFileStamp fFollowed;    // the file as it was when another program had changed it last
     int fGap = 0;            // the place of the shown file, even if another program has removed it
     bool fIsChosen = false;  // the marked file will be opened next
     bool fIsForMenu = false; // the last press was a right click

@@ -1,6 +1,7 @@
 // Tests the workbench as a user would operate it, without a screen.
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <set>
 
 #include <QAbstractButton>
@@ -15,6 +16,7 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QMimeData>
+#include <QProcess>
 #include <QProgressDialog>
 #include <QPushButton>
 #include <QRegularExpression>
@@ -1586,6 +1588,23 @@ TEST_F(EditorWindow, ALineThatHasJustBeenDrawnCanBeTurned) {
     EXPECT_EQ(view.LayersCurrent(), line);
 }
 
+TEST_F(EditorWindow, LinesMayCrossWhateverTheMouseDidBefore) {
+    TPixolanViewMouseEditLayers edit;
+    TPixolanViewMouseClickCreateLineLayers draw(nullptr, /*allowEditing=*/true);
+    for (TPXAction* command : std::initializer_list<TPXAction*>{&edit, &draw}) {
+        command->BindTo(&view);
+        ASSERT_TRUE(command->Execute());
+    }
+    hand.Drag({{300, 300}, {600, 300}});
+    const TRect first = view.GetLayer(1).LayerRect();
+    for (const int x : {400, 500}) { // from the selected line, and from one that isn't selected any more
+        hand.Drag({{x, 300}, {x, 500}});
+        Rest();
+    }
+    EXPECT_EQ(view.LayersCount(), 4);
+    EXPECT_EQ(view.GetLayer(1).LayerRect(), first);
+}
+
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     view.SelectionBase = pxsbBitmap;
     hand.held = Qt::ControlModifier;
@@ -1683,6 +1702,44 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
     Rest();
     Rest();
     EXPECT_EQ(Shown(), worked);
+}
+
+TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
+    const QString file = folder.filePath("fax.tif");
+    const auto write = [&](int count) {
+        TPXMultiBitmap pages;
+        for (int page = 0; page < count; ++page)
+            pages.AppendImage(TPXBitmap(400, 300, page == 0 ? clWhite : clBlue));
+        ASSERT_TRUE(pages.Write(file, ioTIFF));
+    };
+    const auto isAt = [&](int index, int count) {
+        const TIOParams& params = view.IO().Params();
+        return WaitUntil([&] {
+            Rest();
+            return params.ImageIndex() == index && params.ImageCount() == count;
+        });
+    };
+    for (const bool isEdited : {true, false}) { // and saved, so that it has undo steps
+        SCOPED_TRACE(isEdited);
+        write(6);
+        ASSERT_TRUE(window.Open(file, 4));
+        if (isEdited) {
+            view.Proc().Negative();
+            TPixolanViewLayersSave save;
+            save.SetPixolanView(&view);
+            ASSERT_TRUE(save.Execute());
+            ASSERT_FALSE(view.Modified());
+        }
+        const TRGB page = Shown();
+        write(5);
+        EXPECT_TRUE(isAt(4, 5));
+        write(1);
+        EXPECT_TRUE(isAt(1, 2)) << "the shown page exists only here";
+        EXPECT_EQ(Shown(), isEdited ? page : TRGB{.b = 255});
+        hand.Key(Qt::Key_PageUp);
+        EXPECT_TRUE(isAt(0, 1));
+        EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
+    }
 }
 
 TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {
@@ -1824,6 +1881,29 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     Rest();
     EXPECT_TRUE(Notice().endsWith("to open album.zip.")) << Notice().toStdString();
     EXPECT_TRUE(view.IsEmpty());
+}
+
+TEST_F(EditorWindow, ThePictureBehindOneThatHasLeftItsArchiveComesNext) {
+    const auto pack = [&](const QStringList& names) {
+        QProcess::execute("python3", QStringList{"-m", "zipfile", "-c", folder.filePath("new")} + names);
+        std::filesystem::rename(folder.filePath("new").toStdString(),
+                                folder.filePath("album.zip").toStdString());
+    };
+    Put("3.png", clBlue);
+    const QString first = folder.filePath("1.png"), second = folder.filePath("2.png"),
+                  third = folder.filePath("3.png");
+    pack({first, second, third});
+    window.GoTo(folder.filePath("album.zip/2.png"));
+    Rest();
+    ASSERT_EQ(Shown(), (TRGB{.g = 255}));
+    pack({first, third});
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return window.Folder().ImageCount() == 2;
+    }));
+    EXPECT_EQ(Shown(), (TRGB{.g = 255})) << "it may be saved elsewhere";
+    hand.Key(Qt::Key_Right);
+    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
 }
 
 TEST_F(EditorWindow, WhoBrowsesByKeysIsNotHeldByAnAnimation) {
