@@ -590,11 +590,15 @@ TEST_F(MultiIO, PagesThatCanBeReadAgainMakeRoomOnAFullDisk) {
 
 TEST_F(MultiIO, AFullDiskIsNotCalledALackOfMemory) {
     NumberedPicture(1).SaveToFile(fFolder.filePath("a.png"));
-    Shell(fFolder.path(), "convert a.png -scale 2000x2000! a.png");
+    Shell(fFolder.path(), "convert a.png -scale 2000x2000! a.png; convert a.png a.tif");
     TPXMultiBitmap list(100, 100, 1);
     list.SetImageFileName(list.AppendImage(), fFolder.filePath("a.png"));
+    TPXMultiBitmap file(fFolder.filePath("a.tif")), pages;
+    pages.InsertImage(0, file); // it is read when it is needed
+    TMemoryStream snapshot;
     const TFullDisk disk(2'000'000);
-    const std::function<void()> changes[] = {[&] { list.AppendImage(2000, 2000); },
+    const std::function<void()> changes[] = {[&] { pages.SaveSnapshot(snapshot, {}); },
+                                             [&] { list.AppendImage(2000, 2000); },
                                              [&] { list.Resample(0, 2000, 2000, rfNone); },
                                              [&] { list.Rotate(1, 90); }};
     for (const auto& change : changes)

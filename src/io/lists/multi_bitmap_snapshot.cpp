@@ -20,7 +20,7 @@ static constexpr int LastVersionWithoutCheck = 92;
 void TPXCustomMultiBitmap::SaveSnapshot(TStream& stream, TPXSaveSnapshotOptions options) {
     for (int idx = 0; idx < Count(); ++idx) {
         if (GetImageInfo(idx)->HasPixels() && !EnsureImageLoaded(idx))
-            throw EPXException(FormatPXError(pxerBitmapUnavailable));
+            RaiseUnavailable();
         // The store is written as a whole, so no picture may be dropped before.
         GetImageInfo(idx)->Make = nullptr;
     }
