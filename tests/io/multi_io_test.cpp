@@ -597,10 +597,9 @@ TEST_F(MultiIO, AFullDiskIsNotCalledALackOfMemory) {
     pages.InsertImage(0, file); // it is read when it is needed
     TMemoryStream snapshot;
     const TFullDisk disk(2'000'000);
-    const std::function<void()> changes[] = {[&] { pages.SaveSnapshot(snapshot, {}); },
-                                             [&] { list.AppendImage(2000, 2000); },
-                                             [&] { list.Resample(0, 2000, 2000, rfNone); },
-                                             [&] { list.Rotate(1, 90); }};
+    const std::function<void()> changes[] = {
+        [&] { pages.SaveSnapshot(snapshot, {}); }, [&] { list.AppendImage(2000, 2000); },
+        [&] { list.Resample(0, 2000, 2000, rfNone); }, [&] { list.Rotate(1, 90); }};
     for (const auto& change : changes)
         try {
             change();
