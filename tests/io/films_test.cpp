@@ -159,6 +159,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         cat 0.mpg 30.mpg > ahead.mpg
         (head -c 300k /dev/zero; cat now.ts) > hole.ts
         tail -c 7000 %3 > cut.mpg
+        ffmpeg -v error -i %1 -an -c:v mpeg1video -bf 2 -g 12 bare.m1v
+        tail -c 1200 bare.m1v > cut.m1v
         cat %4 %4 > fields.mts
         cp %5 .)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
@@ -166,9 +168,9 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
     const struct {
         const char* Name;
         int Count, Length, First = 0;
-    } films[] = {{"orders.ts", 150, 50},  {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
-                 {"hole.ts", 50, 50},     {"fields.mts", 24, 12}, {"cut.mpg", 34, 100, 66},
-                 {"telecine.vob", 50, 50}};
+    } films[] = {{"orders.ts", 150, 50},   {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
+                 {"hole.ts", 50, 50},      {"fields.mts", 24, 12}, {"cut.mpg", 34, 100, 66},
+                 {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
@@ -179,6 +181,64 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                 ASSERT_EQ(NumberShown(picture), first + frame % length) << frame << " in steps of " << step;
             }
     }
+}
+
+// As after a copy that broke off.
+TEST_F(Films, ThatWereCutOffShowEachPictureThatIsLeft) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -vf scale=320:160,noise=alls=20:allf=t -c:v libx264 -bf 5 -b_strategy 0 \
+            -movflags faststart whole.mp4
+        ffmpeg -v error -i whole.mp4 -c copy whole.flv)")
+                             .arg(Film("h264.mp4")));
+    for (const char* name : {"whole.mp4", "whole.flv"}) {
+        const QByteArray whole = ReadFile(folder.filePath(name));
+        for (int percent = 50; percent < 100; percent += 9) {
+            SCOPED_TRACE(QString("%1 % of %2").arg(percent).arg(name).toStdString());
+            const QString film = Write("cut", whole.first(whole.size() * percent / 100));
+            const int count = Shell(folder.path(), "ffprobe -v quiet -count_frames -show_entries "
+                                                   "stream=nb_read_frames -of csv=p=0 cut")
+                                  .trimmed()
+                                  .toInt();
+            ASSERT_GT(count, 5);
+            ASSERT_EQ(io.OpenMediaFile(film), count);
+            for (int frame = 0, before = -1; frame < count; ++frame) {
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                EXPECT_GT(NumberShown(picture), std::exchange(before, NumberShown(picture))) << frame;
+            }
+        }
+    }
+}
+
+TEST_F(Films, NoOtherFrameIsShownForOneThatCantBeRead) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -vf scale=480:270,noise=alls=20:allf=t -c:v libx264 -movflags faststart a.mp4
+        for type in mkv ts; do ffmpeg -v error -i a.mp4 -c copy a.$type; done
+        half=$(( $(stat -c %s a.mp4) / 2 ))
+        (head -c $half a.mp4; tail -c +$((half - 1000)) a.mp4) > torn.mp4)")
+                             .arg(Film("h264.mp4")));
+    for (const char* name : {"a.mp4", "a.mkv", "a.ts"}) {
+        SCOPED_TRACE(name);
+        QFile film(folder.filePath(name));
+        ASSERT_EQ(io.OpenMediaFile(film.fileName()), 50);
+        film.resize(film.size() / 2);
+        EXPECT_FALSE(io.LoadFromMediaFile(40));
+        EXPECT_TRUE(io.FailureText().contains("has been cut off")) << io.FailureText().toStdString();
+        // Going back in an MKV film, the library also looks at its end.
+        EXPECT_EQ(io.LoadFromMediaFile(2) ? NumberShown(picture) : 2, 2);
+    }
+
+    const QString torn = folder.filePath("torn.mp4");
+    const auto isDamaged = [](const QString& reason) { return reason.contains("The film is damaged"); };
+    ASSERT_EQ(io.OpenMediaFile(torn), 50);
+    EXPECT_FALSE(io.LoadFromMediaFile(49));
+    EXPECT_TRUE(isDamaged(io.FailureText())) << io.FailureText().toStdString();
+    EXPECT_FALSE(io.LoadFromFile(torn + "::49", true));
+    EXPECT_TRUE(isDamaged(io.FailureText())) << io.FailureText().toStdString();
+    EXPECT_FALSE(io.LoadDocument(torn, 49));
+    EXPECT_TRUE(isDamaged(io.FailureText())) << io.FailureText().toStdString();
+    TPXMultiBitmap list;
+    EXPECT_FALSE(TPixolanMIO(list).LoadFromMediaFile(torn));
+    EXPECT_GT(list.Count(), 10); // those before the damage
 }
 
 // A download that broke off may have the film's full size, but its end is empty.

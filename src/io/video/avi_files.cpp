@@ -44,13 +44,15 @@ bool TPixolanIO::LoadFromAVI(int frameIndex) {
     bool loaded = false;
     RunOperation([&] {
         FinishWith(pxftAfterLoad);
-        fOperation->Run.FileName = IsOpenAVI() ? fVideoState->AVIName : QString();
-        if (!HasFrame(IsOpenAVI() ? fVideoState->AVIFrames.get() : nullptr, frameIndex))
+        if (!IsOpenAVI()) {
+            ReportMissingFrame(nullptr, frameIndex);
             return SetAborting(true);
+        }
         TFilmFrames& frames = *fVideoState->AVIFrames;
         loaded = LoadPicture(fVideoState->AVIName, 0, [&](TPXBitmap& picture) {
             DescribeAVI(Params(), frames);
-            ReadFilmFrame(frames, frameIndex, picture, Params());
+            if (!ReadFilmFrame(frames, frameIndex, picture, Params()))
+                SetAborting(true);
         });
     });
     return loaded && !Aborting();

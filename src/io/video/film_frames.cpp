@@ -49,18 +49,20 @@ QString MissingForFilms() {
     }
 }
 
-bool HasFrame(const TFilmFrames* frames, int index) {
-    if (frames && index >= 0 && index < frames->Count())
-        return true;
-    ReportFailureReason(frames ? QStringLiteral("The film has only %1 frames").arg(frames->Count())
-                               : QStringLiteral("No film is open"));
-    return false;
+void ReportMissingFrame(const TFilmFrames* frames, int index) {
+    if (!frames)
+        ReportFailureReason("No film is open");
+    else if (index < 0 || index >= frames->Count())
+        ReportFailureReason(QStringLiteral("The film has only %1 frames").arg(frames->Count()));
+    else
+        ReportFailureReason("The film is damaged, and this frame can't be read");
 }
 
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params) {
     const TVideoPicture picture = frames.Picture(index);
     if (!picture || !CopyPictureToBitmap(*picture, bitmap)) {
         bitmap.FreeImage();
+        ReportMissingFrame(&frames, index);
         return false;
     }
     if (frames.Format().BitsPerPixel == 1)

@@ -16,11 +16,10 @@ std::unique_ptr<TFilmFrames> OpenAVIFrames(const QString& fileName);
 // Returns a text that names the package without which no film can be opened, or an empty one if it is
 // installed.
 QString MissingForFilms();
-// Returns whether the film has this frame, and reports the reason if it doesn't. `frames` is null when no
-// film is open.
-bool HasFrame(const TFilmFrames* frames, int index);
+// Reports why a frame can't be shown. `frames` is null when no film is open.
+void ReportMissingFrame(const TFilmFrames* frames, int index);
 // The bitmap becomes px1g for a film of one bit per pixel, otherwise px24RGB. The parameters get size, depth
-// and resolution.
+// and resolution. Returns false and reports the reason when there is no such frame.
 bool ReadFilmFrame(TFilmFrames& frames, int index, TPXBitmap& bitmap, TIOParams& params);
 void SetFrameSize(TIOParams& params, TSize size);
 // Sets the default resolution. The pixels of most DVDs are wider than high, which is expressed by two

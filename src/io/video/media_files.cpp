@@ -59,7 +59,7 @@ void TPixolanIO::LoadVideoFrame(const QString& fileName, TIOFileType fileType) {
         (fileType == ioAVI ? params.AVI_FrameDelayTime : params.MEDIAFILE_FrameDelayTime) =
             frames.Delay(params.ImageIndex());
         if (!ReadFilmFrame(frames, params.ImageIndex(), picture, params))
-            HasFrame(&frames, params.ImageIndex()); // reports the reason
+            SetAborting(true);
     });
     if (!isForThumbnail)
         operation->ShownFilm = std::move(film);
@@ -125,7 +125,7 @@ bool TPixolanIO::LoadFromMediaFile(int frameIndex) {
         return RunOperation([&] {
             fOperation->Run.FileName = frames ? fVideoState->MediaName : QString();
             if (failure.isEmpty())
-                HasFrame(frames, frameIndex); // reports the reason
+                ReportMissingFrame(frames, frameIndex);
             else
                 ReportFailureReason(failure);
             SetAborting(true);

@@ -8,7 +8,8 @@ namespace pixolan {
 
 namespace {
 
-// Remembers when the disk fails, as the engine takes that place for the end of the film.
+// Remembers when the disk fails, or when the file has been cut off since it was opened, as the engine takes
+// that place for the end of the film.
 class TWatchedFile final : public TFileStream {
 public:
     TWatchedFile(const QString& fileName, std::exception_ptr* failure)
@@ -16,7 +17,10 @@ public:
 
     int64_t Read(void* buffer, int64_t count) override {
         try {
-            return TFileStream::Read(buffer, count);
+            const int64_t end = std::min(Position() + count, fSize), read = TFileStream::Read(buffer, count);
+            if (Position() < end)
+                throw EFileError(FileName() + ": the film has been cut off since it was opened");
+            return read;
         } catch (const EFileError&) {
             if (fFailure)
                 *fFailure = std::current_exception();
@@ -26,6 +30,7 @@ public:
 
 private:
     std::exception_ptr* fFailure;
+    int64_t fSize = Size();
 };
 
 }

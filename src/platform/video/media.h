@@ -171,7 +171,8 @@ public:
     // Returns the time from the first picture, where all times begin, to the end of the last one; 0 when it
     // is not known.
     virtual TMediaTime Duration() { return 0; }
-    // Makes the picture that is nearest to `time` the next one to be read.
+    // Makes the picture that is nearest to `time` the next one to be read. Returns false when the film ends
+    // before `time`, or can't be read there.
     virtual bool Seek(TMediaTime /*time*/) { return false; }
     // Ends a wait for the network, and makes all later ones fail until `ReadOn`.
     virtual void Interrupt() {}

@@ -267,29 +267,21 @@ void TFilmReader::FindOrigin() {
         return;
     std::deque<TOwned<AVPacket>> packets;
     std::deque<TMediaSample> pictures;
-    std::optional<TMediaTime> firstDecoded;
-    bool foundKey = false;
     while (pictures.empty() && packets.size() < MostPacketsBeforeAPicture) {
         TOwned<AVPacket> packet = NextPacket();
         if (!packet) {
             probe.Take(nullptr, pictures);
             break;
         }
-        if (packet->stream_index == stream.index) {
-            // What comes before the first key picture can't be decoded.
-            const bool isKey = packet->flags & AV_PKT_FLAG_KEY;
-            if (!firstDecoded || (isKey && !foundKey))
-                firstDecoded = ToMediaTime(packet->dts, stream.time_base);
-            foundKey |= isKey;
+        if (packet->stream_index == stream.index)
             probe.Take(packet.get(), pictures);
-        }
         packets.push_back(std::move(packet));
     }
     fReadAhead = std::move(packets);
     if (pictures.empty())
         return;
     fOrigin = pictures.front().Time;
-    fDecodingDelay = fOrigin - firstDecoded.value_or(fOrigin);
+    fDecodingDelay = ToMediaTime(stream.codecpar->video_delay, av_inv_q(stream.r_frame_rate)).value_or(0);
 }
 
 bool TFilmReader::Use(int stream, TStreamUse use) {
@@ -485,10 +477,11 @@ TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
     if (times.empty())
         return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
     // Only MP4 films tell when the last picture ends.
-    const AVStream& stream = MainStream();
+    AVStream& stream = MainStream();
+    const bool tellsEnd = fPackets.Is("mp4") && !IsCutOff(*fPackets.Container(), stream);
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
                            ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;
-    return {std::move(times), FrameRate(), fPackets.Is("mp4") ? end : 0};
+    return {std::move(times), FrameRate(), tellsEnd ? end : 0};
 }
 
 const TPictureTimes& TFilmReader::PictureTimes(const TGoesOn& goesOn) {
@@ -522,10 +515,13 @@ bool TFilmReader::IsSoonAfter(TMediaTime last, TMediaTime time) const {
 }
 
 // Makes the picture of `time` the first sample. `shown` is the picture before the ones that are decoded next.
+// If the film ends before `time`, its last picture comes next, and the result is false.
 bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown) {
     const TMediaTime half = fTimes.Tolerance();
+    bool isReached = true;
     while (!shown || shown->Time < time - half) {
         const std::optional<TMediaTime> next = NextPictureTime();
+        isReached = next.has_value();
         if (!next || (shown && *next > time + half))
             break;
         const auto picture = std::ranges::find(fSamples, fMain, &TMediaSample::Stream);
@@ -537,7 +533,7 @@ bool TFilmReader::DecodeUpTo(TMediaTime time, std::optional<TMediaSample> shown)
     }
     if (shown)
         fSamples.push_front(std::move(*shown));
-    return shown.has_value();
+    return isReached;
 }
 
 bool TFilmReader::Seek(TMediaTime time) {

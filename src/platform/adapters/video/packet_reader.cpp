@@ -45,7 +45,13 @@ bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interr
     options.Set("protocol_whitelist", "none");
     const AVInputFormat* known =
         fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : SkipHole(bytes);
-    return avformat_open_input(&fContainer, "", known, &options) >= 0;
+    if (avformat_open_input(&fContainer, "", known, &options) < 0)
+        return false;
+    // A picture that was half written when the file was cut off doesn't count. Streams are cut into packets
+    // without regard to pictures.
+    if (!Is("mpegts") && !Is("mpeg"))
+        fContainer->flags |= AVFMT_FLAG_DISCARD_CORRUPT;
+    return true;
 }
 
 bool TPacketReader::Open(AVIOContext& bytes, const AVIOInterruptCB& interrupt, bool looksAtEnd) {
@@ -90,6 +96,10 @@ TOwned<AVPacket> TPacketReader::Next() {
         return nullptr;
     if (fPictures >= 0 && MayConsistOfSeveral())
         fClock.Correct(*packet, packet->stream_index == fPictures, Is("mpeg"));
+    // Without a container, the library has to guess when pictures are shown, and does so only for some of
+    // them.
+    if (Is("mpegvideo"))
+        packet->pts = AV_NOPTS_VALUE;
     return packet;
 }
 

@@ -184,7 +184,8 @@ std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream&
                                              const TStreamFormat& format, TMediaTime delay,
                                              const TSearchedBytes::TGoesOn& goesOn) {
     const bool hasIndex = HasWholeIndex(*film.Container(), film.Pictures());
-    if (!HasOwnTimes(film) || (hasIndex && IsIndexEven(film.Pictures(), format.FrameRate)))
+    if (!HasOwnTimes(film) || (hasIndex && !IsCutOff(*film.Container(), film.Pictures()) &&
+                               IsIndexEven(film.Pictures(), format.FrameRate)))
         return TPictureSurvey();
     const QScopeGuard goBack([&file, position = file.Position()] { file.SetPosition(position); });
     file.SetPosition(0);

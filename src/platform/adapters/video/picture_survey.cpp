@@ -58,6 +58,12 @@ bool HasWholeIndex(const AVFormatContext& container, AVStream& stream) {
            stream.codecpar->codec_id != AV_CODEC_ID_VP8; // only its data tells which pictures are shown
 }
 
+bool IsCutOff(const AVFormatContext& container, AVStream& stream) {
+    const AVIndexEntry* last =
+        avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
+    return last && last->pos + last->size > avio_size(container.pb);
+}
+
 bool IsIndexEven(AVStream& stream, TRatio rate) {
     std::vector<TMediaTime> times; // of decoding, but these are even, too
     for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i)

@@ -42,6 +42,8 @@ private:
 // Whether the film begins with an index of all its pictures, as most MP4 films do. Those that are cut into
 // fragments have an index in each of them.
 bool HasWholeIndex(const AVFormatContext& container, AVStream& stream);
+// Whether the file ends before the last picture of its index, as after a download that broke off.
+bool IsCutOff(const AVFormatContext& container, AVStream& stream);
 // Whether that index has a constant rate.
 bool IsIndexEven(AVStream& stream, TRatio rate);
 
