@@ -149,12 +149,12 @@ TEST(Printing, OnlyBlackAndWhiteContentMakesAScan) {
         TPixolanIO(framed).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
         EXPECT_EQ(printed.Picture().width(), 800) << page;
     }
-    TPXBitmap letters(1600, 2000, clWhite);
-    for (int x = 0; x < 1600; x += 8) {
-        letters.FillRect(x, 0, x + 2, 1999, clGray);
-        letters.FillRect(x + 1, 0, x + 1, 1999, clBlack);
+    TPXBitmap lines(1600, 2000, clWhite); // with soft edges, as a sheet of music has them
+    for (int y = 0; y < 2000; y += 20) {
+        lines.FillRect(0, y, 1599, y + 2, clGray);
+        lines.FillRect(0, y + 1, 1599, y + 1, clBlack);
     }
-    TPixolanIO(letters).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
+    TPixolanIO(lines).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
     EXPECT_EQ(printed.Picture().width(), 1600);
 }
 

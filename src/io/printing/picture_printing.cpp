@@ -70,28 +70,39 @@ QSizeF InchesOf(const TPXBitmap& bitmap, const TIOParams& params, double deviceD
     return {bitmap.Width() / deviceDpiX, bitmap.Height() / deviceDpiY};
 }
 
-struct TTones {
-    int64_t Black = 0, White = 0;
-    int64_t Between = 0; // greys and colours
-    int64_t Areas = 0;   // greys and colours that follow another one; the edges of letters have few of these
-};
+bool IsGreyOrColored(const uint8_t* pixel) {
+    const int sum = pixel[0] + pixel[1] + pixel[2];
+    return sum > 0 && sum < 3 * 255;
+}
 
-TTones CountTones(const TBitmap& bitmap) {
-    TTones tones;
+bool IsBlackAndWhite(const TBitmap& bitmap) {
     for (int y = 0; y < bitmap.Height(); ++y) {
-        const uint8_t* pixel = bitmap.ScanLine(y);
-        bool wasBetween = false;
-        for (int x = 0; x < bitmap.Width(); ++x, pixel += 3) {
-            const int sum = pixel[0] + pixel[1] + pixel[2];
-            const bool isBetween = sum > 0 && sum < 3 * 255;
-            tones.Black += sum == 0;
-            tones.White += sum == 3 * 255;
-            tones.Between += isBetween;
-            tones.Areas += isBetween && wasBetween;
-            wasBetween = isBetween;
+        const uint8_t* row = bitmap.ScanLine(y);
+        for (int x = 0; x < bitmap.Width(); ++x)
+            if (IsGreyOrColored(row + 3 * x))
+                return false;
+    }
+    return true;
+}
+
+// Whether areas of greys or colours make up most of what lies on a white or black page. Letters and lines
+// with soft edges are too thin for areas, in whatever direction they run.
+bool ShowsPhotographs(const TBitmap& sample) {
+    constexpr int Side = 3; // of a square that lies in an area if its corners do
+    int64_t black = 0, white = 0, between = 0, inAreas = 0;
+    for (int y = Side; y < sample.Height(); ++y) {
+        const uint8_t *pixel = sample.ScanLine(y), *above = sample.ScanLine(y - Side);
+        for (int x = Side; x < sample.Width(); ++x, pixel += 3, above += 3) {
+            const uint8_t* corner = pixel + 3 * Side;
+            if (!IsGreyOrColored(corner)) {
+                ++(*corner == 0 ? black : white);
+                continue;
+            }
+            ++between;
+            inAreas += IsGreyOrColored(pixel) && IsGreyOrColored(above) && IsGreyOrColored(above + 3 * Side);
         }
     }
-    return tones;
+    return inAreas > (between + std::min(black, white)) * 3 / 4;
 }
 
 struct TPrintedForm {
@@ -106,9 +117,8 @@ TPrintedForm FormOf(const TPXBitmap& picture, TSize dots, bool isOnPaper, TResam
     constexpr int SampleSide = 1000;
     TBitmap sample(std::min(picture.Width(), SampleSide), std::min(picture.Height(), SampleSide), pf24bit);
     picture.RenderToCanvas(sample.Canvas(), Bounds(0, 0, sample.Width(), sample.Height()));
-    const TTones tones = CountTones(sample);
-    const int64_t content = tones.Between + std::min(tones.Black, tones.White); // the rest is the page
-    const bool isBlackAndWhite = tones.Between == 0, keepsPixels = isOnPaper && tones.Areas <= content / 2;
+    const bool isBlackAndWhite = IsBlackAndWhite(sample);
+    const bool keepsPixels = isOnPaper && !ShowsPhotographs(sample);
 
     const auto pixelsAlong = [&](int own, int dotCount) {
         constexpr int64_t MostPixelsOfDot = 4;
@@ -154,7 +164,7 @@ void DrawPicture(TCanvas& canvas, const TRect& box, const TPXBitmap& picture, TR
         TBitmap strip(width, rowAt(end) - top, pf24bit);
         picture.RenderToCanvas(strip.Canvas(), Bounds(-left, -top, form.Pixels.Width, form.Pixels.Height),
                                form.Filter, gammaCorrection);
-        if (CountTones(strip).Between == 0)
+        if (IsBlackAndWhite(strip))
             strip.SetPixelFormat(pf1bit); // so that PDF files stay small
         canvas.StretchDraw({seen.Left, begin, seen.Right, end}, strip);
     }
