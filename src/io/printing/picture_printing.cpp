@@ -148,13 +148,13 @@ void DrawPicture(TCanvas& canvas, const TRect& box, const TPXBitmap& picture, TR
                       ? "TPixolanIO.PrintImagePosEx: calling RenderToCanvas with subsampling filter"
                       : "TPixolanIO.PrintImagePosEx: calling RenderToCanvas without subsampling filter");
 
-    // Only the visible part is drawn. It is cut into strips if it has more pixels than an A4 page at 600 dpi.
+    // Only the visible part is drawn, in strips, as a page can have many more pixels than a screen.
     const double pixelsPerColumn = double(form.Pixels.Width) / box.Width(),
                  pixelsPerRow = double(form.Pixels.Height) / box.Height();
     const auto columnAt = [&](int x) { return RoundCoordinate((x - box.Left) * pixelsPerColumn); };
     const auto rowAt = [&](int y) { return RoundCoordinate((y - box.Top) * pixelsPerRow); };
     const int left = columnAt(seen.Left), width = columnAt(seen.Right) - left;
-    constexpr double MaxStripSize = 128 << 20;
+    constexpr double MaxStripSize = 40 << 20;
     constexpr int Overlap = 32; // rows; otherwise PDF viewers show the page between the strips
     const int stripHeight =
         int(std::clamp(MaxStripSize / (3.0 * width * pixelsPerRow), 1.0, double(seen.Height())));
