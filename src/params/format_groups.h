@@ -10,6 +10,7 @@
 #include <QString>
 #include <QStringList>
 
+#include "foundation/definitions/records.h"
 #include "params/io_enums.h"
 
 namespace pixolan {
@@ -64,11 +65,13 @@ struct TIOPNGGroup {
     QStringList PNG_TextKeys; // PNG_TextValues has their texts at the same indexes
     QStringList PNG_TextValues;
     QStringList PNG_Chunks;
+    // As in the file, if they are too few for paper, as those of a map; otherwise 0
+    TDPoint PNG_PixelsPerMetre;
 };
 
 struct TIODICOMGroup {
     double DICOM_WindowCenterOffset = 0;
-    TPXDicomRange DICOM_Range = pxdrAdjust;
+    TPXDicomRange DICOM_Range = pxdrAdjust; // to keep measured values, also set NativePixelFormat
     double DICOM_RescaleIntercept = 0;
     double DICOM_RescaleSlope = 1.0;
     double DICOM_WindowCenter = 0;

@@ -906,6 +906,33 @@ TEST_F(MetadataRoads, AManagedPictureIsSRGBWhateverItsFile) {
     }
 }
 
+TEST_F(MetadataRoads, AMapKeepsItsScaleInAPngFile) {
+    const auto saved = [&](TPixolanIO& io) {
+        io.SaveToFile(Path("map.png"), 0);
+        return Exiftool({"-s3", "-n", "-PNG-pHYs:all", Path("map.png")}).simplified();
+    };
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(8, 4, clRed);
+    io.Params().SetDpi(300);
+    saved(io);
+    Exiftool({"-overwrite_original", "-PNG-pHYs:PixelsPerUnitX=20", "-PNG-pHYs:PixelsPerUnitY=10",
+              Path("map.png")});
+    ASSERT_TRUE(io.LoadFromFile(Path("map.png"), false));
+    TPixolanProc(*io.PXBitmap()).Rotate(90);
+    EXPECT_EQ(saved(io), "10 20 1");
+    TPixolanProc(*io.PXBitmap()).Resample(2, 4, rfTriangle);
+    EXPECT_EQ(saved(io), "5 10 1");
+    TPixolanProc(*io.PXBitmap()).Resample(1, 2, rfTriangle);
+    EXPECT_EQ(saved(io), "") << "there is no half pixel";
+    io.Params().SetDpi(254);
+    EXPECT_EQ(saved(io), "10000 10000 1");
+
+    Shell(fFolder.path(), "convert -size 8x4 xc:gray -density 1 -units Undefined "
+                          "-set comment $'ImageJ=1.53t\\nunit=m' map.tif");
+    ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), false));
+    EXPECT_EQ(saved(io), "1 1 1");
+}
+
 TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {
     TPixolanIO io, again;
     io.PXBitmap()->Allocate(8, 8, clRed);

@@ -63,6 +63,11 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
     params.SetFileDpi(header.PixelsPerMetreX * inch, header.PixelsPerMetreY * inch);
     if (header.HasPixelShape && params.EXIF_ResolutionUnit == ruNone)
         SetPixelShape(params, TDPoint(header.PixelsPerMetreY, header.PixelsPerMetreX));
+    constexpr double LeastOnPaper = 2; // dpi
+    const bool isOfMap = std::max(header.PixelsPerMetreX, header.PixelsPerMetreY) * inch < LeastOnPaper;
+    params.PNG_PixelsPerMetre = isOfMap && !header.HasPixelShape
+                                    ? TDPoint(header.PixelsPerMetreX, header.PixelsPerMetreY)
+                                    : TDPoint();
     params.FreeColorMap();
     if (header.ColorType == pngPalette)
         params.InitColorMap(int(header.Palette.size()), header.Palette.data());

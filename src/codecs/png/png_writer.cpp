@@ -227,6 +227,21 @@ static TPngEncoding EncodingFor(const TPngHeader& header, TIOParams& params) {
     return encoding;
 }
 
+// Returns 0 if the scale isn't known, or is too small for a whole number.
+static TDPoint PixelsPerMetre(const TPXTurns& turns, const TIOParams& params) {
+    constexpr double InchesPerMetre = 100 / 2.54;
+    if (HasDpiToWrite(params))
+        return {params.ExactDpiX() * InchesPerMetre, params.ExactDpiY() * InchesPerMetre};
+    if ((params.FileTypeAsRead() != ioPNG && params.FileTypeAsRead() != ioTIFF) || turns.Picture != 0)
+        return {};
+    TDPoint scale = params.PNG_PixelsPerMetre;
+    if (turns.Quarters % 2 != 0)
+        std::swap(scale.X, scale.Y);
+    scale = {scale.X * turns.Growth.X, scale.Y * turns.Growth.Y};
+    const auto isWhole = [](double value) { return std::abs(std::nearbyint(value) - value) <= value / 100; };
+    return isWhole(scale.X) && isWhole(scale.Y) ? scale : TDPoint();
+}
+
 void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress) {
     if (bitmap.Width() < 1 || bitmap.Height() < 1)
         throw EPXException("Invalid bitmap");
@@ -236,10 +251,10 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         NormalizeSamples(params);
         TPngPicture picture(bitmap, params);
         TPngHeader header = picture.Header();
-        header.HasPixelShape = params.EXIF_ResolutionUnit == ruNone;
-        const double inchesPerMetre = HasDpiToWrite(params) ? 100 / 2.54 : 0;
-        header.PixelsPerMetreX = uint32_t(std::nearbyint(params.ExactDpiX() * inchesPerMetre));
-        header.PixelsPerMetreY = uint32_t(std::nearbyint(params.ExactDpiY() * inchesPerMetre));
+        header.HasPixelShape = params.EXIF_ResolutionUnit == ruNone && HasDpiToWrite(params);
+        const TDPoint scale = PixelsPerMetre(bitmap.Turns(), params);
+        header.PixelsPerMetreX = uint32_t(std::nearbyint(scale.X));
+        header.PixelsPerMetreY = uint32_t(std::nearbyint(scale.Y));
 
         TPngEncoder png(stream, progress.Aborting, header, EncodingFor(header, params));
         png.WriteRows([&](int y, uint8_t* row) { picture.GetRow(y, row); }, picture.ThreadCount(), progress);

@@ -428,10 +428,12 @@ static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {
     double y = ifd.ReadURational(283, 0, ifd.ReadURational(282, 0, 0)) * perInch;
     // Without a unit, the numbers only tell the shape of the pixels; those of a microscope may count per
     // micrometre. But values that are usual on paper are accepted, as many scanners forget the unit.
-    constexpr double LeastOnPaper = 50, Least = 2, Most = 1e9;
+    constexpr double LeastOnPaper = 50, Least = 2, Most = 1e9, MetresPerInch = 0.0254;
     const bool isStored = ifd.HasTag(282) || ifd.HasTag(283),
                tellsShape = (unit == ruNone && ofImageJ == 0 && std::min(x, y) < LeastOnPaper) ||
                             std::max(x, y) < Least || std::max(x, y) >= Most;
+    params.PNG_PixelsPerMetre =
+        ofImageJ > 0 && std::max(x, y) < Least ? TDPoint(x / MetresPerInch, y / MetresPerInch) : TDPoint();
     if (tellsShape) {
         const TDPoint shape = std::min(x, y) > 0 ? TDPoint(x, y) : TDPoint(1, 1);
         const double scale = PXGlobalSettings().DefaultDpiX() / std::max(shape.X, shape.Y);
