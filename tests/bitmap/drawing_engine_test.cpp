@@ -348,3 +348,23 @@ TEST(DrawingEngine, AnglesShowTheSideTheyMeasure) {
     EXPECT_EQ(outer, 1);
     EXPECT_THROW(sheet.Canvas.AdvancedDrawAngle(std::span(corner).first(2), style), std::exception);
 }
+
+// The painter's own way takes many seconds. The edges are cut into short pieces, as those of curves are.
+TEST(DrawingEngine, AFigureWithManyEdgesInEachRowIsPaintedQuickly) {
+    constexpr int width = 1600, height = 800, edges = 6 * width, pieces = 50;
+    TPXDPointArray points;
+    for (int i = 0; i < edges; ++i)
+        for (int piece = 0; piece < pieces; ++piece) {
+            const double part = double(piece) / pieces;
+            points.push_back({(i + part) * width / edges, height * (i % 2 == 0 ? part : 1 - part)});
+        }
+    TBitmap bitmap(width, height, pf24bit);
+    TPXCanvas canvas(bitmap.Canvas());
+    canvas.Pen().SetStyle(psClear);
+    canvas.Brush().SetColor(clBlack);
+    const std::clock_t start = std::clock();
+    canvas.PolygonD(points);
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+    EXPECT_NEAR(qRed(bitmap.AsImage().pixel(width / 2, height / 2)), 127, 3)
+        << "half of the pixel is covered";
+}

@@ -35,14 +35,16 @@ bool ReachesFar(const QPainterPath& figure, double penWidth, const QRectF& windo
            bounds.top() < window.top() - near || bounds.bottom() > window.bottom() + near;
 }
 
-// The painter's time grows with the square of the rows that a figure's edges cross in all.
+// The painter is quick if all edges of a figure together cross no more rows than this.
 constexpr double QuickRows = 1000;
 
-bool HasLongEdges(const QPainterPath& figure) {
-    double rows = 0;
+// For each crossing, the painter searches all others in the same row.
+bool IsCrowded(const QPainterPath& figure) {
+    double crossings = 0;
     for (int i = 1; i < figure.elementCount(); ++i)
-        rows += std::abs(figure.elementAt(i).y - figure.elementAt(i - 1).y);
-    return rows > 10 * QuickRows + 20.0 * figure.elementCount();
+        crossings += std::abs(figure.elementAt(i).y - figure.elementAt(i - 1).y);
+    const double rows = std::max(figure.controlPointRect().height(), 1.0);
+    return crossings * (crossings / rows) > QuickRows * QuickRows;
 }
 
 // Figures are cut in pixel coordinates, but painted in the painter's own coordinates, to which the brush
@@ -129,7 +131,7 @@ bool IsSlow(const QPainter& painter, const QPainterPath& inPixels, double penWid
     return painter.testRenderHint(QPainter::Antialiasing) &&
            painter.paintEngine()->type() == QPaintEngine::Raster &&
            painter.compositionMode() != QPainter::CompositionMode_Source &&
-           (ReachesFar(inPixels, penWidth, painter.window()) || HasLongEdges(inPixels));
+           (ReachesFar(inPixels, penWidth, painter.window()) || IsCrowded(inPixels));
 }
 
 void FillPartByPart(QPainter& painter, const QPainterPath& figure, const QBrush& brush) {
