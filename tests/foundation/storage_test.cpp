@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cstring>
+#include <latch>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -8,6 +9,7 @@
 #include <QFile>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <QThread>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -194,6 +196,23 @@ TEST(Threads, TheFirstErrorArrivesAfterAllBandsEnded) {
         }
         EXPECT_EQ(done, 2);
     }
+}
+
+// The threads are shared, and a long operation may have all of them.
+TEST(Threads, BandsDontWaitForOneThatIsFree) {
+    const int all = QThread::idealThreadCount() + 1;
+    std::latch areBusy(all + 1), mayEnd(1);
+    std::jthread other([&] {
+        RunInBandCount(all, all, [&](int, int, int) {
+            areBusy.count_down();
+            mayEnd.wait();
+        });
+    });
+    areBusy.arrive_and_wait();
+    std::atomic<int> done = 0;
+    RunInBandCount(4, 4, [&](int, int, int) { ++done; });
+    EXPECT_EQ(done, 4);
+    mayEnd.count_down();
 }
 
 TEST(Threads, SmallImagesStayOnOne) {

@@ -1,10 +1,7 @@
 // Work on several threads at once.
 #pragma once
 
-#include <exception>
 #include <functional>
-#include <list>
-#include <thread>
 
 namespace pixolan {
 
@@ -25,29 +22,7 @@ void RunInBands(int width, int height, const TPXBandWork& work);
 // Does the same with a number of bands that the caller has chosen. There are never more bands than rows.
 void RunInBandCount(int bands, int rows, const TPXBandWork& work);
 
-// The threads of one operation. Each may write only what no other thread reads or writes.
-class TPXThreadPool {
-public:
-    TPXThreadPool() = default;
-    ~TPXThreadPool();
-    TPXThreadPool(const TPXThreadPool&) = delete;
-    TPXThreadPool& operator=(const TPXThreadPool&) = delete;
-
-    // Starts the work on a new thread, or runs it on the calling one when the system grants no more threads.
-    void Add(std::function<void()> work);
-    // Waits for all work, then rethrows the first exception, in the order in which the work was added.
-    void Join();
-
-private:
-    struct TWorker {
-        std::function<void()> Work;
-        std::exception_ptr Error;
-        std::thread Thread;
-    };
-    static void Run(TWorker& worker);
-    void WaitForAll();
-
-    std::list<TWorker> fWorkers;
-};
+// Ends the threads that wait for further bands. Called when the library stops.
+void EndBandThreads();
 
 }

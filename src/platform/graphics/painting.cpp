@@ -91,7 +91,14 @@ TPainting::~TPainting() {
 
 void TPainting::LayOverSurface() {
     if (fImage.format() != QImage::Format_BGR888) {
-        QPainter(&fImage).drawImage(fChanged.topLeft(), fAside);
+        // The painter divides a picture with more rows than this among threads. Waking them takes longer than
+        // laying down a small figure.
+        constexpr int undividedRows = 64, smallArea = 1 << 20;
+        const int height = fChanged.height();
+        const int rows = int64_t(fChanged.width()) * height < smallArea ? undividedRows : height;
+        QPainter painter(&fImage);
+        for (int y = 0; y < height; y += rows)
+            painter.drawImage(fChanged.topLeft() + QPoint(0, y), fAside, QRect(0, y, fChanged.width(), rows));
         return;
     }
     for (int y = 0; y < fChanged.height(); ++y)

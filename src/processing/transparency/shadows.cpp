@@ -161,6 +161,8 @@ void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEv
             uint8_t* pixel = bitmap.Scanline(y);
             for (int x = 0; x < width; ++x, pixel += step) {
                 const int dark = 255 - lightRow[x];
+                if (dark == 0) // as in most of the figure
+                    continue;
                 auto darkened = [&](int value, int shade) {
                     return uint8_t((value * (255 - dark) + shade * dark + 127) / 255);
                 };
