@@ -143,7 +143,7 @@ TEST(PdfLoading, ALongNoteThatIsRepeatedForEverIsLeftOut) {
 }
 
 // The height of each page is the sum of its number and `extra`.
-void PutLongDocument(const QString& fileName, int pages, int extra) {
+void PutLongDocument(const QString& fileName, int pages, int extra, int unusedBytes = 40'000'000) {
     QByteArray bytes = "%PDF-1.4\n", kids, table;
     int count = 0;
     const auto add = [&](const QByteArray& object) {
@@ -156,7 +156,8 @@ void PutLongDocument(const QString& fileName, int pages, int extra) {
     add("<< /Type /Pages /Count " + QByteArray::number(pages) + " /Kids [" + kids + "] >>");
     for (int page = 0; page < pages; ++page)
         add("<< /Type /Page /Parent 2 0 R /MediaBox [0 0 50 " + QByteArray::number(page + extra) + "] >>");
-    add("<< /Length 40000000 >> stream\n" + QByteArray(40'000'000, ' ') + "\nendstream");
+    add("<< /Length " + QByteArray::number(unusedBytes) + " >> stream\n" + QByteArray(unusedBytes, ' ') +
+        "\nendstream");
     const QByteArray size = QByteArray::number(count + 1), start = QByteArray::number(bytes.size());
     TFileStream file(fileName, fmCreate);
     file.WriteBytes(bytes);
@@ -172,20 +173,23 @@ TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
         params.SetImageIndex(page);
         return params.Read(file, ioPDF) ? params.PDF_PaperHeight : 0;
     };
-    PutLongDocument(file, 100, 50);
-    std::vector<int> heights(100);
-    const std::clock_t start = std::clock();
-    std::vector<std::thread> threads;
-    for (int first = 0; first < 4; ++first)
-        threads.emplace_back([&, first] {
-            for (int page = first; page < 100; page += 4)
-                heights[page] = heightOf(page);
-        });
-    for (std::thread& thread : threads)
-        thread.join();
-    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
-    for (int page = 0; page < 100; ++page)
-        EXPECT_EQ(heights[page], page + 50);
+    // One has many bytes, the other many pages.
+    for (const auto& [pages, unusedBytes] : {std::pair(5'000, 0), {100, 40'000'000}}) {
+        PutLongDocument(file, pages, 50, unusedBytes);
+        std::vector<int> heights(100);
+        const std::clock_t start = std::clock();
+        std::vector<std::thread> threads;
+        for (int first = 0; first < 4; ++first)
+            threads.emplace_back([&, first] {
+                for (int page = first; page < 100; page += 4)
+                    heights[page] = heightOf(page);
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << pages;
+        for (int page = 0; page < 100; ++page)
+            EXPECT_EQ(heights[page], page + 50);
+    }
 
     // A handler may load another page, and another document may replace the file.
     TPixolanIO io;

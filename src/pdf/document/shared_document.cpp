@@ -20,8 +20,8 @@
 namespace pixolan {
 
 struct TSharedDocument::TOpenFile {
-    const TFileVersion Identity = {};
-    const QString Password;
+    TFileVersion Identity = {}; // only of a file that stays open
+    QString Password;
     std::timed_mutex Turn;
     std::atomic<std::thread::id> Reader;    // whose turn it is
     std::atomic<bool> IsReaderWaiting;      // for something that may need this file, too
@@ -47,12 +47,22 @@ public:
         return *instance;
     }
 
-    std::shared_ptr<TOpenFile> Open(const TFileVersion& identity, const QString& password) {
+    // Returns null for a short file, unless it has been kept.
+    std::shared_ptr<TOpenFile> Open(const TFileVersion& identity, const QString& password, bool isLong) {
+        const std::lock_guard locked(fLock);
+        if (!fFile || fFile->Identity != identity || fFile->Password != password) {
+            if (!isLong)
+                return nullptr;
+            fFile = std::shared_ptr<TOpenFile>(new TOpenFile{identity, password});
+        }
+        ++fUses;
+        return fFile;
+    }
+
+    void Keep(const std::shared_ptr<TOpenFile>& file) {
         const std::lock_guard locked(fLock);
         ++fUses;
-        if (!fFile || fFile->Identity != identity || fFile->Password != password)
-            fFile = std::shared_ptr<TOpenFile>(new TOpenFile{identity, password});
-        return fFile;
+        fFile = file;
     }
 
     // Uses a timer of the GUI thread, as other threads have none.
@@ -79,21 +89,24 @@ private:
     int64_t fUses = 0;
 };
 
-// Returns nothing for a short file: that is opened quickly, and several threads can read its pages at once.
-static std::optional<TFileVersion> IdentityOfLong(const TStream& stream) {
-    constexpr int64_t Long = 32 << 20;
+// Returns the file that the stream reads as a whole, or null.
+static const TFileStream* FileOf(const TStream& stream) {
     const auto* buffered = dynamic_cast<const TPXBufferedReadStream*>(&stream);
     const auto* file = dynamic_cast<const TFileStream*>(buffered ? &buffered->Input() : &stream);
-    return file && stream.Position() == 0 && file->Size() >= Long ? VersionOf(*file) : std::nullopt;
+    return stream.Position() == 0 ? file : nullptr;
 }
 
 TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const QString& fileName,
                                  std::function<bool()> goesOn) {
     constexpr std::chrono::milliseconds Pause{20};
     constexpr int MostPauses = 10;
-    const std::optional<TFileVersion> identity = IdentityOfLong(stream);
+    // Other files are opened quickly, and several threads can read their pages at once.
+    constexpr int64_t LongFile = 32 << 20;
+    constexpr int ManyPages = 2000;
+    const TFileStream* const file = FileOf(stream);
+    const std::optional<TFileVersion> identity = file ? VersionOf(*file) : std::nullopt;
     if (identity)
-        fFile = TLastFile::Instance().Open(*identity, password);
+        fFile = TLastFile::Instance().Open(*identity, password, file->Size() >= LongFile);
     // A progress handler may load a page while this thread is loading another one.
     if (!fFile || fFile->Reader == std::this_thread::get_id())
         fFile = std::shared_ptr<TOpenFile>(new TOpenFile);
@@ -124,6 +137,11 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     document->LoadFromStream(stream, password, fileName);
     fFile->Document = std::move(document);
     leave.dismiss();
+    if (identity && fFile->Identity == TFileVersion() && fFile->Document->PageCount() >= ManyPages) {
+        fFile->Identity = *identity;
+        fFile->Password = password;
+        TLastFile::Instance().Keep(fFile);
+    }
 }
 
 TSharedDocument::~TSharedDocument() {
