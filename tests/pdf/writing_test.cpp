@@ -323,6 +323,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "Two words"},
         {"DejaVu Sans", "Auflage, Office"}, // "fl" is one shape
         {"DejaVu Sans", "שָׁלוֹם עוֹלָם"},
+        {"DejaVu Sans", "السلام لا كتاب"},      // lam and alef are one shape
         {"Noto Kufi Arabic", "کیا یہ ٹھیک ہے"}, // has no codes for many shapes
         {"Noto Kufi Arabic", "ٹھیک زبان فارسی می\u200Cخواهم"},
         {"Noto Kufi Arabic", "سأل 👍🏽"},
@@ -359,8 +360,6 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             EXPECT_EQ(QString(read).remove(directions).simplified().toStdString(), words.toStdString());
 
             // The last word must be selected where it stands, without the one before.
-            if (QString(font).contains("Kufi"))
-                continue; // each letter has a box of its own
             std::u32string last = words.split(' ').last().toStdU32String();
             if (isReversed)
                 std::ranges::reverse(last);
@@ -380,12 +379,14 @@ TEST_F(PdfWriting, APrintedWordIsRemovedWithTheLettersThatTellIt) {
     document.LoadFromFile(printed.FileName());
     ASSERT_EQ(document.Objects(0).size(), 1u);
     EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), "हिन्दी");
+    EXPECT_TRUE(document.Objects(0)[0].HasOneStyle()) << "it can't be retyped";
     document.Objects(0)[0].Remove();
     {
         TFileStream saved(file, fmCreate);
         document.SaveToStream(saved);
     }
     EXPECT_EQ(TextOf(file), "");
+    EXPECT_TRUE(InkOf(PictureOf(file)).isEmpty());
 }
 
 // Saves a page of 300 x 200 pixels, and compares where its letters lie with the merged picture.

@@ -133,9 +133,9 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         moved = moved || IsOneOf(name, {"Td", "TD", "Tm", "T*", "'", "\""});
         if (!ShowsText(operation))
             continue;
-        const bool isVisible = state.TextMode != state.Invisible;
-        if (shown && visible && !isVisible && marks > 0)
+        if (shown && visible && state.Font.startsWith(IPdfStructure::UnseenFont))
             continue; // it tells readers what the letters before it mean
+        const bool isVisible = state.TextMode != state.Invisible;
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
             state.FontSize, state.Color, state.Line * state.ToUser};

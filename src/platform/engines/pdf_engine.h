@@ -176,7 +176,9 @@ public:
     virtual void DropAttachments() = 0;
 
     // Lets readers find and copy the words of a document that Qt has written. `texts` has those of each page.
+    // Some words are told by letters without a look, in fonts whose names begin with `UnseenFont`.
     virtual void TellWords(const std::vector<std::vector<TDrawnText>>& texts) = 0;
+    static constexpr const char* UnseenFont = "/Unseen";
 
     // Draws over the content of the page. `place` maps the unit square, or the user space of the source's
     // page.

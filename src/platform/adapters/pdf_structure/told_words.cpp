@@ -14,11 +14,9 @@ namespace pixolan {
 
 namespace {
 
-// What draws a shape: its code in the font, and the operators in the content of the page.
 struct TShape {
-    ushort Code = 0;
+    ushort Code = 0;    // in the font
     QPointF Place = {}; // on the page
-    qsizetype From = 0, To = 0;
     bool HasWidth = true;
 };
 
@@ -71,7 +69,9 @@ bool IsBlank(const TShape& shape, const TLetterTable& letters) {
 struct TTextObject {
     QByteArray FontName; // as the page calls it
     double Size;
-    std::vector<TShape> Shapes;
+    QByteArray Matrix; // without the place
+    std::vector<TShape> Shapes = {};
+    qsizetype From = 0, To = 0; // where the content of the page draws the shapes
     TDrawnText Drawn = {};
     TFontLetters* Font = nullptr;
     std::vector<TWord> Words = {};
@@ -107,11 +107,11 @@ TTextObject ReadTextObject(const QByteArray& content, qsizetype end) {
     const QByteArrayList setup = nextLine().toByteArray().split(' ');
     const auto number = [&](int index) { return setup.value(index).toDouble(); };
     const QTransform toPage(number(3), number(4), number(5), number(6), 0, 0);
-    TTextObject object{setup[0], number(1)};
+    TTextObject object{setup[0], number(1), setup.mid(3, 4).join(' ') + ' '};
     QPointF place;
-    qsizetype from = end;
-    for (QByteArrayView line; (line = nextLine()).contains(" Td <"); from = end) {
-        TShape shape{.From = from, .To = end};
+    object.From = object.To = end;
+    for (QByteArrayView line; (line = nextLine()).contains(" Td <"); object.To = end) {
+        TShape shape;
         const char* next = std::from_chars(line.begin(), line.end(), shape.Place.rx()).ptr;
         next = std::from_chars(next + 1, line.end(), shape.Place.ry()).ptr;
         std::from_chars(next + 5, line.end(), shape.Code, 16);
@@ -198,7 +198,7 @@ void Learn(const TWord& word, TLetterTable& letters) {
 }
 
 // Whether readers get the word from its shapes. Many of them tear it apart where marks are moved to their
-// letters, as in Thai, and reverse the letters of one shape, such as lam and alef.
+// letters, as in Thai, and reverse the signs of an emoji.
 bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
     const auto isMoved = [&](const TShape& shape, const TShape& next) {
         return isReversed ? next.Place.x() > shape.Place.x() : next.Place.x() < shape.Place.x();
@@ -208,14 +208,20 @@ bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
     QString told;
     for (const TShape& shape : word.Shapes) {
         const QString next = LettersOf(shape, letters);
-        if (!shape.HasWidth || (isReversed && next.toUcs4().size() > 1))
+        if (!shape.HasWidth || (isReversed && !next.isRightToLeft() && next.toUcs4().size() > 1))
             return false;
         told += next;
     }
     return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
-// Returns the operators that write the letters of a word over its shapes, and a blank behind them.
+QByteArray Drawn(const TShape& shape, const TTextObject& text) {
+    return text.Matrix + QByteArray::number(shape.Place.x(), 'f', 4) + ' ' +
+           QByteArray::number(shape.Place.y(), 'f', 4) + " Tm <" +
+           QByteArray::number(shape.Code, 16).rightJustified(4, '0') + "> Tj\n";
+}
+
+// Returns the operators that write the letters of a word over its shapes.
 QByteArray WrittenOver(const TWord& word, const TTextObject& text, TUnseenLetters& unseen) {
     constexpr double Blank = 0.25; // of the size. Some readers ignore smaller ones.
     const bool isReversed = text.Drawn.IsReversed;
@@ -227,51 +233,53 @@ QByteArray WrittenOver(const TWord& word, const TTextObject& text, TUnseenLetter
     const double end = right ? right->Place.x() : start.x() + text.Drawn.Width;
     if (left)
         start.setX(left->Place.x() + Blank * text.Size);
-    double width = std::max(end - start.x(), text.Size / 10);
+    const double width = std::max(end - start.x(), text.Size / 10);
     std::u32string letters = word.Text.toStdU32String();
-    if (behind) { // the blank must fit between the words
-        const auto count = double(letters.size());
-        width = std::min(width / count * (count + 1), width + Blank * text.Size);
-        letters += U' ';
-    }
-    if (isReversed) {
-        start.setX(end - width);
+    if (isReversed)
         std::ranges::reverse(letters);
-    }
     return unseen.Write(letters, start, width, text.Size);
 }
 
-// Lets readers ignore the shapes of the words that they would tear apart, and writes unseen letters over
-// them. Returns nothing if there are no such words.
+// Draws lines that are written from right to left in the order of their places, as readers expect it. Lets
+// readers ignore the shapes of a text with words that they would tear apart, and writes unseen letters over
+// it. Returns nothing if there are no such texts.
 QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObject>& texts,
                          TUnseenLetters& unseen) {
     QByteArray told;
     qsizetype end = 0; // of what has been copied
     for (const TTextObject& text : texts) {
-        const QByteArray size = ' ' + QByteArray::number(text.Size) + " Tf\n";
-        // Some readers begin a new line where a mark stands higher, so the whole text is told then.
+        const bool isReversed = text.Drawn.IsReversed;
+        // Some readers begin a new line where a mark stands higher.
         const auto isLevel = [&](const TShape& shape) {
             return shape.Place.y() == text.Shapes.front().Place.y();
         };
-        const bool isLine = std::ranges::all_of(text.Shapes, isLevel);
-        QByteArray letters;
-        for (const TWord& word : text.Words) {
-            if (isLine && IsTold(word, text.Drawn.IsReversed, text.Font->Letters))
-                continue;
-            const qsizetype from = word.Shapes.front().From, to = word.Shapes.back().To;
-            told += content.mid(end, from - end) + "/Span << /ActualText (\\t) >> BDC\n" + text.FontName +
-                    ForBlanks + size + content.mid(from, to - from) + text.FontName + size + "EMC\n";
-            end = to;
-            for (const TShape& shape : word.Shapes)
-                text.Font->Blanks[shape.Code] = QStringLiteral("\t");
-            letters += WrittenOver(word, text, unseen);
-        }
-        if (letters.isEmpty())
+        const bool isTold = std::ranges::all_of(text.Shapes, isLevel) &&
+                            std::ranges::all_of(text.Words, [&](const TWord& word) {
+                                return IsTold(word, isReversed, text.Font->Letters);
+                            });
+        if (isTold && !isReversed)
             continue;
-        const qsizetype to = text.Shapes.back().To;
-        told +=
-            content.mid(end, to - end) + "/Span BMC 3 Tr\n" + letters + "0 Tr EMC\n" + text.FontName + size;
-        end = to;
+        QByteArrayList parts;
+        if (isTold)
+            for (const TShape& shape : text.Shapes)
+                parts << Drawn(shape, text);
+        else
+            for (const TWord& word : text.Words)
+                parts << WrittenOver(word, text, unseen);
+        if (isReversed)
+            std::ranges::reverse(parts);
+        told += content.mid(end, text.From - end);
+        if (isTold) {
+            told += parts.join();
+        } else {
+            const QByteArray size = ' ' + QByteArray::number(text.Size) + " Tf\n";
+            told += "/Span << /ActualText (\\t) >> BDC\n" + text.FontName + ForBlanks + size +
+                    content.mid(text.From, text.To - text.From) + "EMC\n/Span BMC\n" + parts.join() +
+                    "EMC\n" + text.FontName + size;
+            for (const TShape& shape : text.Shapes)
+                text.Font->Blanks[shape.Code] = QStringLiteral("\t");
+        }
+        end = text.To;
     }
     return told.isEmpty() ? told : told + content.mid(end);
 }
@@ -318,6 +326,12 @@ void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts
             changed.push_back(&page);
         }
     for (auto& [id, font] : fonts) {
+        for (auto& [shape, letters] : font.Letters)
+            if (letters.isRightToLeft()) { // readers reverse the whole line
+                std::u32string codes = letters.toStdU32String();
+                std::ranges::reverse(codes);
+                letters = QString::fromStdU32String(codes);
+            }
         SetDeflated(Key(font.Font, "/ToUnicode"), LetterCodes(font.Letters, 2));
         if (font.Blanks.empty())
             continue;

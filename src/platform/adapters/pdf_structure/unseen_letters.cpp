@@ -12,7 +12,8 @@ constexpr double LetterWidth = 0.5; // of the font's size
 
 QByteArray TUnseenLetters::Write(const std::u32string& letters, QPointF start, double width, double size) {
     const double stretch = width / (double(letters.size()) * LetterWidth * size);
-    QByteArray written = QByteArray::number(stretch, 'f', 4) + " 0 0 -1 " +
+    // Stretches them by "Tz", as some readers take words with different matrices for different lines.
+    QByteArray written = QByteArray::number(100 * stretch, 'f', 2) + " Tz 1 0 0 -1 " +
                          QByteArray::number(start.x(), 'f', 4) + ' ' + QByteArray::number(start.y(), 'f', 4) +
                          " Tm\n";
     for (size_t font = SIZE_MAX; const char32_t letter : letters) {
@@ -27,7 +28,7 @@ QByteArray TUnseenLetters::Write(const std::u32string& letters, QPointF start, d
                        " Tf <";
         written += QByteArray::number(index % LettersOfFont, 16).rightJustified(2, '0');
     }
-    return written + "> Tj\n";
+    return written + "> Tj 100 Tz\n";
 }
 
 std::vector<TObject> TUnseenLetters::Fonts(QPDF& document) const {

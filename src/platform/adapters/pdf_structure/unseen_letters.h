@@ -12,7 +12,7 @@ public:
 
     // Returns the fonts of all letters. The pages must have them under these names.
     std::vector<TObject> Fonts(QPDF& document) const;
-    static QByteArray FontName(size_t index) { return "/Unseen" + QByteArray::number(index); }
+    static QByteArray FontName(size_t index) { return IPdfStructure::UnseenFont + QByteArray::number(index); }
 
 private:
     std::u32string fLetters;
