@@ -139,6 +139,19 @@ TEST_F(TiffPages, AreNoStackOnceTheyDiffer) {
     Shell(fFolder.path(), "convert -size 10x8 xc:red -set comment $'ImageJ=1.52i\\nunit=um' pages.tif");
     ASSERT_EQ(Page(50, 99).InsertToFileTIFF(fFile), 2);
     EXPECT_EQ(FirstDescription(), "ImageJ 1.52i\nunit=um");
+
+    Shell(fFolder.path(),
+          "convert -size 10x8 \\( xc:gray10 -set comment '<OME><Pixels SizeZ=\"2\"/></OME>' \\) "
+          "xc:gray20 -depth 8 -compress none pages.tif");
+    TPixolanIO io;
+    io.Params().SetImageIndex(1);
+    ASSERT_TRUE(io.LoadFromFile(fFile, true));
+    io.PXBitmap()->Assign(TPXBitmap(10, 8, clBlue));
+    for (int y = 0; y < 8; ++y) // colours for a palette of 8 bits
+        for (int x = 0; x < 10; ++x)
+            io.PXBitmap()->Row<TRGB>(y)[x].g = uint8_t(10 * y + x);
+    ASSERT_EQ(io.ReplaceFileTIFF(fFile), 2);
+    EXPECT_FALSE(FirstDescription().endsWith("</OME>")) << "the numbers of a palette aren't greys";
 }
 
 // Python finds the pages of an OME file only where the description says.
@@ -219,6 +232,15 @@ TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
             }
             EXPECT_EQ(FirstDescription(), expected) << inList;
         }
+    // Pages of another file may have another scale.
+    const QString joined = R"(-size 10x8 xc:gray10 -set comment '<OME><Pixels SizeZ="1" PhysicalSizeX="%1">)"
+                           R"(<TiffData/></Pixels></OME>' -compress none %2)";
+    Shell(fFolder.path(),
+          "convert " + joined.arg("2", "pages.tif") + " && convert " + joined.arg("9", "more.tif"));
+    TPXMultiBitmap list(fFile);
+    ASSERT_GT(list.AppendImage(fFolder.filePath("more.tif")), 0);
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    EXPECT_FALSE(FirstDescription().endsWith("</OME>"));
 }
 
 // ImageJ reads the resolution in the unit that the description names.

@@ -106,7 +106,8 @@ static QByteArray WithOtherPlanes(QByteArray description, const TTIFFWrittenPart
     const std::vector<int> places = file.OldPlaces ? file.OldPlaces() : std::vector<int>();
     const bool areInOrder = std::ranges::equal(places, std::views::iota(0, int(places.size())));
     TOmePixels pixels(description);
-    if (!pixels.IsOne() || IsOfSeveralFiles(description))
+    const bool hasOtherScales = std::ranges::count(places, -1) > 0; // of pages from other files
+    if (!pixels.IsOne() || IsOfSeveralFiles(description) || hasOtherScales)
         return areInOrder && !NamesMorePages(description, file.PagesInAll) ? description
                                                                            : WithoutStack(description);
     const int planes = file.PagesInAll, depth = pixels.Get("SizeZ").toInt(),

@@ -46,9 +46,9 @@ static TPlaneForm PlaneFormOf(const TTIFFDirectory& page, bool littleEndian) {
             .Samples = samples,
             .Bits = number(258, 1),
             .SampleFormat = number(339, 1),
-            .Coding = {number(259, 1), number(266, 1), number(317, 1), number(322, 0), number(323, 0),
-                       std::min(number(278, height), height), // rows of a strip
-                       samples > 1 ? number(284, 1) : 1}};    // whether it has planes
+            .Coding = {number(259, 1), number(262, 1), number(266, 1), number(317, 1), number(322, 0),
+                       number(323, 0), std::min(number(278, height), height), // rows of a strip
+                       samples > 1 ? number(284, 1) : 1}};                    // whether it has planes
 }
 
 static bool IsOfType(const TPlaneForm& page, const QString& type) {
