@@ -226,6 +226,20 @@ TEST(Letters, OfOneEmojiComeFromOneFont) {
         }
 }
 
+TEST(Letters, OfEmojiAreSeenBehindHindi) {
+    const QString text = "हिन्दी 🏳️‍🌈";
+    const QFont font("DejaVu Sans", 31); // no other test has loaded this size
+    if (!QFontDatabase::families().contains("Noto Color Emoji"))
+        GTEST_SKIP() << "the font isn't installed";
+    QTextLayout layout(text, font);
+    layout.setFormats(FontsOfJoinedWords(text, font));
+    layout.beginLayout();
+    layout.createLine();
+    layout.endLayout();
+    for (const QGlyphRun& run : layout.glyphRuns())
+        EXPECT_FALSE(run.glyphIndexes().contains(0)) << "a box";
+}
+
 // Qt finds no font for Maldivian letters on many systems.
 TEST(Letters, WithoutAFontAreSavedToo) {
     EXPECT_LE(FontsOfLetters("ދިވެހި", QFont("DejaVu Sans")).size(), 1);

@@ -67,6 +67,8 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         word.format.setFontFamilies(QStringList(family) + font.families());
         // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
         word.format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
+        // Behind Hindi letters, Qt finds a font without such letters only if it is loaded already.
+        QRawFont::fromFont(word.format.font().resolve(font));
     }
     words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
     return words;
