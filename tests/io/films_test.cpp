@@ -213,6 +213,7 @@ TEST_F(Films, NoOtherFrameIsShownForOneThatCantBeRead) {
     Shell(folder.path(), QString(R"(
         ffmpeg -v error -i %1 -an -vf scale=480:270,noise=alls=20:allf=t -c:v libx264 -movflags faststart a.mp4
         for type in mkv ts; do ffmpeg -v error -i a.mp4 -c copy a.$type; done
+        ffmpeg -v error -i a.mp4 -c:v mpeg4 -q:v 3 a.avi
         half=$(( $(stat -c %s a.mp4) / 2 ))
         (head -c $half a.mp4; tail -c +$((half - 1000)) a.mp4) > torn.mp4)")
                              .arg(Film("h264.mp4")));
@@ -226,6 +227,12 @@ TEST_F(Films, NoOtherFrameIsShownForOneThatCantBeRead) {
         // Going back in an MKV film, the library also looks at its end.
         EXPECT_EQ(io.LoadFromMediaFile(2) ? NumberShown(picture) : 2, 2);
     }
+
+    QFile avi(folder.filePath("a.avi"));
+    ASSERT_EQ(io.OpenAVIFile(avi.fileName()), 50);
+    avi.resize(avi.size() / 2);
+    EXPECT_FALSE(io.LoadFromAVI(40));
+    EXPECT_TRUE(io.FailureText().contains("has been cut off")) << io.FailureText().toStdString();
 
     const QString torn = folder.filePath("torn.mp4");
     const auto isDamaged = [](const QString& reason) { return reason.contains("The film is damaged"); };

@@ -1,5 +1,6 @@
 // Reads and writes AVI files frame by frame.
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "io/component/operation.h"
 #include "io/picture/written_picture.h"
 #include "io/pixolanio.h"
@@ -49,11 +50,16 @@ bool TPixolanIO::LoadFromAVI(int frameIndex) {
             return SetAborting(true);
         }
         TFilmFrames& frames = *fVideoState->AVIFrames;
-        loaded = LoadPicture(fVideoState->AVIName, 0, [&](TPXBitmap& picture) {
-            DescribeAVI(Params(), frames);
-            if (!ReadFilmFrame(frames, frameIndex, picture, Params()))
-                SetAborting(true);
-        });
+        try {
+            loaded = LoadPicture(fVideoState->AVIName, 0, [&](TPXBitmap& picture) {
+                DescribeAVI(Params(), frames);
+                if (!ReadFilmFrame(frames, frameIndex, picture, Params()))
+                    SetAborting(true);
+            });
+        } catch (const EFileError& error) {
+            ReportFailureReason(error.Text());
+            SetAborting(true);
+        }
     });
     return loaded && !Aborting();
 }
