@@ -59,11 +59,12 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
                                        {0, 0, fPicture.Width(), fPicture.Height()});
     // Copied after the previous frame was removed, so that a series of vanishing frames doesn't pile up.
     if (place.Action == ioGIF_RestorePrev && !covered.IsEmpty()) {
-        TPXBitmap below;
-        if (!below.Allocate(covered.Width(), covered.Height(), px24RGB))
+        // The memory of the last copy is at hand, and fresh pages take longer than copying.
+        if (!fRestore.IsSize(covered.Width(), covered.Height(), px24RGB) &&
+            !fRestore.Allocate(covered.Width(), covered.Height(), px24RGB))
             throw std::bad_alloc();
-        fPicture.CopyRectTo(below, covered.Left, covered.Top, 0, 0, below.Width(), below.Height(), true);
-        below.SwitchTo(fRestore);
+        fPicture.CopyRectTo(fRestore, covered.Left, covered.Top, 0, 0, covered.Width(), covered.Height(),
+                            true);
     }
     fLast = place;
     fLastRect = covered;
