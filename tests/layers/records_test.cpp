@@ -215,6 +215,8 @@ TEST(LayerRecords, AreReadableOrRefused) {
         const auto layer = UnusualLayer(kind), read = CreateLayer(kind, nullptr);
         layer->SetAspectRatioLocked(false);
         layer->SetWidthD(3'000'000);
+        EXPECT_EQ(Load(*read, RecordOf(*layer, MemoryLayerVersion, ioPNG)), "") << int(kind);
+        EXPECT_EQ(read->WidthD(), layer->WidthD()) << "undo loses layer " << int(kind);
         QByteArray record;
         const QString refusal = ErrorOf([&] { record = RecordOf(*layer, 0, ioPNG); });
         if (kind != pxlkText) {

@@ -98,6 +98,8 @@ void TPXLayerRecord::EndWriting() {
 }
 
 void TPXLayerRecord::CheckSize(double width, double height, double largest) const {
+    if (IsMemoryVersion(fVersion))
+        largest = LargestCoordinate; // undo restores layers that no file may hold
     if (std::abs(width) <= largest && std::abs(height) <= largest)
         return;
     if (fIsReading)
