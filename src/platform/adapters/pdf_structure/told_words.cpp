@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <ranges>
 #include <span>
+#include <utility>
 
 #include <QRegularExpression>
 
@@ -16,6 +18,7 @@ namespace {
 
 struct TShape {
     ushort Code = 0;    // in the font
+    QPointF At = {};    // in the coordinates of the text
     QPointF Place = {}; // on the page
     bool HasWidth = true;
 };
@@ -69,7 +72,6 @@ bool IsBlank(const TShape& shape, const TLetterTable& letters) {
 struct TTextObject {
     QByteArray FontName; // as the page calls it
     double Size;
-    QByteArray Matrix; // without the place
     std::vector<TShape> Shapes = {};
     qsizetype From = 0, To = 0; // where the content of the page draws the shapes
     TDrawnText Drawn = {};
@@ -107,15 +109,16 @@ TTextObject ReadTextObject(const QByteArray& content, qsizetype end) {
     const QByteArrayList setup = nextLine().toByteArray().split(' ');
     const auto number = [&](int index) { return setup.value(index).toDouble(); };
     const QTransform toPage(number(3), number(4), number(5), number(6), 0, 0);
-    TTextObject object{setup[0], number(1), setup.mid(3, 4).join(' ') + ' '};
+    TTextObject object{setup[0], number(1)};
     QPointF place;
     object.From = object.To = end;
     for (QByteArrayView line; (line = nextLine()).contains(" Td <"); object.To = end) {
         TShape shape;
-        const char* next = std::from_chars(line.begin(), line.end(), shape.Place.rx()).ptr;
-        next = std::from_chars(next + 1, line.end(), shape.Place.ry()).ptr;
+        QPointF step;
+        const char* next = std::from_chars(line.begin(), line.end(), step.rx()).ptr;
+        next = std::from_chars(next + 1, line.end(), step.ry()).ptr;
         std::from_chars(next + 5, line.end(), shape.Code, 16);
-        place += shape.Place;
+        shape.At = place += step;
         shape.Place = toPage.map(place);
         object.Shapes.push_back(shape);
     }
@@ -215,10 +218,16 @@ bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
     return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
-QByteArray Drawn(const TShape& shape, const TTextObject& text) {
-    return text.Matrix + QByteArray::number(shape.Place.x(), 'f', 4) + ' ' +
-           QByteArray::number(shape.Place.y(), 'f', 4) + " Tm <" +
-           QByteArray::number(shape.Code, 16).rightJustified(4, '0') + "> Tj\n";
+// Returns the operators that draw the shapes from the last to the first.
+QByteArray DrawnBackwards(const std::vector<TShape>& shapes) {
+    QByteArray drawn;
+    QPointF last;
+    for (const TShape& shape : shapes | std::views::reverse) {
+        const QPointF step = shape.At - std::exchange(last, shape.At);
+        drawn += QByteArray::number(step.x(), 'f', 4) + ' ' + QByteArray::number(step.y(), 'f', 4) + " Td <" +
+                 QByteArray::number(shape.Code, 16).rightJustified(4, '0') + "> Tj\n";
+    }
+    return drawn;
 }
 
 // Returns the operators that write the letters of a word over its shapes.
@@ -259,22 +268,18 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
                             });
         if (isTold && !isReversed)
             continue;
-        QByteArrayList parts;
-        if (isTold)
-            for (const TShape& shape : text.Shapes)
-                parts << Drawn(shape, text);
-        else
-            for (const TWord& word : text.Words)
-                parts << WrittenOver(word, text, unseen);
-        if (isReversed)
-            std::ranges::reverse(parts);
         told += content.mid(end, text.From - end);
         if (isTold) {
-            told += parts.join();
+            told += DrawnBackwards(text.Shapes);
         } else {
+            QByteArrayList words;
+            for (const TWord& word : text.Words)
+                words << WrittenOver(word, text, unseen);
+            if (isReversed)
+                std::ranges::reverse(words);
             const QByteArray size = ' ' + QByteArray::number(text.Size) + " Tf\n";
             told += "/Span << /ActualText (\\t) >> BDC\n" + text.FontName + ForBlanks + size +
-                    content.mid(text.From, text.To - text.From) + "EMC\n/Span BMC\n" + parts.join() +
+                    content.mid(text.From, text.To - text.From) + "EMC\n/Span BMC\n" + words.join() +
                     "EMC\n" + text.FontName + size;
             for (const TShape& shape : text.Shapes)
                 text.Font->Blanks[shape.Code] = QStringLiteral("\t");
