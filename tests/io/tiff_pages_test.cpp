@@ -85,14 +85,18 @@ TEST_F(TiffPages, AreInsertedReplacedAndDeleted) {
     EXPECT_EQ(Page(30, 1).InsertToFileTIFF(fFile), 3);
     EXPECT_EQ(Page(40, 0).InsertToFileTIFF(fFile), 4);
     EXPECT_EQ(Widths(), (std::vector{40, 10, 30, 20}));
+    const auto expectOrder = [&] {
+        const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead));
+        ASSERT_TRUE(tree);
+        int64_t last = 0;
+        for (const TTIFFDirectory& page : tree->Pages) {
+            const int64_t pixels = page.Find(273)->Pieces.at(0).Offset;
+            EXPECT_GT(pixels, std::exchange(last, pixels)) << "ImageJ only reads forwards";
+        }
+    };
+    expectOrder();
     EXPECT_EQ(Page(50, 1).ReplaceFileTIFF(fFile), 4);
-    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead));
-    ASSERT_TRUE(tree);
-    int64_t last = 0;
-    for (const TTIFFDirectory& page : tree->Pages) {
-        const int64_t pixels = page.Find(273)->Pieces.at(0).Offset;
-        EXPECT_GT(pixels, std::exchange(last, pixels)) << "ImageJ only reads forwards";
-    }
+    expectOrder();
     EXPECT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
     EXPECT_EQ(Page(60, 99).InsertToFileTIFF(fFile), 4);
     EXPECT_EQ(Page(70, 99).InsertToFileTIFF(fFile), 5);
@@ -241,6 +245,26 @@ TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
     ASSERT_GT(list.AppendImage(fFolder.filePath("more.tif")), 0);
     ASSERT_TRUE(list.SaveToFile(fFile));
     EXPECT_FALSE(FirstDescription().endsWith("</OME>"));
+}
+
+TEST_F(TiffPages, AreCountedAnewWhenAStackOfImageJGetsOneMore) {
+    for (const int place : {1, 99})
+        for (const bool inList : {false, true}) {
+            Shell(fFolder.path(), "convert -size 10x8 \\( xc:gray10 -set comment "
+                                  "$'ImageJ=1.52i\\nimages=2\\nslices=2\\nunit=um' \\) "
+                                  "xc:gray20 -depth 8 -compress none pages.tif");
+            const TPXBitmap added(10, 8, px8g, 50);
+            if (inList) {
+                TPXMultiBitmap list(fFile);
+                list.MoveImage(list.AppendImage(added), std::min(place, 2));
+                ASSERT_TRUE(list.SaveToFile(fFile));
+            } else {
+                fIO.PXBitmap()->Assign(added);
+                fIO.Params().SetImageIndex(place);
+                ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 3);
+            }
+            EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nunit=um") << place << inList;
+        }
 }
 
 // ImageJ reads the resolution in the unit that the description names.
@@ -441,6 +465,10 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     Shell(fFolder.path(), "mv copy.tif pages.tif");
     EXPECT_EQ(items(), littleEndian);
     EXPECT_TRUE(areTogether());
+    makeFile("xc:red xc:blue");
+    EXPECT_EQ(Page(10, 1).InsertToFileTIFF(fFile), 3);
+    EXPECT_EQ(tree().Pages[0].Find(Lengths)->Values.toHex(), "1400000002000000000000000200000004000000")
+        << "the new page has no label";
     makeFile("xc:red xc:blue");
     ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
     EXPECT_EQ(items(), "494a494a6c61626c000000016f7665720000000100"

@@ -1,5 +1,6 @@
 // Changes a file and leaves its other pages as they are.
 #include <algorithm>
+#include <numeric>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "codecs/exif/exif_block.h"
@@ -145,7 +146,16 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
     const std::optional<TTIFFTree> added = tree ? ReadTIFFTree(picture) : std::nullopt;
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
-    tree->Pages.insert(tree->Pages.begin() + std::clamp(place, 0, int(tree->Pages.size())), added->Pages[0]);
+    const int index = std::clamp(place, 0, int(tree->Pages.size()));
+    if (indexes.empty() && !tree->Pages.empty()) { // a page that replaces another one keeps its label
+        std::vector<int> places(tree->Pages.size());
+        std::iota(places.begin(), places.end(), 0);
+        places.insert(places.begin() + index, -1);
+        TTIFFWrittenParts file;
+        file.OldPlaces = [&] { return places; };
+        FitLabelsOfImageJ(tree->Pages[0], file);
+    }
+    tree->Pages.insert(tree->Pages.begin() + index, added->Pages[0]);
     DivideUnlikePages(*tree);
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());

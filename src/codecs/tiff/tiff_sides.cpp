@@ -31,7 +31,7 @@ static QByteArray WithoutPlanes(QByteArray description) {
     return start < 0 ? description : description.remove(start, description.indexOf('\n', start + 1) - start);
 }
 
-// Removes the dimensions of an ImageJ stack that has lost some of its planes.
+// Removes the dimensions of an ImageJ stack that has another number of planes now.
 static QByteArray WithFittingDimensions(const QByteArray& description, int planes) {
     static const QRegularExpression Dimension(QStringLiteral("\n(?:channels|slices|frames)=(\\d+)")),
         Dimensions(QStringLiteral("\n(?:channels|slices|frames|hyperstack)=[^\n]*"));
@@ -39,7 +39,7 @@ static QByteArray WithFittingDimensions(const QByteArray& description, int plane
     double described = 1;
     for (auto found = Dimension.globalMatch(text); found.hasNext();)
         described *= found.next().captured(1).toDouble();
-    return described > planes ? text.remove(Dimensions).toLatin1() : description;
+    return described != 1 && described != planes ? text.remove(Dimensions).toLatin1() : description;
 }
 
 // The text ends with "</OME>" or, for example, "</ome:OME>". White space and a zero may follow.

@@ -95,16 +95,44 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
     return pages;
 }
 
-static bool IsBigEndian(TStream& stream) {
-    return PeekStream(stream, false, [&] { return stream.ReadBytes(2) == "MM"; });
+// Returns a file with the component's picture as its only page; null on failure. `bytesToCome` tells the size
+// of the file into which the page will be put.
+static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, int64_t bytesToCome) {
+    const auto file = std::make_shared<TTemporaryFile>(PXGlobalSettings().TempPath());
+    TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
+    TProgressRec progress = io.ProgressRecord();
+    TTIFFWrittenParts written;
+    written.BytesToCome = bytesToCome;
+    const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
+                                           toFromHeader, SmallerCopiesFor(io), &written) > 0;
+    return isWritten ? file : nullptr;
 }
 
-// Pages can only be added to a little-endian file. Others are converted while they are copied.
+// Returns the number of pages afterwards, or 0 on failure.
+static int PutIntoCopy(TPixolanIO& io, TStream& source, TStream& target, const std::vector<int>& replaced) {
+    const std::shared_ptr<TStream> picture = PictureAlone(io, source.Size());
+    io.Params().TIFF_Pages = {}; // they lie elsewhere now
+    return picture ? CopyTIFFWithPage(source, target, replaced, picture, io.Params().TIFF_ImageIndex()) : 0;
+}
+
+// Whether the picture can be written behind the end of the file, which stays as it is. ImageJ only reads
+// pages that lie in their order, and counts those of its own stacks in the first one. A big-endian file must
+// be converted.
+static bool CanAppend(TPixolanIO& io, TStream& file) {
+    return PeekStream(file, false, [&] {
+        constexpr uint16_t Description = 270;
+        int pages = 0;
+        TPXTIFFIFDReader first;
+        return OpenTIFFPageIFD(file, pages, 0, first) && first.LittleEndian &&
+               io.Params().TIFF_ImageIndex() >= pages &&
+               !first.ReadString(Description, true).startsWith("ImageJ=");
+    });
+}
+
 static int InsertIntoCopy(TPixolanIO& io, TStream& source, TStream& target) {
-    if (!IsBigEndian(source))
-        target.CopyFrom(source);
-    else if (!CopyTIFFWithoutPages(source, target, {}, tcoLittleEndian))
-        return 0;
+    if (!CanAppend(io, source))
+        return PutIntoCopy(io, source, target, {});
+    target.CopyFrom(source);
     return InsertPicture(io, target);
 }
 
@@ -129,7 +157,7 @@ int TPixolanIO::InsertToStreamTIFF(TStream& stream) {
     int pages = 0;
     const bool isDone = RunWork(pxftBeforeOther, [&] {
         stream.SetPosition(0);
-        if (!IsBigEndian(stream))
+        if (CanAppend(*this, stream))
             pages = InsertPicture(*this, stream);
         else if (!RewriteStream(stream, [&](TStream& source, TStream& target) {
                      pages = InsertIntoCopy(*this, source, target);
@@ -186,19 +214,6 @@ static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
     return pages;
 }
 
-// Returns a file with the component's picture as its only page; null on failure. `bytesToCome` tells the size
-// of the file into which the page will be put.
-static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, int64_t bytesToCome) {
-    const auto file = std::make_shared<TTemporaryFile>(PXGlobalSettings().TempPath());
-    TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
-    TProgressRec progress = io.ProgressRecord();
-    TTIFFWrittenParts written;
-    written.BytesToCome = bytesToCome;
-    const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
-                                           toFromHeader, SmallerCopiesFor(io), &written) > 0;
-    return isWritten ? file : nullptr;
-}
-
 // `rewrite` opens what is to be changed, and finds the number of pages in `pages` when that is done. Returns
 // this number, or -1 on failure.
 static int ReplacePage(TPixolanIO& io,
@@ -206,13 +221,10 @@ static int ReplacePage(TPixolanIO& io,
     int pages = 0;
     const bool isDone = io.RunWork(pxftBeforeOther, [&] {
         const TRewrite replace = [&](TStream& source, TStream& target) {
-            const std::vector<int> replaced = PagesToReplace(source, io);
-            if (const std::shared_ptr<TStream> picture = PictureAlone(io, source.Size()))
-                pages = CopyTIFFWithPage(source, target, replaced, picture, io.Params().TIFF_ImageIndex());
+            pages = PutIntoCopy(io, source, target, PagesToReplace(source, io));
             return pages > 0;
         };
         io.SetAborting(!rewrite(replace, pages));
-        io.Params().TIFF_Pages = {}; // they lie elsewhere now
     });
     return isDone ? pages : -1;
 }
