@@ -403,8 +403,8 @@ void TEditorWindow::SteerCommands() {
                 SelectPicture();
                 handled = isOn;
             }
-            // No tool keeps what the one before did. Otherwise a line couldn't be rotated after drawing it,
-            // and a drag from it would move it instead of drawing the next one.
+            // No tool keeps what the one before did. After drawing a line, the user could otherwise only move
+            // its points, and not rotate it.
             if (!isOn)
                 fView.SetMouseInteractLayers({});
         } else if (Is<TPixolanMViewProcAction>(command)) {

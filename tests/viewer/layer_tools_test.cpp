@@ -147,7 +147,7 @@ TEST_F(LayerTools, ADragGoesOnInAProgramThatKeepsNoSteps) {
     EXPECT_EQ(view.GetLayer(1).PosX(), 220);
 }
 
-TEST_F(LayerTools, ADragMovesWhatIsSelectedAndDrawsOnAllElse) {
+TEST_F(LayerTools, ADragMovesWhatIsSelectedOrOfItsKindAndDrawsOnAllElse) {
     constexpr TPXMouseInteractLayers Moving{mlMoveLayers, mlResizeLayers};
     TPXBitmap tile(200, 150, clTeal);
     const int picture = view.LayersAdd(tile, 100, 80);
@@ -158,8 +158,7 @@ TEST_F(LayerTools, ADragMovesWhatIsSelectedAndDrawsOnAllElse) {
                  {mlCreateShapeLayers, false, false},
                  {mlClickCreateLineLayers, false, false},
                  {mlCreateTextLayers, true, true},
-                 {mlCreateImageLayers, false, false}};
-    view.SetLayerOptions(view.LayerOptions() - TPXLayerOptions{loAutoPromptForImage});
+                 {mlCreateImageLayers, false, true}};
     for (const auto& [tool, isSelected, moves] : cases) {
         SCOPED_TRACE(int(tool));
         view.SetMouseInteractLayers(Moving + TPXMouseInteractLayers{tool});
@@ -168,32 +167,6 @@ TEST_F(LayerTools, ADragMovesWhatIsSelectedAndDrawsOnAllElse) {
         EXPECT_EQ(view.GetLayer(picture).PosX(), moves ? 150 : 100);
         EXPECT_EQ(view.LayersCount(), moves ? 2 : 3);
         view.Proc().Undo();
-    }
-}
-
-TEST_F(LayerTools, AClickSelectsAFigureAndADragDrawsAnotherOnIt) {
-    constexpr TPXMouseInteractLayers Moving{mlMoveLayers, mlResizeLayers}, Points{mlEditLayerPoints};
-    for (const TPXMouseInteractLayers mode :
-         {Moving + TPXMouseInteractLayers{mlCreateShapeLayers},
-          Points + TPXMouseInteractLayers{mlClickCreateLineLayers},
-          Moving + Points + TPXMouseInteractLayers{mlClickCreateLineLayers},
-          Points + TPXMouseInteractLayers{mlDrawCreatePolylineLayers}}) {
-        SCOPED_TRACE(mode.ToBits());
-        view.LayersClear(false);
-        view.SetMouseInteractLayers(mode);
-        Drag({{100, 100}, {200, 200}});
-        ASSERT_EQ(view.LayersCount(), 2);
-        view.GetLayer(1).SetFillColor(clRed);
-        const TRect first = view.GetLayer(1).LayerRect();
-        view.SetLayersCurrentEx(0, true, true, true);
-        Drag({{150, 150}, {250, 170}});
-        EXPECT_EQ(view.LayersCount(), 3);
-        EXPECT_EQ(view.GetLayer(1).LayerRect(), first);
-        view.SetLayersCurrentEx(0, true, true, true);
-        Click({130, 130});
-        EXPECT_EQ(view.LayersCurrent(), 1);
-        Move({160, 250});
-        EXPECT_EQ(view.LayersCount(), 3) << "the click has begun a figure";
     }
 }
 

@@ -1588,23 +1588,6 @@ TEST_F(EditorWindow, ALineThatHasJustBeenDrawnCanBeTurned) {
     EXPECT_EQ(view.LayersCurrent(), line);
 }
 
-TEST_F(EditorWindow, LinesMayCrossWhateverTheMouseDidBefore) {
-    TPixolanViewMouseEditLayers edit;
-    TPixolanViewMouseClickCreateLineLayers draw(nullptr, /*allowEditing=*/true);
-    for (TPXAction* command : std::initializer_list<TPXAction*>{&edit, &draw}) {
-        command->BindTo(&view);
-        ASSERT_TRUE(command->Execute());
-    }
-    hand.Drag({{300, 300}, {600, 300}});
-    const TRect first = view.GetLayer(1).LayerRect();
-    for (const int x : {400, 500}) { // from the selected line, and from one that isn't selected any more
-        hand.Drag({{x, 300}, {x, 500}});
-        Rest();
-    }
-    EXPECT_EQ(view.LayersCount(), 4);
-    EXPECT_EQ(view.GetLayer(1).LayerRect(), first);
-}
-
 TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
     view.SelectionBase = pxsbBitmap;
     hand.held = Qt::ControlModifier;

@@ -224,18 +224,8 @@ bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn) {
     const int index = view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels());
     const TPXLayer* layer = index < 0 ? nullptr : &view.GetLayer(index);
     return (layer && !layer->Locked() &&
-            (index == view.LayersCurrent() || layer->Selected() ||
-             (drawn == pxlkText && layer->Kind() == pxlkText))) ||
+            (index == view.LayersCurrent() || layer->Selected() || layer->Kind() == drawn)) ||
            view.FindGripOfAnySelLayer(point.X, point.Y, true).Grip != pxNone;
-}
-
-bool SelectClicked(TPixolanView& view, TPoint point, TPXLayerKind drawn, TShiftState shift) {
-    constexpr TPXMouseInteractLayers editing{mlMoveLayers, mlResizeLayers, mlEditLayerPoints};
-    const int index = view.FindLayerAt(point.X, point.Y, true, view.SelectsTransparentPixels());
-    if (index < 1 || view.GetLayer(index).Kind() != drawn || (view.MouseInteractLayers() * editing).IsEmpty())
-        return false;
-    view.SelectLayerByUser(index, shift);
-    return true;
 }
 
 int LayerToReturnTo(TPixolanView& view) {

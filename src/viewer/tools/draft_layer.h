@@ -66,12 +66,9 @@ const TDraftLayer* FindDraft(TPixolanView& view);
 // Removes a drawn text that is still empty when the user ends the editing. It would stay there unseen.
 void RemoveEmptyText(TPixolanView& view, int layer);
 
-// Whether a drag from `point` is meant for an existing layer: one that is selected, or a text if the tool
-// writes texts. New layers can be drawn on all others, as on the background.
+// Whether a press at `point` is meant for an existing layer: one that is selected, or of the kind that is
+// being drawn. New layers can be drawn on all others, as on the background.
 bool IsToBeHandled(TPixolanView& view, TPoint point, TPXLayerKind drawn);
-// Selects the layer at `point` after a click that has drawn nothing. Returns false if there is none of the
-// drawn kind, or if the mouse only draws.
-bool SelectClicked(TPixolanView& view, TPoint point, TPXLayerKind drawn, TShiftState shift);
 
 // Returns the layer that becomes current again when nothing is created.
 int LayerToReturnTo(TPixolanView& view);

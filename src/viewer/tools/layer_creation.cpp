@@ -292,10 +292,10 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     return true;
 }
 
-// A click that creates nothing selects a layer of the tool's kind, or else none.
+// A click that creates nothing counts as a click beside all layers.
 void TPXLayerCreateInteraction::GiveUp() {
     Cancel();
-    if (IsRuler || SelectClicked(fParent, fScreenPt1, LayerKind, fLastShift))
+    if (IsRuler)
         return;
     if (Wants(loAllowMultiSelect)) {
         fParent.LayersDeselectAll();

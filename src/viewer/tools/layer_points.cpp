@@ -100,30 +100,22 @@ void TPXLayerPointsInteraction::MouseMove(TShiftState shift, int x, int y, bool 
         const int layer = fParent.MouseInteractLayers().Has(mlMoveLayers)
                               ? fParent.FindLayerAt(x, y, true, fParent.SelectsTransparentPixels())
                               : -1;
-        if (layer >= 0 && !fParent.GetLayer(layer).Locked() &&
-            (!CanCreate || IsToBeHandled(fParent, {x, y}, LayerKind)))
+        if (layer >= 0 && !fParent.GetLayer(layer).Locked())
             SetTempCursor(crMove);
         else
             RestoreCursor();
     }
 }
 
-bool TPXLayerPointsInteraction::MouseUpExclusive(TMouseButton, TShiftState shift, int x, int y) {
+bool TPXLayerPointsInteraction::MouseUpExclusive(TMouseButton, TShiftState, int x, int y) {
     if (fTask == TTask::None)
         return false;
     if (fTask != TTask::Creating)
         return EndEditing();
-    if (EndsAtRelease({x, y})) {
-        fCreatingPtConfirmed = true;
-        if (Enact())
-            return true;
-    } else if (fDraft.Exists()) {
+    if (!EndsAtRelease({x, y}))
         return false;
-    }
-    if (IsRuler || !SelectClicked(fParent, {x, y}, LayerKind, shift))
-        return false;
-    Cancel(); // the click hasn't begun a figure
-    return true;
+    fCreatingPtConfirmed = true;
+    return Enact();
 }
 
 bool TPXLayerPointsInteraction::DoubleClickExclusive(int, int) {

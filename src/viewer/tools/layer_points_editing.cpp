@@ -57,7 +57,7 @@ bool TPXLayerPointsInteraction::PressToEdit(TShiftState shift, TPoint point) {
             return false;
         return true;
     }
-    if (CanCreate || fParent.FindGripOfAnySelLayer(x, y, true).Grip != pxNone)
+    if (fParent.FindGripOfAnySelLayer(x, y, true).Grip != pxNone)
         return false;
     found = fParent.FindLayerPointAt(x, y, pxliAll, true, fParent.SelectsTransparentPixels());
     if (found.Layer < 0)
