@@ -927,10 +927,10 @@ TEST_F(MetadataRoads, AMapKeepsItsScaleInAPngFile) {
     io.Params().SetDpi(254);
     EXPECT_EQ(saved(io), "10000 10000 1");
 
-    Shell(fFolder.path(), "convert -size 8x4 xc:gray -density 1 -units Undefined "
+    Shell(fFolder.path(), "convert -size 8x4 xc:gray -density 2x1 -units Undefined "
                           "-set comment $'ImageJ=1.53t\\nunit=m' map.tif");
     ASSERT_TRUE(io.LoadFromFile(Path("map.tif"), false));
-    EXPECT_EQ(saved(io), "1 1 1");
+    EXPECT_EQ(saved(io), "2 1 1");
 }
 
 TEST_F(MetadataRoads, ResolutionsKeepTheirDecimals) {

@@ -227,12 +227,10 @@ static TPngEncoding EncodingFor(const TPngHeader& header, TIOParams& params) {
     return encoding;
 }
 
-// Returns 0 if the scale isn't known, or is too small for a whole number.
-static TDPoint PixelsPerMetre(const TPXTurns& turns, const TIOParams& params) {
-    constexpr double InchesPerMetre = 100 / 2.54;
-    if (HasDpiToWrite(params))
-        return {params.ExactDpiX() * InchesPerMetre, params.ExactDpiY() * InchesPerMetre};
-    if ((params.FileTypeAsRead() != ioPNG && params.FileTypeAsRead() != ioTIFF) || turns.Picture != 0)
+// Returns 0 for a picture that is no map, or whose scale is too small for a whole number.
+static TDPoint PixelsPerMetreOfMap(const TPXTurns& turns, const TIOParams& params) {
+    if (params.EXIF_ResolutionUnit != ruNone || turns.Picture != 0 ||
+        (params.FileTypeAsRead() != ioPNG && params.FileTypeAsRead() != ioTIFF))
         return {};
     TDPoint scale = params.PNG_PixelsPerMetre;
     if (turns.Quarters % 2 != 0)
@@ -251,8 +249,12 @@ void PngWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProg
         NormalizeSamples(params);
         TPngPicture picture(bitmap, params);
         TPngHeader header = picture.Header();
-        header.HasPixelShape = params.EXIF_ResolutionUnit == ruNone && HasDpiToWrite(params);
-        const TDPoint scale = PixelsPerMetre(bitmap.Turns(), params);
+        TDPoint scale = PixelsPerMetreOfMap(bitmap.Turns(), params);
+        if (scale.X <= 0 && HasDpiToWrite(params)) {
+            constexpr double InchesPerMetre = 100 / 2.54;
+            scale = {params.ExactDpiX() * InchesPerMetre, params.ExactDpiY() * InchesPerMetre};
+            header.HasPixelShape = params.EXIF_ResolutionUnit == ruNone;
+        }
         header.PixelsPerMetreX = uint32_t(std::nearbyint(scale.X));
         header.PixelsPerMetreY = uint32_t(std::nearbyint(scale.Y));
 
