@@ -8,7 +8,6 @@
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
 #include "foundation/pxwords.h"
-#include "foundation/tasks/thread_pool.h"
 #include "foundation/tasks/threads_end.h"
 #include "platform/controls/guarded_events.h"
 #include "platform/controls/last_window.h"
@@ -57,7 +56,6 @@ std::exception_ptr StopSteps(size_t count) {
     guarded(TPXThreadsEnd::EndAll);
     while (count > 0)
         guarded(Steps()[--count].Stop);
-    guarded(EndBandThreads);
     StopWatchingLastWindow();
     StopGuardingEvents();
     SetQuestionTexts(nullptr);

@@ -79,6 +79,24 @@ TEST(MemoryBlocks, ThatAreKeptGiveWay) {
     setrlimit(RLIMIT_AS, &addresses);
     EXPECT_NE(larger, nullptr);
 }
+
+// As in a container with a limit of processes. The program must also end then.
+TEST(Threads, AreNotNeeded) {
+    const auto work = [] {
+        QFile pages("/proc/self/statm");
+        if (!pages.open(QIODevice::ReadOnly))
+            std::exit(2);
+        const rlim_t noStack = pages.readAll().split(' ')[0].toULong() * 4096 + (4 << 20);
+        const rlimit few{noStack, noStack};
+        setrlimit(RLIMIT_AS, &few);
+        alarm(20);
+        int done = 0; // all bands run on this thread
+        RunInBandCount(4, 4, [&](int, int, int) { ++done; });
+        std::exit(done == 4 ? 0 : 1);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(work(), testing::ExitedWithCode(0), "Thread creation error");
+}
 #endif
 
 class TStore : public testing::TestWithParam<bool> {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <vector>
 
 namespace pixolan {
 
@@ -22,7 +24,25 @@ void RunInBands(int width, int height, const TPXBandWork& work);
 // Does the same with a number of bands that the caller has chosen. There are never more bands than rows.
 void RunInBandCount(int bands, int rows, const TPXBandWork& work);
 
-// Ends the threads that wait for further bands. Called when the library stops.
-void EndBandThreads();
+// The work of one operation, in pieces. Each may write only what no other piece reads or writes.
+class TPXThreadPool {
+public:
+    TPXThreadPool() = default;
+    ~TPXThreadPool();
+    TPXThreadPool(const TPXThreadPool&) = delete;
+    TPXThreadPool& operator=(const TPXThreadPool&) = delete;
+
+    // Hands the piece to the next free thread.
+    void Add(std::function<void()> work);
+    // Does the pieces that no thread has begun, waits for the others, and then rethrows the first exception,
+    // in the order in which the pieces were added.
+    void Join();
+
+private:
+    struct TPiece;
+    void WaitForAll();
+
+    std::vector<std::shared_ptr<TPiece>> fPieces;
+};
 
 }
