@@ -215,8 +215,11 @@ bool TEditorWindow::OpenAgain() {
     const QSize before = wasPlaying ? fLoadedSize : PictureSize();
     const double zoom = fView.Zoom();
     const TPoint place(fView.ViewX(), fView.ViewY());
-    if (!Load(fFolder.ShownFile(), fView.IO().Params().ImageIndex()))
+    const int page = fView.IO().Params().ImageIndex();
+    if (!Load(fFolder.ShownFile(), page))
         return false;
+    if (fView.IsPdfViewerEnabled())
+        fView.PdfViewer().SetPageIndex(page); // the last one, if the document is shorter now
     // A part of a chart can be watched closely while another program draws the chart again and again.
     if (PictureSize() == before && !fView.IsPdfViewerEnabled()) {
         fView.SetZoom(zoom);
