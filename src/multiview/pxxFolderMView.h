@@ -59,6 +59,8 @@ public:
     void RefreshFileList();
     bool AutoRefresh() const { return fAutoRefresh; }
     void SetAutoRefresh(bool refresh);
+    // Whether the entry describes its file, or the archive that it is in, as the stamp does.
+    bool HasNoticed(int idx, const TFileStamp& file);
 
     QString SelectedFilename() { return ImageFileName(SelectedImage()); }
     QStringList SelectedFilenames();

@@ -225,11 +225,12 @@ void TEditorFolder::FollowPicture() {
 // Opens a file again that the folder's menu has rotated or another program has changed. The folder notices
 // this when the file is complete. A picture stays if it has been edited, or is no longer in the file.
 void TEditorFolder::FollowContent() {
-    if (!HasChanged(fView.IO().PictureSource.Holder))
+    const TFileStamp& holder = fView.IO().PictureSource.Holder;
+    if (!HasChanged(holder))
         return;
-    const TFileStamp file = StampOf(ShownFile());
-    const int entry = file == fFollowed ? -1 : FilenameToIndex(file.Name);
-    if (entry < 0 || PXMBitmap().GetImageInfo(entry)->EditDate != DateTimeToDays(file.Modified))
+    const TFileStamp file = StampOf(holder.Name); // the archive, for a picture in one
+    const int entry = file == fFollowed ? -1 : FilenameToIndex(ShownFile());
+    if (entry < 0 || !HasNoticed(entry, file))
         return;
     fFollowed = file; // only once, even if it can't be read
     const bool isEdited = fView.Modified() || fView.Proc().CanUndo() || fView.Proc().CanRedo();
@@ -243,8 +244,8 @@ void TEditorFolder::FollowContent() {
 // the one after the last.
 void TEditorFolder::CountPages() try {
     TIOParams &shown = fView.IO().Params(), file;
-    // A document could ask for a password.
-    if (shown.FileType == ioPDF || !file.Read(ShownFile(), shown.FileType))
+    // A document or an archive could ask for a password.
+    if (shown.FileType == ioPDF || IsInArchive() || !file.Read(ShownFile(), shown.FileType))
         return;
     const int pages = file.ImageCount();
     if (shown.ImageIndex() > pages) {

@@ -23,6 +23,7 @@
 #include "support/endless_document.h"
 #include "support/full_disk.h"
 #include "support/missing_block.h"
+#include "support/read_file.h"
 #include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -186,6 +187,31 @@ TEST_F(FolderView, AnArchiveThatAnotherProgramReplacesIsListedAnew) {
     EXPECT_TRUE(WaitUntil([&] { return view.ImageCount() == 0; }));
     pack("2.bmp");
     EXPECT_TRUE(WaitUntil([&] { return Names() == "2.bmp"; }));
+}
+
+TEST_F(FolderView, AnArchiveIsOnlyReadWhenItIsComplete) {
+    Save("1.bmp", 1);
+    Save("2.bmp", 2);
+    Shell(folder.path(), "tar cf album.tar 1.bmp 2.bmp");
+    const QByteArray bytes = ReadFile(folder.filePath("album.tar"));
+    view.SetAutoRefresh(true);
+    view.SetFolder(folder.filePath("album.tar"));
+    bool stays = false; // a busy machine may interrupt the writer, so it gets several attempts
+    for (int attempt = 0; attempt < 5 && !stays; ++attempt) {
+        ASSERT_TRUE(WaitUntil([&] { return Names() == "1.bmp 2.bmp"; }));
+        view.SetSelectedImage(1);
+        QFile file(folder.filePath("album.tar"));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        for (qsizetype at = 0, part = bytes.size() / 40; at < bytes.size(); at += part) {
+            file.write(bytes.mid(at, part));
+            file.flush();
+            QElapsedTimer pause;
+            for (pause.start(); pause.elapsed() < 20;)
+                QCoreApplication::processEvents();
+        }
+        stays = view.SelectedImage() == 1;
+    }
+    EXPECT_TRUE(stays);
 }
 
 TEST_F(FolderView, AnEditedPictureOutlivesItsFile) {

@@ -1725,6 +1725,24 @@ TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
     }
 }
 
+TEST_F(EditorWindow, ADocumentThatBecomesShorterIsShownAtItsLastPage) {
+    const QString file = folder.filePath("draft.pdf");
+    const auto write = [&](int count) {
+        TPXMultiBitmap pages;
+        for (int page = 0; page < count; ++page)
+            pages.AppendImage(TPXBitmap(400, 300, clBlue));
+        ASSERT_TRUE(pages.Write(file, ioPDF));
+    };
+    write(6);
+    ASSERT_TRUE(window.Open(file, 4));
+    write(3);
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return view.IO().Params().ImageCount() == 3;
+    }));
+    EXPECT_EQ(view.PdfViewer().PageIndex(), 2);
+}
+
 TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {
     const QTemporaryDir elsewhere;
     for (const auto& [key, next] :
@@ -1866,7 +1884,7 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     EXPECT_TRUE(view.IsEmpty());
 }
 
-TEST_F(EditorWindow, ThePictureBehindOneThatHasLeftItsArchiveComesNext) {
+TEST_F(EditorWindow, AnArchiveThatAnotherProgramReplacesIsFollowed) {
     const auto pack = [&](const QStringList& names) {
         QProcess::execute("python3", QStringList{"-m", "zipfile", "-c", folder.filePath("new")} + names);
         std::filesystem::rename(folder.filePath("new").toStdString(),
@@ -1879,12 +1897,18 @@ TEST_F(EditorWindow, ThePictureBehindOneThatHasLeftItsArchiveComesNext) {
     window.GoTo(folder.filePath("album.zip/2.png"));
     Rest();
     ASSERT_EQ(Shown(), (TRGB{.g = 255}));
+    Put("2.png", clRed);
+    pack({first, second, third});
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Shown() == TRGB{.r = 255};
+    }));
     pack({first, third});
     EXPECT_TRUE(WaitUntil([&] {
         Rest();
         return window.Folder().ImageCount() == 2;
     }));
-    EXPECT_EQ(Shown(), (TRGB{.g = 255})) << "it may be saved elsewhere";
+    EXPECT_EQ(Shown(), (TRGB{.r = 255})) << "it may be saved elsewhere";
     hand.Key(Qt::Key_Right);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
 }

@@ -90,6 +90,7 @@ bool TPixolanIO::LoadFromArchive(const TArchiveSource& source, int fileIndex) {
         });
         if (!isLoaded)
             return;
+        PictureSource.Holder = cache->File;
         Params().FileType = cache->Picture.FileType;
         if (fPixolanView) {
             TMemoryStream bytes(cache->Picture.Bytes);

@@ -87,9 +87,12 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
             Watch();
         ShowFiles(false);
     };
-    fWatch.OnNotify = [this](void*, TWatchAction, const QString&) {
-        if (!fIsInArchive || StampOf(fSource.Name) != fSource) // and not only its neighbour
-            fRefreshTimer.SetEnabled(true);
+    fWatch.OnNotify = [this](void*, TWatchAction, const QString& fileName) {
+        if (fIsInArchive && fileName != fSource.Name) // only its neighbour
+            return;
+        if (fIsInArchive) // it can only be read when it is complete, so each change begins the wait anew
+            fRefreshTimer.SetEnabled(false);
+        fRefreshTimer.SetEnabled(true);
     };
     fWatch.OnError = [this](void*, int code, const QString&) {
         if (code != TFolderMonitor::EventsLost)
@@ -310,6 +313,11 @@ void TPixolanFolderMView::SetSortOptions(TPXMSortOptions options) {
 void TPixolanFolderMView::SetAutoRefresh(bool refresh) {
     if (std::exchange(fAutoRefresh, refresh) != refresh)
         Watch();
+}
+
+bool TPixolanFolderMView::HasNoticed(int idx, const TFileStamp& file) {
+    return fIsInArchive ? fSource == file
+                        : PXMBitmap().GetImageInfo(idx)->EditDate == DateTimeToDays(file.Modified);
 }
 
 void TPixolanFolderMView::RefreshFileList() {
