@@ -312,6 +312,17 @@ TEST_F(TiffPages, KeepTheScaleOfImageJ) {
     }
 }
 
+// ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.
+TEST_F(TiffPages, OfAStackAreTurnedAlthoughTheFirstOneHasLongTexts) {
+    Shell(fFolder.path(),
+          "convert -size 10x8 \\( xc:gray10 -set comment $'ImageJ=1.52i\\nimages=2\\nchannels=2\\n' \\) "
+          "xc:gray20 -depth 8 -compress none pages.tif && "
+          "tiffset -s 305 $(printf '%0500d' 0) pages.tif");
+    TurnFile(fFile, {.Quarters = 1}, true);
+    EXPECT_EQ(Widths(), (std::vector{8, 8}));
+    EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nchannels=2\n");
+}
+
 TEST_F(TiffPages, TellTheScaleOfTheirStackInAFileOfTheirOwn) {
     Shell(fFolder.path(),
           R"(convert -size 10x8 \( xc:gray10 -set comment $'ImageJ=1.52i\nimages=2\nunit=um' \) \
@@ -432,7 +443,9 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     const auto tree = [&] { return *ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead)); };
     const auto makeFile = [&](const char* pages) {
         Shell(fFolder.path(),
-              QString("convert -size 10x8 %1 -depth 8 some.tif && tiffcp -B some.tif pages.tif").arg(pages));
+              QString("convert -size 10x8 %1 -depth 8 some.tif && tiffcp -B some.tif pages.tif && "
+                      "tiffset -s 270 ImageJ=1.53t pages.tif")
+                  .arg(pages));
         TTIFFTree file = tree();
         file.Pages[0].Put({Lengths, tdLong, QByteArray::fromHex("00000014 00000002 00000002 00000004")});
         file.Pages[0].Put({Items, tdByte,
@@ -465,6 +478,9 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     Shell(fFolder.path(), "mv copy.tif pages.tif");
     EXPECT_EQ(items(), littleEndian);
     EXPECT_TRUE(areTogether());
+    makeFile("xc:red xc:blue");
+    EXPECT_EQ(Page(20, 1).ReplaceFileTIFF(fFile), 2);
+    EXPECT_FALSE(areTogether()) << "ImageJ would read the second page with the size of the first one";
     makeFile("xc:red xc:blue");
     EXPECT_EQ(Page(10, 1).InsertToFileTIFF(fFile), 3);
     EXPECT_EQ(tree().Pages[0].Find(Lengths)->Values.toHex(), "1400000002000000000000000200000004000000")

@@ -205,7 +205,7 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {
 }
 
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns) {
-    if (const TTIFFEntry* const entry = page.Find(Description); entry && IsOfOme(entry->Values))
+    if (const TTIFFEntry* const entry = page.Find(Description); entry && DescribesStack(entry->Values))
         turned.Put({Description, tdAscii, OmeDescriptionAfter(entry->Values, turns, SidesOf(turned, true))});
 }
 

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "codecs/guard.h"
-#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/exif/maker_note.h"
 #include "params/shifted_stream.h"
@@ -11,6 +10,13 @@ namespace pixolan {
 namespace {
 
 constexpr uint16_t JPEGStreamTag = 513, ExifTag = 34665, MakerNoteTag = 37500;
+
+// Pages that differ are no stack for ImageJ.
+bool IsStackOfImageJ(const TTIFFDirectory& first) {
+    constexpr uint16_t Description = 270;
+    const TTIFFEntry* const text = first.Find(Description);
+    return text && text->Values.startsWith("ImageJ=");
+}
 
 // Writes directories, each followed by what it points to.
 class TTreeWriter {
@@ -28,7 +34,7 @@ public:
     void WriteFile(uint16_t version, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
-        if (!pages.empty() && ReadImageJItems(pages[0]))
+        if (!pages.empty() && IsStackOfImageJ(pages[0]))
             WritePlanes(pages);
         const uint32_t first = WriteChain(pages, onPage);
         const int64_t end = fStream.Position();
@@ -149,7 +155,7 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
 }
 
 // Writes the pixels of all pages one directly behind the other. Otherwise, ImageJ doesn't show the labels of
-// its slices.
+// its slices. But it then also reads all pages like the first one.
 void TTreeWriter::WritePlanes(std::span<const TTIFFDirectory> pages) {
     constexpr uint16_t StripOffsets = 273;
     for (const TTIFFDirectory& page : pages)

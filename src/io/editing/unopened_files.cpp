@@ -140,8 +140,9 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
         Watch(first, goesOn);
         return OpenToChange(first, fileName, true, [](TPixolanIO&) {});
     }();
-    const std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fileName, fmOpenRead));
+    std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TFileStream>(fileName, fmOpenRead));
     Require(way == TWayBack::TiffPage && tree, AsSentence(ObstacleOfMore(fileName)));
+    std::ranges::for_each(tree->Pages, ForgetPlanes); // a page alone would seem to lack the others
     TFileReplacement file(fileName);
     TSharedValues shared;
     TTIFFWrittenParts written;
