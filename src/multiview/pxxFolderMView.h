@@ -101,7 +101,6 @@ protected:
     void DblClick(TMouseButton button, TShiftState shift, int x, int y) override;
     void KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) override;
     void DragSelection() override;
-    bool event(QEvent* event) override;
 
 private:
     struct TListed;

@@ -1,4 +1,5 @@
 // What a folder view lists, and how it follows the disk.
+#include <QApplication>
 #include <QDir>
 
 #include "bitmap/pxxShellThumbnails.h"
@@ -99,6 +100,12 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
             fWatch.Stop(); // another folder may replace this one
         fRefreshTimer.SetEnabled(true);
     };
+    // The system doesn't report what other computers change on a network share. A view that is hidden, as in
+    // full screen, isn't told that its window is activated.
+    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive && fAutoRefresh && HasChanged(fSource))
+            fRefreshTimer.SetEnabled(true);
+    });
     fDragDrop.SetDropControl(this);
     fDragDrop.OnFileDrop = [this](int x, int y, const QStringList& files, TPXDropEffect& effect) {
         TakeDropped({x, y}, files, effect);
@@ -330,13 +337,6 @@ void TPixolanFolderMView::Watch() {
     fRefreshTimer.SetEnabled(false);
     if (fAutoRefresh && !fSource.Name.isEmpty())
         fWatch.Start(fIsInArchive ? ExtractFilePath(fSource.Name) : fFolder);
-}
-
-// The system doesn't report what other computers change on a network share.
-bool TPixolanFolderMView::event(QEvent* event) {
-    if (event->type() == QEvent::WindowActivate && fAutoRefresh && HasChanged(fSource))
-        fRefreshTimer.SetEnabled(true);
-    return TPixolanMView::event(event);
 }
 
 // ---- Names ----
