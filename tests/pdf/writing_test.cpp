@@ -321,7 +321,8 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "हिन्दी शिक्षा"},
         {"DejaVu Sans", "ปู่ญู กั้น"},
         {"DejaVu Sans", "Two words"},
-        {"DejaVu Sans", "Auflage, Office"}, // "fl" is one shape
+        {"DejaVu Sans", "Auflage, Office"},         // "fl" is one shape
+        {"Liberation Sans", "long\u200Bword here"}, // has no blank without a width
         {"DejaVu Sans", "שָׁלוֹם עוֹלָם"},
         {"DejaVu Sans", "السلام لا كتاب"},      // lam and alef are one shape
         {"Noto Kufi Arabic", "کیا یہ ٹھیک ہے"}, // has no codes for many shapes
@@ -350,14 +351,15 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             text.SetEnableFormatting(isFormatted);
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
+            const std::string told = QString(words).remove(QChar(0x200B)).toStdString();
             TPixolanView reader;
             reader.PdfViewer().SetEnabled(true);
             reader.IO().LoadFromFile(file, true);
             reader.PdfViewer().SelectAll();
-            EXPECT_EQ(reader.PdfViewer().SelectedText().simplified().toStdString(), words.toStdString());
+            EXPECT_EQ(reader.PdfViewer().SelectedText().simplified().toStdString(), told);
             const bool isReversed = words.isRightToLeft();
             const QString read = isReversed ? QString(Output("pdftotext", {file, "-"})) : TextOf(file);
-            EXPECT_EQ(QString(read).remove(directions).simplified().toStdString(), words.toStdString());
+            EXPECT_EQ(QString(read).remove(directions).simplified().toStdString(), told);
 
             // The last word must be selected where it stands, without the one before.
             std::u32string last = words.split(' ').last().toStdU32String();

@@ -230,7 +230,8 @@ QByteArray DrawnBackwards(const std::vector<TShape>& shapes) {
     return drawn;
 }
 
-// Returns the operators that write the letters of a word over its shapes.
+// Returns the operators that write the letters of a word over its shapes, and the blank behind them: some
+// readers see none in a gap between Hindi words.
 QByteArray WrittenOver(const TWord& word, const TTextObject& text, TUnseenLetters& unseen) {
     constexpr double Blank = 0.25; // of the size. Some readers ignore smaller ones.
     const bool isReversed = text.Drawn.IsReversed;
@@ -246,7 +247,8 @@ QByteArray WrittenOver(const TWord& word, const TTextObject& text, TUnseenLetter
     std::u32string letters = word.Text.toStdU32String();
     if (isReversed)
         std::ranges::reverse(letters);
-    return unseen.Write(letters, start, width, text.Size);
+    const QByteArray written = unseen.Write(letters, start, width, text.Size);
+    return right ? written + unseen.Write(U" ", {end, start.y()}, Blank * text.Size, text.Size) : written;
 }
 
 // Draws lines that are written from right to left in the order of their places, as readers expect it. Lets
@@ -274,7 +276,8 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
         } else {
             QByteArrayList words;
             for (const TWord& word : text.Words)
-                words << WrittenOver(word, text, unseen);
+                if (!Visible(word.Text).isEmpty()) // a sign such as a blank without a width lies over letters
+                    words << WrittenOver(word, text, unseen);
             if (isReversed)
                 std::ranges::reverse(words);
             const QByteArray size = ' ' + QByteArray::number(text.Size) + " Tf\n";
