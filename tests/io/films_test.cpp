@@ -161,6 +161,9 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         tail -c 7000 %3 > cut.mpg
         ffmpeg -v error -i %1 -an -c:v mpeg1video -bf 2 -g 12 bare.m1v
         tail -c 1200 bare.m1v > cut.m1v
+        ffmpeg -v error -i %1 -an -c copy copied.avi
+        ffmpeg -v error -i %1 -an -frames:v 1 single.mpg
+        ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
         cat %4 %4 > fields.mts
         cp %5 .)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
@@ -170,7 +173,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         int Count, Length, First = 0;
     } films[] = {{"orders.ts", 150, 50},   {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
                  {"hole.ts", 50, 50},      {"fields.mts", 24, 12}, {"cut.mpg", 34, 100, 66},
-                 {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24}};
+                 {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24},
+                 {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.avi", 1, 1}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -267,14 +267,20 @@ void TFilmReader::FindOrigin() {
         return;
     std::deque<TOwned<AVPacket>> packets;
     std::deque<TMediaSample> pictures;
+    std::optional<TMediaTime> firstDecoded;
+    bool hasEnded = false;
     while (pictures.empty() && packets.size() < MostPacketsBeforeAPicture) {
         TOwned<AVPacket> packet = NextPacket();
         if (!packet) {
+            hasEnded = true;
             probe.Take(nullptr, pictures);
             break;
         }
-        if (packet->stream_index == stream.index)
+        if (packet->stream_index == stream.index) {
+            if (!firstDecoded)
+                firstDecoded = ToMediaTime(packet->dts, stream.time_base);
             probe.Take(packet.get(), pictures);
+        }
         packets.push_back(std::move(packet));
     }
     fReadAhead = std::move(packets);
@@ -282,6 +288,9 @@ void TFilmReader::FindOrigin() {
         return;
     fOrigin = pictures.front().Time;
     fDecodingDelay = ToMediaTime(stream.codecpar->video_delay, av_inv_q(stream.r_frame_rate)).value_or(0);
+    // A film of very few pictures ends before the decoder has waited for so many.
+    if (hasEnded)
+        fDecodingDelay = fOrigin - firstDecoded.value_or(fOrigin);
 }
 
 bool TFilmReader::Use(int stream, TStreamUse use) {

@@ -158,7 +158,7 @@ TPictureSurvey TPictureCounter::ReadThrough() {
         const TSteadyClock clock = fPackets.Clock();
         const TOwned<AVPacket> packet = fPackets.Next();
         if (!packet) {
-            if (fIsProgramStream)
+            if (fIsProgramStream && fDelay > 0)
                 survey.AddHeldBack(fPackets.Pictures().codecpar->video_delay, fFormat.FrameRate.Period());
             return survey;
         }

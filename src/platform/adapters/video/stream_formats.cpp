@@ -56,10 +56,19 @@ static TFieldOrder FieldsOf(AVFieldOrder order) {
     }
 }
 
+// Whether an H.264 film in an AVI file counts two fields for each frame. Every second one is then empty.
+static bool CountsFields(AVStream& stream) {
+    const int count = avformat_index_get_entries_count(&stream);
+    for (int i = 0; i < count; ++i)
+        if (avformat_index_get_entry(&stream, i)->timestamp % 2 != 0)
+            return false;
+    return count > 1 && stream.codecpar->codec_id == AV_CODEC_ID_H264;
+}
+
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
     // AVI counts all frames, also those that only repeat the picture before them.
     if (container.iformat == av_find_input_format("avi"))
-        return av_inv_q(stream.time_base);
+        return av_div_q(av_inv_q(stream.time_base), {CountsFields(stream) ? 2 : 1, 1});
     // The library's guess follows the shortest step between two pictures, which is far too fast for a film
     // with an uneven rate.
     const AVRational guess = av_guess_frame_rate(&container, &stream, nullptr), mean = stream.avg_frame_rate;
