@@ -174,7 +174,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
     } films[] = {{"orders.ts", 150, 50},   {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
                  {"hole.ts", 50, 50},      {"fields.mts", 24, 12}, {"cut.mpg", 34, 100, 66},
                  {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24},
-                 {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.avi", 1, 1}};
+                 {"copied.avi", 50, 50},   {"single.mpg", 1, 1},   {"single.avi", 1, 1}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
