@@ -372,6 +372,19 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         }
 }
 
+// Some readers hide words that are told by unseen letters while they are selected.
+TEST_F(PdfWriting, WordsBesideNarrowBlanksNeedNoUnseenLetters) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    view.LayersAdd(QString("Prix\u202F: 5\u202F000 francs"), 18, clBlack, QString("DejaVu Sans"),
+                   TFontStyles(), 9, 20);
+    view.IO().SaveToFile(file, 0);
+    EXPECT_EQ(TextOf(file), "Prix : 5 000 francs");
+    QFile written(file);
+    ASSERT_TRUE(written.open(QFile::ReadOnly));
+    EXPECT_FALSE(written.readAll().contains("/Unseen"));
+}
+
 TEST_F(PdfWriting, APrintedWordIsRemovedWithTheLettersThatTellIt) {
     const TPrintedPages printed;
     Printer().BeginDoc();
