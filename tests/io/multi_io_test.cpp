@@ -506,6 +506,13 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     Shell(fFolder.path(), "dcmodify -nb -i PixelSpacing='1\\2' other.dcm");
     EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException);
     EXPECT_THROW(join("other.dcm", "one.dcm"), EPXException);
+    // Each format rounds a resolution in its own way.
+    Shell(fFolder.path(), "convert -size 40x30 plasma: -density 72 -units PixelsPerInch a.jpg; convert a.jpg a.png");
+    TPixolanIO photograph;
+    ASSERT_TRUE(photograph.LoadFromFile(fFolder.filePath("a.jpg"), true));
+    photograph.SaveToFile(fFolder.filePath("photograph.dcm"), 0);
+    EXPECT_TRUE(join("photograph.dcm", "a.jpg"));
+    EXPECT_TRUE(join("a.png", "photograph.dcm"));
     Shell(fFolder.path(), "dcmodify -nb -i 6000,0040=G one.dcm");
     EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException) << "its overlay would lie on both";
 }

@@ -1,5 +1,6 @@
 // Saves the images of a list into one file.
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <map>
 #include <set>
@@ -336,6 +337,12 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
+// Formats round a resolution differently, by less than one pixel in a thousand.
+static bool HaveEqualResolutions(const TIOParams& some, const TIOParams& others) {
+    const auto areEqual = [](double dpi, double other) { return std::abs(dpi - other) < dpi / 1000; };
+    return areEqual(some.ExactDpiX(), others.ExactDpiX()) && areEqual(some.ExactDpiY(), others.ExactDpiY());
+}
+
 // Returns nothing unless the new file can have all frames as they are stored. Raises EPXException when
 // measured values or overlays of unchanged ones would be lost.
 static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::vector<int>& images) {
@@ -385,8 +392,7 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
                 throw EPXException("DICOM saving: Frame sizes do not match");
             if (frame.Bitmap.PixelFormat() != firstFormat)
                 throw EPXException("DICOM saving: Frame pixel formats do not match");
-            if (hasSpacing && !(qFuzzyCompare(frame.Params.ExactDpiX(), first.ExactDpiX()) &&
-                                qFuzzyCompare(frame.Params.ExactDpiY(), first.ExactDpiY())))
+            if (hasSpacing && !HaveEqualResolutions(frame.Params, first))
                 throw EPXException("DICOM saving: Frame pixel spacings do not match");
             AddDicomWriteImage(*file, frame.Bitmap);
         };
