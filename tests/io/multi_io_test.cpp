@@ -507,7 +507,8 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException);
     EXPECT_THROW(join("other.dcm", "one.dcm"), EPXException);
     // Each format rounds a resolution in its own way.
-    Shell(fFolder.path(), "convert -size 40x30 plasma: -density 72 -units PixelsPerInch a.jpg; convert a.jpg a.png");
+    Shell(fFolder.path(),
+          "convert -size 40x30 plasma: -density 72 -units PixelsPerInch a.jpg; convert a.jpg a.png");
     TPixolanIO photograph;
     ASSERT_TRUE(photograph.LoadFromFile(fFolder.filePath("a.jpg"), true));
     photograph.SaveToFile(fFolder.filePath("photograph.dcm"), 0);
