@@ -248,9 +248,9 @@ TEST_F(TiffPages, GoOnDescribingTheirStackWhenOneOfThemIsDeleted) {
 }
 
 TEST_F(TiffPages, AreCountedAnewWhenAStackOfImageJGetsOneMore) {
-    for (const int place : {1, 99})
+    for (const int place : {0, 1, 99})
         for (const bool inList : {false, true}) {
-            Shell(fFolder.path(), "convert -size 10x8 \\( xc:gray10 -set comment "
+            Shell(fFolder.path(), "convert -density 4 -size 10x8 \\( xc:gray10 -set comment "
                                   "$'ImageJ=1.52i\\nimages=2\\nslices=2\\nunit=um' \\) "
                                   "xc:gray20 -depth 8 -compress none pages.tif");
             const TPXBitmap added(10, 8, px8g, 50);
@@ -264,6 +264,7 @@ TEST_F(TiffPages, AreCountedAnewWhenAStackOfImageJGetsOneMore) {
                 ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 3);
             }
             EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nunit=um") << place << inList;
+            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x ' pages.tif").left(2), "4 ") << place << inList;
         }
 }
 
@@ -315,12 +316,14 @@ TEST_F(TiffPages, KeepTheScaleOfImageJ) {
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.
 TEST_F(TiffPages, OfAStackAreTurnedAlthoughTheFirstOneHasLongTexts) {
     Shell(fFolder.path(),
-          "convert -size 10x8 \\( xc:gray10 -set comment $'ImageJ=1.52i\\nimages=2\\nchannels=2\\n' \\) "
+          "convert -size 10x8 \\( xc:gray10 "
+          "-set comment $'ImageJ=1.52i\\nimages=2\\nchannels=2\\nmode=composite\\n' \\) "
           "xc:gray20 -depth 8 -compress none pages.tif && "
           "tiffset -s 305 $(printf '%0500d' 0) pages.tif");
     TurnFile(fFile, {.Quarters = 1}, true);
     EXPECT_EQ(Widths(), (std::vector{8, 8}));
-    EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nchannels=2\n");
+    EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nimages=2\nchannels=2\nmode=composite\n")
+        << "without the number, ImageJ shows the channels in grey";
 }
 
 TEST_F(TiffPages, TellTheScaleOfTheirStackInAFileOfTheirOwn) {
@@ -485,6 +488,10 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     EXPECT_EQ(Page(10, 1).InsertToFileTIFF(fFile), 3);
     EXPECT_EQ(tree().Pages[0].Find(Lengths)->Values.toHex(), "1400000002000000000000000200000004000000")
         << "the new page has no label";
+    makeFile("xc:red xc:blue");
+    EXPECT_EQ(Page(10, 0).InsertToFileTIFF(fFile), 3);
+    EXPECT_EQ(tree().Pages[0].Find(Lengths)->Values.toHex(), "1400000000000000020000000200000004000000")
+        << "ImageJ only looks for labels in the first page";
     makeFile("xc:red xc:blue");
     ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
     EXPECT_EQ(items(), "494a494a6c61626c000000016f7665720000000100"

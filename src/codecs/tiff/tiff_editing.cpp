@@ -40,11 +40,12 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCom
         }
     TTIFFWrittenParts file;
     file.PagesInAll = int(tree.Pages.size()) + toCome;
-    if (toCome == 0 && !tree.Pages.empty()) {
+    if (!tree.Pages.empty() && (toCome == 0 || IsOfStackOfImageJ(first))) {
         TakeDescriptionOfStack(tree.Pages[0], first);
         TakeImageJItems(tree.Pages[0], first);
-        file.OldPlaces = [&] { return places; };
     }
+    if (toCome == 0) // a page that replaces another one keeps its label
+        file.OldPlaces = [&] { return places; };
     for (TTIFFDirectory& page : tree.Pages) {
         FitDescription(page, tree.LittleEndian, file);
         FitLabelsOfImageJ(page, file);
@@ -125,18 +126,45 @@ void DivideUnlikeTIFFPages(TStream& stream) {
     file->WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
+// Whether ImageJ would miss something of its stack while the pages lie as they were written: labels, the
+// colours of channels, or all that its first page tells, when that isn't the first one of the file
+static bool HasScatteredStack(TStream& stream) {
+    constexpr uint16_t Description = 270;
+    return PeekStream(stream, false, [&] {
+        TShiftedStream file(stream, stream.Position());
+        const std::optional<TTIFFLayout> header = ReadTIFFHeader(file);
+        TPXTIFFIFDReader page;
+        page.Stream = &file;
+        TTIFFPageTable pages;
+        int count = 0;
+        if (!header || !page.ReadIFD(0, header->FirstIFD, count, pages))
+            return false;
+        for (const int64_t offset : pages.Offsets) {
+            page.LoadIFD(offset);
+            const QByteArray text = page.ReadString(Description, true);
+            if (!text.startsWith("ImageJ="))
+                continue;
+            if (offset == pages.Offsets[0])
+                return page.HasTag(ImageJItemsTag) || text.contains("\nmode=");
+            return offset != pages.Offsets.back(); // a single picture isn't a stack
+        }
+        return false;
+    });
+}
+
 void FinishTIFFPages(TStream& stream) {
     const int64_t start = stream.Position();
     DivideUnlikeTIFFPages(stream);
     stream.SetPosition(start);
-    int pages = 0;
-    TPXTIFFIFDReader first;
-    TShiftedStream file(stream, start);
-    const bool hasLabels = OpenTIFFPageIFD(file, pages, 0, first) && first.HasTag(ImageJItemsTag);
-    stream.SetPosition(start);
-    if (hasLabels)
+    if (HasScatteredStack(stream))
         RewriteStream(stream, [](TStream& source, TStream& target) {
-            return CopyTIFFWithoutPages(source, target, {}).has_value();
+            std::optional<TTIFFTree> tree = TreeWithoutPages(source, {}, tcoAsItIs, 0);
+            if (!tree)
+                return false;
+            if (!IsOfStackOfImageJ(tree->Pages[0]))
+                LeadStackOfImageJ(*tree);
+            WriteTIFFTree(target, *tree, tree->Pages);
+            return true;
         });
 }
 
@@ -147,7 +175,7 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
     const int index = std::clamp(place, 0, int(tree->Pages.size()));
-    if (indexes.empty() && !tree->Pages.empty()) { // a page that replaces another one keeps its label
+    if (indexes.empty() && !tree->Pages.empty()) {
         std::vector<int> places(tree->Pages.size());
         std::iota(places.begin(), places.end(), 0);
         places.insert(places.begin() + index, -1);
@@ -156,6 +184,11 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
         FitLabelsOfImageJ(tree->Pages[0], file);
     }
     tree->Pages.insert(tree->Pages.begin() + index, added->Pages[0]);
+    const bool isChangedPage = !indexes.empty() && IsOfStackOfImageJ(added->Pages[0]);
+    if (index == 0 && !isChangedPage)
+        LeadStackOfImageJ(*tree);
+    else if (index == 0 && tree->Pages.size() > 1)
+        RemoveImageJItems(tree->Pages[1]); // the changed page has them
     DivideUnlikePages(*tree);
     WriteTIFFTree(target, *tree, tree->Pages);
     return int(tree->Pages.size());

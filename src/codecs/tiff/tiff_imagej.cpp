@@ -41,9 +41,13 @@ std::optional<TImageJItems> ReadImageJItems(const TTIFFDirectory& page) {
     return found;
 }
 
-void PutImageJItems(TTIFFDirectory& page, const TImageJItems& items) {
+void RemoveImageJItems(TTIFFDirectory& page) {
     page.Remove(LengthsTag);
     page.Remove(ItemsTag);
+}
+
+void PutImageJItems(TTIFFDirectory& page, const TImageJItems& items) {
+    RemoveImageJItems(page);
     if (items.Items.empty())
         return;
     const auto number = [&](int64_t value) { return TiffBytes(uint32_t(value), items.LittleEndian); };

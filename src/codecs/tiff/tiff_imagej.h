@@ -28,6 +28,7 @@ constexpr uint16_t ImageJItemsTag = 50839;
 bool IsOfImageJ(uint16_t tag);
 // Returns nothing if there are none, or if they are damaged.
 std::optional<TImageJItems> ReadImageJItems(const TTIFFDirectory& page);
+void RemoveImageJItems(TTIFFDirectory& page);
 void PutImageJItems(TTIFFDirectory& page, const TImageJItems& items);
 void SwapByteOrder(TImageJItems& items);
 // Gives the items of a stack to the page that is its first one now.

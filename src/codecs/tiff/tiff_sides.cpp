@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 
 #include "bitmap/pixels/turns.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_stack.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/tiff/imagej_unit.h"
@@ -207,6 +208,49 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns) {
     if (const TTIFFEntry* const entry = page.Find(Description); entry && DescribesStack(entry->Values))
         turned.Put({Description, tdAscii, OmeDescriptionAfter(entry->Values, turns, SidesOf(turned, true))});
+}
+
+bool IsOfStackOfImageJ(const TTIFFDirectory& page) {
+    const TTIFFEntry* const entry = page.Find(Description);
+    return entry && entry->Values.startsWith("ImageJ=");
+}
+
+void CountPlanes(TTIFFTree& file) {
+    constexpr uint16_t BitsPerSample = 258, Compression = 259, StripOffsets = 273;
+    TTIFFDirectory& first = file.Pages.at(0);
+    const TTIFFEntry *const entry = first.Find(Description), *const strips = first.Find(StripOffsets);
+    if (!entry || !entry->Values.contains("\nmode=") || !strips || file.Pages.size() < 2 ||
+        IntegerOf(first, Compression, file.LittleEndian) > 1)
+        return;
+    int64_t size = 0;
+    for (const TTIFFPiece& strip : strips->Pieces)
+        size += strip.Size;
+    const TSize sides = SidesOf(first, file.LittleEndian);
+    const int bytes = IntegerOf(first, BitsPerSample, file.LittleEndian) / 8;
+    if (size == int64_t(sides.Width) * sides.Height * bytes && DescribesPages(entry->Values, file))
+        first.Put({Description, tdAscii,
+                   WithoutPlanes(entry->Values).insert(entry->Values.indexOf('\n'),
+                                                       "\nimages=" + QByteArray::number(file.Pages.size()))});
+}
+
+void LeadStackOfImageJ(TTIFFTree& file) {
+    constexpr uint16_t ResolutionX = 282, ResolutionY = 283, ResolutionUnit = 296;
+    TTIFFDirectory& first = file.Pages.at(0);
+    const auto stack = std::find_if(file.Pages.begin() + 1, file.Pages.end(), IsOfStackOfImageJ);
+    if (stack == file.Pages.end() || !DescribesPages({}, file))
+        return;
+    QByteArray text = stack->Find(Description)->Values;
+    if (const TTIFFEntry* const own = first.Find(Description); own && !IsOfStackOfImageJ(first))
+        text = QByteArray(text.constData()).trimmed() + '\n' + own->Values;
+    first.Put({Description, tdAscii, text});
+    for (const uint16_t tag : {ResolutionX, ResolutionY, ResolutionUnit}) {
+        first.Remove(tag);
+        if (const TTIFFEntry* const entry = stack->Find(tag))
+            first.Put(*entry);
+    }
+    RemoveImageJItems(first);
+    TakeImageJItems(first, *stack);
+    RemoveImageJItems(*stack);
 }
 
 void ForgetPlanes(TTIFFDirectory& page) {

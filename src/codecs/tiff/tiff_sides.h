@@ -32,8 +32,16 @@ bool DescribesStack(const QByteArray& description);
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 // Gives a little-endian page that was turned with all others of its stack the description that it had.
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
+// Whether the page has a description of ImageJ. Pages that differ are no stack for it.
+bool IsOfStackOfImageJ(const TTIFFDirectory& page);
+// Gives the first page what ImageJ expects there: description, scale, labels and notes of the stack that
+// begins behind it. Does nothing if the pages differ.
+void LeadStackOfImageJ(TTIFFTree& file);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
+// Writes the number of planes for channels whose pixels lie one directly behind the other. ImageJ only shows their
+// colours then.
+void CountPlanes(TTIFFTree& file);
 // Returns a description with which programs read the pages one by one.
 QByteArray WithoutStack(QByteArray description);
 // Does the same with the description of the first page if it isn't true for all pages.

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "codecs/guard.h"
+#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/exif/maker_note.h"
 #include "params/shifted_stream.h"
@@ -10,13 +11,6 @@ namespace pixolan {
 namespace {
 
 constexpr uint16_t JPEGStreamTag = 513, ExifTag = 34665, MakerNoteTag = 37500;
-
-// Pages that differ are no stack for ImageJ.
-bool IsStackOfImageJ(const TTIFFDirectory& first) {
-    constexpr uint16_t Description = 270;
-    const TTIFFEntry* const text = first.Find(Description);
-    return text && text->Values.startsWith("ImageJ=");
-}
 
 // Writes directories, each followed by what it points to.
 class TTreeWriter {
@@ -34,8 +28,12 @@ public:
     void WriteFile(uint16_t version, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
-        if (!pages.empty() && IsStackOfImageJ(pages[0]))
-            WritePlanes(pages);
+        TTIFFTree stack{.LittleEndian = fLittleEndian};
+        if (!pages.empty() && IsOfStackOfImageJ(pages[0]) && WritePlanes(pages)) {
+            stack.Pages.assign(pages.begin(), pages.end());
+            CountPlanes(stack);
+            pages = stack.Pages;
+        }
         const uint32_t first = WriteChain(pages, onPage);
         const int64_t end = fStream.Position();
         fStream.SetPosition(0);
@@ -53,7 +51,7 @@ private:
     QByteArray WriteEntries(const TTIFFDirectory& directory);
     QByteArray WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory);
     uint32_t WritePiece(const TTIFFPiece& piece);
-    void WritePlanes(std::span<const TTIFFDirectory> pages);
+    bool WritePlanes(std::span<const TTIFFDirectory> pages);
 
     TShiftedStream fStream;
     bool fLittleEndian;
@@ -155,12 +153,19 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
 }
 
 // Writes the pixels of all pages one directly behind the other. Otherwise, ImageJ doesn't show the labels of
-// its slices. But it then also reads all pages like the first one.
-void TTreeWriter::WritePlanes(std::span<const TTIFFDirectory> pages) {
+// its slices. But it then also reads all pages like the first one. Returns false if something lies between
+// them, or if pages share their pixels.
+bool TTreeWriter::WritePlanes(std::span<const TTIFFDirectory> pages) {
     constexpr uint16_t StripOffsets = 273;
+    int64_t end = fStream.Position();
+    bool areTogether = true;
     for (const TTIFFDirectory& page : pages)
         if (const TTIFFEntry* strips = page.Find(StripOffsets))
-            std::ranges::for_each(strips->Pieces, [this](const TTIFFPiece& strip) { WritePiece(strip); });
+            for (const TTIFFPiece& strip : strips->Pieces) {
+                areTogether &= WritePiece(strip) == end;
+                end += strip.Size;
+            }
+    return areTogether;
 }
 
 uint32_t TTreeWriter::WriteValues(const TTIFFEntry& entry, const QByteArray& values) {

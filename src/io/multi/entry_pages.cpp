@@ -101,24 +101,24 @@ TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
     return make;
 }
 
-std::vector<int> TEntryPages::PlacesInFileOfFirst(const std::vector<int>& entries) const {
+std::vector<int> TEntryPages::PlacesInFileOf(int idx, const std::vector<int>& entries) const {
     struct TPlace {
         const TStoredTIFF* File;
         QString Name; // where there is no such object
         int Index;
     };
-    const auto placeOf = [this](int idx) -> TPlace {
-        const TPXImageInfo& info = *fIO.List().GetImageInfo(idx);
+    const auto placeOf = [this](int entry) -> TPlace {
+        const TPXImageInfo& info = *fIO.List().GetImageInfo(entry);
         if (const auto* page = (info.Make ? info.Make : info.MakeOriginal).target<TStoredTIFFPage>())
             return {page->File.get(), {}, page->Index};
-        const TIndexedFileName page = NameOf(idx);
+        const TIndexedFileName page = NameOf(entry);
         return {nullptr, page.Name, page.Name.isEmpty() ? -1 : page.Index.value_or(0)};
     };
-    const TPlace first = placeOf(entries.at(0));
+    const TPlace own = placeOf(idx);
     std::vector<int> places;
-    for (const int idx : entries) {
-        const TPlace place = placeOf(idx);
-        places.push_back(place.File == first.File && place.Name == first.Name ? place.Index : -1);
+    for (const int entry : entries) {
+        const TPlace place = placeOf(entry);
+        places.push_back(place.File == own.File && place.Name == own.Name ? place.Index : -1);
     }
     return places;
 }

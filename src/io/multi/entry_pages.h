@@ -33,8 +33,8 @@ public:
     // The page is only compared if it is finer than the picture.
     TPXPictureMaker Undone(int idx);
 
-    // Returns the places that the entries have in the file of the first one; -1 for those from elsewhere.
-    std::vector<int> PlacesInFileOfFirst(const std::vector<int>& entries) const;
+    // Returns the places that the entries have in the file of entry `idx`; -1 for those from elsewhere.
+    std::vector<int> PlacesInFileOf(int idx, const std::vector<int>& entries) const;
     // Whether the list lacks something of this file that a save would lose: it has only what a window shows
     // of measured values, or changed pages without all of their values, channels and planes.
     bool LackValuesOf(const QString& fileName) const;

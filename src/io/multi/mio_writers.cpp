@@ -72,10 +72,13 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     TTIFFWrittenParts written, copied;
     const std::vector<int> images = ImagesToWrite(selectedOnly);
     written.PagesInAll = copied.PagesInAll = int(images.size());
-    written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOfFirst(images); };
+    int current = 0; // the image that is being written
+    written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOf(current, images); };
+    std::set<const TStoredTIFF*> begun; // files of which a page was copied
     std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew; // in pixels of each file
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
+        current = images[size_t(index)];
         params.SetImageIndex(index);
         params.TIFF_Pages = std::move(pages);
         write(index > 0);
@@ -100,8 +103,9 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             return false;
         const std::lock_guard locked(stored->File->Lock);
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
-            if (const auto first =
-                    page.Index == 0 && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt) {
+            const bool isFirst = begun.insert(stored->File.get()).second;
+            const auto first = isFirst && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt;
+            if (first && (page.Index == 0 || IsOfStackOfImageJ(*first))) {
                 TakeDescriptionOfStack(*found, *first);
                 TakeImageJItems(*found, *first);
             }
