@@ -264,7 +264,8 @@ TEST_F(TiffPages, AreCountedAnewWhenAStackOfImageJGetsOneMore) {
                 ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 3);
             }
             EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nunit=um") << place << inList;
-            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x ' pages.tif").left(2), "4 ") << place << inList;
+            EXPECT_EQ(Shell(fFolder.path(), "identify -format '%x ' pages.tif").left(2), "4 ")
+                << place << inList;
         }
 }
 
@@ -315,11 +316,10 @@ TEST_F(TiffPages, KeepTheScaleOfImageJ) {
 
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.
 TEST_F(TiffPages, OfAStackAreTurnedAlthoughTheFirstOneHasLongTexts) {
-    Shell(fFolder.path(),
-          "convert -size 10x8 \\( xc:gray10 "
-          "-set comment $'ImageJ=1.52i\\nimages=2\\nchannels=2\\nmode=composite\\n' \\) "
-          "xc:gray20 -depth 8 -compress none pages.tif && "
-          "tiffset -s 305 $(printf '%0500d' 0) pages.tif");
+    Shell(fFolder.path(), "convert -size 10x8 \\( xc:gray10 "
+                          "-set comment $'ImageJ=1.52i\\nimages=2\\nchannels=2\\nmode=composite\\n' \\) "
+                          "xc:gray20 -depth 8 -compress none pages.tif && "
+                          "tiffset -s 305 $(printf '%0500d' 0) pages.tif");
     TurnFile(fFile, {.Quarters = 1}, true);
     EXPECT_EQ(Widths(), (std::vector{8, 8}));
     EXPECT_EQ(FirstDescription(), "ImageJ=1.52i\nimages=2\nchannels=2\nmode=composite\n")

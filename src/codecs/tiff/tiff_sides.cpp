@@ -228,9 +228,10 @@ void CountPlanes(TTIFFTree& file) {
     const TSize sides = SidesOf(first, file.LittleEndian);
     const int bytes = IntegerOf(first, BitsPerSample, file.LittleEndian) / 8;
     if (size == int64_t(sides.Width) * sides.Height * bytes && DescribesPages(entry->Values, file))
-        first.Put({Description, tdAscii,
-                   WithoutPlanes(entry->Values).insert(entry->Values.indexOf('\n'),
-                                                       "\nimages=" + QByteArray::number(file.Pages.size()))});
+        first.Put(
+            {Description, tdAscii,
+             WithoutPlanes(entry->Values)
+                 .insert(entry->Values.indexOf('\n'), "\nimages=" + QByteArray::number(file.Pages.size()))});
 }
 
 void LeadStackOfImageJ(TTIFFTree& file) {

@@ -39,8 +39,8 @@ bool IsOfStackOfImageJ(const TTIFFDirectory& page);
 void LeadStackOfImageJ(TTIFFTree& file);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Writes the number of planes for channels whose pixels lie one directly behind the other. ImageJ only shows their
-// colours then.
+// Writes the number of planes for channels whose pixels lie one directly behind the other. ImageJ only shows
+// their colours then.
 void CountPlanes(TTIFFTree& file);
 // Returns a description with which programs read the pages one by one.
 QByteArray WithoutStack(QByteArray description);

@@ -74,7 +74,7 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     written.PagesInAll = copied.PagesInAll = int(images.size());
     int current = 0; // the image that is being written
     written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOf(current, images); };
-    std::set<const TStoredTIFF*> begun; // files of which a page was copied
+    std::set<const TStoredTIFF*> begun;                        // files of which a page was copied
     std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew; // in pixels of each file
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
