@@ -57,6 +57,14 @@ void TEditorWindow::FitBrushes() {
     PXGlobalSettings().UpdateToolbars(false);
 }
 
+// The library blurs all pictures by the same few pixels, which wouldn't hide a face in a large photograph. Here a
+// larger brush also blurs more.
+static void FitBlurring(TPXRetouchToolInteraction& tool) {
+    const int strength = std::min(tool.BrushWidth(), tool.BrushHeight()) / 4;
+    tool.BlurRadius = std::clamp(strength, 5, 100);
+    tool.PixelizeBlockSize = std::max(strength, 10);
+}
+
 // The library's hairlines and small black letters would hardly be visible on a photograph.
 static void DressNewLayer(TPXLayer& layer, int unit) {
     const TPXLayerKind kind = layer.Kind();
@@ -327,6 +335,7 @@ void TEditorWindow::SetUpMouse() {
     // line, unless it ends the editing of another text. The mouse may move a little during a click.
     fView.OnMouseDown = [this](TMouseButton, TShiftState shift, int x, int y) {
         fPress = {x, y};
+        FitBlurring(fView.RetouchTool());
         fCopies = shift.Has(ssCtrl) && fView.MouseInteractLayers().Has(mlMoveLayers);
         if (!shift.Has(ssDouble))
             fMayWrite = fView.TextEditingLayer() < 0;

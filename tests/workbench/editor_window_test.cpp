@@ -1138,6 +1138,29 @@ TEST_F(EditorWindow, BrushesAreAsLargeAsThePictureNeedsThem) {
     EXPECT_LT(view.CloneTool().BrushSize(), 20);
 }
 
+TEST_F(EditorWindow, ALargeBrushHidesAFaceInALargePhotograph) {
+    constexpr int Eye = 40;
+    TPXBitmap face(3000, 2000, clWhite);
+    for (int y = 0; y < face.Height(); y += Eye)
+        for (int x = y % (2 * Eye); x < face.Width(); x += 2 * Eye)
+            face.FillRect(x, y, x + Eye - 1, y + Eye - 1, clBlack);
+    for (const TPXRetouchMode mode : {pxrmBlur, pxrmPixelize}) {
+        view.Assign(face);
+        Rest();
+        view.RetouchTool().SetRetouchMode(mode);
+        view.RetouchTool().SetBrushSize(400);
+        view.SetMouseInteractGeneral({miRetouchTool});
+        hand.Click({view.XBmp2Scr(1500), view.YBmp2Scr(1000)});
+        int darkest = 255, lightest = 0;
+        for (int x = 1450; x < 1550; ++x) {
+            const int shade = view.PXBitmap()->Pixels(x, 1020).g;
+            darkest = std::min(darkest, shade);
+            lightest = std::max(lightest, shade);
+        }
+        EXPECT_LT(lightest - darkest, 100) << int(mode);
+    }
+}
+
 TEST_F(EditorWindow, AButtonTakesUpTheToolThatWasChosenLastFromItsMenu) {
     const auto button = [&](int id) {
         for (const QToolBar* toolbar : window.findChildren<QToolBar*>())
