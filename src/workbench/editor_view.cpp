@@ -57,8 +57,8 @@ void TEditorWindow::FitBrushes() {
     PXGlobalSettings().UpdateToolbars(false);
 }
 
-// The library blurs all pictures by the same few pixels, which wouldn't hide a face in a large photograph. Here a
-// larger brush also blurs more.
+// The library blurs all pictures by the same few pixels, which wouldn't hide a face in a large photograph.
+// Here a larger brush also blurs more.
 static void FitBlurring(TPXRetouchToolInteraction& tool) {
     const int strength = std::min(tool.BrushWidth(), tool.BrushHeight()) / 4;
     tool.BlurRadius = std::clamp(strength, 5, 100);
