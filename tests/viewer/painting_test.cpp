@@ -1,6 +1,7 @@
 // Tests what the view draws: background, layers and what the owner adds.
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <stdexcept>
 
 #include <QCoreApplication>
@@ -16,6 +17,7 @@
 #include "support/view_driver.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
+#include "viewer/services/covered_picture.h"
 
 using namespace pixolan;
 
@@ -420,4 +422,13 @@ TEST_F(Painting, AStrokeLeavesNoSeamInAFilteredPicture) {
             view.Update();
             EXPECT_EQ(after, Shown());
         }
+}
+
+TEST_F(Painting, AThousandFiguresDontEachSearchTheWholePicture) {
+    view.Assign(TPXBitmap(3000, 3000, clWhite));
+    for (int i = 0; i < 1000; ++i)
+        view.LayersAdd(pxsRectangle, Bounds(i, i, 2, 2), clNone, 0, clBlack);
+    const std::clock_t start = std::clock();
+    EXPECT_FALSE(HidesPartOfPicture(view));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
 }

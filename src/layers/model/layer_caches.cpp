@@ -93,15 +93,18 @@ void TPXLayer::LimitKeptLooks(int layerIndex) {
     constexpr int bytesOfPixel = 4;
     const bool isDragging = fOwner->IsLayerTransforming(), isPicture = OwnBitmap() != nullptr;
     TPlacedBitmap& last = fKeptLooks.front().Look;
+    const double most = isDragging || isPicture ? plenty : little;
     double pixels = last.PixelCount(); // of all pictures, or of all drawn layers
-    for (int i = 0; i < fOwner->LayersCount(); ++i)
+    // A look that takes no more than an equal share always stays. Otherwise each of thousands of small
+    // figures would look at all others.
+    const int count = fOwner->LayersCount(), counted = pixels * count <= most ? 0 : count;
+    for (int i = 0; i < counted && (isPicture || pixels <= most); ++i)
         if (TPXLayer& other = fOwner->GetLayer(i);
             i != layerIndex && (other.OwnBitmap() != nullptr) == isPicture)
             for (const TKeptLook& kept : other.fKeptLooks)
                 pixels += kept.Look.PixelCount();
     const auto isAffordable = [&] {
-        return pixels <= (isDragging || isPicture ? plenty : little) ||
-               (isPicture && pixels * bytesOfPixel < double(AvailableMemory()) / 4);
+        return pixels <= most || (isPicture && pixels * bytesOfPixel < double(AvailableMemory()) / 4);
     };
     const bool isWhole = CanCacheRendering(layerIndex) || isAffordable();
     if (last.IsBorrowed() || !(isWhole || isPicture))

@@ -24,14 +24,6 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
     return fileName == AboutLayers(view).FlatFile ? TKeptLayers::None : LayersKeptIn(fileName);
 }
 
-// Whether a part of the picture is plain, as the sheet below a drawing, so that there is nothing to hide. The
-// picture is shown in the size `shown`, and the part excludes its right column and bottom row.
-static bool HasOneColor(const TPXBitmap& bitmap, TSize shown, const TRect& part) {
-    if (bitmap.IsBlank() || !bitmap.IsSize(shown.Width, shown.Height))
-        return bitmap.IsBlank();
-    return TPXBitmap(bitmap, {part.Left, part.Top, part.Right - 1, part.Bottom - 1}).IsBlank();
-}
-
 bool HidesPartOfPicture(TPixolanView& view) {
     TPXLayer& background = view.GetLayer(0);
     const std::optional<TRect> place = CroppingRect(background);
@@ -39,6 +31,13 @@ bool HidesPartOfPicture(TPixolanView& view) {
 }
 
 bool HidesPartOf(const TPXBitmap& picture, const TRect& place, TPixolanView& view) {
+    if (picture.IsBlank()) // such as the sheet below a drawing
+        return false;
+    // There is nothing to hide in such a part. It excludes its right column and bottom row.
+    const auto hasOneColor = [&](const TRect& part) {
+        return picture.IsSize(place.Width(), place.Height()) &&
+               TPXBitmap(picture, {part.Left, part.Top, part.Right - 1, part.Bottom - 1}).IsBlank();
+    };
     constexpr double Opaque = 0.9; // nothing can be seen behind it
     // Letters are about that high on a page. A thinner line, such as that of an arrow, hides none.
     const int thickLine = std::max(place.Width(), place.Height()) / 100;
@@ -51,8 +50,7 @@ bool HidesPartOf(const TPXBitmap& picture, const TRect& place, TPixolanView& vie
         TRect covered = Intersection(layer.LayerRect(), place);
         covered.Offset(-place.Left, -place.Top);
         if (layer.Visible() && !layer.IsMask() && layer.CombinedOpacity() >= Opaque &&
-            (layer.Kind() == pxlkImage || isFilled || isThick) && !covered.IsEmpty() &&
-            !HasOneColor(picture, {place.Width(), place.Height()}, covered))
+            (layer.Kind() == pxlkImage || isFilled || isThick) && !covered.IsEmpty() && !hasOneColor(covered))
             return true;
     }
     return false;
