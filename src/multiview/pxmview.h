@@ -376,7 +376,8 @@ protected:
     // Waits until the attached viewer has finished its work, and returns its component, or null without a
     // viewer. Otherwise a file that is still being saved would reappear in its old place.
     TPixolanIO* ViewerAtRest();
-    // Runs `change`, and then scrolls the first cell that was visible back to its old place.
+    // Runs `change`, and then scrolls a cell that was visible back to its old place: the first one, or the
+    // same as the last time if the view hasn't been scrolled since.
     void KeepingPlace(const std::function<void()>& change);
     // Derived classes with components must call this first when they are destroyed.
     void Shut();
@@ -486,6 +487,8 @@ private:
     int fGridWidth = -1;
     double fZoom = 100;
     TPoint fView;
+    TCellRef fKeptCell; // by KeepingPlace, which then left the view at fKeptView
+    TPoint fKeptView;
     TSize fLaidOutFor; // the client area for which fView was last set
     bool fUpdating = false;
 

@@ -206,6 +206,8 @@ void TEditorWindow::Animate() {
 }
 
 QSize TEditorWindow::PictureSize() {
+    if (TPXPdfViewer& pdf = fView.PdfViewer(); fView.IsPdfViewerEnabled())
+        return pdf.Document().PageSize(pdf.PageIndex()).toSize();
     return {fView.GetLayer(0).Width(), fView.GetLayer(0).Height()};
 }
 
@@ -221,7 +223,7 @@ bool TEditorWindow::OpenAgain() {
     if (fView.IsPdfViewerEnabled())
         fView.PdfViewer().SetPageIndex(page); // the last one, if the document is shorter now
     // A part of a chart can be watched closely while another program draws the chart again and again.
-    if (PictureSize() == before && !fView.IsPdfViewerEnabled()) {
+    if (PictureSize() == before) {
         fView.SetZoom(zoom);
         fView.SetViewXY(place.X, place.Y);
     }

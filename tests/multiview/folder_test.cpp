@@ -154,6 +154,22 @@ TEST_F(FolderView, ARefreshKeepsSelectionAndPlace) {
     EXPECT_EQ(NumberShown(25), 99);
 }
 
+TEST_F(FolderView, FilesThatComeOneByOneDontMoveWhatIsSeen) {
+    for (int i = 20; i < 60; ++i)
+        Save(QString("%1.bmp").arg(i), i);
+    view.SetFolder(folder.path());
+    view.SetViewY(300);
+    int first = 0;
+    while (view.ImageRect(first).Bottom <= 0)
+        ++first;
+    const int top = view.ImageRect(first).Top;
+    for (int i = 0; i < 12; ++i) {
+        Save(QString("%1.bmp").arg(i), i);
+        view.RefreshFileList();
+        EXPECT_EQ(view.ImageRect(first + i + 1).Top, top);
+    }
+}
+
 TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {
     Save("1.bmp", 1);
     view.SetAutoRefresh(true);

@@ -1748,7 +1748,7 @@ TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
     }
 }
 
-TEST_F(EditorWindow, ADocumentThatBecomesShorterIsShownAtItsLastPage) {
+TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     const QString file = folder.filePath("draft.pdf");
     const auto write = [&](int count) {
         TPXMultiBitmap pages;
@@ -1756,14 +1756,24 @@ TEST_F(EditorWindow, ADocumentThatBecomesShorterIsShownAtItsLastPage) {
             pages.AppendImage(TPXBitmap(400, 300, clBlue));
         ASSERT_TRUE(pages.Write(file, ioPDF));
     };
+    const auto follow = [&](int count) {
+        write(count);
+        EXPECT_TRUE(WaitUntil([&] {
+            Rest();
+            return view.IO().Params().ImageCount() == count;
+        }));
+    };
     write(6);
     ASSERT_TRUE(window.Open(file, 4));
-    write(3);
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return view.IO().Params().ImageCount() == 3;
-    }));
-    EXPECT_EQ(view.PdfViewer().PageIndex(), 2);
+    view.SetZoom(400);
+    view.SetViewXY(view.ViewX() + 70, view.ViewY() + 90);
+    const TPoint place(view.ViewX(), view.ViewY());
+    follow(7);
+    EXPECT_EQ(view.Zoom(), 400);
+    EXPECT_EQ(TPoint(view.ViewX(), view.ViewY()), place);
+    EXPECT_EQ(view.PdfViewer().PageIndex(), 4);
+    follow(3);
+    EXPECT_EQ(view.PdfViewer().PageIndex(), 2) << "the last one";
 }
 
 TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {

@@ -276,12 +276,18 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
     std::vector<std::pair<TCellRef, TRect>> inSight;
     for (int idx = first; idx < end; ++idx)
         inSight.emplace_back(CellAt(idx), ImageRect(idx));
+    // Each file of a download would otherwise move the cells on by one.
+    if (const int last = fView == fKeptView ? IndexOf(fKeptCell) : -1; last >= first && last < end)
+        std::swap(inSight.front(), inSight[size_t(last - first)]);
     change();
     Update();
     for (const auto& [cell, old] : inSight)
         if (const int idx = IndexOf(cell); idx >= 0) {
             const TRect now = ImageRect(idx);
-            return SetViewXY(fView.X + now.Left - old.Left, fView.Y + now.Top - old.Top);
+            SetViewXY(fView.X + now.Left - old.Left, fView.Y + now.Top - old.Top);
+            fKeptCell = cell;
+            fKeptView = fView;
+            return;
         }
 }
 
