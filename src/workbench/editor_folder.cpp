@@ -132,7 +132,7 @@ void TEditorFolder::AddKeys() {
     connect(add(new QAction(this), {Qt::Key_Return, Qt::Key_Enter}), &QAction::triggered, [this] {
         if (GetImageType(SelectedImage()) == pxftFolder)
             SetFolder(SelectedFilename());
-        else if (!fFailedFile.isEmpty())
+        else if (!FailedFile().isEmpty())
             OpenSoon();
         else
             fView.setFocus();
@@ -158,12 +158,12 @@ int TEditorFolder::ShownEntry() {
 }
 
 QString TEditorFolder::ShownName() {
-    const QString name = ExtractFileName(fFailedFile.isEmpty() ? ShownFile() : fFailedFile);
+    const QString name = ExtractFileName(FailedFile().isEmpty() ? ShownFile() : FailedFile());
     return !name.isEmpty() ? name : ShowsPicture() ? LookupMsgWord(PXMsg_Untitled) : QDir(Folder()).dirName();
 }
 
-void TEditorFolder::SetFailure(const QString& fileName, const QString& reason) {
-    fFailedFile = fileName;
+void TEditorFolder::SetFailure(const TFileStamp& file, const QString& reason) {
+    fFailed = file;
     fNotice.Say(reason);
 }
 
@@ -180,7 +180,7 @@ void TEditorFolder::FollowPicture() {
     fFolderNotice.Say(FolderFault());
     if (ShowsPicture())
         SetFailure({}, {});
-    else if (fFailedFile.isEmpty())
+    else if (FailedFile().isEmpty())
         fNotice.Say(WhatToDo());
     const bool isAtWork = QThread::currentThread()->loopLevel() > 1 || QApplication::activePopupWidget() ||
                           QGuiApplication::mouseButtons() != Qt::NoButton;
@@ -225,14 +225,17 @@ void TEditorFolder::FollowPicture() {
 // Opens a file again that the folder's menu has rotated or another program has changed. The folder notices
 // this when the file is complete. A picture stays if it has been edited, or is no longer in the file.
 void TEditorFolder::FollowContent() {
-    const TFileStamp& holder = fView.IO().PictureSource.Holder;
+    const bool hasFailed = !FailedFile().isEmpty();
+    const TFileStamp& holder = hasFailed ? fFailed : fView.IO().PictureSource.Holder;
     if (!HasChanged(holder))
         return;
     const TFileStamp file = StampOf(holder.Name); // the archive, for a picture in one
-    const int entry = file == fFollowed ? -1 : FilenameToIndex(ShownFile());
+    const int entry = file == fFollowed ? -1 : FilenameToIndex(hasFailed ? FailedFile() : ShownFile());
     if (entry < 0 || !HasNoticed(entry, file))
         return;
     fFollowed = file; // only once, even if it can't be read
+    if (hasFailed) // it may be a download that was chosen before it was complete
+        return OpenSoon();
     const bool isEdited = fView.Modified() || fView.Proc().CanUndo() || fView.Proc().CanRedo();
     fWindow.Soon([=, this] {
         if (isEdited || !fWindow.OpenAgain())
@@ -328,7 +331,7 @@ void TEditorFolder::FollowFiles() {
         fIsForMenu = button == mbRight;
         fIsClicked = button == mbLeft;
         // The user may enter a password now, or has clicked twice and goes on to read.
-        if (fIsClicked && (!fFailedFile.isEmpty() || fView.IsPdfViewerEnabled()))
+        if (fIsClicked && (!FailedFile().isEmpty() || fView.IsPdfViewerEnabled()))
             OpenSoon();
     };
     OnKeyDown = [this](auto&&...) { fIsClicked = false; };
@@ -349,7 +352,7 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
                : QString();
     fWindow.statusBar()->showMessage(news);
 
-    const bool isShown = oldName == fFailedFile || NameAfterMove(ShownFile(), oldName, {}) != ShownFile(),
+    const bool isShown = oldName == FailedFile() || NameAfterMove(ShownFile(), oldName, {}) != ShownFile(),
                isSaved = !fView.Modified();
     FollowMovedFile(fView, oldName, newName);
     if (newName.isEmpty() && oldName == fMarkedFile)

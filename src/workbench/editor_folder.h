@@ -32,8 +32,8 @@ public:
     int ShownEntry(); // of the picture's own file, or -1
     QString ShownName();
     // The last file that was opened, if it has no picture. The window shows the reason instead.
-    const QString& FailedFile() const { return fFailedFile; }
-    void SetFailure(const QString& fileName, const QString& reason);
+    const QString& FailedFile() const { return fFailed.Name; }
+    void SetFailure(const TFileStamp& file, const QString& reason);
     // Called whenever the program has handled all events.
     void FollowPicture();
 
@@ -62,7 +62,7 @@ private:
     TButtonBar& fToolbar;
     TNotice& fNotice;       // shown instead of the picture
     TNotice& fFolderNotice; // shown instead of the files
-    QString fFailedFile;
+    TFileStamp fFailed; // as it was before it was opened
     QString fMarkedFile;
     TFileStamp fFollowed;    // the file as it was when another program had changed it last
     int fGap = 0;            // the place of the shown file, even if another program has removed it

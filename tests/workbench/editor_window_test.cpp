@@ -1748,6 +1748,23 @@ TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
     }
 }
 
+TEST_F(EditorWindow, ADownloadThatWasChosenTooEarlyIsShownWhenItIsComplete) {
+    QFile file(folder.filePath("3.png"));
+    ASSERT_TRUE(QFile::copy(folder.filePath("2.png"), file.fileName()) && file.open(QIODevice::ReadWrite));
+    const QByteArray bytes = file.readAll();
+    ASSERT_TRUE(file.resize(10));
+    window.GoTo(file.fileName());
+    Rest();
+    EXPECT_FALSE(Notice().isEmpty());
+    file.seek(0);
+    file.write(bytes);
+    file.close();
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Notice().isEmpty() && Shown() == TRGB{.g = 255};
+    }));
+}
+
 TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     const QString file = folder.filePath("draft.pdf");
     const auto write = [&](int count) {
