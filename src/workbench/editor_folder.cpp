@@ -234,7 +234,7 @@ void TEditorFolder::FollowContent() {
     if (entry < 0 || !HasNoticed(entry, file))
         return;
     fFollowed = file; // only once, even if it can't be read
-    if (hasFailed) // it may be a download that was chosen before it was complete
+    if (hasFailed)    // it may be a download that was chosen before it was complete
         return OpenSoon();
     const bool isEdited = fView.Modified() || fView.Proc().CanUndo() || fView.Proc().CanRedo();
     fWindow.Soon([=, this] {

@@ -62,7 +62,7 @@ private:
     TButtonBar& fToolbar;
     TNotice& fNotice;       // shown instead of the picture
     TNotice& fFolderNotice; // shown instead of the files
-    TFileStamp fFailed; // as it was before it was opened
+    TFileStamp fFailed;     // as it was before it was opened
     QString fMarkedFile;
     TFileStamp fFollowed;    // the file as it was when another program had changed it last
     int fGap = 0;            // the place of the shown file, even if another program has removed it
