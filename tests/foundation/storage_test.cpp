@@ -230,6 +230,11 @@ TEST(Threads, BandsDontWaitForOneThatIsFree) {
     std::atomic<int> done = 0;
     RunInBandCount(4, 4, [&](int, int, int) { ++done; });
     EXPECT_EQ(done, 4);
+    const auto held = std::make_shared<int>();
+    TPXThreadPool pool;
+    pool.Add([held] {});
+    pool.Join();
+    EXPECT_EQ(held.use_count(), 1) << "the work is done, but not released";
     mayEnd.count_down();
 }
 

@@ -48,14 +48,14 @@ struct TPXThreadPool::TPiece {
         if (IsTaken.test_and_set())
             return;
         try {
-            Work();
+            std::exchange(Work, nullptr)(); // what it holds is released now, not when a thread comes late
         } catch (...) {
             Error = std::current_exception();
         }
         Done.count_down();
     }
 
-    const std::function<void()> Work;
+    std::function<void()> Work;
     std::exception_ptr Error;
     std::atomic_flag IsTaken;
     std::latch Done{1};
