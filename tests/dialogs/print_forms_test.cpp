@@ -22,6 +22,7 @@
 #include "support/full_disk.h"
 #include "support/numbered_pictures.h"
 #include "support/printed_pages.h"
+#include "support/test_data.h"
 #include "support/view_driver.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
@@ -259,6 +260,12 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, "last.jpg"));
     EXPECT_EQ(setups, 5);
     EXPECT_EQ(proposed, "last.pdf");
+
+    // Nor does a document get its own name, which would replace it by its print.
+    const QString document = QFileInfo(fPrinted.FileName()).dir().filePath("document.pdf");
+    ASSERT_TRUE(QFile::copy(TestData("pdf/sample.pdf"), document));
+    EXPECT_FALSE(fIO.DoPrintPreviewDialog(pxdtDialog, document));
+    EXPECT_EQ(proposed, "document (2).pdf");
 }
 
 // The preview shows the margins that the desktop's setup keeps free. By default, it keeps nothing free when

@@ -11,6 +11,7 @@
 #include "platform/engines/pdf_engine.h"
 #include "platform/files/disk_answers.h"
 #include "platform/files/files.h"
+#include "platform/files/free_file_name.h"
 #include "platform/graphics/paper_painting.h"
 #include "platform/text/questions.h"
 
@@ -171,12 +172,13 @@ static QString FolderForFiles() {
 bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
     CheckPrinting(false);
     const TPrinterSettings before = Device().Settings();
-    const QString name = QFileInfo(fTitle).completeBaseName();
     QString file = before.OutputFile;
-    if (file.isEmpty())
-        file = QDir(FolderForFiles()).filePath((name.isEmpty() ? "print" : name) + ".pdf");
-    else if (NeedsSetup() && !name.isEmpty()) // it holds an earlier job
-        file = QFileInfo(file).path() + '/' + name + ".pdf";
+    if (file.isEmpty() || NeedsSetup()) { // an earlier file holds an earlier job
+        const QString folder = file.isEmpty() ? FolderForFiles() : QFileInfo(file).path(),
+                      name = QFileInfo(fTitle).completeBaseName();
+        // Otherwise a PDF document would be printed into itself, and lose its words and links.
+        file = FreeFileName(QDir(folder).filePath((name.isEmpty() ? "print" : name) + ".pdf"));
+    }
     if (!dialog(file)) {
         Device().Apply(before); // the desktop's dialog changes the printer before the user confirms
         return false;
