@@ -170,6 +170,24 @@ TEST_F(FolderView, FilesThatComeOneByOneDontMoveWhatIsSeen) {
     }
 }
 
+TEST_F(FolderView, AFileThatMovesToTheEndDoesntTakeTheListAlong) {
+    for (int i = 10; i < 50; ++i) {
+        QFile file(Save(QString("%1.bmp").arg(i), i));
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        file.setFileTime(QDateTime(QDate(2020, 1, 1), QTime(1, i)), QFileDevice::FileModificationTime);
+    }
+    view.SetSortOrder(pxsbEditDate);
+    view.SetFolder(folder.path());
+    view.SetViewY(300);
+    int first = 0;
+    while (view.ImageRect(first).Bottom <= 0)
+        ++first;
+    const int place = view.ViewY();
+    Save(ExtractFileName(view.ImageFileName(first)), 1);
+    view.RefreshFileList();
+    EXPECT_EQ(view.ViewY(), place);
+}
+
 TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {
     Save("1.bmp", 1);
     view.SetAutoRefresh(true);

@@ -273,16 +273,22 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
         change();
         return Update();
     }
-    std::vector<std::pair<TCellRef, TRect>> inSight;
+    struct TSeen {
+        TCellRef Cell;
+        TRect Place;
+        double EditDate;
+    };
+    std::vector<TSeen> inSight;
     for (int idx = first; idx < end; ++idx)
-        inSight.emplace_back(CellAt(idx), ImageRect(idx));
+        inSight.push_back({CellAt(idx), ImageRect(idx), fList->GetImageInfo(idx)->EditDate});
     // Each file of a download would otherwise move the cells on by one.
     if (const int last = fView == fKeptView ? IndexOf(fKeptCell) : -1; last >= first && last < end)
         std::swap(inSight.front(), inSight[size_t(last - first)]);
     change();
     Update();
-    for (const auto& [cell, old] : inSight)
-        if (const int idx = IndexOf(cell); idx >= 0) {
+    for (const auto& [cell, old, editDate] : inSight)
+        // A file that was written anew may now be at the other end of the list.
+        if (const int idx = IndexOf(cell); idx >= 0 && fList->GetImageInfo(idx)->EditDate == editDate) {
             const TRect now = ImageRect(idx);
             SetViewXY(fView.X + now.Left - old.Left, fView.Y + now.Top - old.Top);
             fKeptCell = cell;
