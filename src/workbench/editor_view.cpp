@@ -597,9 +597,9 @@ void TEditorWindow::Browse(int step) {
         Run<TPixolanViewSeekPrior>();
 }
 
-// Escape gives up full-screen mode, the selection and the tool, one after the other. The arrow keys move what
-// is selected. Otherwise they scroll, and if that isn't possible, they go on to the next page or picture.
-// Only Left and Right leave a document at its ends.
+// Escape gives up full-screen mode, the selection and the tool, one after the other. Enter closes a polygon,
+// as a double click does. The arrow keys move what is selected. Otherwise they scroll, and if that isn't
+// possible, they go on to the next page or picture. Only Left and Right leave a document at its ends.
 bool TEditorWindow::TakeKey(int key) {
     if (key == VK_ESCAPE) {
         if (isFullScreen()) {
@@ -612,6 +612,10 @@ bool TEditorWindow::TakeKey(int key) {
         } else {
             return false;
         }
+        return true;
+    }
+    if (key == VK_RETURN && fView.InteractionState() == pxisSelectingPolygon) {
+        fView.CloseOpenPolygon();
         return true;
     }
     const int across = (key == VK_RIGHT) - (key == VK_LEFT), down = (key == VK_DOWN) - (key == VK_UP);

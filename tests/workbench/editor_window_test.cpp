@@ -894,14 +894,16 @@ TEST_F(EditorWindow, APictureWithoutAFileGetsItsNameAlsoInTheMiddleOfAText) {
     EXPECT_EQ(view.TextEditingLayer(), text);
 }
 
-TEST_F(EditorWindow, EscapeGivesUpAPolygonThatIsBeingMade) {
+TEST_F(EditorWindow, EnterClosesAPolygonAndEscapeGivesItUp) {
     view.SetMouseInteractGeneral({miSelectPolygon});
-    for (const TPoint corner : {TPoint{200, 200}, {300, 200}, {300, 300}})
-        hand.Click(corner);
-    hand.Key(Qt::Key_Escape);
-    EXPECT_FALSE(view.Selected());
-    EXPECT_EQ(view.InteractionState(), pxisNone);
-    EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectPolygon)) << "for the next one";
+    for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Return}) {
+        for (const TPoint corner : {TPoint{200, 200}, {300, 200}, {300, 300}})
+            hand.Click(corner);
+        hand.Key(key);
+        EXPECT_EQ(view.Selected(), key == Qt::Key_Return);
+        EXPECT_EQ(view.InteractionState(), pxisNone);
+        EXPECT_TRUE(view.MouseInteractGeneral().Has(miSelectPolygon)) << "for the next one";
+    }
 }
 
 TEST_F(EditorWindow, ATextIsFinishedWhenAListGetsTheKeys) {
