@@ -62,7 +62,7 @@ static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<cons
     if (tree)
         RemovePages(*tree, indexes, toCome);
     if (!tree || !tree->IsWhole())
-        return refuse("TIFF: the file is damaged, or holds more than its pages");
+        return refuse("TIFF: it is a BigTIFF file, is damaged, or holds more than its pages");
     TTIFFTurnedValues turned;
     if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
         !std::ranges::all_of(tree->Pages, [&](auto& page) { return MakeLittleEndian(page, turned); }))
