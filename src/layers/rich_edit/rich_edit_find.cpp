@@ -16,7 +16,7 @@ TPXSearchTypes OptionsOf(const TFindDialog& dialog) {
                                     !dialog.Down() << stBackward);
 }
 
-// Documents have their text so, and find a blank for each that doesn't break a line.
+// Composes the letters, as those of a document are. A plain blank also finds one that doesn't break a line.
 QString Searched(QString text) {
     return WithComposedLetters(text.replace(QChar::Nbsp, u' '));
 }

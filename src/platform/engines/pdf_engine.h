@@ -176,7 +176,7 @@ public:
     virtual void DropAttachments() = 0;
 
     // Lets readers find and copy the words of a document that Qt has written. `texts` has those of each page.
-    // Some words are told by letters without a look, in fonts whose names begin with `UnseenFont`.
+    // Some words are told by unseen letters, in fonts whose names begin with `UnseenFont`.
     virtual void TellWords(const std::vector<std::vector<TDrawnText>>& texts) = 0;
     static constexpr const char* UnseenFont = "/Unseen";
 
