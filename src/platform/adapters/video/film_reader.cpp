@@ -287,7 +287,10 @@ void TFilmReader::FindOrigin() {
     if (pictures.empty())
         return;
     fOrigin = pictures.front().Time;
-    fDecodingDelay = ToMediaTime(stream.codecpar->video_delay, av_inv_q(stream.r_frame_rate)).value_or(0);
+    // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
+    const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
+                                               : av_inv_q(stream.r_frame_rate);
+    fDecodingDelay = ToMediaTime(stream.codecpar->video_delay, step).value_or(0);
     // A film of very few pictures ends before the decoder has waited for so many.
     if (hasEnded)
         fDecodingDelay = fOrigin - firstDecoded.value_or(fOrigin);

@@ -50,7 +50,12 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
     if (fUse == TStreamUse::Skipped || (packet && packet->size == 0))
         return;
     if (packet && fAwaitsKey) {
-        if (!(packet->flags & AV_PKT_FLAG_KEY))
+        // Some MPEG-4 films have two pictures in one packet and none in the next, which copying programs may
+        // mark as a key picture.
+        constexpr int LargestWithoutPicture = 19;
+        const bool isEmpty =
+            fParameters->codec_id == AV_CODEC_ID_MPEG4 && packet->size <= LargestWithoutPicture;
+        if (!(packet->flags & AV_PKT_FLAG_KEY) || isEmpty)
             return;
         fAwaitsKey = false;
     }
