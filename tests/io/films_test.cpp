@@ -165,6 +165,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %1 -an -frames:v 1 single.mpg
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
         ffmpeg -v error -i %1 -an -c copy -frames:v 3 short.avi
+        ffmpeg -v error -i %1 -an -c:v mjpeg -pix_fmt yuvj420p camera.mov
+        ffmpeg -v error -i camera.mov -c copy camera.avi
         ffmpeg -v error -i %1 -an -c:v libxvid -bf 1 -g 8 packed.avi
         ffmpeg -v error -i packed.avi -c copy -bsf:v setts=ts=N -frames:v 41 marked.avi
         cat %4 %4 > fields.mts
@@ -178,7 +180,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"hole.ts", 50, 50},      {"fields.mts", 24, 12}, {"cut.mpg", 34, 100, 66},
                  {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24},
                  {"copied.avi", 50, 50},   {"single.mpg", 1, 1},   {"single.avi", 1, 1},
-                 {"short.avi", 3, 3},      {"marked.avi", 41, 50}};
+                 {"short.avi", 3, 3},      {"marked.avi", 41, 50}, {"camera.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -56,13 +56,14 @@ static TFieldOrder FieldsOf(AVFieldOrder order) {
     }
 }
 
-// Whether an H.264 film in an AVI file counts two fields for each frame. Every second one is then empty.
+// Whether an AVI film counts two fields for each frame, as films that were copied from other containers do.
+// Every second one is then empty.
 static bool CountsFields(AVStream& stream) {
     const int count = avformat_index_get_entries_count(&stream);
     for (int i = 0; i < count; ++i)
         if (avformat_index_get_entry(&stream, i)->timestamp % 2 != 0)
             return false;
-    return count > 1 && stream.codecpar->codec_id == AV_CODEC_ID_H264;
+    return count > 1;
 }
 
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
