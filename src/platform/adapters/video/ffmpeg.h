@@ -1,6 +1,7 @@
 // Declarations that the files of the video adapter share.
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <mutex>
 
@@ -24,6 +25,7 @@ struct TFreeFFmpeg {
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
     void operator()(AVPacket* packet) const { av_packet_free(&packet); }
     void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
+    void operator()(AVCodecParserContext* parser) const { av_parser_close(parser); }
     void operator()(SwrContext* resampler) const { swr_free(&resampler); }
     void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 };
@@ -91,6 +93,9 @@ std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int 
 
 int QuarterTurns(const AVStream& stream);
 TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
+// Returns the order of the fields if each one is a packet, as in films of many camcorders. Not every
+// container tells that. `packets` are the first ones.
+TFieldOrder FieldsInPackets(const AVStream& stream, const std::deque<TOwned<AVPacket>>& packets);
 
 std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);
 std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp);

@@ -283,13 +283,20 @@ void TFilmReader::FindOrigin() {
         }
         packets.push_back(std::move(packet));
     }
+    // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
+    const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
+                                               : av_inv_q(stream.r_frame_rate);
+    if (const TFieldOrder fields = FieldsInPackets(stream, packets);
+        fields != TFieldOrder::Unknown && (fPackets.Is("avi") || !IsInterlaced())) {
+        TStreamFormat& format = fStreams[size_t(fMain)].Format;
+        format.Fields = fields;
+        format.FrameRate = {step.den, 2 * step.num};
+        fTimes = TPictureTimes(format.FrameRate);
+    }
     fReadAhead = std::move(packets);
     if (pictures.empty())
         return;
     fOrigin = pictures.front().Time;
-    // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
-    const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
-                                               : av_inv_q(stream.r_frame_rate);
     fDecodingDelay = ToMediaTime(stream.codecpar->video_delay, step).value_or(0);
     // A film of very few pictures ends before the decoder has waited for so many.
     if (hasEnded)

@@ -82,6 +82,10 @@ private:
     };
 
     bool Open() { return avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && fPackets.Open(*fBytes); }
+    // The two fields of a picture may follow each other sooner.
+    TMediaTime ShortestStep() const {
+        return fFormat.IsInterlaced() ? fFormat.FrameRate.Period() * 3 / 4 : 1;
+    }
     std::optional<TPlace> PlaceAfter(int64_t position);
     bool ClockJumps(const TPlace& from, const TPlace& to);
     bool IsJoined();
@@ -96,7 +100,7 @@ private:
 
 // Reads the index of an MP4 film, but not its pictures.
 TPictureSurvey TPictureCounter::ReadIndex() {
-    TPictureSurvey survey;
+    TPictureSurvey survey(0, ShortestStep());
     if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
         return survey;
     SkipInsteadOfReading(*fBytes);
@@ -147,8 +151,7 @@ bool TPictureCounter::IsJoined() {
 // so that its duration tells the count.
 TPictureSurvey TPictureCounter::ReadThrough() {
     // A program stream only tells when the decoder takes a picture. It returns an earlier one at that time.
-    TPictureSurvey survey(fIsProgramStream ? 0 : fDelay,
-                          fFormat.IsInterlaced() ? fFormat.FrameRate.Period() * 3 / 4 : 1);
+    TPictureSurvey survey(fIsProgramStream ? 0 : fDelay, ShortestStep());
     const int64_t size = fFile.Size();
     bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
     fFile.EndAt(size, true);

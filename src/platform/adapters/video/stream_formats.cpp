@@ -124,4 +124,26 @@ TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream) {
     return format;
 }
 
+TFieldOrder FieldsInPackets(const AVStream& stream, const std::deque<TOwned<AVPacket>>& packets) {
+    const TOwned<AVCodecContext> codec(avcodec_alloc_context3(nullptr));
+    const TOwned<AVCodecParserContext> parser(av_parser_init(stream.codecpar->codec_id));
+    if (stream.codecpar->codec_id != AV_CODEC_ID_H264 || !codec || !parser ||
+        avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
+        return TFieldOrder::Unknown;
+    parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+    for (const TOwned<AVPacket>& packet : packets) {
+        if (packet->stream_index != stream.index)
+            continue;
+        uint8_t* data = nullptr;
+        int size = 0;
+        av_parser_parse2(parser.get(), codec.get(), &data, &size, packet->data, packet->size, packet->pts,
+                         packet->dts, packet->pos);
+        // Only the second field of a picture tells the order.
+        if (parser->picture_structure != AV_PICTURE_STRUCTURE_FRAME &&
+            parser->field_order > AV_FIELD_PROGRESSIVE)
+            return FieldsOf(parser->field_order);
+    }
+    return TFieldOrder::Unknown;
+}
+
 }
