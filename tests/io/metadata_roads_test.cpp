@@ -926,6 +926,10 @@ TEST_F(MetadataRoads, AMapKeepsItsScaleInAPngFile) {
     EXPECT_EQ(saved(io), "") << "there is no half pixel";
     io.Params().SetDpi(254);
     EXPECT_EQ(saved(io), "10000 10000 1");
+    Exiftool({"-overwrite_original", "-PNG-pHYs:PixelsPerUnitX=100", "-PNG-pHYs:PixelsPerUnitY=50",
+              Path("map.png")});
+    ASSERT_TRUE(io.LoadFromFile(Path("map.png"), false));
+    EXPECT_EQ(saved(io), "100 50 1") << "only one of them is 2 dpi or more";
 
     Shell(fFolder.path(), "convert -size 8x4 xc:gray -density 2x1 -units Undefined "
                           "-set comment $'ImageJ=1.53t\\nunit=m' map.tif");

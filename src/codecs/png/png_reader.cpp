@@ -60,14 +60,14 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
     params.SamplesPerPixel = header.Samples();
     constexpr double MetresPerInch = 0.0254;
     const double inch = header.HasPixelShape ? 0 : MetresPerInch;
-    params.SetFileDpi(header.PixelsPerMetreX * inch, header.PixelsPerMetreY * inch);
+    const double x = header.PixelsPerMetreX * inch, y = header.PixelsPerMetreY * inch, least = std::min(x, y);
+    // Below, `SetFileDpi` would take the pixels for square.
+    constexpr double LeastOfBoth = 1.5, LeastOnPaper = 50; // dpi
+    const bool isOfMap = least > 0 && least < LeastOfBoth && std::max(x, y) < LeastOnPaper;
+    isOfMap ? params.SetFileDpi(least, least) : params.SetFileDpi(x, y);
+    params.PNG_PixelsPerMetre = isOfMap ? TDPoint(header.PixelsPerMetreX, header.PixelsPerMetreY) : TDPoint();
     if (header.HasPixelShape && params.EXIF_ResolutionUnit == ruNone)
         SetPixelShape(params, TDPoint(header.PixelsPerMetreY, header.PixelsPerMetreX));
-    constexpr double LeastOnPaper = 2; // dpi
-    const bool isOfMap = std::max(header.PixelsPerMetreX, header.PixelsPerMetreY) * inch < LeastOnPaper;
-    params.PNG_PixelsPerMetre = isOfMap && !header.HasPixelShape
-                                    ? TDPoint(header.PixelsPerMetreX, header.PixelsPerMetreY)
-                                    : TDPoint();
     params.FreeColorMap();
     if (header.ColorType == pngPalette)
         params.InitColorMap(int(header.Palette.size()), header.Palette.data());
