@@ -481,6 +481,12 @@ TEST_F(TiffPages, KeepTheNotesAndFiguresOfImageJ) {
     Shell(fFolder.path(), "mv copy.tif pages.tif");
     EXPECT_EQ(items(), littleEndian);
     EXPECT_TRUE(areTogether());
+    Shell(fFolder.path(), "convert -size 10x8 xc:red -set comment ImageJ=1.53t -compress none pages.tif");
+    TPXMultiBitmap twice;
+    ASSERT_TRUE(twice.InsertImage(0, fFile) && twice.InsertImage(0, fFile));
+    ASSERT_TRUE(twice.SaveToFile(fFolder.filePath("copy.tif")));
+    Shell(fFolder.path(), "mv copy.tif pages.tif");
+    EXPECT_TRUE(areTogether()) << "ImageJ shows no page that shares its pixels with the one before";
     makeFile("xc:red xc:blue");
     EXPECT_EQ(Page(20, 1).ReplaceFileTIFF(fFile), 2);
     EXPECT_FALSE(areTogether()) << "ImageJ would read the second page with the size of the first one";

@@ -126,8 +126,20 @@ void DivideUnlikeTIFFPages(TStream& stream) {
     file->WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
+// ImageJ stops at a page whose pixels don't lie behind those of the page before.
+static bool LieInOrder(TPXTIFFIFDReader page, const TTIFFPageTable& pages) {
+    constexpr uint16_t StripOffsets = 273;
+    int64_t last = 0;
+    return std::ranges::all_of(pages.Offsets, [&](int64_t offset) {
+        page.LoadIFD(offset);
+        const int64_t before = std::exchange(last, page.ReadInteger(StripOffsets, 0, 0));
+        return before < last;
+    });
+}
+
 // Whether ImageJ would miss something of its stack while the pages lie as they were written: labels, the
-// colours of channels, or all that its first page tells, when that isn't the first one of the file
+// colours of channels, a page that shares its pixels, or all that its first page tells, when that isn't the
+// first one of the file
 static bool HasScatteredStack(TStream& stream) {
     constexpr uint16_t Description = 270;
     return PeekStream(stream, false, [&] {
@@ -145,7 +157,7 @@ static bool HasScatteredStack(TStream& stream) {
             if (!text.startsWith("ImageJ="))
                 continue;
             if (offset == pages.Offsets[0])
-                return page.HasTag(ImageJItemsTag) || text.contains("\nmode=");
+                return page.HasTag(ImageJItemsTag) || text.contains("\nmode=") || !LieInOrder(page, pages);
             return offset != pages.Offsets.back(); // a single picture isn't a stack
         }
         return false;

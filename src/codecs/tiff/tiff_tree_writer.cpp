@@ -29,9 +29,10 @@ public:
                    const std::function<void(int)>& onPage) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
         TTIFFTree stack{.LittleEndian = fLittleEndian};
-        if (!pages.empty() && IsOfStackOfImageJ(pages[0]) && WritePlanes(pages)) {
+        if (!pages.empty() && IsOfStackOfImageJ(pages[0])) {
             stack.Pages.assign(pages.begin(), pages.end());
-            CountPlanes(stack);
+            if (WritePlanes(stack.Pages))
+                CountPlanes(stack);
             pages = stack.Pages;
         }
         const uint32_t first = WriteChain(pages, onPage);
@@ -51,7 +52,7 @@ private:
     QByteArray WriteEntries(const TTIFFDirectory& directory);
     QByteArray WriteTargets(const TTIFFEntry& entry, const TTIFFDirectory& directory);
     uint32_t WritePiece(const TTIFFPiece& piece);
-    bool WritePlanes(std::span<const TTIFFDirectory> pages);
+    bool WritePlanes(TTIFFChain& pages);
 
     TShiftedStream fStream;
     bool fLittleEndian;
@@ -153,18 +154,32 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
 }
 
 // Writes the pixels of all pages one directly behind the other. Otherwise, ImageJ doesn't show the labels of
-// its slices. But it then also reads all pages like the first one. Returns false if something lies between
-// them, or if pages share their pixels.
-bool TTreeWriter::WritePlanes(std::span<const TTIFFDirectory> pages) {
+// its slices, and stops at a page that shares its pixels with one before it. But it then also reads all pages
+// like the first one. Returns false if something lies between them, or if pages still share their pixels.
+bool TTreeWriter::WritePlanes(TTIFFChain& pages) {
     constexpr uint16_t StripOffsets = 273;
-    int64_t end = fStream.Position();
+    // Shared pixels may take as much again as the whole file, plus this. Thousands of pages can share them.
+    constexpr int64_t AlwaysRepeated = 256 << 20, LongestFile = 4'000'000'000, MemoryOfPiece = 256;
+    int64_t end = fStream.Position(), repeated = 0;
     bool areTogether = true;
-    for (const TTIFFDirectory& page : pages)
-        if (const TTIFFEntry* strips = page.Find(StripOffsets))
-            for (const TTIFFPiece& strip : strips->Pieces) {
-                areTogether &= WritePiece(strip) == end;
-                end += strip.Size;
+    for (TTIFFDirectory& page : pages) {
+        const int index = page.IndexOf(StripOffsets);
+        if (index < 0)
+            continue;
+        for (TTIFFPiece& strip : page.Entries[size_t(index)].Pieces) {
+            int64_t place = WritePiece(strip);
+            const int64_t file = strip.Source->Size(), more = repeated + strip.Size + MemoryOfPiece;
+            if (place < end && more <= std::min(AlwaysRepeated + file, LongestFile - file)) {
+                repeated = more;
+                // With another owner, the stream counts as another source.
+                strip.Source =
+                    std::shared_ptr<TStream>(strip.Source.get(), [owner = strip.Source](TStream*) {});
+                place = WritePiece(strip);
             }
+            areTogether &= place == end;
+            end += strip.Size;
+        }
+    }
     return areTogether;
 }
 
