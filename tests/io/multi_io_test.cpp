@@ -516,6 +516,15 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     EXPECT_TRUE(join("a.png", "photograph.dcm"));
     Shell(fFolder.path(), "dcmodify -nb -i 6000,0040=G one.dcm");
     EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException) << "its overlay would lie on both";
+
+    Shell(fFolder.path(), "convert a.png -colorspace Gray grey.png");
+    photograph.SetNativePixelFormat(true);
+    ASSERT_TRUE(photograph.LoadFromFile(fFolder.filePath("grey.png"), true));
+    photograph.SaveToFile(fFolder.filePath("grey.dcm"), 0);
+    Shell(fFolder.path(), R"(
+        dcmodify -nb -ea WindowCenter -ea WindowWidth grey.dcm; cp grey.dcm table.dcm
+        dcmodify -nb -i "(0028,3000)[0].(0028,3004)=HU" table.dcm)");
+    EXPECT_THROW(join("grey.dcm", "table.dcm"), EPXException) << "its table tells measured values";
 }
 
 TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {

@@ -48,8 +48,9 @@ bool TStoredDICOM::HoldsMoreThanIsShown() {
     if (!Read(nullptr, params))
         return false;
     const TPXDicomTags& tags = params.DICOM_Tags();
-    const bool mayBeMeasured =
-        params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 || params.DICOM_RescaleIntercept != 0;
+    const bool hasTable = tags.IndexOf(0x0028, 0x3000) >= 0; // of measured values
+    const bool mayBeMeasured = params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 ||
+                               params.DICOM_RescaleIntercept != 0 || hasTable;
     return std::any_of(tags.begin(), tags.end(), IsDicomOverlay) ||
            (mayBeMeasured && IsSeenThroughWindow(*fBytes->OpenAgain()));
 }
