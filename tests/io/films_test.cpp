@@ -171,19 +171,21 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i packed.avi -c copy -bsf:v setts=ts=N -frames:v 41 marked.avi
         cat %4 %4 > fields.mts
         ffmpeg -v error -i %4 -an -c copy fields.mp4
-        ffmpeg -v error -i %4 -an -c copy fields.avi
+        ffmpeg -v error -i %4 -an -c copy -movflags frag_keyframe+empty_moov pieces.mp4
+        ffmpeg -v error -i %1 -an -vf "setpts='if(lt(N,10),5*N,N+40)*1001/24000/TB'" -vsync vfr -c:v libx264 -x264opts tff=1 \
+            uneven.mp4
         cp %5 .)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
                                   Film("fields.mts"), Film("telecine.vob")));
     const struct {
         const char* Name;
         int Count, Length, First = 0;
-    } films[] = {{"orders.ts", 150, 50}, {"ahead.ts", 100, 50},    {"ahead.mpg", 100, 50},
-                 {"hole.ts", 50, 50},    {"fields.mts", 24, 12},   {"fields.mp4", 12, 12},
-                 {"fields.avi", 12, 12}, {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50},
-                 {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24},  {"copied.avi", 50, 50},
-                 {"single.mpg", 1, 1},   {"single.avi", 1, 1},     {"short.avi", 3, 3},
-                 {"marked.avi", 41, 50}, {"camera.avi", 50, 50}};
+    } films[] = {{"orders.ts", 150, 50},   {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
+                 {"hole.ts", 50, 50},      {"fields.mts", 24, 12}, {"fields.mp4", 12, 12},
+                 {"pieces.mp4", 12, 12},   {"uneven.mp4", 50, 50}, {"cut.mpg", 34, 100, 66},
+                 {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24},
+                 {"copied.avi", 50, 50},   {"single.mpg", 1, 1},   {"single.avi", 1, 1},
+                 {"short.avi", 3, 3},      {"marked.avi", 41, 50}, {"camera.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

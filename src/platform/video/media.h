@@ -116,7 +116,8 @@ struct TStreamFormat {
     TRatio FrameRate = {};
     TRatio PixelAspect = {1, 1};
     TFieldOrder Fields = TFieldOrder::Unknown;
-    int BitsPerPixel = 24; // as stored
+    bool HasFieldPackets = false; // the two fields of a picture may come one after the other
+    int BitsPerPixel = 24;        // as stored
 
     TSoundFormat Sound = {};
 

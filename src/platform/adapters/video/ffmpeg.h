@@ -93,9 +93,14 @@ std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int 
 
 int QuarterTurns(const AVStream& stream);
 TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
-// Returns the order of the fields if each one is a packet, as in films of many camcorders. Not every
-// container tells that. `packets` are the first ones.
-TFieldOrder FieldsInPackets(const AVStream& stream, const std::deque<TOwned<AVPacket>>& packets);
+// Fields that are packets of their own, as in films of many camcorders. `Step` is the time from one to the
+// next.
+struct TFieldPackets {
+    TFieldOrder Order = TFieldOrder::Unknown;
+    TMediaTime Step = 0; // 0: whole pictures
+};
+// Looks at the first packets of the film, as not every container tells that.
+TFieldPackets FieldsInPackets(const AVStream& stream, const std::deque<TOwned<AVPacket>>& packets);
 
 std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);
 std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp);

@@ -286,11 +286,14 @@ void TFilmReader::FindOrigin() {
     // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
     const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
                                                : av_inv_q(stream.r_frame_rate);
-    if (const TFieldOrder fields = FieldsInPackets(stream, packets);
-        fields != TFieldOrder::Unknown && (fPackets.Is("avi") || !IsInterlaced())) {
+    // In AVI films, nothing tells which packets are fields and which are whole pictures.
+    if (const TFieldPackets fields = FieldsInPackets(stream, packets);
+        fields.Step > 0 && !fPackets.Is("avi")) {
         TStreamFormat& format = fStreams[size_t(fMain)].Format;
-        format.Fields = fields;
-        format.FrameRate = {step.den, 2 * step.num};
+        format.Fields = fields.Order;
+        format.HasFieldPackets = true;
+        if (FrameTime() < fields.Step * 3 / 2) // the container counts fields
+            format.FrameRate = {step.den, 2 * step.num};
         fTimes = TPictureTimes(format.FrameRate);
     }
     fReadAhead = std::move(packets);

@@ -100,7 +100,7 @@ private:
 
 // Reads the index of an MP4 film, but not its pictures.
 TPictureSurvey TPictureCounter::ReadIndex() {
-    TPictureSurvey survey(0, ShortestStep());
+    TPictureSurvey survey(0, fFormat.HasFieldPackets ? ShortestStep() : 1);
     if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
         return survey;
     SkipInsteadOfReading(*fBytes);
