@@ -154,7 +154,7 @@ static bool HasScatteredStack(TStream& stream) {
         for (const int64_t offset : pages.Offsets) {
             page.LoadIFD(offset);
             const QByteArray text = page.ReadString(Description, true);
-            if (!text.startsWith("ImageJ="))
+            if (!DescribesStackOfImageJ(text))
                 continue;
             if (offset == pages.Offsets[0])
                 return page.HasTag(ImageJItemsTag) || text.contains("\nmode=") || !LieInOrder(page, pages);

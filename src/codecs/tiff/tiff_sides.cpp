@@ -28,7 +28,7 @@ static bool DescribesOtherSides(const QByteArray& description, TSize page, int s
 }
 
 static QByteArray WithoutPlanes(QByteArray description) {
-    const qsizetype start = description.startsWith("ImageJ=") ? description.indexOf("\nimages=") : -1;
+    const qsizetype start = DescribesStackOfImageJ(description) ? description.indexOf("\nimages=") : -1;
     return start < 0 ? description : description.remove(start, description.indexOf('\n', start + 1) - start);
 }
 
@@ -86,7 +86,7 @@ private:
 QByteArray WithoutStack(QByteArray description) {
     if (IsOfOme(description))
         return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ.");
-    return description.startsWith("ImageJ=") ? description.replace(6, 1, " ") : description;
+    return DescribesStackOfImageJ(description) ? description.replace(6, 1, " ") : description;
 }
 
 // Whether the text names more than one file. Many programs name the only one.
@@ -133,7 +133,7 @@ QByteArray FittingDescription(const QByteArray& description, TSize page, int sam
                               const TTIFFWrittenParts& file) {
     if (DescribesOtherSides(description, page, samplesPerPixel))
         return {};
-    const bool isOfImageJ = description.startsWith("ImageJ=");
+    const bool isOfImageJ = DescribesStackOfImageJ(description);
     if (file.BytesToCome > 0)
         return isOfImageJ ? WithoutPlanes(description) : description;
     return isOfImageJ ? WithFittingDimensions(WithoutPlanes(description), file.PagesInAll)
@@ -189,7 +189,7 @@ void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenP
 }
 
 bool DescribesStack(const QByteArray& description) {
-    return description.startsWith("ImageJ=") || ImageJUnitsPerInch(description) > 0 || IsOfOme(description);
+    return DescribesStackOfImageJ(description) || ImageJUnitsPerInch(description) > 0 || IsOfOme(description);
 }
 
 void DivideUnlikePages(TTIFFTree& file) {
@@ -210,9 +210,13 @@ void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, 
         turned.Put({Description, tdAscii, OmeDescriptionAfter(entry->Values, turns, SidesOf(turned, true))});
 }
 
+bool DescribesStackOfImageJ(const QByteArray& description) {
+    return description.startsWith("ImageJ=");
+}
+
 bool IsOfStackOfImageJ(const TTIFFDirectory& page) {
     const TTIFFEntry* const entry = page.Find(Description);
-    return entry && entry->Values.startsWith("ImageJ=");
+    return entry && DescribesStackOfImageJ(entry->Values);
 }
 
 void CountPlanes(TTIFFTree& file) {

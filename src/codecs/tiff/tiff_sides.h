@@ -32,7 +32,9 @@ bool DescribesStack(const QByteArray& description);
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
 // Gives a little-endian page that was turned with all others of its stack the description that it had.
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
-// Whether the page has a description of ImageJ. Pages that differ are no stack for it.
+// Whether ImageJ reads the page with this description as the first one of a stack. Pages that differ are no
+// stack for it.
+bool DescribesStackOfImageJ(const QByteArray& description);
 bool IsOfStackOfImageJ(const TTIFFDirectory& page);
 // Gives the first page what ImageJ expects there: description, scale, labels and notes of the stack that
 // begins behind it. Does nothing if the pages differ.

@@ -125,7 +125,7 @@ static bool CanAppend(TPixolanIO& io, TStream& file) {
         TPXTIFFIFDReader first;
         return OpenTIFFPageIFD(file, pages, 0, first) && first.LittleEndian &&
                io.Params().TIFF_ImageIndex() >= pages &&
-               !first.ReadString(Description, true).startsWith("ImageJ=");
+               !DescribesStackOfImageJ(first.ReadString(Description, true));
     });
 }
 
