@@ -525,6 +525,10 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
         dcmodify -nb -ea WindowCenter -ea WindowWidth grey.dcm; cp grey.dcm table.dcm
         dcmodify -nb -i "(0028,3000)[0].(0028,3004)=HU" table.dcm)");
     EXPECT_THROW(join("grey.dcm", "table.dcm"), EPXException) << "its table tells measured values";
+    Shell(fFolder.path(), R"(
+        cp grey.dcm other.dcm
+        dcmodify -nb -i PixelSpacing='0.5\0.5' grey.dcm; dcmodify -nb -i PixelSpacing='0.5002\0.5002' other.dcm)");
+    EXPECT_THROW(join("grey.dcm", "other.dcm"), EPXException) << "their greys would be stretched";
 }
 
 TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {

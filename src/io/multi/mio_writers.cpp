@@ -341,9 +341,12 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
-// Formats round a resolution differently, by less than one pixel in a thousand.
+// Other formats round the resolution of a picture, by less than one pixel in a thousand. But slices whose
+// spacing differs at all can't be copied as they are stored, and would get other greys.
 static bool HaveEqualResolutions(const TIOParams& some, const TIOParams& others) {
-    const auto areEqual = [](double dpi, double other) { return std::abs(dpi - other) < dpi / 1000; };
+    const bool areSlices = some.FileTypeAsRead() == ioDICOM && others.FileTypeAsRead() == ioDICOM;
+    const double rounding = areSlices ? 1e-9 : 1e-3;
+    const auto areEqual = [=](double dpi, double other) { return std::abs(dpi - other) <= dpi * rounding; };
     return areEqual(some.ExactDpiX(), others.ExactDpiX()) && areEqual(some.ExactDpiY(), others.ExactDpiY());
 }
 
