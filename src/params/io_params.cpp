@@ -82,6 +82,11 @@ void TIOParams::UpdateDpi(TPXDpiAction action) {
 }
 
 void TIOParams::SetFileDpi(double xRes, double yRes) {
+    // If only one of the two makes sense, it counts for both, with its decimals.
+    if (RoundDpi(xRes) < 2)
+        xRes = yRes;
+    if (RoundDpi(yRes) < 2)
+        yRes = xRes;
     const double x = fXResolution, y = fYResolution;
     const int unit = EXIF_ResolutionUnit;
     const bool saysNothing = EXIF_HasEXIFData && xRes <= 0 && yRes <= 0;

@@ -930,6 +930,9 @@ TEST_F(MetadataRoads, AMapKeepsItsScaleInAPngFile) {
               Path("map.png")});
     ASSERT_TRUE(io.LoadFromFile(Path("map.png"), false));
     EXPECT_EQ(saved(io), "100 50 1") << "only one of them is 2 dpi or more";
+    Exiftool({"-overwrite_original", "-PNG-pHYs:PixelsPerUnitY=0", Path("map.png")});
+    ASSERT_TRUE(io.LoadFromFile(Path("map.png"), false));
+    EXPECT_EQ(saved(io), "100 100 1") << "one of them alone counts for both";
 
     Shell(fFolder.path(), "convert -size 8x4 xc:gray -density 2x1 -units Undefined "
                           "-set comment $'ImageJ=1.53t\\nunit=m' map.tif");
