@@ -375,6 +375,20 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
     }
 }
 
+// The mouse moves the window of greys that were loaded with their measured values.
+TEST_F(MultiIO, ADicomFileShowsTheWindowThatTheUserHasSet) {
+    const TTemporarily measured(PXGlobalSettings().IOParamDefaults().DICOM_Range, pxdrSetBlackWhite);
+    TPXMultiBitmap list(TestData("dicom/signed16.dcm"));
+    for (const int frame : {0, 1}) {
+        TPXBitmap picture;
+        list.CopyToPXBitmap(frame, picture);
+        picture.SetWhiteValue(picture.WhiteValue() / 2);
+        list.SetImage(frame, picture);
+    }
+    ASSERT_TRUE(list.SaveToFile(fFolder.filePath("copy.dcm")));
+    EXPECT_EQ(Shell(fFolder.path(), "dcmdump +P 0028,1051 copy.dcm | grep -o '\\[.*\\]'"), "[65536]\n");
+}
+
 TEST_F(MultiIO, PlanesOfAVolumeAndUnusualNumbersAreNotLost) {
     Shell(fFolder.path(), R"(
         convert -size 16x16 gradient: -depth 8 volume.tif && tiffset -s 32997 3 volume.tif
@@ -439,6 +453,8 @@ TEST_F(MultiIO, FramesOfADicomFileKeepTheirMeasuredValuesWhenOthersAreDeleted) {
             ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
             list.Params(1)->DICOM_Tags().SetTagString(0x0010, 0x0010, "Roe");
             list.DeleteImage(0);
+            list.Rotate(0, 90);
+            list.Rotate(0, -90);
             ASSERT_TRUE(list.SaveToFile(file)) << name;
             EXPECT_EQ(Shell(fFolder.path(), samples + R"(
                 dcmconv +te scan.dcm now.dcm 2>/dev/null || dcmdrle scan.dcm now.dcm

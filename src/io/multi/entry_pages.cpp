@@ -5,6 +5,7 @@
 #include "io/editing/way_back.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/multi/stored_dicom.h"
 #include "io/multi/stored_tiff.h"
 #include "io/picture/picture_metadata.h"
 #include "io/pxmio.h"
@@ -145,21 +146,27 @@ static bool IsFinerThanPicture(const TStoredTIFFPage& page) {
            (stored.BitsPerSample > 8 || IsJpegCoding(stored.TIFF_Compression));
 }
 
-TPXPictureMaker TEntryPages::Undone(int idx) {
+TPXPictureMaker TEntryPages::Undone(int idx, TIOFileType fileType) {
     TPXCustomMultiBitmap& list = fIO.List();
     const TPXImageInfo* info = list.GetImageInfo(idx);
     if (!info || !info->image || list.IsLent(idx))
         return nullptr;
-    const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : InFile(idx, ioTIFF);
-    const auto* stored = page.target<TStoredTIFFPage>();
-    if (!stored || !IsFinerThanPicture(*stored))
+    const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : InFile(idx, fileType);
+    const auto* tiff = page.target<TStoredTIFFPage>();
+    const bool isFiner =
+        fileType == ioDICOM ? page.target<TStoredDICOMFrame>() != nullptr : tiff && IsFinerThanPicture(*tiff);
+    if (!isFiner)
         return nullptr;
     const TPXLentImage picture(list, idx);
     if (!picture->Turns().IsAsLoaded())
         return nullptr;
     TIOParams read;
     const std::unique_ptr<TPXBitmap> original = page(read);
-    return original && HashOfLook(*original) == HashOfLook(*picture) ? page : nullptr;
+    // The user may have moved only the window of greys.
+    const bool isSame = original && HashOfLook(*original) == HashOfLook(*picture) &&
+                        original->BlackValue() == picture->BlackValue() &&
+                        original->WhiteValue() == picture->WhiteValue();
+    return isSame ? page : nullptr;
 }
 
 bool TEntryPages::LackValuesOf(const QString& fileName) const {

@@ -29,9 +29,9 @@ public:
     TPXPictureMaker Unchanged(int idx, TIOFileType fileType);
     // Whether the entry has exactly the parameters of its page, as only this save has read them.
     bool HasParamsOfPage(int idx) const;
-    // Returns the page of a TIFF file that the entry's picture equals again, as all its changes were undone.
-    // The page is only compared if it is finer than the picture.
-    TPXPictureMaker Undone(int idx);
+    // Returns the page of a TIFF or DICOM file that the entry's picture equals again, as all its changes were
+    // undone. The page is only compared if it is finer than the picture.
+    TPXPictureMaker Undone(int idx, TIOFileType fileType);
 
     // Returns the places that the entries have in the file of entry `idx`; -1 for those from elsewhere.
     std::vector<int> PlacesInFileOf(int idx, const std::vector<int>& entries) const;

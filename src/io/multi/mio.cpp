@@ -525,7 +525,7 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             const bool isFrame = IsFileOfFrames(fileType) && !entries[size_t(index)]->HasPixels();
             TPXPictureMaker page = copy || repeat || isFrame ? fPages->Unchanged(source, fileType) : nullptr;
             if (!page && fileType == ioTIFF)
-                page = fPages->Undone(source);
+                page = fPages->Undone(source, fileType);
             checkEntry();
             RepeatTexts(*Params(source)); // also needed when the page is copied without decoding it
             metadata.Share(*Params(source));

@@ -356,7 +356,8 @@ static std::vector<TDicomStoredFrame> FramesToCopy(TPixolanMIO& io, const std::v
     std::vector<TDicomStoredFrame> frames;
     std::set<std::shared_ptr<TStoredDICOM>> files;
     for (const int idx : images) {
-        const TPXPictureMaker page = io.Pages().Unchanged(idx, ioDICOM);
+        const TPXPictureMaker unchanged = io.Pages().Unchanged(idx, ioDICOM);
+        const TPXPictureMaker page = unchanged ? unchanged : io.Pages().Undone(idx, ioDICOM);
         const auto* const frame = page.target<TStoredDICOMFrame>();
         const TIOParams& params = *io.Params(idx);
         // A caller who sets a depth, or wants only the tags, does without the stored values.
