@@ -533,14 +533,15 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
     Shell(fFolder.path(), "dcmodify -nb -i 6000,0040=G one.dcm");
     EXPECT_THROW(join("one.dcm", "other.dcm"), EPXException) << "its overlay would lie on both";
 
-    Shell(fFolder.path(), "convert a.png -colorspace Gray grey.png");
+    Shell(fFolder.path(), "convert a.png -colorspace Gray -auto-level grey.png");
     photograph.SetNativePixelFormat(true);
     ASSERT_TRUE(photograph.LoadFromFile(fFolder.filePath("grey.png"), true));
     photograph.SaveToFile(fFolder.filePath("grey.dcm"), 0);
     Shell(fFolder.path(), R"(
-        dcmodify -nb -ea WindowCenter -ea WindowWidth grey.dcm; cp grey.dcm table.dcm
-        dcmodify -nb -i "(0028,3000)[0].(0028,3004)=HU" table.dcm)");
-    EXPECT_THROW(join("grey.dcm", "table.dcm"), EPXException) << "its table tells measured values";
+        dcmodify -nb -ea WindowCenter -ea WindowWidth grey.dcm; cp grey.dcm table.dcm; cp grey.dcm unit.dcm
+        dcmodify -nb -i "(0028,3000)[0].(0028,3004)=HU" table.dcm; dcmodify -nb -i RescaleType=HU unit.dcm)");
+    for (const char* other : {"table.dcm", "unit.dcm"})
+        EXPECT_THROW(join("grey.dcm", other), EPXException) << other << " tells measured values";
     Shell(fFolder.path(), R"(
         cp grey.dcm other.dcm
         dcmodify -nb -i PixelSpacing='0.5\0.5' grey.dcm; dcmodify -nb -i PixelSpacing='0.5002\0.5002' other.dcm)");

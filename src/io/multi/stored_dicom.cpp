@@ -48,10 +48,13 @@ bool TStoredDICOM::HoldsMoreThanIsShown() {
     if (!Read(nullptr, params))
         return false;
     const TPXDicomTags& tags = params.DICOM_Tags();
-    const bool hasTable = tags.IndexOf(0x0028, 0x3000) >= 0; // of measured values
-    const bool mayBeMeasured = params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 ||
-                               params.DICOM_RescaleIntercept != 0 || hasTable;
-    return std::any_of(tags.begin(), tags.end(), IsDicomOverlay) ||
+    const auto isNeverShown = [](const TPXDicomTag& tag) { // an overlay, or a table of measured values
+        return IsDicomOverlay(tag) || tag.Number() == 0x00283000 || tag.Number() == 0x00409096;
+    };
+    const QString unit = tags.GetTagString(0x0028, 0x1054).trimmed(); // "US" means that it is unspecified
+    const bool mayBeMeasured =
+        params.BitsPerSample > 8 || params.DICOM_RescaleSlope != 1 || params.DICOM_RescaleIntercept != 0;
+    return std::any_of(tags.begin(), tags.end(), isNeverShown) || !(unit.isEmpty() || unit == "US") ||
            (mayBeMeasured && IsSeenThroughWindow(*fBytes->OpenAgain()));
 }
 

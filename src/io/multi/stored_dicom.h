@@ -39,8 +39,8 @@ public:
 
     // Returns False when the frame can't be read. Without a bitmap, only reads its parameters.
     bool Read(TPXBitmap* bitmap, TIOParams& frame);
-    // Whether the file has measured values or overlays, which its pictures don't show. Greys with eight bits
-    // and no scale only get more contrast.
+    // Whether the file has measured values or overlays, which its pictures don't show. Greys with eight bits,
+    // and neither a scale nor a unit, only get more contrast.
     bool HoldsMoreThanIsShown();
     // Other threads may read the frames meanwhile, so open the file again.
     std::shared_ptr<const TFileCopy> Bytes() const { return fBytes; }
