@@ -546,6 +546,10 @@ TEST_F(MultiIO, SlicesFromSeveralDicomFilesKeepTheirMeasuredValuesInOne) {
         cp grey.dcm other.dcm
         dcmodify -nb -i PixelSpacing='0.5\0.5' grey.dcm; dcmodify -nb -i PixelSpacing='0.5002\0.5002' other.dcm)");
     EXPECT_THROW(join("grey.dcm", "other.dcm"), EPXException) << "their greys would be stretched";
+    Shell(fFolder.path(), R"(
+        cp photograph.dcm other.dcm; dcmodify -nb -m PixelSpacing='0.106666667\0.106666667' photograph.dcm
+        dcmodify -nb -m PixelSpacing='0.10666666667\0.10666666667' other.dcm)");
+    EXPECT_TRUE(join("photograph.dcm", "other.dcm")) << "a new spacing is saved with nine digits";
 }
 
 TEST_F(MultiIO, WhatIsSetForAPageBeforeItIsLoadedStays) {

@@ -341,11 +341,11 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
     params.SamplesPerPixel = samples.SamplesPerPixel;
 }
 
-// Other formats round the resolution of a picture, by less than one pixel in a thousand. But slices whose
-// spacing differs at all can't be copied as they are stored, and would get other greys.
+// Lengths are measured in slices, so their spacing must be the same in the nine digits that are saved. Other
+// formats round the resolution of a picture, by less than one pixel in a thousand.
 static bool HaveEqualResolutions(const TIOParams& some, const TIOParams& others) {
     const bool areSlices = some.FileTypeAsRead() == ioDICOM && others.FileTypeAsRead() == ioDICOM;
-    const double rounding = areSlices ? 1e-9 : 1e-3;
+    const double rounding = areSlices ? 1e-8 : 1e-3;
     const auto areEqual = [=](double dpi, double other) { return std::abs(dpi - other) <= dpi * rounding; };
     return areEqual(some.ExactDpiX(), others.ExactDpiX()) && areEqual(some.ExactDpiY(), others.ExactDpiY());
 }
@@ -401,7 +401,8 @@ void TPixolanMIO::SaveToStreamDICOM(TStream& stream, bool selectedOnly) {
             if (frame.Bitmap.PixelFormat() != firstFormat)
                 throw EPXException("DICOM saving: Frame pixel formats do not match");
             if (hasSpacing && !HaveEqualResolutions(frame.Params, first))
-                throw EPXException("DICOM saving: Frame pixel spacings do not match");
+                throw EPXException("DICOM saving: Frame pixel spacings do not match. Save the pictures in "
+                                   "files of their own, or all in a TIFF file");
             AddDicomWriteImage(*file, frame.Bitmap);
         };
         const auto copy = [&](const TPXImageCopy& frame) {
