@@ -152,12 +152,12 @@ bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
     const bool exists = CheckFileExists(GetArchiveFileOfPath(fileName, true));
     if (fileName.isEmpty() || ((exists || fileName != fFolder.ShownFile()) && !MayDiscardPicture()))
         return false;
-    fFolder.SetFailure({}, {});
+    fFolder.SetFailure({}, {}, {});
     statusBar()->clearMessage();
     if (exists)
         KeepDepth(fileName, frame);
     const bool isOther = fileName != fFolder.ShownFile();
-    const TFileStamp file = exists ? StampOf(fileName) : TFileStamp{.Name = fileName};
+    const TFileStamp holder = exists ? StampOf(GetArchiveFileOfPath(fileName, true)) : TFileStamp();
     const TFailureReasons reasons;
     const TTemporarily opening(fIsOpening, true);
     bool loaded = false, isCalledOff = false;
@@ -168,10 +168,11 @@ bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
     }
     MakeRoomForColors(); // a view that isn't shown yet doesn't report whether it has loaded
     if (!loaded)
-        ShowFailure(file, isCalledOff             ? LookupMsgWord(PXMsg_YouHaveCalledItOff)
-                          : exists                ? fView.IO().FailureText()
-                          : DiskAnswers(fileName) ? LookupMsgWord(PXMsg_ThereIsNoSuchFile)
-                                                  : qt_error_string(ETIMEDOUT)); // "Connection timed out"
+        ShowFailure(fileName, holder,
+                    isCalledOff             ? LookupMsgWord(PXMsg_YouHaveCalledItOff)
+                    : exists                ? fView.IO().FailureText()
+                    : DiskAnswers(fileName) ? LookupMsgWord(PXMsg_ThereIsNoSuchFile)
+                                            : qt_error_string(ETIMEDOUT));      // "Connection timed out"
     else if (fView.IO().PictureSource.Warnings > 0 && !reasons.Texts.isEmpty()) // a part of the file was read
         statusBar()->showMessage(QString(reasons.Texts.last()).replace(fileName, ExtractFileName(fileName)));
     fLooks.ForgetLayers();
@@ -235,19 +236,18 @@ bool TEditorWindow::OpenAgain() {
 
 // The window never shows another file than the one that is marked in the folder, so it becomes empty. But if
 // the shown file has become damaged meanwhile, its picture stays, as it may be all that is left.
-void TEditorWindow::ShowFailure(const TFileStamp& file, QString reason) {
-    const QString& fileName = file.Name;
+void TEditorWindow::ShowFailure(const QString& fileName, const TFileStamp& holder, QString reason) {
     reason.remove(fileName + ": ");
     reason = reason.left(1).toUpper() + reason.mid(1);
     const QString text = FormatText(LookupMsgWord(PXMsg_XCantBeOpened), ExtractFileName(fileName));
     if (fileName == fFolder.ShownFile())
         return statusBar()->showMessage(text + ' ' + reason);
     ShowNothing();
-    fFolder.SetFailure(file, text + "\n\n" + reason);
+    fFolder.SetFailure(fileName, holder, text + "\n\n" + reason);
 }
 
 void TEditorWindow::ShowNothing() {
-    fFolder.SetFailure({}, {});
+    fFolder.SetFailure({}, {}, {});
     statusBar()->clearMessage();
     fView.PdfViewer().SetEnabled(false);
     fView.ClearAll();

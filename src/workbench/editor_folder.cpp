@@ -162,8 +162,9 @@ QString TEditorFolder::ShownName() {
     return !name.isEmpty() ? name : ShowsPicture() ? LookupMsgWord(PXMsg_Untitled) : QDir(Folder()).dirName();
 }
 
-void TEditorFolder::SetFailure(const TFileStamp& file, const QString& reason) {
+void TEditorFolder::SetFailure(const QString& file, const TFileStamp& holder, const QString& reason) {
     fFailed = file;
+    fFailedHolder = holder;
     fNotice.Say(reason);
 }
 
@@ -179,7 +180,7 @@ QString TEditorFolder::WhatToDo() {
 void TEditorFolder::FollowPicture() {
     fFolderNotice.Say(FolderFault());
     if (ShowsPicture())
-        SetFailure({}, {});
+        SetFailure({}, {}, {});
     else if (FailedFile().isEmpty())
         fNotice.Say(WhatToDo());
     const bool isAtWork = QThread::currentThread()->loopLevel() > 1 || QApplication::activePopupWidget() ||
@@ -226,7 +227,7 @@ void TEditorFolder::FollowPicture() {
 // this when the file is complete. A picture stays if it has been edited, or is no longer in the file.
 void TEditorFolder::FollowContent() {
     const bool hasFailed = !FailedFile().isEmpty();
-    const TFileStamp& holder = hasFailed ? fFailed : fView.IO().PictureSource.Holder;
+    const TFileStamp& holder = hasFailed ? fFailedHolder : fView.IO().PictureSource.Holder;
     if (!HasChanged(holder))
         return;
     const TFileStamp file = StampOf(holder.Name); // the archive, for a picture in one
@@ -235,7 +236,10 @@ void TEditorFolder::FollowContent() {
         return;
     fFollowed = file; // only once, even if it can't be read
     if (hasFailed)    // it may be a download that was chosen before it was complete
-        return OpenSoon();
+        return fWindow.Soon([this, failed = FailedFile()] {
+            if (FailedFile() == failed) // and no other one has been opened
+                OpenFile(failed);
+        });
     const bool isEdited = fView.Modified() || fView.Proc().CanUndo() || fView.Proc().CanRedo();
     fWindow.Soon([=, this] {
         if (isEdited || !fWindow.OpenAgain())
@@ -309,13 +313,16 @@ void TEditorFolder::OpenSoon() {
 }
 
 void TEditorFolder::OpenSelected() {
-    const QString file = SelectedFilename();
     // There is no picture to show. An unsaved picture stays until another one replaces it.
     if (SelectedImage() < 0 || GetImageType(SelectedImage()) == pxftFolder) {
         if (!fView.Modified())
             fWindow.ShowNothing();
         return;
     }
+    OpenFile(SelectedFilename());
+}
+
+void TEditorFolder::OpenFile(const QString& file) {
     // If the user stays with the picture, its file is marked again.
     if ((file != ShownFile() || ShownEntry() < 0) && !fWindow.Open(file) && fView.Modified())
         SetSelectedImage(ShownEntry());

@@ -32,8 +32,9 @@ public:
     int ShownEntry(); // of the picture's own file, or -1
     QString ShownName();
     // The last file that was opened, if it has no picture. The window shows the reason instead.
-    const QString& FailedFile() const { return fFailed.Name; }
-    void SetFailure(const TFileStamp& file, const QString& reason);
+    const QString& FailedFile() const { return fFailed; }
+    // `holder` is the file, or the archive that it is in, as it was before it was opened.
+    void SetFailure(const QString& file, const TFileStamp& holder, const QString& reason);
     // Called whenever the program has handled all events.
     void FollowPicture();
 
@@ -54,6 +55,7 @@ private:
     void FollowFile(const QString& oldName, const QString& newName);
     void OpenSoon();
     void OpenSelected();
+    void OpenFile(const QString& file);
     int Neighbour(int step);
     QString WhatToDo();
 
@@ -62,7 +64,8 @@ private:
     TButtonBar& fToolbar;
     TNotice& fNotice;       // shown instead of the picture
     TNotice& fFolderNotice; // shown instead of the files
-    TFileStamp fFailed;     // as it was before it was opened
+    QString fFailed;
+    TFileStamp fFailedHolder;
     QString fMarkedFile;
     TFileStamp fFollowed;    // the file as it was when another program had changed it last
     int fGap = 0;            // the place of the shown file, even if another program has removed it

@@ -152,7 +152,7 @@ private:
     bool Load(const QString& fileName, int frame, bool asLayers = false);
     void Animate();
     QSize PictureSize();
-    void ShowFailure(const TFileStamp& file, QString reason);
+    void ShowFailure(const QString& fileName, const TFileStamp& holder, QString reason);
     void ChoosePdfPages();
     void KeepDepth(const QString& fileName, int frame);
     void MakeRoomForColors();

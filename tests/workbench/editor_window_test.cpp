@@ -1751,20 +1751,25 @@ TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
 }
 
 TEST_F(EditorWindow, ADownloadThatWasChosenTooEarlyIsShownWhenItIsComplete) {
-    QFile file(folder.filePath("3.png"));
-    ASSERT_TRUE(QFile::copy(folder.filePath("2.png"), file.fileName()) && file.open(QIODevice::ReadWrite));
-    const QByteArray bytes = file.readAll();
-    ASSERT_TRUE(file.resize(10));
-    window.GoTo(file.fileName());
-    Rest();
-    EXPECT_FALSE(Notice().isEmpty());
-    file.seek(0);
-    file.write(bytes);
-    file.close();
-    EXPECT_TRUE(WaitUntil([&] {
+    const QByteArray bytes = ReadFile(folder.filePath("2.png"));
+    TEditorFolder& list = window.Folder();
+    for (const bool isAlone : {true, false}) { // or selected together with another file
+        SCOPED_TRACE(isAlone);
+        QFile file(folder.filePath(isAlone ? "3.png" : "4.png"));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes.first(10)) && file.flush());
+        window.GoTo(file.fileName());
         Rest();
-        return Notice().isEmpty() && Shown() == TRGB{.g = 255};
-    }));
+        if (!isAlone)
+            list.SetMultiSelectedImagesList({0, list.FilenameToIndex(file.fileName())});
+        EXPECT_FALSE(Notice().isEmpty());
+        file.write(bytes.sliced(10));
+        file.close();
+        EXPECT_TRUE(WaitUntil([&] {
+            Rest();
+            return Notice().isEmpty() && Shown() == TRGB{.g = 255};
+        }));
+        EXPECT_EQ(list.MultiSelectedImagesCount(), isAlone ? 1 : 2);
+    }
 }
 
 TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
@@ -1963,6 +1968,18 @@ TEST_F(EditorWindow, AnArchiveThatAnotherProgramReplacesIsFollowed) {
     EXPECT_EQ(Shown(), (TRGB{.r = 255})) << "it may be saved elsewhere";
     hand.Key(Qt::Key_Right);
     EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
+
+    ASSERT_TRUE(QFile::resize(second, 20));
+    pack({first, second});
+    window.GoTo(folder.filePath("album.zip/2.png"));
+    Rest();
+    EXPECT_FALSE(Notice().isEmpty());
+    Put("2.png", clLime);
+    pack({first, second});
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Notice().isEmpty() && Shown() == TRGB{.g = 255};
+    }));
 }
 
 TEST_F(EditorWindow, WhoBrowsesByKeysIsNotHeldByAnAnimation) {
