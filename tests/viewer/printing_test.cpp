@@ -149,6 +149,12 @@ TEST(Printing, OnlyBlackAndWhiteContentMakesAScan) {
         TPixolanIO(framed).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
         EXPECT_EQ(printed.Picture().width(), 800) << page;
     }
+    TPXBitmap night(400, 500, clBlack); // with the noise of a camera
+    QRandomGenerator random(1);
+    for (int i = 0; i < 100000; ++i)
+        night.SetPixels(random.bounded(400), random.bounded(500), {20, 10, 10});
+    TPixolanIO(night).PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 2, 2.5));
+    EXPECT_EQ(printed.Picture().width(), 200);
     TPXBitmap lines(1600, 2000, clWhite); // with soft edges, as a sheet of music has them
     for (int y = 0; y < 2000; y += 20) {
         lines.FillRect(0, y, 1599, y + 2, clGray);
@@ -257,14 +263,15 @@ TEST(Printing, AFileOfManyPicturesMayBeLargerThanTheMemory) {
     EXPECT_EQ(printed.Text().count("Heading"), 8);
 }
 
-TEST(Printing, NoLineCrossesALargePicture) {
+TEST(Printing, NoLineCrossesALargePictureInAThumbnail) {
     const TPrintedPages printed;
-    Printer().SetResolution(300);
-    TPXBitmap scan(7200, 9000, px1g, 0); // is drawn in several parts
-    TPixolanIO(scan).PrintImage(nullptr, {.Size = pxsFitToPage});
+    Printer().SetPaper(QPageSize(QPageSize::A6));
+    Printer().SetResolution(1200);
+    TPXBitmap scan(500, 700, px1g, 0); // is drawn in several parts, with ten or more dots for each pixel
+    TPixolanIO(scan).PrintImage(nullptr, {.Margins = {0, 0, 0, 0}, .Size = pxsFitToPage});
     const QTemporaryDir folder;
     const QString shown = folder.filePath("shown");
-    QProcess::execute("pdftocairo", {"-r", "72", "-png", "-singlefile", printed.FileName(), shown});
+    QProcess::execute("pdftocairo", {"-r", "14", "-png", "-singlefile", printed.FileName(), shown});
     const QImage page(shown + ".png");
     ASSERT_FALSE(page.isNull());
     for (int y = page.height() / 4; y < page.height() * 3 / 4; ++y)

@@ -85,8 +85,13 @@ bool IsBlackAndWhite(const TBitmap& bitmap) {
     return true;
 }
 
+bool IsNearlyBlack(const uint8_t* pixel) {
+    return pixel[0] + pixel[1] + pixel[2] < 3 * 32;
+}
+
 // Whether areas of greys or colours make up most of what lies on a white or black page. Letters and lines
-// with soft edges are too thin for areas, in whatever direction they run.
+// with soft edges are too thin for areas, in whatever direction they run. In the dark areas of a photograph,
+// noise mixes greys with pure black.
 bool ShowsPhotographs(const TBitmap& sample) {
     constexpr int Side = 3; // of a square that lies in an area if its corners do
     int64_t black = 0, white = 0, between = 0, inAreas = 0;
@@ -99,7 +104,10 @@ bool ShowsPhotographs(const TBitmap& sample) {
                 continue;
             }
             ++between;
-            inAreas += IsGreyOrColored(pixel) && IsGreyOrColored(above) && IsGreyOrColored(above + 3 * Side);
+            const auto allCorners = [&](auto has) {
+                return has(corner) && has(pixel) && has(above) && has(above + 3 * Side);
+            };
+            inAreas += allCorners(IsGreyOrColored) || allCorners(IsNearlyBlack);
         }
     }
     return inAreas > (between + std::min(black, white)) * 3 / 4;
@@ -137,8 +145,8 @@ TPrintedForm FormOf(const TPXBitmap& picture, TSize dots, bool isOnPaper, TResam
     return {pixels, showsPixels ? rfNone : filter};
 }
 
-void DrawPicture(TCanvas& canvas, const TRect& box, const TPXBitmap& picture, TResampleFilter filter,
-                 double gammaCorrection) {
+void DrawPicture(TCanvas& canvas, double dpi, const TRect& box, const TPXBitmap& picture,
+                 TResampleFilter filter, double gammaCorrection) {
     const TRect seen = Intersection(box, canvas.ClipRect());
     if (picture.IsEmpty() || seen.IsEmpty())
         return;
@@ -155,11 +163,13 @@ void DrawPicture(TCanvas& canvas, const TRect& box, const TPXBitmap& picture, TR
     const auto rowAt = [&](int y) { return RoundCoordinate((y - box.Top) * pixelsPerRow); };
     const int left = columnAt(seen.Left), width = columnAt(seen.Right) - left;
     constexpr double MaxStripSize = 40 << 20;
-    constexpr int Overlap = 32; // rows; otherwise PDF viewers show the page between the strips
+    // Otherwise PDF viewers show the page between the strips. In a thumbnail, a pixel can be a tenth of an
+    // inch.
+    const int overlap = RoundCoordinate(dpi / 10);
     const int stripHeight =
         int(std::clamp(MaxStripSize / (3.0 * width * pixelsPerRow), 1.0, double(seen.Height())));
     for (int y = seen.Top; y < seen.Bottom; y += stripHeight) {
-        const int begin = std::max(y - Overlap, seen.Top), end = std::min(y + stripHeight, seen.Bottom);
+        const int begin = std::max(y - overlap, seen.Top), end = std::min(y + stripHeight, seen.Bottom);
         const int top = rowAt(begin);
         TBitmap strip(width, rowAt(end) - top, pf24bit);
         picture.RenderToCanvas(strip.Canvas(), Bounds(-left, -top, form.Pixels.Width, form.Pixels.Height),
@@ -222,7 +232,7 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
     if (maintainAR && !box.IsEmpty())
         box = CalcFitRectInBox(Params().ShapeOf({bitmap.Width(), bitmap.Height()}), box,
                                {.CenterH = true, .CenterV = true});
-    DrawPicture(canvas, box, *InSRGB(bitmap), PrintingFilterOnSubsampling, gammaCorrection);
+    DrawPicture(canvas, dpiY, box, *InSRGB(bitmap), PrintingFilterOnSubsampling, gammaCorrection);
     WriteDebugLog("TPixolanIO.PrintImagePosEx: end");
 }
 
