@@ -44,7 +44,7 @@ protected:
 }
 
 TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
-    const hand::TInDialog<TfpxPrnForm1> user([](TfpxPrnForm1& form) {
+    const hand::TInDialog<TfpxPrnForm1> user([&](TfpxPrnForm1& form) {
         form.cmbPrintSize->setCurrentIndex(psMultiplePages);
         form.edtPagesWide->setValue(2);
         form.edtPagesHigh->setValue(3);
@@ -62,6 +62,14 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
         form.edtPagesHigh->setValue(1);
         form.PrintPreview();
         EXPECT_EQ(form.windowTitle(), "Print (Page 2 of 2)");
+        {
+            QProgressDialog cancelled; // one that is already open also controls the printing
+            cancelled.setWindowModality(Qt::ApplicationModal);
+            cancelled.cancel();
+            cancelled.show();
+            form.btnPrint->click();
+            EXPECT_TRUE(form.isVisible() && !QFile::exists(fPrinted.FileName()));
+        }
         form.btnPrint->click();
     });
     ASSERT_TRUE(fIO.DoPrintPreviewDialog(pxdtMaxi));

@@ -5,7 +5,10 @@
 #include <QLabel>
 #include <QPushButton>
 
+#include "dialogs/files/file_cancel.h"
 #include "io/pixolanio.h"
+#include "io/printing/print_sheet.h"
+#include "platform/desktop/printer.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
 
@@ -36,8 +39,20 @@ TPXPrintForm::TPreviewPage TPXPictureForm::DrawPreview(TBitmap& page, TSize maxi
     return {count, (count > 1 ? PageOf(count) : QString()) + PrinterPart()};
 }
 
+// A poster can have many pages, so the user can cancel between them. Returns False then.
 bool TPXPictureForm::Print() {
-    IO.PrintImageEx(fPrintBitmap, nullptr, {}, Layout());
+    TCanvas& paper = Printer().Canvas();
+    TPXPrintSheet::On(paper).RequireRoomFor(Layout());
+    TFileCancel cancel(this, LookupMsgWord(PXMsg_PreparingThePages));
+    TPrintJob job(Printer());
+    for (int page = 0, count = 1; page < count; ++page) {
+        if (page > 0)
+            Printer().NewPage();
+        count = IO.PrintImageEx(fPrintBitmap, &paper, {}, Layout(), {}, false, page);
+        if (!cancel.GoesOn((page + 1) * 100 / count) || !isVisible()) // the opener may be gone, too
+            return false;
+    }
+    job.Finish();
     return true;
 }
 
