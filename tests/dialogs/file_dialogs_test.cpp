@@ -110,6 +110,8 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
             EXPECT_TRUE(label.text().startsWith("4000 x 3000")) << label.text().toStdString();
             EXPECT_EQ(view.PXBitmap()->Width(), width);
         }
+        Child<QComboBox>(window, "ZoomCombo").setCurrentText("300%");
+        EXPECT_EQ(view.ZoomFilter(), rfNone) << "single pixels are shown";
         Child<QComboBox>(window, "ZoomCombo").setCurrentText("100%");
         EXPECT_EQ(std::pair(view.PXBitmap()->Width(), view.Zoom()), std::pair(4000, 100.0));
 

@@ -96,6 +96,16 @@ TEST_F(SaveOptions, ShowTheSizeAndThePixelsOfTheFile) {
     }
 }
 
+TEST_F(SaveOptions, BothPicturesShowTheirPixelsWhenTheyAreEnlarged) {
+    Edit(ppPNG, [](TfIOPreviews& form) {
+        for (const double zoom : {400.0, 100.0}) {
+            form.qznSource->SetZoom(zoom);
+            for (const TPixolanView* shown : {form.qznSource, form.qznPreview})
+                EXPECT_EQ(shown->ZoomFilter() == rfNone, zoom == 400);
+        }
+    });
+}
+
 TEST_F(SaveOptions, TheChosenColorSpaceIsThatOfTheTiffFile) {
     for (const auto& [item, written] : {std::pair("CMYK", ioTIFF_CMYK), {"CIELab", ioTIFF_CIELAB}})
         Edit(ppTIFF, [&, item = item, written = written](TfIOPreviews& form) {

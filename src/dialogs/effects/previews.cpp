@@ -352,13 +352,15 @@ void TfPreviews::ShowResult() {
 // Shows the result at the same size and position as the source.
 void TfPreviews::PlaceResult() {
     const TControlScope lock = qznPrev->LockedPaint();
-    if (fFitted || fShowsWhole)
-        return qznPrev->Fit();
     const TPXBitmap& result = *qznPrev->PXBitmap();
-    if (result.IsEmpty() || qznPrev->MouseCapture())
-        return;
-    qznPrev->SetZoom(qznOrig->Zoom() * SourceSize().Width / result.Width());
-    qznPrev->SetViewXY(qznOrig->ViewX(), qznOrig->ViewY());
+    if (fFitted || fShowsWhole) {
+        qznPrev->Fit();
+    } else if (!result.IsEmpty() && !qznPrev->MouseCapture()) {
+        qznPrev->SetZoom(qznOrig->Zoom() * SourceSize().Width / result.Width());
+        qznPrev->SetViewXY(qznOrig->ViewX(), qznOrig->ViewY());
+    }
+    // The pixels of a reduced copy aren't those of the picture, and so must not be visible.
+    SetFilterForZoom(*qznPrev, std::min(qznOrig->Zoom(), qznPrev->Zoom()));
 }
 
 void TfPreviews::FitSource() {
@@ -374,6 +376,7 @@ void TfPreviews::SourceViewChanged() {
         qznOrig->Fit();
     fFitted = std::abs(qznOrig->Zoom() / qznOrig->GetIdealZoom() - 1) < 0.001;
     chkActualSize->setChecked(qznOrig->Zoom() == 100);
+    SetFilterForZoom(*qznOrig, qznOrig->Zoom());
     PlaceResult();
     if (const TSize size = ReducedSize(); !fReduced.IsSize(size.Width, size.Height))
         fResultTimer.start();

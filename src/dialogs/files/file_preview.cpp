@@ -180,7 +180,6 @@ void TPXFilePreview::Prepare(bool showPicture) {
     const QSize size(width + (fDialog.PreviewSize == pxspLarge ? 148 : 0),
                      fDialog.PreviewSize == pxspDefault ? 217 : 283);
     fPixolanView->setMinimumSize(size);
-    fPixolanView->SetZoomFilter(fDialog.ZoomFilter);
     fPixolanMView->setMinimumSize(size);
     fPixolanMView->ThumbnailResampleFilter = fDialog.ZoomFilter;
     fPixolanMView->SetThumbnailDisplayFilter(fDialog.ZoomFilter);
@@ -418,6 +417,7 @@ void TPXFilePreview::UpdatePreviewZoom() {
     const TControlScope locked = fPixolanView->LockedPaint();
     fPixolanView->SetAutoShrink(false);
     fPixolanView->SetZoom(Zoom() > 0 ? Zoom() : 100);
+    SetFilterForZoom(*fPixolanView, fPixolanView->Zoom(), fDialog.ZoomFilter);
     fPixolanView->SetAutoShrink(Zoom() < 0);
 }
 

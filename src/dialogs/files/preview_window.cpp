@@ -38,6 +38,7 @@ public:
         View.SetAutoStretch(options.AutoStretch);
         View.PopupMenus = {pxvViewing};
         View.SetZoomFilter(settings.DefaultPreviewsZoomFilter());
+        View.OnViewChange = [view = &View](TPXView&, int) { SetFilterForZoom(*view, view->Zoom()); };
 
         const auto side = [&](int wanted, int picture, int border) {
             return wanted > 0 ? wanted

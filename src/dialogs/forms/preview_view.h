@@ -12,6 +12,14 @@ inline void ForbidEditing(TPixolanView& preview) {
     preview.SetKeyInteract(preview.KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
 }
 
+// From 200 % on, single pixels must be visible, as in the programs' own views.
+inline void SetFilterForZoom(TPixolanView& preview, double zoom,
+                             TResampleFilter usual = PXGlobalSettings().DefaultPreviewsZoomFilter()) {
+    const TResampleFilter filter = zoom < 200 ? usual : rfNone;
+    if (preview.ZoomFilter() != filter)
+        preview.SetZoomFilter(filter);
+}
+
 // Creates a view with the look that the settings specify for previews. The caller's layout takes ownership.
 inline TPixolanView* NewPreviewView() {
     const TPXGlobalSettings& settings = PXGlobalSettings();

@@ -235,6 +235,8 @@ void TfIOPreviews::ShowResultPreview() {
 
 void TfIOPreviews::MirrorSource() {
     const TControlScope lock = qznPreview->LockedPaint();
+    for (TPixolanView* view : {qznSource, qznPreview})
+        SetFilterForZoom(*view, qznSource->Zoom());
     qznPreview->SetZoom(qznSource->Zoom());
     qznPreview->SetViewXY(qznSource->ViewX(), qznSource->ViewY());
 }
