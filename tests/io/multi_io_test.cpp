@@ -360,7 +360,9 @@ TEST_F(MultiIO, MeasuredValuesAreNotReplacedByWhatAWindowShows) {
     const QString file = fFolder.filePath("scan.dcm");
     QFile::copy(TestData("dicom/signed16.dcm"), file);
     const QByteArray before = ReadFile(file);
-    for (const bool onDemand : {false, true}) {
+    for (const auto& [range, onDemand] :
+         {std::pair(pxdrAdjust, false), {pxdrAdjust, true}, {pxdrSetBlackWhite, false}}) {
+        const TTemporarily setting(PXGlobalSettings().IOParamDefaults().DICOM_Range, range);
         TPXMultiBitmap list;
         ASSERT_TRUE(list.LoadFromFile(file, false, onDemand));
         ASSERT_EQ(list.Count(), 2);
@@ -441,7 +443,8 @@ TEST_F(MultiIO, ALargeFileOfOnePageKeepsItsDepth) {
 TEST_F(MultiIO, FramesOfADicomFileKeepTheirMeasuredValuesWhenOthersAreDeleted) {
     // DCMTK writes the samples of all frames into one file.
     const QString samples = "samples() { rm -rf raw; mkdir raw; dcmdump +W raw $1 >/dev/null; cat raw/*; }\n";
-    Shell(fFolder.path(), QString("cp %1 plain.dcm; dcmconv +ti plain.dcm implicit.dcm; "
+    Shell(fFolder.path(), QString("cp %1 plain.dcm; dcmodify -nb -i PixelSpacing='1\\2' plain.dcm; "
+                                  "dcmconv +ti plain.dcm implicit.dcm; "
                                   "dcmconv +tb plain.dcm big.dcm; dcmcrle plain.dcm packed.dcm")
                               .arg(TestData("dicom/signed16.dcm")));
     for (const char* name : {"plain.dcm", "implicit.dcm", "big.dcm", "packed.dcm"})
@@ -454,6 +457,7 @@ TEST_F(MultiIO, FramesOfADicomFileKeepTheirMeasuredValuesWhenOthersAreDeleted) {
             list.Params(1)->DICOM_Tags().SetTagString(0x0010, 0x0010, "Roe");
             list.DeleteImage(0);
             list.Rotate(0, 90);
+            list.Params(0)->FollowTurns(*TPXLentImage(list, 0)); // as in a grid
             list.Rotate(0, -90);
             ASSERT_TRUE(list.SaveToFile(file)) << name;
             EXPECT_EQ(Shell(fFolder.path(), samples + R"(

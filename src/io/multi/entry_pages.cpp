@@ -160,6 +160,7 @@ TPXPictureMaker TEntryPages::Undone(int idx, TIOFileType fileType) {
     const TPXLentImage picture(list, idx);
     if (!picture->Turns().IsAsLoaded())
         return nullptr;
+    list.Params(idx)->FollowTurns(*picture); // the last turn may have swapped the sides of the pixels
     TIOParams read;
     const std::unique_ptr<TPXBitmap> original = page(read);
     // The user may have moved only the window of greys.
