@@ -323,6 +323,10 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "Two words"},
         {"DejaVu Sans", "Auflage, Office"},         // "fl" is one shape
         {"Liberation Sans", "long\u200Bword here"}, // has no blank without a width
+        {"Noto Sans", "Très Gut\u202F! Oui"},       // the blank is narrow
+        {"Noto Sans", "о\u0301 море"},
+        {"DejaVu Sans", "a \uFEFFpasted text"},
+        {"Noto Sans Devanagari", "Donau\u00ADdampf hier"}, // has no soft hyphen
         {"DejaVu Sans", "שָׁלוֹם עוֹלָם"},
         {"DejaVu Sans", "السلام لا كتاب"},      // lam and alef are one shape
         {"Noto Kufi Arabic", "کیا یہ ٹھیک ہے"}, // has no codes for many shapes
@@ -334,7 +338,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
     if (!QFontDatabase::families(QFontDatabase::SimplifiedChinese).isEmpty())
         for (const char* words : {"日本 人民见马", "古 𠀋"})
             cases.emplace_back("DejaVu Sans", words);
-    static const QRegularExpression directions("[\u202A-\u202C]");
+    static const QRegularExpression directions("[\u202A-\u202C]"), unseen("[\u00AD\u200B\uFEFF]");
     for (const auto& [font, words] : cases)
         for (const bool isFormatted : {false, true}) {
             SCOPED_TRACE(words.toStdString() + (isFormatted ? ", formatted" : ""));
@@ -351,7 +355,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             text.SetEnableFormatting(isFormatted);
             isFormatted ? text.SetRichText(formatted.RTFText()) : text.SetText(words);
             view.IO().SaveToFile(file, 0);
-            const std::string told = QString(words).remove(QChar(0x200B)).toStdString();
+            const std::string told = QString(words).remove(unseen).simplified().toStdString();
             TPixolanView reader;
             reader.PdfViewer().SetEnabled(true);
             reader.IO().LoadFromFile(file, true);

@@ -218,14 +218,27 @@ bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
     return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
-// Returns the operators that draw the shapes from the last to the first.
-QByteArray DrawnBackwards(const std::vector<TShape>& shapes) {
+// Whether some readers may lose blanks of the text. They ignore a blank that is drawn alone, and don't take a
+// small gap or one behind an accent for a blank.
+bool MayLoseBlanks(const QString& text) {
+    return std::ranges::any_of(text, [](QChar c) { return c.isMark() || (c.isSpace() && c != u' '); });
+}
+
+// Returns the operators that draw the shapes from left to right, each blank with the shape before it.
+QByteArray DrawnFromLeft(const TTextObject& text) {
+    std::vector<TShape> shapes = text.Shapes;
+    if (text.Drawn.IsReversed)
+        std::ranges::reverse(shapes);
     QByteArray drawn;
     QPointF last;
-    for (const TShape& shape : shapes | std::views::reverse) {
+    for (const TShape& shape : shapes) {
         const QPointF step = shape.At - std::exchange(last, shape.At);
-        drawn += QByteArray::number(step.x(), 'f', 4) + ' ' + QByteArray::number(step.y(), 'f', 4) + " Td <" +
-                 QByteArray::number(shape.Code, 16).rightJustified(4, '0') + "> Tj\n";
+        const QByteArray code = QByteArray::number(shape.Code, 16).rightJustified(4, '0');
+        const bool isJoined = !drawn.isEmpty() && IsBlank(shape, text.Font->Letters);
+        if (isJoined)
+            drawn.insert(drawn.lastIndexOf('>'), code);
+        drawn += QByteArray::number(step.x(), 'f', 6) + ' ' + QByteArray::number(step.y(), 'f', 6) + " Td" +
+                 (isJoined ? "\n" : " <" + code + "> Tj\n");
     }
     return drawn;
 }
@@ -268,11 +281,11 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
                             std::ranges::all_of(text.Words, [&](const TWord& word) {
                                 return IsTold(word, isReversed, text.Font->Letters);
                             });
-        if (isTold && !isReversed)
+        if (isTold && !isReversed && !MayLoseBlanks(text.Drawn.Text))
             continue;
         told += content.mid(end, text.From - end);
         if (isTold) {
-            told += DrawnBackwards(text.Shapes);
+            told += DrawnFromLeft(text);
         } else {
             QByteArrayList words;
             for (const TWord& word : text.Words)
