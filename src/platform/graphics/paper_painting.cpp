@@ -75,7 +75,7 @@ public:
     void drawTextItem(const QPointF& start, const QTextItem& letters) override {
         QString text = letters.text();
         if (text == QChar(QChar::SoftHyphen) && letters.width() == 0)
-            return; // it is only drawn at the end of a line
+            return;                        // it is only drawn at the end of a line
         text.remove(QChar::ByteOrderMark); // no letter, but left in some pasted texts
         fTexts.push_back(
             {start, letters.width(), text, bool(letters.renderFlags() & QTextItem::RightToLeft)});
