@@ -195,7 +195,7 @@ TEST(Metadata, ShapesOfPixelsAreNoResolution) {
     } const cases[] = {{0, 4, 3, 300, 225},           {0, 1, 2, 150, 300},
                        {0, 72, 72, 72, 72},           {0, 204, 196, 204, 196},
                        {DotsPerInch, 50, 25, 50, 25}, {DotsPerCentimetre, 118, 59, 299, 149},
-                       {DotsPerInch, 72, 0, 72, 72}};
+                       {DotsPerInch, 72, 0, 72, 72},  {DotsPerCentimetre, 118, 0, 299, 299}};
     for (const auto& [unit, x, y, dpiX, dpiY] : cases) {
         QByteArray file = FileBytes("jpeg/gray.jpg");
         for (const auto& [place, value] : {std::pair(Unit, unit), std::pair(X, x), std::pair(Y, y)})

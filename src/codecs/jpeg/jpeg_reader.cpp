@@ -159,8 +159,8 @@ void TJpegReader::ReadResolution() {
     if (isAspect)
         fParams.EXIF_ResolutionUnit = ruNone;
     if (unit == PerCentimetre && most > 1) { // keeps the decimals
-        fParams.SetEXIF_XResolution(x * scale);
-        fParams.SetEXIF_YResolution(y * scale);
+        fParams.SetEXIF_XResolution((x > 0 ? x : y) * scale);
+        fParams.SetEXIF_YResolution((y > 0 ? y : x) * scale);
     }
 }
 
