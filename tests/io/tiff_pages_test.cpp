@@ -314,6 +314,47 @@ TEST_F(TiffPages, KeepTheScaleOfImageJ) {
     }
 }
 
+// Like Python's tifffile, this only describes the first page of the stack.
+TEST_F(TiffPages, KeepTheirOwnScaleBesideAStackOfImageJ) {
+    constexpr int OfStack = 101'600;
+    const struct {
+        const char* Picture;
+        int Own, InFront;
+    } cases[] = {{"-density 300 -units PixelsPerInch", 300, OfStack}, // many programs write it by default
+                 {"-density 300 -units PixelsPerInch -extent 20x8", 300, 300},
+                 {"-density 20000 -units PixelsPerCentimeter", 50'800, 50'800},
+                 {"-density 500 -units Undefined -set comment $'ImageJ=1.53t\\nunit=mm'", 12'700, 12'700}};
+    const auto scales = [&] {
+        std::vector<int> found;
+        TPixolanIO io;
+        for (int pages = 1; int(found.size()) < pages;
+             found.push_back(int(std::lround(io.Params().MeasuringDpi({1, 1}).X)))) {
+            io.Params().SetImageIndex(int(found.size()));
+            pages = io.LoadFromFileTIFF(fFile);
+        }
+        return found;
+    };
+    for (const auto& [picture, own, inFront] : cases)
+        for (const int place : {0, 1}) {
+            Shell(
+                fFolder.path(),
+                QString(
+                    "convert -size 10x8 -depth 8 -compress none xc:gray10 %1 own.tif && "
+                    "convert -size 10x8 -depth 8 -compress none -density 4 -units Undefined "
+                    "\\( xc:gray20 -set comment $'ImageJ=1.53t\\nunit=um' \\) xc:gray30 xc:gray40 pages.tif")
+                    .arg(picture));
+            TPixolanIO io;
+            ASSERT_TRUE(io.LoadFromFile(fFolder.filePath("own.tif"), true));
+            io.Params().SetImageIndex(place);
+            ASSERT_EQ(io.InsertToFileTIFF(fFile), 4);
+            EXPECT_EQ(scales(), place == 0 ? (std::vector{inFront, OfStack, OfStack, OfStack})
+                                           : (std::vector{OfStack, own, OfStack, OfStack}))
+                << picture;
+            ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
+            EXPECT_EQ(scales(), (std::vector{place == 0 ? OfStack : own, OfStack, OfStack})) << picture;
+        }
+}
+
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.
 TEST_F(TiffPages, OfAStackAreTurnedAlthoughTheFirstOneHasLongTexts) {
     Shell(fFolder.path(), "convert -size 10x8 \\( xc:gray10 "

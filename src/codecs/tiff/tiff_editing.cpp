@@ -40,13 +40,12 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCom
         }
     TTIFFWrittenParts file;
     file.PagesInAll = int(tree.Pages.size()) + toCome;
-    if (!tree.Pages.empty() && (toCome == 0 || IsOfStackOfImageJ(first))) {
-        TakeDescriptionOfStack(tree.Pages[0], first);
+    if (!tree.Pages.empty() && (toCome == 0 || IsOfStackOfImageJ(first)))
         TakeImageJItems(tree.Pages[0], first);
-    }
     if (toCome == 0) // a page that replaces another one keeps its label
         file.OldPlaces = [&] { return places; };
     for (TTIFFDirectory& page : tree.Pages) {
+        TakeDescriptionOfStack(page, first, toCome == 0 && &page == &tree.Pages[0]);
         FitDescription(page, tree.LittleEndian, file);
         FitLabelsOfImageJ(page, file);
     }

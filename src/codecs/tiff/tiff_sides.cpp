@@ -13,7 +13,7 @@
 
 namespace pixolan {
 
-static constexpr uint16_t Description = 270;
+static constexpr uint16_t Description = 270, ResolutionX = 282, ResolutionY = 283, ResolutionUnit = 296;
 
 static bool DescribesOtherSides(const QByteArray& description, TSize page, int samplesPerPixel) {
     // As Python's tifffile writes them: among other keys in an object, or alone in old files.
@@ -199,9 +199,15 @@ void DivideUnlikePages(TTIFFTree& file) {
         ReplaceDescription(file.Pages[0], before, divided);
 }
 
-void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first) {
+void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first, bool isFirstNow) {
     const TTIFFEntry* const entry = first.Find(Description);
-    if (entry && !page.Find(Description) && DescribesStack(entry->Values))
+    if (!entry || page.Find(Description) || !DescribesStack(entry->Values))
+        return;
+    const auto unitOf = [](const TTIFFDirectory& directory) {
+        const TTIFFEntry* const unit = directory.Find(ResolutionUnit);
+        return unit ? unit->Values : QByteArray();
+    };
+    if (IsOfOme(entry->Values) ? isFirstNow : unitOf(page) == unitOf(first))
         page.Put(*entry);
 }
 
@@ -238,11 +244,33 @@ void CountPlanes(TTIFFTree& file) {
                  .insert(entry->Values.indexOf('\n'), "\nimages=" + QByteArray::number(file.Pages.size()))});
 }
 
+// Returns pixels per inch; 0 if the page doesn't tell.
+static double ResolutionOf(const TTIFFDirectory& page, bool littleEndian) {
+    const TTIFFEntry *const text = page.Find(Description), *const pixels = page.Find(ResolutionX);
+    if (!pixels || pixels->Type != tdRational || pixels->Count() != 1)
+        return 0;
+    const double ofImageJ = text ? ImageJUnitsPerInch(text->Values) : 0;
+    const int unit = IntegerOf(page, ResolutionUnit, littleEndian);
+    const double perInch = unit == ruCentimetre ? 2.54 : ofImageJ > 0 ? ofImageJ : unit == ruInch ? 1 : 0;
+    const char* const value = pixels->Values.constData();
+    return perInch * TiffNumber<uint32_t>(value, littleEndian) /
+           std::max(TiffNumber<uint32_t>(value + 4, littleEndian), 1u);
+}
+
+// Whether the page has a scale for measuring that isn't the one of the stack. A resolution for paper doesn't
+// count, as many programs write one by default.
+static bool HasOtherScale(const TTIFFDirectory& page, const TTIFFDirectory& stack, bool littleEndian) {
+    constexpr double MostOfScanners = 10'000, Rounding = 1e-3;
+    const double own = ResolutionOf(page, littleEndian);
+    return own > (IsOfStackOfImageJ(page) ? 0 : MostOfScanners) &&
+           std::abs(ResolutionOf(stack, littleEndian) / own - 1) > Rounding;
+}
+
 void LeadStackOfImageJ(TTIFFTree& file) {
-    constexpr uint16_t ResolutionX = 282, ResolutionY = 283, ResolutionUnit = 296;
     TTIFFDirectory& first = file.Pages.at(0);
     const auto stack = std::find_if(file.Pages.begin() + 1, file.Pages.end(), IsOfStackOfImageJ);
-    if (stack == file.Pages.end() || !DescribesPages({}, file))
+    if (stack == file.Pages.end() || !DescribesPages({}, file) ||
+        HasOtherScale(first, *stack, file.LittleEndian))
         return;
     QByteArray text = stack->Find(Description)->Values;
     if (const TTIFFEntry* const own = first.Find(Description); own && !IsOfStackOfImageJ(first))

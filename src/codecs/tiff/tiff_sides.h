@@ -28,8 +28,10 @@ QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TS
 void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenParts& file);
 // Whether the description is one of ImageJ or OME, which tells the scale of all pages
 bool DescribesStack(const QByteArray& description);
-// The first page alone describes a stack. This gives its description to the page that comes first instead.
-void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first);
+// Gives a page the description that only the first page of its file has. That of an OME file goes to the page
+// that comes first now. That of an ImageJ stack goes to each page, as it names the unit of the resolution,
+// but not to pages with another unit, which come from elsewhere.
+void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first, bool isFirstNow);
 // Gives a little-endian page that was turned with all others of its stack the description that it had.
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
 // Whether ImageJ reads the page with this description as the first one of a stack. Pages that differ are no
@@ -37,7 +39,7 @@ void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, 
 bool DescribesStackOfImageJ(const QByteArray& description);
 bool IsOfStackOfImageJ(const TTIFFDirectory& page);
 // Gives the first page what ImageJ expects there: description, scale, labels and notes of the stack that
-// begins behind it. Does nothing if the pages differ.
+// begins behind it. Does nothing if the pages differ, or if the first one has another scale for measuring.
 void LeadStackOfImageJ(TTIFFTree& file);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);

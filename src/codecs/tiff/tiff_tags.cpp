@@ -408,15 +408,17 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
     params.AdjustGPSCoordinates();
 }
 
-// ImageJ describes each page of a stack. Python's tifffile only does so with the first one.
+// ImageJ describes each page of a stack. Python's tifffile only does so with the first one. A page whose
+// resolution has another unit isn't one of the stack.
 static QByteArray DescriptionOf(const TPXTIFFIFDReader& page, const TIOParams& params) {
-    constexpr uint16_t Description = 270;
+    constexpr uint16_t Description = 270, ResolutionUnit = 296;
     if (page.HasTag(Description) || params.TIFF_ImageIndex() == 0 || params.TIFF_Pages.Offsets.empty())
         return page.ReadString(Description, true);
     TPXTIFFIFDReader first = page;
     first.LoadIFD(params.TIFF_Pages.Offsets[0]);
     const QByteArray ofStack = first.ReadString(Description, true);
-    return ImageJUnitsPerInch(ofStack) > 0 ? ofStack : QByteArray();
+    const bool isOfStack = ReadInt(page, ResolutionUnit, ruInch) == ReadInt(first, ResolutionUnit, ruInch);
+    return isOfStack && ImageJUnitsPerInch(ofStack) > 0 ? ofStack : QByteArray();
 }
 
 static void ResolutionToParams(const TPXTIFFIFDReader& ifd, TIOParams& params) {

@@ -74,8 +74,8 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
     written.PagesInAll = copied.PagesInAll = int(images.size());
     int current = 0; // the image that is being written
     written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOf(current, images); };
-    std::set<const TStoredTIFF*> begun;                        // files of which a page was copied
-    std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew; // in pixels of each file
+    std::map<const TStoredTIFF*, std::optional<TTIFFDirectory>> firstPages; // of files with copied pages
+    std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew;              // in pixels of each file
     const auto append = [&](int index, TIOParams& params, const auto& write) {
         stream.SetPosition(start);
         current = images[size_t(index)];
@@ -103,11 +103,13 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
             return false;
         const std::lock_guard locked(stored->File->Lock);
         if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
-            const bool isFirst = begun.insert(stored->File.get()).second;
-            const auto first = isFirst && stored->Index > 0 ? stored->File->PageToCopy(0) : std::nullopt;
-            if (first && (page.Index == 0 || IsOfStackOfImageJ(*first))) {
-                TakeDescriptionOfStack(*found, *first);
-                TakeImageJItems(*found, *first);
+            const auto [begun, isFirst] = firstPages.try_emplace(stored->File.get());
+            if (isFirst)
+                begun->second = stored->Index > 0 ? stored->File->PageToCopy(0) : found;
+            if (const std::optional<TTIFFDirectory>& first = begun->second) {
+                TakeDescriptionOfStack(*found, *first, isFirst && page.Index == 0);
+                if (isFirst && (page.Index == 0 || IsOfStackOfImageJ(*first)))
+                    TakeImageJItems(*found, *first);
             }
             if (changes->EXIF)
                 PutMetadataIntoPage(*found, page.Params, *changes);

@@ -22,7 +22,9 @@ double ImageJUnitsPerInch(const QByteArray& description) {
     if (start < 0)
         return 0;
     const qsizetype from = start + Key.size(), end = description.indexOf('\n', from);
-    const QByteArray name = description.mid(from, end < 0 ? -1 : end - from).trimmed();
+    // The values of a tag end with a zero.
+    const QByteArray name =
+        QByteArray(description.mid(from, end < 0 ? -1 : end - from).constData()).trimmed();
     for (const auto& [unit, perInch] : Units)
         if (name == unit)
             return perInch;
