@@ -237,8 +237,11 @@ void TEditorFolder::FollowContent() {
     fFollowed = file; // only once, even if it can't be read
     if (hasFailed)    // it may be a download that was chosen before it was complete
         return fWindow.Soon([this, failed = FailedFile()] {
-            if (FailedFile() == failed) // and no other one has been opened
-                OpenFile(failed);
+            if (FailedFile() != failed) // another one has been opened
+                return;
+            if (MultiSelectedImagesCount() <= 1) // if the file was gone for a while, its neighbour is marked
+                SetSelectedImage(FilenameToIndex(failed));
+            OpenFile(failed);
         });
     const bool isEdited = fView.Modified() || fView.Proc().CanUndo() || fView.Proc().CanRedo();
     fWindow.Soon([=, this] {

@@ -1772,6 +1772,23 @@ TEST_F(EditorWindow, ADownloadThatWasChosenTooEarlyIsShownWhenItIsComplete) {
     }
 }
 
+TEST_F(EditorWindow, ADamagedFileThatIsDeletedAndWrittenAnewIsMarkedAgain) {
+    QFile file(folder.filePath("1b.png"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.close();
+    window.GoTo(file.fileName());
+    Rest();
+    EXPECT_FALSE(Notice().isEmpty());
+    ASSERT_TRUE(file.remove());
+    EXPECT_TRUE(WaitUntil([&] { return window.Folder().ImageCount() == 2; }));
+    Put("1b.png", clBlue);
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Shown() == TRGB{.b = 255};
+    }));
+    EXPECT_EQ(window.Folder().SelectedFilename(), file.fileName()) << "Delete would remove its neighbour";
+}
+
 TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     const QString file = folder.filePath("draft.pdf");
     const auto write = [&](int count) {
