@@ -194,7 +194,8 @@ void TEditorFolder::FollowPicture() {
         else
             OpenSoon();
     }
-    FollowContent();
+    if (!isAtWork) // a dialog may be showing the picture, or asking for the password of its archive
+        FollowContent();
     const QString file = ShownFile();
     if (!file.isEmpty() && file == SelectedFilename())
         fGap = SelectedImage();

@@ -1712,6 +1712,20 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
     EXPECT_EQ(Shown(), worked);
 }
 
+TEST_F(EditorWindow, APictureThatAnotherProgramWritesAnewStaysUntilTheDialogIsClosed) {
+    window.Soon([&] { // as a command that opens a dialog
+        Put("1.png", clBlue);
+        window.Folder().RefreshFileList();
+        Rest();
+        Rest();
+        EXPECT_EQ(Shown(), TRGB{.r = 255});
+    });
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Shown() == TRGB{.b = 255};
+    }));
+}
+
 TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
     const QString file = folder.filePath("fax.tif");
     const auto write = [&](int count) {
