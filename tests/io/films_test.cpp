@@ -174,18 +174,22 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %4 -an -c copy -movflags frag_keyframe+empty_moov pieces.mp4
         ffmpeg -v error -i %1 -an -vf "setpts='if(lt(N,10),5*N,N+40)*1001/24000/TB'" -vsync vfr -c:v libx264 -x264opts tff=1 \
             uneven.mp4
-        cp %5 .)")
+        ffmpeg -v error -i uneven.mp4 -c copy uneven.mkv
+        for type in mp4 mkv; do ffmpeg -v error -i %6 -c copy mixed.$type; done
+        ffmpeg -v error -i %6 -c copy -frames:v 18 half.mp4 # ends between two fields
+        cp %5 %6 .)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
-                                  Film("fields.mts"), Film("telecine.vob")));
+                                  Film("fields.mts"), Film("telecine.vob"), Film("mixed.mts")));
     const struct {
         const char* Name;
         int Count, Length, First = 0;
-    } films[] = {{"orders.ts", 150, 50},   {"ahead.ts", 100, 50},  {"ahead.mpg", 100, 50},
-                 {"hole.ts", 50, 50},      {"fields.mts", 24, 12}, {"fields.mp4", 12, 12},
-                 {"pieces.mp4", 12, 12},   {"uneven.mp4", 50, 50}, {"cut.mpg", 34, 100, 66},
-                 {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},   {"cut.m1v", 26, 50, 24},
-                 {"copied.avi", 50, 50},   {"single.mpg", 1, 1},   {"single.avi", 1, 1},
-                 {"short.avi", 3, 3},      {"marked.avi", 41, 50}, {"camera.avi", 50, 50}};
+    } films[] = {
+        {"orders.ts", 150, 50},  {"ahead.ts", 100, 50},    {"ahead.mpg", 100, 50},   {"hole.ts", 50, 50},
+        {"fields.mts", 24, 12},  {"fields.mp4", 12, 12},   {"pieces.mp4", 12, 12},   {"uneven.mp4", 50, 50},
+        {"uneven.mkv", 50, 50},  {"mixed.mts", 12, 12},    {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
+        {"half.mp4", 11, 12},    {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},
+        {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.avi", 1, 1},
+        {"short.avi", 3, 3},     {"marked.avi", 41, 50},   {"camera.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

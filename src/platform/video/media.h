@@ -116,8 +116,7 @@ struct TStreamFormat {
     TRatio FrameRate = {};
     TRatio PixelAspect = {1, 1};
     TFieldOrder Fields = TFieldOrder::Unknown;
-    bool HasFieldPackets = false; // the two fields of a picture may come one after the other
-    int BitsPerPixel = 24;        // as stored
+    int BitsPerPixel = 24; // as stored
 
     TSoundFormat Sound = {};
 

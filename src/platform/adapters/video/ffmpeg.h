@@ -1,7 +1,6 @@
 // Declarations that the files of the video adapter share.
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <mutex>
 
@@ -93,14 +92,6 @@ std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int 
 
 int QuarterTurns(const AVStream& stream);
 TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
-// Fields that are packets of their own, as in films of many camcorders. `Step` is the time from one to the
-// next.
-struct TFieldPackets {
-    TFieldOrder Order = TFieldOrder::Unknown;
-    TMediaTime Step = 0; // 0: whole pictures
-};
-// Looks at the first packets of the film, as not every container tells that.
-TFieldPackets FieldsInPackets(const AVStream& stream, const std::deque<TOwned<AVPacket>>& packets);
 
 std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);
 std::unique_ptr<IFilm> OpenURL(const QString& url, const std::atomic<bool>& isGivenUp);

@@ -9,6 +9,7 @@
 #include <QUrl>
 #include <QtEndian>
 
+#include "platform/adapters/video/field_pairs.h"
 #include "platform/adapters/video/picture_counter.h"
 #include "platform/adapters/video/track.h"
 #include "platform/files/files.h"
@@ -81,7 +82,6 @@ private:
 
     TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
     TMediaTime FrameTime() const { return FrameRate().Period(); }
-    bool IsInterlaced() const { return fStreams[size_t(fMain)].Format.IsInterlaced(); }
     AVStream& MainStream() const { return fPackets.Pictures(); }
     TPictureTimes CountPictures(const TGoesOn& goesOn);
     bool IsSoonAfter(TMediaTime last, TMediaTime time) const;
@@ -286,15 +286,13 @@ void TFilmReader::FindOrigin() {
     // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
     const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
                                                : av_inv_q(stream.r_frame_rate);
-    // In AVI films, nothing tells which packets are fields and which are whole pictures.
-    if (const TFieldPackets fields = FieldsInPackets(stream, packets);
-        fields.Step > 0 && !fPackets.Is("avi")) {
-        TStreamFormat& format = fStreams[size_t(fMain)].Format;
-        format.Fields = fields.Order;
-        format.HasFieldPackets = true;
-        if (FrameTime() < fields.Step * 3 / 2) // the container counts fields
-            format.FrameRate = {step.den, 2 * step.num};
-        fTimes = TPictureTimes(format.FrameRate);
+    // An MP4 film counts its packets, also if two of them are the fields of one picture.
+    if (TFieldPairs fields(stream); fPackets.Is("mp4")) {
+        for (const TOwned<AVPacket>& packet : packets)
+            fields.Join(TOwned<AVPacket>(av_packet_clone(packet.get())));
+        if (fields.HasAny())
+            fStreams[size_t(fMain)].Format.FrameRate = {step.den, 2 * step.num};
+        fTimes = TPictureTimes(FrameRate());
     }
     fReadAhead = std::move(packets);
     if (pictures.empty())
@@ -455,17 +453,19 @@ TMediaTime TFilmReader::MeasureDuration() {
     if (!last || *last < fOrigin || frameTime == 0)
         return 0;
     const double steps = double(*last - fOrigin) * FrameRate().Value() / MediaSecond;
-    const double secondField = IsInterlaced() ? 0.5 : 0; // the last time may be that of the second field
-    return (std::llround(steps - secondField / 2) + 1) * frameTime;
+    return (std::llround(steps) + 1) * frameTime;
 }
 
 std::optional<TMediaTime> TFilmReader::LastPacketTime() {
     const AVStream& stream = MainStream();
+    TFieldPairs fields(stream);
     std::optional<TMediaTime> last;
     // A picture without a time may be shown after all those that follow it in the file.
     bool oneIsHeldBack = false;
-    while (const TOwned<AVPacket> packet = NextPacket()) {
-        if (packet->stream_index != stream.index || packet->size == 0 ||
+    while (TOwned<AVPacket> packet = NextPacket()) {
+        if (!fPackets.Is("avi")) // where each field counts as a picture
+            packet = fields.Join(std::move(packet));
+        if (!packet || packet->stream_index != stream.index || packet->size == 0 ||
             (packet->flags & AV_PKT_FLAG_DISCARD))
             continue;
         std::optional<TMediaTime> shown = ToMediaTime(packet->pts, stream.time_base);
@@ -475,7 +475,7 @@ std::optional<TMediaTime> TFilmReader::LastPacketTime() {
             shown = *decoded + fDecodingDelay;
         if (shown)
             last = std::max(last.value_or(*shown), *shown);
-        else if (last && !IsInterlaced()) // else it may be the second field
+        else if (last)
             *last += FrameTime();
     }
     return last;

@@ -5,6 +5,8 @@
 
 #include <QScopeGuard>
 
+#include "platform/adapters/video/field_pairs.h"
+#include "platform/adapters/video/track.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -73,6 +75,7 @@ public:
         fPackets.FollowPictures(film.Pictures().index);
     }
 
+    bool HasFieldPairs(AVStream& stream);
     TPictureSurvey ReadIndex();
     TPictureSurvey ReadThrough();
 
@@ -82,10 +85,6 @@ private:
     };
 
     bool Open() { return avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && fPackets.Open(*fBytes); }
-    // The two fields of a picture may follow each other sooner.
-    TMediaTime ShortestStep() const {
-        return fFormat.IsInterlaced() ? fFormat.FrameRate.Period() * 3 / 4 : 1;
-    }
     std::optional<TPlace> PlaceAfter(int64_t position);
     bool ClockJumps(const TPlace& from, const TPlace& to);
     bool IsJoined();
@@ -98,10 +97,40 @@ private:
     TMediaTime fDelay;
 };
 
+// Whether fields are packets of their own in an MP4 film with an uneven rate. They follow each other sooner
+// than whole pictures, so only the packets that do so soonest are read.
+bool TPictureCounter::HasFieldPairs(AVStream& stream) {
+    constexpr TMediaTime ShortestField = 4 * MediaMillisecond; // copying programs may put packets nearer
+    if (stream.codecpar->codec_id != AV_CODEC_ID_H264)
+        return false;
+    const int count = avformat_index_get_entries_count(&stream);
+    const auto entry = [&](int i) { return avformat_index_get_entry(&stream, i); };
+    TMediaTime shortest = MediaSecond;
+    int soonest = 1;
+    for (int i = 1; i < count; ++i) {
+        const int64_t step = entry(i)->timestamp - entry(i - 1)->timestamp;
+        const TMediaTime time = ToMediaTime(step, stream.time_base).value_or(0);
+        if (time >= ShortestField && time < shortest) {
+            shortest = time;
+            soonest = i;
+        }
+    }
+    TFieldPairs fields(stream);
+    for (int i = soonest - 1; i < std::min(soonest + 2, count); ++i) {
+        TOwned<AVPacket> packet(av_packet_alloc());
+        avio_seek(fBytes.get(), entry(i)->pos, SEEK_SET);
+        av_get_packet(fBytes.get(), packet.get(), entry(i)->size);
+        packet->stream_index = stream.index;
+        fields.Join(std::move(packet));
+    }
+    return fields.HasAny();
+}
+
 // Reads the index of an MP4 film, but not its pictures.
 TPictureSurvey TPictureCounter::ReadIndex() {
-    TPictureSurvey survey(0, fFormat.HasFieldPackets ? ShortestStep() : 1);
-    if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
+    TPictureSurvey survey;
+    if (avio_seek(fBytes.get(), 0, SEEK_SET) < 0 ||
+        !fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
         return survey;
     SkipInsteadOfReading(*fBytes);
     while (const TOwned<AVPacket> packet = fPackets.Next())
@@ -151,21 +180,23 @@ bool TPictureCounter::IsJoined() {
 // so that its duration tells the count.
 TPictureSurvey TPictureCounter::ReadThrough() {
     // A program stream only tells when the decoder takes a picture. It returns an earlier one at that time.
-    TPictureSurvey survey(fIsProgramStream ? 0 : fDelay, ShortestStep());
+    TPictureSurvey survey(fIsProgramStream ? 0 : fDelay);
     const int64_t size = fFile.Size();
     bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
     fFile.EndAt(size, true);
     if (!Open())
         return survey;
+    TFieldPairs fields(fPackets.Pictures());
     for (;;) {
         const TSteadyClock clock = fPackets.Clock();
-        const TOwned<AVPacket> packet = fPackets.Next();
+        TOwned<AVPacket> packet = fPackets.Next();
         if (!packet) {
             if (fIsProgramStream && fDelay > 0)
                 survey.AddHeldBack(fPackets.Pictures().codecpar->video_delay, fFormat.FrameRate.Period());
             return survey;
         }
-        survey.Add(*packet, fPackets.Pictures(), clock);
+        if (packet = fields.Join(std::move(packet)); packet)
+            survey.Add(*packet, fPackets.Pictures(), clock);
         if (isDecided || avio_tell(fBytes.get()) < BytesForEstimate)
             continue;
         isDecided = true;
@@ -194,7 +225,8 @@ std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream&
     file.SetPosition(0);
     TSearchedBytes bytes(file, goesOn);
     TPictureCounter counter(film, bytes, format, delay);
-    TPictureSurvey survey = hasIndex ? counter.ReadIndex() : counter.ReadThrough();
+    TPictureSurvey survey =
+        hasIndex && !counter.HasFieldPairs(film.Pictures()) ? counter.ReadIndex() : counter.ReadThrough();
     return bytes.IsCalledOff() ? std::nullopt : std::optional(std::move(survey));
 }
 

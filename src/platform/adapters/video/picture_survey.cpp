@@ -42,7 +42,7 @@ std::vector<TMediaTime> TPictureSurvey::TimesSince(TMediaTime first) const {
     std::ranges::sort(sorted);
     for (const TMediaTime time : sorted)
         // Those before the first one can't be decoded.
-        if (time >= first && (times.empty() || time - first - times.back() >= fShortestStep))
+        if (time >= first && (times.empty() || time - first > times.back()))
             times.push_back(time - first);
     return times;
 }

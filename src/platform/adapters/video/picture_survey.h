@@ -15,10 +15,8 @@ public:
         TPacketReader::TPlace Place;
     };
 
-    // Some packets only tell when their picture is decoded. `delay` is from then until it is shown. Those
-    // that follow each other in less than `shortestStep` are the two fields of one picture.
-    explicit TPictureSurvey(TMediaTime delay = 0, TMediaTime shortestStep = 1)
-        : fDelay(delay), fShortestStep(shortestStep) {}
+    // Some packets only tell when their picture is decoded. `delay` is from then until it is shown.
+    explicit TPictureSurvey(TMediaTime delay = 0) : fDelay(delay) {}
 
     // Ignores packets of other streams, and those that only help to decode others. `clock` is the state
     // before the packet.
@@ -34,7 +32,7 @@ public:
     const TKeyPicture* KeyPictureBefore(TMediaTime time) const;
 
 private:
-    TMediaTime fDelay, fShortestStep;
+    TMediaTime fDelay;
     std::vector<TMediaTime> fTimes;
     std::vector<TKeyPicture> fKeyPictures;
 };

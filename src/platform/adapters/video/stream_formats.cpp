@@ -1,6 +1,5 @@
 // Describes the streams of a container.
 #include <cmath>
-#include <utility>
 
 #include "platform/adapters/video/ffmpeg.h"
 
@@ -123,30 +122,6 @@ TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream) {
     if (!format.Compressed && !codec.codec_tag && codec.bits_per_coded_sample > 0)
         format.BitsPerPixel = codec.bits_per_coded_sample;
     return format;
-}
-
-TFieldPackets FieldsInPackets(const AVStream& stream, const std::deque<TOwned<AVPacket>>& packets) {
-    const TOwned<AVCodecContext> codec(avcodec_alloc_context3(nullptr));
-    const TOwned<AVCodecParserContext> parser(av_parser_init(stream.codecpar->codec_id));
-    if (stream.codecpar->codec_id != AV_CODEC_ID_H264 || !codec || !parser ||
-        avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
-        return {};
-    parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
-    int64_t last = AV_NOPTS_VALUE;
-    for (const TOwned<AVPacket>& packet : packets) {
-        if (packet->stream_index != stream.index)
-            continue;
-        uint8_t* data = nullptr;
-        int size = 0;
-        av_parser_parse2(parser.get(), codec.get(), &data, &size, packet->data, packet->size, packet->pts,
-                         packet->dts, packet->pos);
-        const int64_t before = std::exchange(last, packet->dts);
-        // Only the second field of a picture tells the order.
-        if (parser->picture_structure != AV_PICTURE_STRUCTURE_FRAME &&
-            parser->field_order > AV_FIELD_PROGRESSIVE && before != AV_NOPTS_VALUE && last > before)
-            return {FieldsOf(parser->field_order), av_rescale_q(last - before, stream.time_base, MediaUnit)};
-    }
-    return {};
 }
 
 }
