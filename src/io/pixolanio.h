@@ -540,10 +540,12 @@ public:
     void PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection = 1,
                        TPXPrintContent content = {});
     // With `printing` each tile of a poster begins a new page. `previewPage` is the only tile to draw; -1
-    // draws all.
+    // draws all. `goesOn` is called after each printed page. If it returns False, nothing more is printed, a
+    // job that was begun here is aborted, and the result is 0.
     int PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
                      const TPXPrintLayout& layout, const TPXPrintHeading& heading = {}, bool printing = true,
-                     int previewPage = -1, bool autoOrient = false);
+                     int previewPage = -1, bool autoOrient = false,
+                     const std::function<bool(int percent)>& goesOn = {});
     void PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, double dpiX, double dpiY,
                          const TPXPrintRectangle& place, double gammaCorrection, bool maintainAR);
     // Draws one page as `printer` would print it, reduced to fit `maximum`; nullptr stands for the program's

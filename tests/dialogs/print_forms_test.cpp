@@ -44,6 +44,7 @@ protected:
 }
 
 TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
+    int headings = 0;
     const hand::TInDialog<TfpxPrnForm1> user([&](TfpxPrnForm1& form) {
         form.cmbPrintSize->setCurrentIndex(psMultiplePages);
         form.edtPagesWide->setValue(2);
@@ -70,7 +71,9 @@ TEST_F(PrintForms, APosterHasThePagesThatTheCaptionNames) {
             form.btnPrint->click();
             EXPECT_TRUE(form.isVisible() && !QFile::exists(fPrinted.FileName()));
         }
+        fIO.OnPrintPage = [&](auto&&...) { ++headings; };
         form.btnPrint->click();
+        EXPECT_EQ(headings, 1) << "of the whole poster";
     });
     ASSERT_TRUE(fIO.DoPrintPreviewDialog(pxdtMaxi));
     EXPECT_EQ(fPrinted.Pages().size(), 2);

@@ -7,8 +7,6 @@
 
 #include "dialogs/files/file_cancel.h"
 #include "io/pixolanio.h"
-#include "io/printing/print_sheet.h"
-#include "platform/desktop/printer.h"
 #include "viewer/pixolanview.h"
 #include "viewer/tools/overlay_buttons.h"
 
@@ -41,19 +39,11 @@ TPXPrintForm::TPreviewPage TPXPictureForm::DrawPreview(TBitmap& page, TSize maxi
 
 // A poster can have many pages, so the user can cancel between them. Returns False then.
 bool TPXPictureForm::Print() {
-    TCanvas& paper = Printer().Canvas();
-    TPXPrintSheet::On(paper).RequireRoomFor(Layout());
     TFileCancel cancel(this, LookupMsgWord(PXMsg_PreparingThePages));
-    TPrintJob job(Printer());
-    for (int page = 0, count = 1; page < count; ++page) {
-        if (page > 0)
-            Printer().NewPage();
-        count = IO.PrintImageEx(fPrintBitmap, &paper, {}, Layout(), {}, false, page);
-        if (!cancel.GoesOn((page + 1) * 100 / count) || !isVisible()) // the opener may be gone, too
-            return false;
-    }
-    job.Finish();
-    return true;
+    const auto goesOn = [&](int percent) {
+        return cancel.GoesOn(percent) && isVisible(); // the opener may be gone, too
+    };
+    return IO.PrintImageEx(fPrintBitmap, nullptr, {}, Layout(), {}, true, -1, false, goesOn) > 0;
 }
 
 // ---- The large form ----

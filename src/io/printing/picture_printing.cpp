@@ -184,7 +184,8 @@ void DrawPicture(TCanvas& canvas, double dpi, const TRect& box, const TPXBitmap&
 
 int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
                              const TPXPrintLayout& layout, const TPXPrintHeading& heading, bool printing,
-                             int previewPage, bool autoOrient) {
+                             int previewPage, bool autoOrient,
+                             const std::function<bool(int percent)>& goesOn) {
     WriteDebugLog("TPixolanIO.PrintImageEx: begin");
     if (bitmap.IsEmpty())
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
@@ -213,6 +214,8 @@ int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPX
             if (i > 0)
                 (printer ? *printer : Printer()).NewPage();
             pages.Draw(i);
+            if (goesOn && !goesOn((i + 1) * 100 / pages.Count()))
+                return 0;
         }
     }
     if (job)
