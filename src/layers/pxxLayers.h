@@ -430,7 +430,7 @@ protected:
                                 const TPXLayerPainting& painting) const;
     TLookOrigin LookOriginOf(const TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
     virtual bool CanDrawPart() const;
-    std::optional<TDRect> PartInSight(const TPXBitmap& dest) const;
+    std::optional<TDRect> PartInSight(const TPXBitmap& dest, int layerIndex) const;
     // The number of pixels that the layer is drawn with for each pixel of the picture.
     virtual TDPoint WorkingScale(const TPXBitmap& dest, const TLookOptions& how);
     void LayDown(TPXBitmap& dest, const TPlacedBitmap& look, const TPXLayerPainting& painting);
@@ -448,6 +448,10 @@ protected:
     size_t SilentState() const;
     void FollowSilentChanges();
     void ForgetDrawings();
+    // The pixels that all pictures, or all drawn layers, may keep for their next painting.
+    double MostKeptPixels() const;
+    // Returns how many there would be if this layer kept a look with so many pixels.
+    double KeptPixelsWith(double look, int layerIndex) const;
     // Discards kept looks that would take too much memory. The first one must be the one that was painted
     // last.
     void LimitKeptLooks(int layerIndex);

@@ -1,4 +1,6 @@
 // Tests layers in a view: caches, effects, the magnifier, and which layer lies under the mouse.
+#include <ctime>
+
 #include <QCoreApplication>
 
 #include "layer_samples.h"
@@ -167,6 +169,23 @@ TEST_F(LayerPainting, AHugeFigureIsSharpAndKeepsItsShadowInPlace) {
     EXPECT_EQ(Painted(*shape, 80, 100), 0xFF);
     EXPECT_EQ(given.Width, given.Height);
     EXPECT_NEAR(double(given.Width) * given.Height, 4e6, 5000);
+}
+
+TEST_F(LayerPainting, OfManyLargeFiguresOnlyTheVisiblePartIsDrawn) {
+    view.SetLayerEditingMode(true);
+    for (int i = 0; i < 200; ++i)
+        view.LayersAdd(pxsEllipse, Bounds(-1900, -900, 2000, 2000), clBlue, 0, clBlue);
+    view.LayersDeselectAll();
+    const std::clock_t start = std::clock();
+    for (const int x : {0, 30}) {
+        view.SetViewXY(x, 0);
+        TPXBitmap screen(200, 200, clBlack);
+        view.PaintToEx(screen, nullptr, true, false);
+        const int end = view.XBmp2Scr(100);
+        EXPECT_EQ(screen.Pixels(end - 3, 100).b, 0xFF) << x;
+        EXPECT_EQ(screen.Pixels(end + 2, 100).b, 0x40) << x;
+    }
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
 TEST_F(LayerPainting, AHugeFigureKeepsItsShadowWhileItIsScrolled) {

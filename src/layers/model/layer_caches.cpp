@@ -87,31 +87,42 @@ bool TPXLayer::MayKeepLooks(int layerIndex) const {
 // plenty of memory, as it takes about as much as the picture and is slow to make. Beyond that they keep only
 // what the screen shows, which serves until the view changes. Other drawn layers, whose look changes with the
 // zoom, keep little, except while the user drags layers: then only the dragged ones are drawn again.
-void TPXLayer::LimitKeptLooks(int layerIndex) {
-    constexpr double little = 32e6, plenty = 256e6; // pixels
-    constexpr size_t mostLooks = 4;                 // which differ by a pixel in width or height
-    constexpr int bytesOfPixel = 4;
-    const bool isDragging = fOwner->IsLayerTransforming(), isPicture = OwnBitmap() != nullptr;
-    TPlacedBitmap& last = fKeptLooks.front().Look;
-    const double most = isDragging || isPicture ? plenty : little;
-    double pixels = last.PixelCount(); // of all pictures, or of all drawn layers
+double TPXLayer::MostKeptPixels() const {
+    constexpr double little = 32e6, plenty = 256e6;
+    return OwnBitmap() || fOwner->IsLayerTransforming() ? plenty : little;
+}
+
+double TPXLayer::KeptPixelsWith(double look, int layerIndex) const {
+    const double most = MostKeptPixels();
+    const bool isPicture = OwnBitmap() != nullptr;
     // A look that takes no more than an equal share always stays. Otherwise each of thousands of small
     // figures would look at all others.
-    const int count = fOwner->LayersCount(), counted = pixels * count <= most ? 0 : count;
+    const int count = fOwner->LayersCount(), counted = look * count <= most ? 0 : count;
+    double pixels = look;
     for (int i = 0; i < counted && (isPicture || pixels <= most); ++i)
-        if (TPXLayer& other = fOwner->GetLayer(i);
+        if (const TPXLayer& other = fOwner->GetLayer(i);
             i != layerIndex && (other.OwnBitmap() != nullptr) == isPicture)
             for (const TKeptLook& kept : other.fKeptLooks)
                 pixels += kept.Look.PixelCount();
+    return pixels;
+}
+
+void TPXLayer::LimitKeptLooks(int layerIndex) {
+    constexpr size_t mostLooks = 4; // which differ by a pixel in width or height
+    constexpr int bytesOfPixel = 4;
+    const bool isPicture = OwnBitmap() != nullptr;
+    TPlacedBitmap& last = fKeptLooks.front().Look;
     const auto isAffordable = [&] {
-        return pixels <= most || (isPicture && pixels * bytesOfPixel < double(AvailableMemory()) / 4);
+        const double pixels = KeptPixelsWith(last.PixelCount(), layerIndex);
+        return pixels <= MostKeptPixels() ||
+               (isPicture && pixels * bytesOfPixel < double(AvailableMemory()) / 4);
     };
     const bool isWhole = CanCacheRendering(layerIndex) || isAffordable();
     if (last.IsBorrowed() || !(isWhole || isPicture))
         return fKeptLooks.clear();
     if (!isWhole)
         last.KeepShown();
-    if (!isDragging || fKeptLooks.size() > mostLooks)
+    if (!fOwner->IsLayerTransforming() || fKeptLooks.size() > mostLooks)
         fKeptLooks.erase(fKeptLooks.begin() + 1, fKeptLooks.end());
 }
 

@@ -106,14 +106,18 @@ TPXLayerPainting TPXLayer::InHaste(const TPXLayerPainting& painting) const {
     return hasty;
 }
 
-// Returns the visible part of a figure that is much larger than the window. Drawing all of it would take
-// long, and again at each step of scrolling.
-std::optional<TDRect> TPXLayer::PartInSight(const TPXBitmap& dest) const {
+// Returns the visible part of a figure that is much larger than the window, or whose look can't be kept.
+// Drawing all of it would take long, and again at each step of scrolling.
+std::optional<TDRect> TPXLayer::PartInSight(const TPXBitmap& dest, int layerIndex) const {
     const TRect& box = fClientAreaBox;
-    if (!CanDrawPart() || double(box.Width()) * box.Height() <= FewPixels(dest))
+    const double pixels = double(box.Width()) * box.Height();
+    const auto canKeep = [&](double look) { return KeptPixelsWith(look, layerIndex) <= MostKeptPixels(); };
+    if (!CanDrawPart() || (pixels <= FewPixels(dest) && canKeep(pixels)))
         return std::nullopt;
-    // The part ends at multiples of half a window, so that it serves for several steps.
-    const double x = dest.Width() / 2.0, y = dest.Height() / 2.0;
+    // A part that is kept ends at multiples of half a window, so that it serves for several steps.
+    constexpr double mostWindows = 1.5 * 1.5;
+    const bool isKept = canKeep(std::min(pixels, mostWindows * dest.Width() * dest.Height()));
+    const double x = isKept ? dest.Width() / 2.0 : 1, y = isKept ? dest.Height() / 2.0 : 1;
     const double scaleX = double(Width()) / box.Width(), scaleY = double(Height()) / box.Height();
     return TDRect(std::floor(-box.Left / x) * x * scaleX, std::floor(-box.Top / y) * y * scaleY,
                   std::ceil((dest.Width() - box.Left) / x) * x * scaleX,
@@ -134,7 +138,7 @@ TLookOptions TPXLayer::LookOptionsFor(const TPXBitmap& dest, int layerIndex,
             .Shades = effects && !(fast && left.Has(pxleNoSoftShadows)),
             .CastsShadow = layerIndex > 0,
             .Colors = DocumentColorsOf(fOwner->GetLayer(0)),
-            .Seen = PartInSight(dest)};
+            .Seen = PartInSight(dest, layerIndex)};
 }
 
 size_t TPXLayer::SilentState() const {
