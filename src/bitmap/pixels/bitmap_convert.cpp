@@ -209,10 +209,14 @@ static const TRGB* RowAsColors(const TPXBitmap& source, int y, std::vector<TRGB>
 void TPXBitmap::ConvertRows(const TPXBitmap& source) {
     TPXPixelFormat from = source.PixelFormat(), to = PixelFormat();
     TGreyFormula grey;
+    const bool isQuick = from == px32RGB && to == px24RGB;
 
     auto convertRow = [&](int y, std::vector<TRGB>& colors) {
         uint8_t* target = Scanline(y);
-        if (to == pxCMYK) {
+        if (isQuick) {
+            std::transform(source.Row<TRGBA>(y), source.Row<TRGBA>(y) + fWidth, Row<TRGB>(y),
+                           [](TRGBA pixel) { return TRGB{pixel.b, pixel.g, pixel.r}; });
+        } else if (to == pxCMYK) {
             ConvertRGBRowToCMYK(RowAsColors(source, y, colors), Row<TCMYK>(y), fWidth);
         } else if (to == pxCIELab) {
             const TRGB* row = RowAsColors(source, y, colors);
@@ -239,7 +243,8 @@ void TPXBitmap::ConvertRows(const TPXBitmap& source) {
             convertRow(y, colors);
     };
     // Computed images can be read by one thread only.
-    RunInBandCount(source.IsVirtual() ? 1 : GetImageProcThreadCount(fWidth, fHeight), fHeight, convertBand);
+    RunInBandCount(source.IsVirtual() ? 1 : GetImageProcThreadCount(fWidth, fHeight, isQuick), fHeight,
+                   convertBand);
 }
 
 void TPXBitmap::ConvertToPalette(const TPXBitmap& source) {

@@ -73,6 +73,14 @@ void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count)
     const int bytes = count * 3;
     int i = 0;
     for (; i + 8 <= bytes; i += 8) {
+        uint64_t all;
+        std::memcpy(&all, weights + i, sizeof all);
+        if (all == 0) // beside a figure
+            continue;
+        if (all == ~uint64_t(0)) { // inside an opaque one
+            std::memcpy(to + i, from + i, sizeof all);
+            continue;
+        }
         TWords weight = load(weights + i);
         weight += (weight + 1) >> 8; // 255 counts as 256
         TWords mixed = (load(from + i) * weight + load(to + i) * (256 - weight)) >> 8;

@@ -16,9 +16,11 @@ int GetProcessorCoreCount() {
     return PXGlobalSettings().CoreCount();
 }
 
-int GetImageProcThreadCount(int width, int height) {
+int GetImageProcThreadCount(int width, int height, bool isQuick) {
+    constexpr int64_t quickPixels = 1 << 18; // are done as soon as the threads have started
     const TPXGlobalSettings& settings = PXGlobalSettings();
-    if (int64_t(width) * height < settings.ImageProcThreadsMinSize())
+    const int64_t pixels = int64_t(width) * height;
+    if (pixels < settings.ImageProcThreadsMinSize() || (isQuick && pixels < quickPixels))
         return 1;
     return std::min(settings.ImageProcMaxThreads(), GetProcessorCoreCount());
 }

@@ -43,7 +43,8 @@ void MovePixels(TPXBitmap& image, TSize size, TPoint place, double background) {
                           place.Y <= size.Height - image.Height();
     if (keepsAll && !image.IsEmpty() && image.PixelFormat() != px1g && !image.IsVirtual()) {
         const int pixelSize = image.BitCount() / 8;
-        RunInBands(image.Width(), image.Height(), [&](int, int first, int end) {
+        const int bands = GetImageProcThreadCount(image.Width(), image.Height(), true);
+        RunInBandCount(bands, image.Height(), [&](int, int first, int end) {
             for (int y = first; y < end; ++y)
                 std::memcpy(canvas.Scanline(place.Y + y) + int64_t(place.X) * pixelSize,
                             std::as_const(image).Scanline(y), size_t(image.Width()) * pixelSize);

@@ -184,7 +184,8 @@ void BlurRegion(TPXBaseBitmap& bitmap, const TRect& area, double sigma, const TP
         return;
     const int channels = bitmap.GetPixelFormat() == px24RGB ? 3 : 1;
     const int first = area.Left * channels, count = area.Width() * channels;
-    const int bands = GetImageProcThreadCount(area.Width(), area.Height());
+    constexpr int smallRadius = 8; // takes a few nanoseconds a pixel, and most of a mask is flat
+    const int bands = GetImageProcThreadCount(area.Width(), area.Height(), gaussian.Radius() <= smallRadius);
     TPercentReporter report(onPercent);
     const double lines = double(area.Width()) + area.Height();
 

@@ -154,8 +154,8 @@ void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEv
     Blur(light, shadow, onPercent);
     Move(light, shadow);
 
-    const int width = bitmap.Width(), step = bitmap.BitCount() / 8;
-    RunInBands(width, bitmap.Height(), [&](int, int first, int end) {
+    const int width = bitmap.Width(), height = bitmap.Height(), step = bitmap.BitCount() / 8;
+    RunInBandCount(GetImageProcThreadCount(width, height, true), height, [&](int, int first, int end) {
         for (int y = first; y < end; ++y) {
             const uint8_t* lightRow = light.Scanline(y + extent / 2) + extent / 2;
             uint8_t* pixel = bitmap.Scanline(y);
