@@ -215,7 +215,9 @@ void TPXBitmap::ConvertRows(const TPXBitmap& source) {
         uint8_t* target = Scanline(y);
         if (isQuick) {
             std::transform(source.Row<TRGBA>(y), source.Row<TRGBA>(y) + fWidth, Row<TRGB>(y),
-                           [](TRGBA pixel) { return TRGB{pixel.b, pixel.g, pixel.r}; });
+                           [](TRGBA pixel) {
+                               return TRGB{pixel.b, pixel.g, pixel.r};
+                           });
         } else if (to == pxCMYK) {
             ConvertRGBRowToCMYK(RowAsColors(source, y, colors), Row<TCMYK>(y), fWidth);
         } else if (to == pxCIELab) {
