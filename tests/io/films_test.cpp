@@ -162,7 +162,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %1 -an -c:v mpeg1video -bf 2 -g 12 bare.m1v
         tail -c 1200 bare.m1v > cut.m1v
         ffmpeg -v error -i %1 -an -c copy copied.avi
-        ffmpeg -v error -i %1 -an -frames:v 1 single.mpg
+        for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
         ffmpeg -v error -i %1 -an -c copy -frames:v 3 short.avi
         ffmpeg -v error -i %1 -an -c:v mjpeg -pix_fmt yuvj420p camera.mov
@@ -188,8 +188,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         {"fields.mts", 24, 12},  {"fields.mp4", 12, 12},   {"pieces.mp4", 12, 12},   {"uneven.mp4", 50, 50},
         {"uneven.mkv", 50, 50},  {"mixed.mts", 12, 12},    {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
         {"half.mp4", 11, 12},    {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},
-        {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.avi", 1, 1},
-        {"short.avi", 3, 3},     {"marked.avi", 41, 50},   {"camera.avi", 50, 50}};
+        {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.vob", 1, 1},
+        {"single.avi", 1, 1},    {"short.avi", 3, 3},      {"marked.avi", 41, 50},   {"camera.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

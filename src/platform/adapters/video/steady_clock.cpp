@@ -39,7 +39,8 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
     if (isOfProgramStream) {
         if (packet.dts == AV_NOPTS_VALUE || packet.dts < expected + Second / 4)
             packet.dts = expected;
-        packet.pts = AV_NOPTS_VALUE; // the decoder then derives it from the other time
+        if (packet.dts != AV_NOPTS_VALUE) // missing when there is only one picture
+            packet.pts = AV_NOPTS_VALUE;  // the decoder then derives it from the other time
     }
     if (packet.duration > 0)
         fStep = packet.duration;
