@@ -389,23 +389,25 @@ TEST_F(PdfWriting, WordsBesideNarrowBlanksNeedNoUnseenLetters) {
     EXPECT_FALSE(written.readAll().contains("/Unseen"));
 }
 
-TEST_F(PdfWriting, APrintedWordIsRemovedWithTheLettersThatTellIt) {
-    const TPrintedPages printed;
-    Printer().BeginDoc();
-    Printer().Canvas().TextOut(50, 50, "हिन्दी");
-    Printer().EndDoc();
-    TPdfDocument document;
-    document.LoadFromFile(printed.FileName());
-    ASSERT_EQ(document.Objects(0).size(), 1u);
-    EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), "हिन्दी");
-    EXPECT_TRUE(document.Objects(0)[0].HasOneStyle()) << "it can't be retyped";
-    document.Objects(0)[0].Remove();
-    {
-        TFileStream saved(file, fmCreate);
-        document.SaveToStream(saved);
+TEST_F(PdfWriting, APrintedLineIsRemovedAsAWholeWithTheLettersThatTellIt) {
+    for (const char* words : {"हिन्दी", "Forum — Team\u00A0!"}) {
+        const TPrintedPages printed;
+        Printer().BeginDoc();
+        Printer().Canvas().TextOut(50, 50, words);
+        Printer().EndDoc();
+        TPdfDocument document;
+        document.LoadFromFile(printed.FileName());
+        ASSERT_EQ(document.Objects(0).size(), 1u) << words;
+        EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), QString(words).simplified().toStdString());
+        EXPECT_TRUE(document.Objects(0)[0].HasOneStyle()) << "it can't be retyped";
+        document.Objects(0)[0].Remove();
+        {
+            TFileStream saved(file, fmCreate);
+            document.SaveToStream(saved);
+        }
+        EXPECT_EQ(TextOf(file), "");
+        EXPECT_TRUE(InkOf(PictureOf(file)).isEmpty());
     }
-    EXPECT_EQ(TextOf(file), "");
-    EXPECT_TRUE(InkOf(PictureOf(file)).isEmpty());
 }
 
 // Saves a page of 300 x 200 pixels, and compares where its letters lie with the merged picture.

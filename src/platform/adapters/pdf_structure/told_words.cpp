@@ -224,7 +224,8 @@ bool MayLoseBlanks(const QString& text) {
     return std::ranges::any_of(text, [](QChar c) { return c.isMark() || (c.isSpace() && c != u' '); });
 }
 
-// Returns the operators that draw the shapes from left to right, each blank with the shape before it.
+// Returns the operators that draw the shapes from left to right, each blank with the shape before it. An empty
+// text is left in its place: our viewer would take a wide letter and a blank for a gap between two texts.
 QByteArray DrawnFromLeft(const TTextObject& text) {
     std::vector<TShape> shapes = text.Shapes;
     if (text.Drawn.IsReversed)
@@ -233,12 +234,11 @@ QByteArray DrawnFromLeft(const TTextObject& text) {
     QPointF last;
     for (const TShape& shape : shapes) {
         const QPointF step = shape.At - std::exchange(last, shape.At);
-        const QByteArray code = QByteArray::number(shape.Code, 16).rightJustified(4, '0');
-        const bool isJoined = !drawn.isEmpty() && IsBlank(shape, text.Font->Letters);
-        if (isJoined)
-            drawn.insert(drawn.lastIndexOf('>'), code);
-        drawn += QByteArray::number(step.x(), 'f', 6) + ' ' + QByteArray::number(step.y(), 'f', 6) + " Td" +
-                 (isJoined ? "\n" : " <" + code + "> Tj\n");
+        QByteArray code = QByteArray::number(shape.Code, 16).rightJustified(4, '0');
+        if (!drawn.isEmpty() && IsBlank(shape, text.Font->Letters))
+            drawn.insert(drawn.lastIndexOf('>'), std::exchange(code, {}));
+        drawn += QByteArray::number(step.x(), 'f', 6) + ' ' + QByteArray::number(step.y(), 'f', 6) + " Td <" +
+                 code + "> Tj\n";
     }
     return drawn;
 }
