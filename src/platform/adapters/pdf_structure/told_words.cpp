@@ -224,8 +224,9 @@ bool MayLoseBlanks(const QString& text) {
     return std::ranges::any_of(text, [](QChar c) { return c.isMark() || (c.isSpace() && c != u' '); });
 }
 
-// Returns the operators that draw the shapes from left to right, each blank with the shape before it. An empty
-// text is left in its place: our viewer would take a wide letter and a blank for a gap between two texts.
+// Returns the operators that draw the shapes from left to right, each blank with the shape before it. An
+// empty text is left in its place: our viewer would take a wide letter and a blank for a gap between two
+// texts.
 QByteArray DrawnFromLeft(const TTextObject& text) {
     std::vector<TShape> shapes = text.Shapes;
     if (text.Drawn.IsReversed)
