@@ -12,6 +12,7 @@
 #include "bitmap/pixels/turns.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
@@ -351,7 +352,56 @@ TEST_F(TiffPages, KeepTheirOwnScaleBesideAStackOfImageJ) {
                                            : (std::vector{OfStack, own, OfStack, OfStack}))
                 << picture;
             ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
-            EXPECT_EQ(scales(), (std::vector{place == 0 ? OfStack : own, OfStack, OfStack})) << picture;
+            EXPECT_EQ(scales(), (std::vector{place == 0 ? OfStack : inFront, OfStack, OfStack})) << picture;
+        }
+}
+
+// ImageJ and Python only look for the labels in the first page.
+TEST_F(TiffPages, OfAStackKeepTheirLabelsWhileOthersComeAndGo) {
+    constexpr uint32_t LabelsKind = 0x6C61626C;
+    const struct {
+        struct TNew {
+            int Place, Width, Dpi;
+        };
+        std::vector<TNew> New;
+        int Deleted;
+        std::string Labels;
+        const char* Description = "ImageJ=1.53t\nunit=um";
+    } cases[] = {{{{1, 50, 300}}, 1, "ABC"},
+                 {{{1, 10, 300}}, 0, "-BC"},
+                 {{{0, 10, 50'800}, {0, 10, 300}}, 4, "--AB"},
+                 {{{2, 50, 300}}, 0, "B-C", "ImageJ 1.53t\nunit=um"}}; // Python would decode all pages alike
+    const auto tree = [&] { return *ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead)); };
+    for (const auto& [added, deleted, labels, description] : cases)
+        for (const bool inList : {false, true}) {
+            Shell(fFolder.path(),
+                  "convert -size 10x8 -density 4 -units Undefined \\( xc:red -set comment "
+                  "$'ImageJ=1.53t\\nunit=um' \\) xc:lime xc:blue -depth 8 -compress none pages.tif");
+            TTIFFTree file = tree();
+            PutImageJItems(
+                file.Pages[0],
+                {.Items = {{LabelsKind, {"A", 2}}, {LabelsKind, {"B", 2}}, {LabelsKind, {"C", 2}}}});
+            TMemoryStream labelled;
+            WriteTIFFTree(labelled, file, file.Pages);
+            TFileStream(fFile, fmCreate).WriteBytes(labelled.Bytes());
+
+            for (const auto& page : added) {
+                fIO.Params().SetDpi(page.Dpi);
+                ASSERT_GT(Page(page.Width, page.Place).InsertToFileTIFF(fFile), 3);
+            }
+            if (inList) {
+                TPXMultiBitmap list(fFile);
+                list.DeleteImage(deleted);
+                ASSERT_TRUE(list.SaveToFile(fFile));
+            } else {
+                ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, deleted));
+            }
+            std::string found;
+            if (const std::optional<TImageJItems> items = ReadImageJItems(tree().Pages[0]))
+                for (const auto& [kind, label] : items->Items)
+                    found += label.isEmpty() ? '-' : label[0];
+            EXPECT_EQ(found, labels) << inList;
+            EXPECT_EQ(FirstDescription(), description) << labels << inList;
         }
 }
 

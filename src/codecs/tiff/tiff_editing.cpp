@@ -49,6 +49,11 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCom
         FitDescription(page, tree.LittleEndian, file);
         FitLabelsOfImageJ(page, file);
     }
+    if (toCome > 0 || tree.Pages.empty())
+        return; // the page that is to come may be the first one
+    if (!IsOfStackOfImageJ(tree.Pages[0]))
+        LeadStackOfImageJ(tree);
+    DivideUnlikePages(tree);
 }
 
 static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<const int> indexes,
@@ -169,13 +174,7 @@ void FinishTIFFPages(TStream& stream) {
     stream.SetPosition(start);
     if (HasScatteredStack(stream))
         RewriteStream(stream, [](TStream& source, TStream& target) {
-            std::optional<TTIFFTree> tree = TreeWithoutPages(source, {}, tcoAsItIs, 0);
-            if (!tree)
-                return false;
-            if (!IsOfStackOfImageJ(tree->Pages[0]))
-                LeadStackOfImageJ(*tree);
-            WriteTIFFTree(target, *tree, tree->Pages);
-            return true;
+            return CopyTIFFWithoutPages(source, target, {}).has_value();
         });
 }
 
@@ -192,7 +191,8 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
         places.insert(places.begin() + index, -1);
         TTIFFWrittenParts file;
         file.OldPlaces = [&] { return places; };
-        FitLabelsOfImageJ(tree->Pages[0], file);
+        for (TTIFFDirectory& page : tree->Pages)
+            FitLabelsOfImageJ(page, file);
     }
     tree->Pages.insert(tree->Pages.begin() + index, added->Pages[0]);
     const bool isChangedPage = !indexes.empty() && IsOfStackOfImageJ(added->Pages[0]);

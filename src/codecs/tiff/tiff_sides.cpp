@@ -273,7 +273,8 @@ void LeadStackOfImageJ(TTIFFTree& file) {
         HasOtherScale(first, *stack, file.LittleEndian))
         return;
     QByteArray text = stack->Find(Description)->Values;
-    if (const TTIFFEntry* const own = first.Find(Description); own && !IsOfStackOfImageJ(first))
+    if (const TTIFFEntry* const own = first.Find(Description);
+        own && !IsOfStackOfImageJ(first) && own->Values != WithoutStack(text))
         text = QByteArray(text.constData()).trimmed() + '\n' + own->Values;
     first.Put({Description, tdAscii, text});
     for (const uint16_t tag : {ResolutionX, ResolutionY, ResolutionUnit}) {
@@ -281,6 +282,8 @@ void LeadStackOfImageJ(TTIFFTree& file) {
         if (const TTIFFEntry* const entry = stack->Find(tag))
             first.Put(*entry);
     }
+    if (!stack->Find(ImageJItemsTag))
+        return; // the first page may have them already
     RemoveImageJItems(first);
     TakeImageJItems(first, *stack);
     RemoveImageJItems(*stack);
