@@ -275,8 +275,18 @@ public:
                 Set(i, fAlpha->Pixels_px8(fSpan.Columns[i], row));
         } else {
             const uint8_t* source = fAlpha->Scanline(row);
-            for (int i = 0; i < count; ++i)
-                Set(i, source[fSpan.Columns[i]]);
+            const bool isOneToOne = fSpan.Columns[count - 1] - fSpan.Columns[0] == count - 1;
+            for (int i = 0; i < count; ++i) {
+                uint64_t eight = 1;
+                if (isOneToOne && i + 8 <= count)
+                    memcpy(&eight, source + fSpan.Columns[i], sizeof eight);
+                if (eight == 0 || eight == ~uint64_t(0)) { // as in most of a figure and around it
+                    memset(&fWeights[size_t(i) * 3], fWeightOfAlpha[eight & 255], 3 * sizeof eight);
+                    i += 7;
+                } else {
+                    Set(i, source[fSpan.Columns[i]]);
+                }
+            }
         }
         return fWeights.data();
     }
