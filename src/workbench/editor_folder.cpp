@@ -189,8 +189,9 @@ void TEditorFolder::FollowPicture() {
         return;
     // A right click for a menu isn't meant to open another picture.
     if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1) {
-        if (fView.Modified() || ShownEntry() >= 0)
-            SetSelectedImage(ShownEntry());
+        const int shown = FilenameToIndex(ShownFile()); // also if another program has written it anew
+        if (fView.Modified() || shown >= 0)
+            SetSelectedImage(shown);
         else
             OpenSoon();
     }

@@ -1928,12 +1928,28 @@ TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
     TPixolanFolderMView& files = window.Folder();
     Rest();
     const int other = files.FilenameToIndex(folder.filePath("2.png"));
+    const auto openMenu = [&] {
+        const TRect cell = files.ImageRect(other);
+        THand(files).Click({(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2}, Qt::RightButton);
+        Rest();
+        return QApplication::activePopupWidget();
+    };
+    // Meanwhile another program writes the shown file anew.
+    QWidget* menu = openMenu();
+    ASSERT_TRUE(menu);
+    Put("1.png", clBlue);
+    files.RefreshFileList();
+    Rest();
+    menu->close();
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Shown() == TRGB{.b = 255};
+    }));
+    EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png"));
+
     view.Proc().Negative();
     ASSERT_TRUE(view.Modified());
-    const TRect cell = files.ImageRect(other);
-    THand(files).Click({(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2}, Qt::RightButton);
-    Rest();
-    QWidget* menu = QApplication::activePopupWidget();
+    menu = openMenu();
     ASSERT_TRUE(menu);
     EXPECT_FALSE(QApplication::activeModalWidget());
     EXPECT_EQ(files.SelectedImage(), other);
