@@ -177,6 +177,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i uneven.mp4 -c copy uneven.mkv
         for type in mp4 mkv; do ffmpeg -v error -i %6 -c copy mixed.$type; done
         ffmpeg -v error -i %6 -c copy -frames:v 18 half.mp4 # ends between two fields
+        ffmpeg -v error -i %6 -c copy -bsf:v 'setts=ts=TS-1900*eq(N\,2)' early.mp4 # one picture comes too soon
         cp %5 %6 .)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
                                   Film("fields.mts"), Film("telecine.vob"), Film("mixed.mts")));
@@ -189,7 +190,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         {"uneven.mkv", 50, 50},  {"mixed.mts", 12, 12},    {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
         {"half.mp4", 11, 12},    {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},
         {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.vob", 1, 1},
-        {"single.avi", 1, 1},    {"short.avi", 3, 3},      {"marked.avi", 41, 50},   {"camera.avi", 50, 50}};
+        {"single.avi", 1, 1},    {"short.avi", 3, 3},      {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
+        {"early.mp4", 12, 12}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -98,9 +98,11 @@ private:
 };
 
 // Whether fields are packets of their own in an MP4 film with an uneven rate. They follow each other sooner
-// than whole pictures, so only the packets that do so soonest are read.
+// than whole pictures, so only the packets around the soonest are read. Copying programs may give a packet
+// the time of another one nearby.
 bool TPictureCounter::HasFieldPairs(AVStream& stream) {
     constexpr TMediaTime ShortestField = 4 * MediaMillisecond; // copying programs may put packets nearer
+    constexpr int Around = 8;
     if (stream.codecpar->codec_id != AV_CODEC_ID_H264)
         return false;
     const int count = avformat_index_get_entries_count(&stream);
@@ -116,7 +118,7 @@ bool TPictureCounter::HasFieldPairs(AVStream& stream) {
         }
     }
     TFieldPairs fields(stream);
-    for (int i = soonest - 1; i < std::min(soonest + 2, count); ++i) {
+    for (int i = std::max(soonest - Around, 0); i < std::min(soonest + Around, count); ++i) {
         TOwned<AVPacket> packet(av_packet_alloc());
         avio_seek(fBytes.get(), entry(i)->pos, SEEK_SET);
         av_get_packet(fBytes.get(), packet.get(), entry(i)->size);
