@@ -189,9 +189,8 @@ void TEditorFolder::FollowPicture() {
         return;
     // A right click for a menu isn't meant to open another picture.
     if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1) {
-        const int shown = FilenameToIndex(ShownFile()); // also if another program has written it anew
-        if (fView.Modified() || shown >= 0)
-            SetSelectedImage(shown);
+        if (fView.Modified() || ShowsPicture())
+            SetSelectedImage(FilenameToIndex(ShownFile())); // also if another program has written it anew
         else
             OpenSoon();
     }
@@ -371,6 +370,7 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
         fMarkedFile.clear(); // it is marked again when it is saved anew
     if (!isShown)
         return;
+    fIsForMenu = false; // the command was for the shown file, so the next one may be opened
     if (isSaved)
         fView.SetModified(false);
     if (ExtractFilePath(oldName) != Folder()) // the user has gone on to another folder

@@ -111,6 +111,13 @@ protected:
         });
         loop.exec();
     }
+    QWidget* OpenMenuInFolder(const QString& name) {
+        TPixolanFolderMView& files = window.Folder();
+        const TRect cell = files.ImageRect(files.FilenameToIndex(folder.filePath(name)));
+        THand(files).Click({(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2}, Qt::RightButton);
+        Rest();
+        return QApplication::activePopupWidget();
+    }
     TRGB Shown() { return view.PXBitmap()->Pixels(0, 0); }
     QString Notice() {
         for (const QLabel* label : view.findChildren<QLabel*>())
@@ -1927,15 +1934,8 @@ TEST_F(EditorWindow, WhoGoesOnLooksAtTheNextPictureOrRetouchesThatToo) {
 TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
     TPixolanFolderMView& files = window.Folder();
     Rest();
-    const int other = files.FilenameToIndex(folder.filePath("2.png"));
-    const auto openMenu = [&] {
-        const TRect cell = files.ImageRect(other);
-        THand(files).Click({(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2}, Qt::RightButton);
-        Rest();
-        return QApplication::activePopupWidget();
-    };
     // Meanwhile another program writes the shown file anew.
-    QWidget* menu = openMenu();
+    QWidget* menu = OpenMenuInFolder("2.png");
     ASSERT_TRUE(menu);
     Put("1.png", clBlue);
     files.RefreshFileList();
@@ -1949,15 +1949,42 @@ TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
 
     view.Proc().Negative();
     ASSERT_TRUE(view.Modified());
-    menu = openMenu();
+    menu = OpenMenuInFolder("2.png");
     ASSERT_TRUE(menu);
     EXPECT_FALSE(QApplication::activeModalWidget());
-    EXPECT_EQ(files.SelectedImage(), other);
+    EXPECT_EQ(files.SelectedFilename(), folder.filePath("2.png"));
     menu->close();
     // After the menu has closed, the folder marks the picture that the window shows.
     Rest();
     EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png"));
     view.SetModified(false);
+}
+
+TEST_F(EditorWindow, AMenuInAnotherFolderLeavesTheOpenPicture) {
+    TPixolanFolderMView& files = window.Folder();
+    const QString otherFolder = folder.filePath("other");
+    QDir().mkdir(otherFolder);
+    Put("other/3.png", clBlue);
+    files.SetFolder(otherFolder);
+    Rest();
+    QWidget* menu = OpenMenuInFolder("other/3.png");
+    ASSERT_TRUE(menu);
+    menu->close();
+    Rest();
+    Rest();
+    EXPECT_EQ(Shown(), TRGB{.r = 255});
+
+    // But when a command of the menu moves the shown file away, the next picture is opened.
+    files.SetFolder(folder.path());
+    Rest();
+    menu = OpenMenuInFolder("1.png");
+    ASSERT_TRUE(menu);
+    menu->close();
+    EXPECT_TRUE(files.MoveSelectedFilesToFolder(otherFolder));
+    EXPECT_TRUE(WaitUntil([&] {
+        Rest();
+        return Shown() == TRGB{.g = 255};
+    }));
 }
 
 TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
