@@ -390,7 +390,7 @@ TEST_F(PdfWriting, WordsBesideNarrowBlanksNeedNoUnseenLetters) {
 }
 
 TEST_F(PdfWriting, APrintedLineIsRemovedAsAWholeWithTheLettersThatTellIt) {
-    for (const char* words : {"हिन्दी", "Forum — Team\u00A0!"}) {
+    for (const char* words : {"हिन्दी", "Forum — Team\u00A0!", "“Forum”  —  Team\u00A0!"}) {
         const TPrintedPages printed;
         Printer().BeginDoc();
         Printer().Canvas().TextOut(50, 50, words);

@@ -235,11 +235,12 @@ QByteArray DrawnFromLeft(const TTextObject& text) {
     QPointF last;
     for (const TShape& shape : shapes) {
         const QPointF step = shape.At - std::exchange(last, shape.At);
-        QByteArray code = QByteArray::number(shape.Code, 16).rightJustified(4, '0');
-        if (!drawn.isEmpty() && IsBlank(shape, text.Font->Letters))
-            drawn.insert(drawn.lastIndexOf('>'), std::exchange(code, {}));
-        drawn += QByteArray::number(step.x(), 'f', 6) + ' ' + QByteArray::number(step.y(), 'f', 6) + " Td <" +
-                 code + "> Tj\n";
+        const QByteArray code = QByteArray::number(shape.Code, 16).rightJustified(4, '0');
+        const bool isJoined = !drawn.isEmpty() && IsBlank(shape, text.Font->Letters);
+        if (isJoined)
+            drawn.insert(drawn.lastIndexOf('>'), code); // never in the empty text, which has no ">"
+        drawn += QByteArray::number(step.x(), 'f', 6) + ' ' + QByteArray::number(step.y(), 'f', 6) + " Td " +
+                 (isJoined ? "()" : '<' + code + '>') + " Tj\n";
     }
     return drawn;
 }
