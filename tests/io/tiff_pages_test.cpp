@@ -52,6 +52,30 @@ protected:
         ASSERT_EQ(io.InsertToFileTIFF(fFile), 2);
     }
 
+    TTIFFTree Tree() { return *ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead)); }
+
+    // Makes a stack of ImageJ that has a label for each of its three slices.
+    void MakeStackWithLabels(const char* description) {
+        Shell(fFolder.path(),
+              QString("convert -size 10x8 -density 4 -units Undefined \\( xc:red -set comment "
+                      "$'%1' \\) xc:lime xc:blue -depth 8 -compress none pages.tif")
+                  .arg(description));
+        TTIFFTree file = Tree();
+        PutImageJItems(file.Pages[0],
+                       {.Items = {{LabelsKind, {"A", 2}}, {LabelsKind, {"B", 2}}, {LabelsKind, {"C", 2}}}});
+        TMemoryStream labelled;
+        WriteTIFFTree(labelled, file, file.Pages);
+        TFileStream(fFile, fmCreate).WriteBytes(labelled.Bytes());
+    }
+
+    std::string LabelsIn(int page) {
+        std::string found;
+        if (const std::optional<TImageJItems> items = ReadImageJItems(Tree().Pages[size_t(page)]))
+            for (const auto& [kind, label] : items->Items)
+                found += label.isEmpty() ? '-' : label[0];
+        return found;
+    }
+
     QByteArray FirstDescription() {
         TPixolanIO io;
         EXPECT_TRUE(io.ParamsFromFile(fFile, true));
@@ -69,6 +93,7 @@ protected:
         return widths;
     }
 
+    static constexpr uint32_t LabelsKind = 0x6C61626C;
     QTemporaryDir fFolder;
     const QString fFile = fFolder.filePath("pages.tif");
     TPixolanIO fIO;
@@ -322,6 +347,7 @@ TEST_F(TiffPages, KeepTheirOwnScaleBesideAStackOfImageJ) {
         const char* Picture;
         int Own, InFront;
     } cases[] = {{"-density 300 -units PixelsPerInch", 300, OfStack}, // many programs write it by default
+                 {"-density 1 -units Undefined", 0, OfStack},         // so does Python
                  {"-density 300 -units PixelsPerInch -extent 20x8", 300, 300},
                  {"-density 20000 -units PixelsPerCentimeter", 50'800, 50'800},
                  {"-density 500 -units Undefined -set comment $'ImageJ=1.53t\\nunit=mm'", 12'700, 12'700}};
@@ -358,7 +384,6 @@ TEST_F(TiffPages, KeepTheirOwnScaleBesideAStackOfImageJ) {
 
 // ImageJ and Python only look for the labels in the first page.
 TEST_F(TiffPages, OfAStackKeepTheirLabelsWhileOthersComeAndGo) {
-    constexpr uint32_t LabelsKind = 0x6C61626C;
     const struct {
         struct TNew {
             int Place, Width, Dpi;
@@ -371,20 +396,9 @@ TEST_F(TiffPages, OfAStackKeepTheirLabelsWhileOthersComeAndGo) {
                  {{{1, 10, 300}}, 0, "-BC"},
                  {{{0, 10, 50'800}, {0, 10, 300}}, 4, "--AB"},
                  {{{2, 50, 300}}, 0, "B-C", "ImageJ 1.53t\nunit=um"}}; // Python would decode all pages alike
-    const auto tree = [&] { return *ReadTIFFTree(std::make_shared<TFileStream>(fFile, fmOpenRead)); };
     for (const auto& [added, deleted, labels, description] : cases)
         for (const bool inList : {false, true}) {
-            Shell(fFolder.path(),
-                  "convert -size 10x8 -density 4 -units Undefined \\( xc:red -set comment "
-                  "$'ImageJ=1.53t\\nunit=um' \\) xc:lime xc:blue -depth 8 -compress none pages.tif");
-            TTIFFTree file = tree();
-            PutImageJItems(
-                file.Pages[0],
-                {.Items = {{LabelsKind, {"A", 2}}, {LabelsKind, {"B", 2}}, {LabelsKind, {"C", 2}}}});
-            TMemoryStream labelled;
-            WriteTIFFTree(labelled, file, file.Pages);
-            TFileStream(fFile, fmCreate).WriteBytes(labelled.Bytes());
-
+            MakeStackWithLabels("ImageJ=1.53t\\nunit=um");
             for (const auto& page : added) {
                 fIO.Params().SetDpi(page.Dpi);
                 ASSERT_GT(Page(page.Width, page.Place).InsertToFileTIFF(fFile), 3);
@@ -396,13 +410,26 @@ TEST_F(TiffPages, OfAStackKeepTheirLabelsWhileOthersComeAndGo) {
             } else {
                 ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, deleted));
             }
-            std::string found;
-            if (const std::optional<TImageJItems> items = ReadImageJItems(tree().Pages[0]))
-                for (const auto& [kind, label] : items->Items)
-                    found += label.isEmpty() ? '-' : label[0];
-            EXPECT_EQ(found, labels) << inList;
+            EXPECT_EQ(LabelsIn(0), labels) << inList;
             EXPECT_EQ(FirstDescription(), description) << labels << inList;
         }
+}
+
+// The first slice tells the number of all slices, and their labels. Python would leave out pages, and ImageJ
+// would show the labels with others.
+TEST_F(TiffPages, StayAsTheyAreBesideASingleSlice) {
+    for (const int place : {0, 1, 3}) {
+        MakeStackWithLabels("ImageJ=1.53t\\nslices=3\\nunit=um");
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(fFile, true));
+        Shell(fFolder.path(),
+              "convert -size 10x8 -density 300 xc:red xc:lime xc:blue -depth 8 -compress none pages.tif");
+        io.Params().SetImageIndex(place);
+        ASSERT_EQ(io.InsertToFileTIFF(fFile), 4);
+        EXPECT_EQ(LabelsIn(place), place == 0 ? "A" : "");
+        ASSERT_TRUE(DeleteTIFFPageFromFile(fFile, 2));
+        EXPECT_EQ(FirstDescription(), place == 0 ? "ImageJ=1.53t\nunit=um" : "") << place;
+    }
 }
 
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.

@@ -51,7 +51,8 @@ static void RemovePages(TTIFFTree& tree, std::span<const int> indexes, int toCom
     }
     if (toCome > 0 || tree.Pages.empty())
         return; // the page that is to come may be the first one
-    if (!IsOfStackOfImageJ(tree.Pages[0]))
+    const bool hasStack = std::ranges::count_if(tree.Pages, IsOfStackOfImageJ) > 1; // not just a picture
+    if (hasStack && !IsOfStackOfImageJ(tree.Pages[0]))
         LeadStackOfImageJ(tree);
     DivideUnlikePages(tree);
 }
@@ -185,7 +186,8 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
     if (!added || !added->IsWhole() || added->Pages.size() != 1)
         return 0;
     const int index = std::clamp(place, 0, int(tree->Pages.size()));
-    if (indexes.empty() && !tree->Pages.empty()) {
+    TTIFFDirectory newPage = added->Pages[0];
+    if (indexes.empty()) {
         std::vector<int> places(tree->Pages.size());
         std::iota(places.begin(), places.end(), 0);
         places.insert(places.begin() + index, -1);
@@ -193,9 +195,14 @@ int CopyTIFFWithPage(TStream& source, TStream& target, std::span<const int> inde
         file.OldPlaces = [&] { return places; };
         for (TTIFFDirectory& page : tree->Pages)
             FitLabelsOfImageJ(page, file);
+        // The new page may be the first one of another stack, and have the labels of all its pages. ImageJ
+        // only looks for labels in the first page of a file.
+        places = index == 0 ? std::vector{0} : std::vector<int>();
+        FitLabelsOfImageJ(newPage, file);
+        FitDescription(newPage, true, {});
     }
-    tree->Pages.insert(tree->Pages.begin() + index, added->Pages[0]);
-    const bool isChangedPage = !indexes.empty() && IsOfStackOfImageJ(added->Pages[0]);
+    const bool isChangedPage = !indexes.empty() && IsOfStackOfImageJ(newPage);
+    tree->Pages.insert(tree->Pages.begin() + index, std::move(newPage));
     if (index == 0 && !isChangedPage)
         LeadStackOfImageJ(*tree);
     else if (index == 0 && tree->Pages.size() > 1)

@@ -203,11 +203,11 @@ void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first, b
     const TTIFFEntry* const entry = first.Find(Description);
     if (!entry || page.Find(Description) || !DescribesStack(entry->Values))
         return;
-    const auto unitOf = [](const TTIFFDirectory& directory) {
-        const TTIFFEntry* const unit = directory.Find(ResolutionUnit);
-        return unit ? unit->Values : QByteArray();
+    const auto hasSame = [&](uint16_t tag) {
+        const TTIFFEntry *const own = page.Find(tag), *const ofFirst = first.Find(tag);
+        return own && ofFirst ? own->Values == ofFirst->Values : own == ofFirst;
     };
-    if (IsOfOme(entry->Values) ? isFirstNow : unitOf(page) == unitOf(first))
+    if (IsOfOme(entry->Values) ? isFirstNow : hasSame(ResolutionX) && hasSame(ResolutionUnit))
         page.Put(*entry);
 }
 

@@ -30,7 +30,7 @@ void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenP
 bool DescribesStack(const QByteArray& description);
 // Gives a page the description that only the first page of its file has. That of an OME file goes to the page
 // that comes first now. That of an ImageJ stack goes to each page, as it names the unit of the resolution,
-// but not to pages with another unit, which come from elsewhere.
+// but not to pages with another resolution, which come from elsewhere.
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first, bool isFirstNow);
 // Gives a little-endian page that was turned with all others of its stack the description that it had.
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);

@@ -408,16 +408,17 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
     params.AdjustGPSCoordinates();
 }
 
-// ImageJ describes each page of a stack. Python's tifffile only does so with the first one. A page whose
-// resolution has another unit isn't one of the stack.
+// ImageJ describes each page of a stack. Python's tifffile only does so with the first one. A page with
+// another resolution isn't one of the stack.
 static QByteArray DescriptionOf(const TPXTIFFIFDReader& page, const TIOParams& params) {
-    constexpr uint16_t Description = 270, ResolutionUnit = 296;
+    constexpr uint16_t Description = 270, ResolutionX = 282, ResolutionUnit = 296;
     if (page.HasTag(Description) || params.TIFF_ImageIndex() == 0 || params.TIFF_Pages.Offsets.empty())
         return page.ReadString(Description, true);
     TPXTIFFIFDReader first = page;
     first.LoadIFD(params.TIFF_Pages.Offsets[0]);
     const QByteArray ofStack = first.ReadString(Description, true);
-    const bool isOfStack = ReadInt(page, ResolutionUnit, ruInch) == ReadInt(first, ResolutionUnit, ruInch);
+    const bool isOfStack = ReadInt(page, ResolutionUnit, ruInch) == ReadInt(first, ResolutionUnit, ruInch) &&
+                           page.ReadURational(ResolutionX, 0, 0) == first.ReadURational(ResolutionX, 0, 0);
     return isOfStack && ImageJUnitsPerInch(ofStack) > 0 ? ofStack : QByteArray();
 }
 

@@ -85,9 +85,12 @@ void OpenTIFFDoor() {
 static int InsertPicture(TPixolanIO& io, TStream& stream) {
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
+    TTIFFWrittenParts written;
+    // Without the labels of an ImageJ stack, which belong in the first page of a file
+    written.OldPlaces = [] { return std::vector<int>(); };
     stream.SetPosition(0);
     const int pages = TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress,
-                                      toFromHeader, SmallerCopiesFor(io));
+                                      toFromHeader, SmallerCopiesFor(io), &written);
     if (pages > 0) {
         stream.SetPosition(0);
         DivideUnlikeTIFFPages(stream);
