@@ -204,6 +204,19 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
     }
 }
 
+// Reading the pictures would take long on a slow disk or over a network.
+TEST_F(Films, WithAnUnevenRateAreOpenedWithoutReadingTheirPictures) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -vf "scale=640:320,noise=alls=60:allf=t,setpts='if(lt(N,25),N,N+1)/24/TB'" \
+            -vsync vfr -c:v libx264 -preset ultrafast -qp 10 phone.mp4)")
+                             .arg(Film("h264.mp4")));
+    const auto bytesRead = [] { return ReadFile("/proc/self/io").split('\n')[0].mid(7).toLongLong(); };
+    const QString film = folder.filePath("phone.mp4");
+    const int64_t before = bytesRead();
+    ASSERT_EQ(io.OpenMediaFile(film), 50);
+    EXPECT_LT(bytesRead() - before, QFileInfo(film).size() / 10);
+}
+
 // As after a copy that broke off.
 TEST_F(Films, ThatWereCutOffShowEachPictureThatIsLeft) {
     Shell(folder.path(), QString(R"(

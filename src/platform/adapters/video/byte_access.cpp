@@ -25,6 +25,12 @@ static int Skip(void* opaque, uint8_t*, int size) try {
     return AVERROR(EIO);
 }
 
+static int ReadHead(void* stream, uint8_t* buffer, int size) {
+    constexpr int HeadSize = 4096;
+    const int count = Read(stream, buffer, std::min(size, HeadSize));
+    return count < HeadSize ? count : count + std::max(Skip(stream, nullptr, size - count), 0);
+}
+
 // Only some versions of the library declare the bytes as constant.
 template <typename TByte>
 static int Write(void* stream, TByte* buffer, int size) try {
@@ -54,7 +60,13 @@ TByteAccess AccessStream(TStream& stream, bool forWriting) {
 }
 
 void SkipInsteadOfReading(AVIOContext& access) {
+    access.direct = 0;
     access.read_packet = Skip;
+}
+
+void ReadOnlyHeads(AVIOContext& access) {
+    access.direct = 1; // so that each packet is asked for by itself
+    access.read_packet = ReadHead;
 }
 
 }

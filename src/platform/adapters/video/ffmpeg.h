@@ -49,6 +49,8 @@ using TByteAccess = std::unique_ptr<AVIOContext, void (*)(AVIOContext*)>;
 TByteAccess AccessStream(TStream& stream, bool forWriting);
 // From now on the library gets any bytes, for pictures that it only has to count.
 void SkipInsteadOfReading(AVIOContext& access);
+// The same, but each packet begins with its own bytes, which tell its kind.
+void ReadOnlyHeads(AVIOContext& access);
 
 // By default the scaler takes colours from pairs of RGB pixels, and reads behind the end of a row with an odd
 // width.

@@ -75,7 +75,6 @@ public:
         fPackets.FollowPictures(film.Pictures().index);
     }
 
-    bool HasFieldPairs(AVStream& stream);
     TPictureSurvey ReadIndex();
     TPictureSurvey ReadThrough();
 
@@ -84,6 +83,7 @@ private:
         int64_t Position, Time; // bytes, and the container's own units
     };
 
+    bool HasFieldPairs();
     bool Open() { return avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && fPackets.Open(*fBytes); }
     std::optional<TPlace> PlaceAfter(int64_t position);
     bool ClockJumps(const TPlace& from, const TPlace& to);
@@ -100,9 +100,10 @@ private:
 // Whether fields are packets of their own in an MP4 film with an uneven rate. They follow each other sooner
 // than whole pictures, so only the packets around the soonest are read. Copying programs may give a packet
 // the time of another one nearby.
-bool TPictureCounter::HasFieldPairs(AVStream& stream) {
+bool TPictureCounter::HasFieldPairs() {
     constexpr TMediaTime ShortestField = 4 * MediaMillisecond; // copying programs may put packets nearer
     constexpr int Around = 8;
+    AVStream& stream = fPackets.Pictures();
     if (stream.codecpar->codec_id != AV_CODEC_ID_H264)
         return false;
     const int count = avformat_index_get_entries_count(&stream);
@@ -128,15 +129,22 @@ bool TPictureCounter::HasFieldPairs(AVStream& stream) {
     return fields.HasAny();
 }
 
-// Reads the index of an MP4 film, but not its pictures.
+// Reads the index of an MP4 film, but not its pictures. Only their heads tell which of them are fields.
 TPictureSurvey TPictureCounter::ReadIndex() {
     TPictureSurvey survey;
-    if (avio_seek(fBytes.get(), 0, SEEK_SET) < 0 ||
-        !fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
+    if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
         return survey;
-    SkipInsteadOfReading(*fBytes);
-    while (const TOwned<AVPacket> packet = fPackets.Next())
-        survey.Add(*packet, fPackets.Pictures());
+    ReadOnlyHeads(*fBytes);
+    const bool hasFieldPairs = HasFieldPairs();
+    if (!hasFieldPairs)
+        SkipInsteadOfReading(*fBytes);
+    TFieldPairs fields(fPackets.Pictures());
+    while (TOwned<AVPacket> packet = fPackets.Next()) {
+        if (hasFieldPairs)
+            packet = fields.Join(std::move(packet));
+        if (packet)
+            survey.Add(*packet, fPackets.Pictures());
+    }
     return survey;
 }
 
@@ -227,8 +235,7 @@ std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream&
     file.SetPosition(0);
     TSearchedBytes bytes(file, goesOn);
     TPictureCounter counter(film, bytes, format, delay);
-    TPictureSurvey survey =
-        hasIndex && !counter.HasFieldPairs(film.Pictures()) ? counter.ReadIndex() : counter.ReadThrough();
+    TPictureSurvey survey = hasIndex ? counter.ReadIndex() : counter.ReadThrough();
     return bytes.IsCalledOff() ? std::nullopt : std::optional(std::move(survey));
 }
 
