@@ -27,6 +27,7 @@
 #include "foundation/settings/settings_groups.h"
 #include "io/editing/way_back.h"
 #include "pdf/pxxPdfiumCore.h"
+#include "viewer/services/covered_picture.h"
 #include "viewer/services/view_document.h"
 
 namespace pixolan {
@@ -69,12 +70,16 @@ public:
     void Close() override;
     bool DocValid() const { return fDocument->Active(); }
     TPdfDocument& Document() { return *fDocument; }
-    // The stream is that of the file `fileName`, if it has one.
-    void SaveToStream(TStream& stream, const QString& fileName = {});
-    // Whether notes or pasted pictures hide parts of their pages. In the saved file, others can remove them.
-    // Of the document's own file, only what was added since it was opened counts.
-    bool HidesPartOfPages(const QString& fileName);
-    QString FileWithPictures; // in this file, such pages become pictures
+    void SaveToStream(TStream& stream);
+    // Whether pasted pictures, or notes that were drawn on their pages, hide parts of these. In the saved
+    // file, others can remove them. `sinceSaved` counts only what was added since the document was opened or
+    // saved.
+    bool HidesPartOfPages(bool sinceSaved);
+    // The notes that hide parts of the current page and can still be moved.
+    THidingLayers HidingNotes();
+    bool HidesForGood = false; // such pages are saved as pictures
+    // To be called after saving them, so that no later file gets what they hid.
+    void ShowSavedPictures();
     void MarkSaved(const QString& fileName);
     bool LosesSignature() override;
     void CopyMetaDataToParams(TIOParams& params) const { fDocument->CopyMetaDataToParams(params); }
@@ -225,7 +230,8 @@ private:
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
-    bool HidesPartOfPage(int page, bool sinceOpened);
+    bool HidesPartOfPage(int page, bool sinceSaved);
+    std::vector<int> HidingPages();
     bool DoesStampHidePart(int page);
     void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
@@ -269,8 +275,8 @@ private:
     bool fAllowLayers = false;
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
-    // The numbers of pages with such notes, which were drawn when the user left them, and of those upon which
-    // pictures were pasted or moved.
+    // The numbers of pages with hiding notes, which were drawn when the user left them, and of those that got
+    // new ones, or upon which pictures were pasted or moved, since the document was saved.
     std::set<int> fPartlyHidden, fPastedUpon;
     bool fSynced = false;
     bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again

@@ -60,6 +60,43 @@ protected:
         return dialogs;
     }
 
+    // Saves, under another name if there is one, and gives the same answer to all questions. Returns their
+    // number.
+    int QuestionsOnSaving(QMessageBox::StandardButton answer, const QString& otherName = {}) {
+        const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
+            LastQuestion = box.text() + box.informativeText();
+            if (QAbstractButton* button = box.button(answer))
+                button->click();
+        });
+        TPXAction& sameName = view.AttachedPdfViewer() ? For<TPixolanViewSave>(view)
+                                                       : static_cast<TPXAction&>(For<TPixolanViewLayersSave>(view));
+        TPXAction& newName = view.AttachedPdfViewer()
+                                 ? For<TPixolanViewPromptToSave>(view)
+                                 : static_cast<TPXAction&>(For<TPixolanViewLayersPromptToSave>(view));
+        EXPECT_EQ(Choose(otherName.isEmpty() ? sameName : newName, Path(otherName)), otherName.isEmpty() ? 0 : 1);
+        EXPECT_FALSE(view.Modified());
+        return user.Count;
+    }
+
+    // Whether there is pure green in one of the pictures in the file, be it visible or not.
+    bool HoldsGreen(const QString& name) {
+        if (name.endsWith("pdf"))
+            return !Shell("rm -f part*; pdfimages -png " + name +
+                          " part; for i in part*; do convert $i -depth 8 "
+                          "txt:; done | grep -m1 00FF00 || true")
+                        .isEmpty();
+        TPixolanView other;
+        EXPECT_TRUE(OpenPicture(other, {Path(name), 0, /*AsLayers=*/true}));
+        for (int i = 0; i < other.LayersCount(); ++i) {
+            const TPXBitmap& picture = *other.GetLayer(i).Bitmap();
+            for (int y = 0; y < picture.Height(); ++y)
+                for (int x = 0; x < picture.Width(); ++x)
+                    if (const TRGB pixel = picture.Pixels(x, y); pixel.g == 255 && pixel.r + pixel.b == 0)
+                        return true;
+        }
+        return false;
+    }
+
     // Returns the name that the command's dialog proposes, and cancels the dialog.
     static QString ProposedName(TPXAction& command, QString* title = nullptr) {
         QString name;
@@ -111,6 +148,7 @@ protected:
         }
     }
 
+    QString LastQuestion;
     TPixolanView view;
     TPixolanViewSave& save = For<TPixolanViewSave>(view);
     TPixolanViewPromptToOpen& open = For<TPixolanViewPromptToOpen>(view);
@@ -776,16 +814,6 @@ TEST_F(FileCommands, LayersGoIntoAPhotographOnlyWhenTheUserAgrees) {
 // A blue bar covers a green name, in files that keep layers.
 TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
     Shell("convert -size 200x100 xc:white -fill lime -draw 'rectangle 50,40 99,59' scan.png");
-    const auto holdsName = [&](const QString& name) {
-        if (name.endsWith("pdf"))
-            return !Shell("rm -f part*; pdfimages -png " + name +
-                          " part; for i in part*; do convert $i -depth 8 "
-                          "txt:; done | grep -m1 00FF00 || true")
-                        .isEmpty();
-        TPixolanView other;
-        EXPECT_TRUE(OpenPicture(other, {Path(name), 0, /*AsLayers=*/true}));
-        return other.GetLayer(0).Bitmap()->Pixels(75, 50).g == 255;
-    };
     view.SetLayerOptions(view.LayerOptions() + TPXLayerOptions{loAutoUndoChangesByUser});
     for (const QString name : {"a.pdf", "a.psd", "a.svg", "a.qzn"})
         for (const auto button : {QMessageBox::Save, QMessageBox::Yes}) {
@@ -800,14 +828,14 @@ TEST_F(FileCommands, ABarOverANameIsBurnedInWhenTheUserWantsThat) {
                 Choose(For<TPixolanViewLayersPromptToSave>(view), Path(name));
                 EXPECT_EQ(user.Count, isAsked ? 1 : 0);
             }
-            EXPECT_EQ(holdsName(name), keepsLayers);
+            EXPECT_EQ(HoldsGreen(name), keepsLayers);
             EXPECT_EQ(view.LayersCount(), keepsLayers ? 2 : 1) << "the view shows what the file holds";
             EXPECT_FALSE(view.Modified());
             // The next save does the same without asking.
             view.SetModified(true);
             EXPECT_EQ(Choose(For<TPixolanViewLayersSave>(view), {}), 0);
             EXPECT_FALSE(view.Modified());
-            EXPECT_EQ(holdsName(name), keepsLayers);
+            EXPECT_EQ(HoldsGreen(name), keepsLayers);
             if (!keepsLayers) {
                 view.Proc().Undo();
                 EXPECT_EQ(view.LayersCount(), 2);
@@ -856,6 +884,119 @@ TEST_F(FileCommands, ABarOnAPageOfADocumentIsBurnedInWhenTheUserWantsThat) {
             expectSaved();
             Shell("rm new.pdf");
         }
+}
+
+// What was burned in is a picture in the view, too, so no later file gets it.
+TEST_F(FileCommands, ANameThatIsGoneForGoodReturnsToNoFile) {
+    WritePdf("deed.pdf", {"Smith", "Jones", "Brown"});
+    TPXPdfViewer& document = view.PdfViewer();
+    document.SetEnabled(true);
+    ASSERT_TRUE(OpenPicture(view, {Path("deed.pdf")}));
+    const auto cover = [&](int page) {
+        document.SetPageIndex(page);
+        QImage bar(300, 150, QImage::Format_RGB32);
+        bar.fill(Qt::blue);
+        QApplication::clipboard()->setImage(bar);
+        EXPECT_TRUE(document.PasteFromClipboard(0, 0));
+    };
+    const auto turnLastPage = [&] {
+        document.SetPageRotation(2, TPXPdfPageRotation((document.GetPageRotation(2) + 2) % 4));
+    };
+    const auto textOf = [&](const QString& name) { return Shell("pdftotext " + name + " - | xargs"); };
+    cover(0);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Save, "a.pdf"), 1);
+    EXPECT_EQ(textOf("a.pdf"), "Jones Brown");
+    Shell("mv a.pdf sent.pdf");
+    FollowMovedFile(view, Path("a.pdf"), Path("sent.pdf"));
+    turnLastPage();
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
+    EXPECT_EQ(textOf("sent.pdf"), "Jones Brown");
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, "copy.pdf"), 0);
+    EXPECT_EQ(textOf("copy.pdf"), "Jones Brown");
+
+    // Each page that is covered later brings the question again, whatever was answered before.
+    cover(1);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+    turnLastPage();
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
+    EXPECT_EQ(textOf("copy.pdf"), "Jones Brown");
+    cover(2);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Save), 1);
+    EXPECT_EQ(textOf("copy.pdf"), "");
+}
+
+TEST_F(FileCommands, EachLayerThatHidesSomethingMoreBringsTheQuestion) {
+    Shell("convert -size 200x100 gradient:red-lime scan.png");
+    const auto paste = [&](int x) {
+        TPXBitmap picture(40, 20, clBlue);
+        view.LayersAdd(picture, x, 10);
+    };
+    for (const QString name : {"a.psd", "a.pdf", "a.svg"}) {
+        SCOPED_TRACE(qPrintable(name));
+        ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+        paste(10);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, name), 1);
+        view.GetLayer(1).SetPosX(20);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "asked once for each";
+        paste(100);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+    }
+    ASSERT_TRUE(OpenPicture(view, {Path("a.psd"), 0, /*AsLayers=*/true}));
+    view.SetModified(true);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "others can already uncover it";
+    paste(150);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+}
+
+TEST_F(FileCommands, WhatWasCroppedAwayStaysInAFileOnlyWhenTheUserWantsThat) {
+    Shell("convert -size 200x100 xc:white sheet.png");
+    view.SetLayersCropped(true);
+    for (const QString name : {"a.pdf", "a.psd", "a.svg"})
+        for (const auto answer : {QMessageBox::Yes, QMessageBox::Save}) {
+            SCOPED_TRACE(qPrintable(name));
+            Shell("rm -f " + name);
+            ASSERT_TRUE(OpenPicture(view, {Path("sheet.png")}));
+            TPXBitmap photo(100, 80, clLime);
+            photo.FillRect(50, 0, 99, 79, clBlue);
+            view.LayersAdd(photo, 10, 10);
+            view.SetLayersCurrent(0);
+            view.Proc().Crop({70, 0, 199, 99});
+            EXPECT_EQ(QuestionsOnSaving(answer, name), 1);
+            EXPECT_EQ(HoldsGreen(name), answer == QMessageBox::Yes);
+            view.SetModified(true);
+            EXPECT_EQ(QuestionsOnSaving(answer), 0);
+            if (answer == QMessageBox::Yes) {
+                view.SetLayersCurrent(0);
+                view.Proc().Crop({10, 0, 129, 99});
+                EXPECT_EQ(QuestionsOnSaving(answer), 1) << "more is cropped away";
+            }
+        }
+
+    for (const int x : {-40, -70}) { // an empty margin may lie beyond the edge, but not the writing
+        ASSERT_TRUE(OpenPicture(view, {Path("sheet.png")}));
+        TPXBitmap signature(100, 80, clWhite);
+        signature.FillRect(50, 20, 80, 22, clBlue);
+        view.LayersAdd(signature, x, 10);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, QString("margin%1.psd").arg(x)), x == -40 ? 0 : 1);
+    }
+}
+
+TEST_F(FileCommands, KeepingLayersTurnsTextsIntoPicturesOnlyWhenTheUserKnows) {
+    Shell("convert -size 200x100 gradient:red-lime scan.png");
+    for (const bool hasText : {true, false}) {
+        Shell("rm -f a.psd");
+        ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+        TPXBitmap picture(40, 20, clBlue);
+        view.LayersAdd(picture, 10, 10);
+        const auto write = [&] { view.LayersAdd(QString("Smith"), 12, clBlack, "Arial", TFontStyles(), 100, 10); };
+        if (hasText)
+            write();
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, "a.psd"), 1);
+        EXPECT_EQ(LastQuestion.contains("can't be edited again"), hasText);
+        write();
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), hasText ? 0 : 1);
+        EXPECT_TRUE(LastQuestion.contains("can't be edited again"));
+    }
 }
 
 TEST_F(FileCommands, PastedPicturesHideWhatIsBelowTheirOpaqueParts) {

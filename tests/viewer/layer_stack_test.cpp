@@ -315,11 +315,11 @@ TEST_F(LayerStack, TheFigureOfAnAngleIsThatOfItsArmsHoweverLittleItIsStretched) 
 TEST_F(LayerStack, AFigureHidesOnlyWhatIsThere) {
     view.Assign(TPXBitmap(100, 100, clWhite));
     view.LayersAdd(pxsRectangle, TRect{10, 10, 60, 40}, clBlack, 1, clBlack);
-    EXPECT_FALSE(HidesPartOfPicture(view));
+    EXPECT_TRUE(HidingLayers(view).empty());
     view.GetLayer(0).Bitmap()->FillRect(70, 70, 80, 80, clNavy);
-    EXPECT_FALSE(HidesPartOfPicture(view));
+    EXPECT_TRUE(HidingLayers(view).empty());
     view.GetLayer(0).Bitmap()->FillRect(20, 20, 30, 30, clNavy);
-    EXPECT_TRUE(HidesPartOfPicture(view));
+    EXPECT_FALSE(HidingLayers(view).empty());
 }
 
 TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {

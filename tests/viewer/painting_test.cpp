@@ -429,6 +429,6 @@ TEST_F(Painting, AThousandFiguresDontEachSearchTheWholePicture) {
     for (int i = 0; i < 1000; ++i)
         view.LayersAdd(pxsRectangle, Bounds(i, i, 2, 2), clNone, 0, clBlack);
     const std::clock_t start = std::clock();
-    EXPECT_FALSE(HidesPartOfPicture(view));
+    EXPECT_TRUE(HidingLayers(view).empty());
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
 }

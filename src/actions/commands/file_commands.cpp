@@ -117,35 +117,44 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
     }
 }
 
-// A bar that covers a name looks permanent, but in a file that keeps layers anybody can remove it. The user
-// isn't asked about the program's own layers files, which are chosen for their layers. Returns False if the
-// user cancels the saving.
+// A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers anybody can undo
+// them. The user is asked again only when other layers hide something. There is no question about the program's
+// own layers files, which are chosen for their layers. Returns False if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
     const TKeptLayers kept = LayersSavedIn(name, view);
     const bool keepsLayers = document ? GetFileTypeByFileName(name) == ioPDF
                                       : kept != TKeptLayers::None && kept != TKeptLayers::All;
-    if (name == AboutLayers(view).CoveredFile || !keepsLayers ||
-        !(document ? document->HidesPartOfPages(name) : HidesPartOfPicture(view)))
+    if (!keepsLayers)
         return true;
+    TAboutLayers& about = AboutLayers(view);
+    const bool isKnown = name == about.CoveredFile;
+    const THidingLayers hiding = document ? document->HidingNotes() : HidingLayers(view);
+    if (!HidesMore(hiding, isKnown ? about.Known : THidingLayers()) &&
+        !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown)))
+        return true;
+    // This is told in the same question, as nobody wants two.
+    const TLoss loss = document ? TLoss::None : LossIn(name, view);
+    const QString alsoLost =
+        IsAgreed(loss, name, view) ? QString() : "\n\n" + LookupMsgWord(PXMsg_LayersCantBeEditedAgainThere);
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
-                       FormatText(LookupMsgWord(PXMsg_WhatIsCoveredStaysInX), ExtractFileName(name)) +
-                           "\n\n" + LookupMsgWord(PXMsg_OnePictureHidesItForGood),
+                       FormatText(LookupMsgWord(PXMsg_WhatIsHiddenStaysInX), ExtractFileName(name)) + "\n\n" +
+                           LookupMsgWord(PXMsg_OnePictureHidesItForGood) + alsoLost,
                        QMessageBox::Save | QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Save,
                        {{QMessageBox::Save, LookupMsgWord(PXMsg_OnePicture)},
                         {QMessageBox::Yes, LookupMsgWord(PXMsg_KeepLayers)}});
     if (answer == QMessageBox::Cancel)
         return false;
-    const QString flatFile = answer == QMessageBox::Save ? name : QString();
+    const bool isFlat = answer == QMessageBox::Save;
+    about.CoveredFile = name;
+    about.Known = hiding;
     if (document) {
-        document->FileWithPictures = flatFile;
-        AboutLayers(view).CoveredFile = name;
-        return true;
+        document->HidesForGood = isFlat;
+    } else {
+        about.FlatFile = isFlat ? name : QString();
+        NoteAgreed(isFlat ? TLoss::Layers : loss, name, view);
     }
-    view.IO().PictureSource.MergedFile = name;
-    AboutLayers(view).FlatFile = flatFile;
-    AboutLayers(view).CoveredFile = name;
     return true;
 }
 
@@ -155,9 +164,14 @@ void ForgetAnswers(TPixolanView& view) {
 }
 
 // After a save that has merged the layers although the file can keep them, the view shows the one picture of
-// the file. Otherwise the user would believe that the layers are saved. An undo brings them back.
+// the file. Otherwise the user would believe that the layers are saved. An undo brings them back, but not those
+// on pages of a document.
 void ShowOnePicture(const QString& name, TPixolanView& view) {
-    if (name != AboutLayers(view).FlatFile || name != view.IO().Params().Filename || view.Modified())
+    if (name != view.IO().Params().Filename || view.Modified())
+        return;
+    if (view.AttachedPdfViewer())
+        return view.PdfViewer().ShowSavedPictures();
+    if (name != AboutLayers(view).FlatFile)
         return;
     view.LayersMergeAll(true);
     view.IO().PictureSource.HeldPicture = view.IO().ShownPicture();

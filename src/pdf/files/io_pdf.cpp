@@ -62,11 +62,11 @@ void AddPage(TPixolanIO& io, TPXPDFBuilder& builder) {
     });
 }
 
-void WriteDocument(TPixolanIO& io, TStream& stream, const QString& fileName = {}) {
+void WriteDocument(TPixolanIO& io, TStream& stream) {
     if (TPXPdfViewer* viewer = ViewerWithDocument(io)) {
         TProgressRec progress = io.ProgressOnView();
         NotifyProgress(progress, 0);
-        viewer->SaveToStream(stream, fileName);
+        viewer->SaveToStream(stream);
         return;
     }
     TPXPDFBuilder builder;
@@ -205,7 +205,7 @@ void TPixolanIO::SaveToStreamPDF(TStream& stream) {
 void TPixolanIO::SaveToFilePDF(const QString& fileName) {
     const auto write = [&] {
         TFileReplacement file(fileName);
-        WriteDocument(*this, file.Stream(), fileName);
+        WriteDocument(*this, file.Stream());
         if (Aborting())
             return;
         file.Commit();

@@ -16,7 +16,6 @@
 #include "processing/pixolanproc.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
-#include "viewer/services/covered_picture.h"
 
 namespace pixolan {
 
@@ -169,6 +168,8 @@ void TPXPdfViewer::ShowDocument(std::unique_ptr<TPdfDocument> document, int page
     if (fEnabled) {
         fParent.AbortTransition();
         fParent.BeginDocument();
+        // Others can already uncover in the file what is hidden now.
+        AboutLayers(fParent).CoveredFile = document->FileName();
         // There is no picture behind the pages. This change must not call any handler.
         fParent.PXBitmap()->Allocate(1, 1, px24RGB, ColorToRGB(fParent.Background()));
         fParent.PXBitmap()->RemoveAlphaChannel();
@@ -201,19 +202,15 @@ void TPXPdfViewer::Close() {
     fDragAnchor.reset();
     fDocument->Close();
     fPageIndex = 0;
-    fPageModified = fNotesStay = false;
+    fPageModified = fNotesStay = HidesForGood = false;
     fPartlyHidden.clear();
     fPastedUpon.clear();
-    FileWithPictures.clear();
     Rearrange();
 }
 
-void TPXPdfViewer::SaveToStream(TStream& stream, const QString& fileName) {
+void TPXPdfViewer::SaveToStream(TStream& stream) {
     fParent.LayersCancelEditor(true);
-    std::vector<int> hiding;
-    for (int page = 0; !fileName.isEmpty() && fileName == FileWithPictures && page < PageCount(); ++page)
-        if (HidesPartOfPage(page, /*sinceOpened=*/false))
-            hiding.push_back(page);
+    const std::vector<int> hiding = HidesForGood ? HidingPages() : std::vector<int>();
     if (!HasNotes() && hiding.empty())
         return fDocument->SaveToStream(stream);
     const std::unique_ptr<TPdfDocument> copy = HasNotes() ? CopyWithNotes() : fDocument->Copy();
@@ -222,17 +219,49 @@ void TPXPdfViewer::SaveToStream(TStream& stream, const QString& fileName) {
     copy->SaveToStream(stream);
 }
 
-bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceOpened) {
-    const int number = fDocument->PageNumber(page);
-    const bool mayHaveStamps = !sinceOpened || fPastedUpon.contains(number);
-    if (fPartlyHidden.contains(number) || (mayHaveStamps && DoesStampHidePart(page)))
-        return true;
-    if (page != fPageIndex || !HasNotes())
-        return false;
+void TPXPdfViewer::ShowSavedPictures() {
+    if (!HidesForGood)
+        return;
+    const std::vector<int> hiding = HidingPages();
+    if (std::ranges::count(hiding, fPageIndex) > 0 && !LeavePage())
+        return;
+    if (!HidesForGood) // a handler has closed the document
+        return;
+    {
+        const TTemporarily silence(fDocument->OnChange, {});
+        for (const int page : hiding) {
+            fDocument->TurnIntoPicture(page);
+            fPartlyHidden.erase(fDocument->PageNumber(page));
+        }
+    }
+    HidesForGood = false;
+    ClearSelection();
+    Rearrange();
+    MarkSaved(fDocument->FileName());
+    DoUserInteraction(pxiPdfDocChanged, fPageIndex);
+}
+
+std::vector<int> TPXPdfViewer::HidingPages() {
+    std::vector<int> pages;
+    for (int page = 0; page < PageCount(); ++page)
+        if (HidesPartOfPage(page, /*sinceSaved=*/false) || (page == fPageIndex && !HidingNotes().empty()))
+            pages.push_back(page);
+    return pages;
+}
+
+THidingLayers TPXPdfViewer::HidingNotes() {
+    if (!HasNotes())
+        return {};
     const TSize size{PageRect().Width(), PageRect().Height()};
     TPXBitmap below;
-    fDocument->RenderPage(page, RenderingAt(size), below);
-    return HidesPartOf(below, Bounds(0, 0, size.Width, size.Height), fParent);
+    fDocument->RenderPage(fPageIndex, RenderingAt(size), below);
+    return HidingLayers(below, Bounds(0, 0, size.Width, size.Height), fParent);
+}
+
+bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceSaved) {
+    const int number = fDocument->PageNumber(page);
+    return (!sinceSaved || fPastedUpon.contains(number)) &&
+           (fPartlyHidden.contains(number) || DoesStampHidePart(page));
 }
 
 // Compares the page without its stamps to the stamps alone. The thin lines of a signature hide nothing.
@@ -274,11 +303,9 @@ bool TPXPdfViewer::DoesStampHidePart(int page) {
     return HidesLetter(below, onWhite, onBlack);
 }
 
-bool TPXPdfViewer::HidesPartOfPages(const QString& fileName) {
-    // Others can already uncover what the stamps in the document's own file hide.
-    const bool sinceOpened = fileName == fDocument->FileName();
+bool TPXPdfViewer::HidesPartOfPages(bool sinceSaved) {
     for (int page = 0; page < PageCount(); ++page)
-        if (HidesPartOfPage(page, sinceOpened))
+        if (HidesPartOfPage(page, sinceSaved))
             return true;
     return false;
 }
@@ -291,6 +318,7 @@ bool TPXPdfViewer::LosesSignature() {
 void TPXPdfViewer::MarkSaved(const QString& fileName) {
     fDocument->NoteSaved(fileName);
     fPageModified = false;
+    fPastedUpon.clear();
     // Layers that aren't shown haven't been saved.
     if (fParent.LayersCount() == 1 || fAllowLayers)
         fParent.SetModified(false);
@@ -373,10 +401,12 @@ bool TPXPdfViewer::LeavePage() {
     const bool modified = fParent.Modified();
     try {
         const TTemporarily silence(fDocument->OnChange, {});
-        const bool hidesPart = HidesPartOfPage(fPageIndex, /*sinceOpened=*/true);
+        const THidingLayers hiding = HidingNotes();
         DrawNotes(*fDocument);
-        if (hidesPart)
+        if (!hiding.empty())
             fPartlyHidden.insert(fDocument->PageNumber(fPageIndex));
+        if (HidesMore(hiding, AboutLayers(fParent).Known))
+            fPastedUpon.insert(fDocument->PageNumber(fPageIndex));
     } catch (const EPlatformError&) {
         fNotesStay = true;
         DoUserInteraction(pxiPdfError, 0);

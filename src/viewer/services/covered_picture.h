@@ -1,7 +1,12 @@
-// Layers that hide a part of the picture. If a file keeps such layers, others can uncover that part.
+// Layers that hide a part of the picture, or of which a part was cropped away. If a file keeps such layers,
+// others can uncover that part.
 #pragma once
 
+#include <utility>
+#include <vector>
+
 #include <QString>
+#include <QUuid>
 
 #include "platform/geometry.h"
 
@@ -11,10 +16,14 @@ class TPXBitmap;
 class TPixolanView;
 enum class TKeptLayers : uint8_t;
 
+// Each with the size of the picture at that time, as cropping the picture may hide more of the same layer.
+using THidingLayers = std::vector<std::pair<QUuid, TSize>>;
+
 // The user's answers about what a save keeps and changes. They apply until another document is opened.
 struct TAboutLayers {
     QString FlatFile;    // can hold layers, but is to get one merged picture
-    QString CoveredFile; // may show covered parts to others, or was opened with them
+    QString CoveredFile; // may show hidden parts to others, or was opened with them
+    THidingLayers Known; // those that hid these parts
     // Whether the picture is a frame that came while an animation was playing, so that nobody has chosen it
     bool IsOfPlaying = false;
 };
@@ -23,9 +32,12 @@ TAboutLayers& AboutLayers(TPixolanView& view);
 // Returns what a save of the view keeps of its layers in that file.
 TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view);
 
-// Whether a figure, a thick line or a pasted picture hides something of the picture below it.
-bool HidesPartOfPicture(TPixolanView& view);
+// Returns the figures, thick lines and pasted pictures that hide something of the picture below them, and the
+// texts and pictures that reach beyond its edge.
+THidingLayers HidingLayers(TPixolanView& view);
 // The same for any picture that lies below the layers above layer 0, at `place`.
-bool HidesPartOf(const TPXBitmap& picture, const TRect& place, TPixolanView& view);
+THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixolanView& view);
+// Whether there are layers in `hiding` that aren't known yet.
+bool HidesMore(const THidingLayers& hiding, const THidingLayers& known);
 
 }

@@ -167,8 +167,9 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
                                 .IsReduced = io.PictureSource.IsReduced,
                                 .IsFlat = io.PictureSource.IsFlat,
                                 .Warnings = io.PictureSource.Warnings};
-            if (HidesPartOfPicture(view)) // others can already uncover it in the file
-                AboutLayers(view).CoveredFile = fileName;
+            // Others can already uncover in the file what is hidden now.
+            AboutLayers(view).CoveredFile = fileName;
+            AboutLayers(view).Known = HidingLayers(view);
             view.SetModified(false);
         }
         io.ShowLoaded();
