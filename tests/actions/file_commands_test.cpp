@@ -68,12 +68,14 @@ protected:
             if (QAbstractButton* button = box.button(answer))
                 button->click();
         });
-        TPXAction& sameName = view.AttachedPdfViewer() ? For<TPixolanViewSave>(view)
-                                                       : static_cast<TPXAction&>(For<TPixolanViewLayersSave>(view));
+        TPXAction& sameName = view.AttachedPdfViewer()
+                                  ? For<TPixolanViewSave>(view)
+                                  : static_cast<TPXAction&>(For<TPixolanViewLayersSave>(view));
         TPXAction& newName = view.AttachedPdfViewer()
                                  ? For<TPixolanViewPromptToSave>(view)
                                  : static_cast<TPXAction&>(For<TPixolanViewLayersPromptToSave>(view));
-        EXPECT_EQ(Choose(otherName.isEmpty() ? sameName : newName, Path(otherName)), otherName.isEmpty() ? 0 : 1);
+        EXPECT_EQ(Choose(otherName.isEmpty() ? sameName : newName, Path(otherName)),
+                  otherName.isEmpty() ? 0 : 1);
         EXPECT_FALSE(view.Modified());
         return user.Count;
     }
@@ -988,7 +990,9 @@ TEST_F(FileCommands, KeepingLayersTurnsTextsIntoPicturesOnlyWhenTheUserKnows) {
         ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
         TPXBitmap picture(40, 20, clBlue);
         view.LayersAdd(picture, 10, 10);
-        const auto write = [&] { view.LayersAdd(QString("Smith"), 12, clBlack, "Arial", TFontStyles(), 100, 10); };
+        const auto write = [&] {
+            view.LayersAdd(QString("Smith"), 12, clBlack, "Arial", TFontStyles(), 100, 10);
+        };
         if (hasText)
             write();
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, "a.psd"), 1);

@@ -117,9 +117,10 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
     }
 }
 
-// A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers anybody can undo
-// them. The user is asked again only when other layers hide something. There is no question about the program's
-// own layers files, which are chosen for their layers. Returns False if the user cancels the saving.
+// A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers anybody can
+// undo them. The user is asked again only when other layers hide something. There is no question about the
+// program's own layers files, which are chosen for their layers. Returns False if the user cancels the
+// saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
     const TKeptLayers kept = LayersSavedIn(name, view);
@@ -164,8 +165,8 @@ void ForgetAnswers(TPixolanView& view) {
 }
 
 // After a save that has merged the layers although the file can keep them, the view shows the one picture of
-// the file. Otherwise the user would believe that the layers are saved. An undo brings them back, but not those
-// on pages of a document.
+// the file. Otherwise the user would believe that the layers are saved. An undo brings them back, but not
+// those on pages of a document.
 void ShowOnePicture(const QString& name, TPixolanView& view) {
     if (name != view.IO().Params().Filename || view.Modified())
         return;
