@@ -435,8 +435,9 @@ TEST_F(TiffPages, StayAsTheyAreBesideASingleSlice) {
 // Each slice is one strip. Python leaves out pages with several, which only large pictures could get.
 TEST_F(TiffPages, StayInTheirStackWhenALargeOneIsChanged) {
     const QByteArray description = "ImageJ=1.53t\nunit=um";
-    Shell(fFolder.path(), "convert -size 1500x1000 -depth 8 -compress none -define tiff:rows-per-strip=1000 "
-                          "\\( xc:gray10 -set comment $'ImageJ=1.53t\\nunit=um' \\) xc:gray20 xc:gray30 pages.tif");
+    Shell(fFolder.path(),
+          "convert -size 1500x1000 -depth 8 -compress none -define tiff:rows-per-strip=1000 "
+          "\\( xc:gray10 -set comment $'ImageJ=1.53t\\nunit=um' \\) xc:gray20 xc:gray30 pages.tif");
     TPixolanIO io;
     io.Params().SetImageIndex(1);
     ASSERT_TRUE(io.LoadFromFile(fFile, true));
