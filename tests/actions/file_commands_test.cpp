@@ -65,6 +65,7 @@ protected:
     int QuestionsOnSaving(QMessageBox::StandardButton answer, const QString& otherName = {}) {
         const hand::TInDialog<QMessageBox> user([&](QMessageBox& box) {
             LastQuestion = box.text() + box.informativeText();
+            EnterKeepsLayers = box.defaultButton() && box.defaultButton() == box.button(QMessageBox::Yes);
             if (QAbstractButton* button = box.button(answer))
                 button->click();
         });
@@ -151,6 +152,7 @@ protected:
     }
 
     QString LastQuestion;
+    bool EnterKeepsLayers = false;
     TPixolanView view;
     TPixolanViewSave& save = For<TPixolanViewSave>(view);
     TPixolanViewPromptToOpen& open = For<TPixolanViewPromptToOpen>(view);
@@ -927,27 +929,83 @@ TEST_F(FileCommands, ANameThatIsGoneForGoodReturnsToNoFile) {
     EXPECT_EQ(textOf("copy.pdf"), "");
 }
 
-TEST_F(FileCommands, EachLayerThatHidesSomethingMoreBringsTheQuestion) {
+TEST_F(FileCommands, EachBarBringsTheQuestionAgainButNotEachPictureOfACollage) {
     Shell("convert -size 200x100 gradient:red-lime scan.png");
     const auto paste = [&](int x) {
         TPXBitmap picture(40, 20, clBlue);
         view.LayersAdd(picture, x, 10);
     };
-    for (const QString name : {"a.psd", "a.pdf", "a.svg"}) {
+    const auto drawBar = [&](int x) {
+        view.LayersAdd(pxsRectangle, Bounds(x, 50, 40, 20), clBlack, 1, clBlack);
+    };
+    for (const QString name : {"a.svg", "a.pdf", "a.psd"}) {
         SCOPED_TRACE(qPrintable(name));
         ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
         paste(10);
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, name), 1);
-        view.GetLayer(1).SetPosX(20);
-        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "asked once for each";
+        EXPECT_FALSE(EnterKeepsLayers);
         paste(100);
-        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "the user has said that it is a collage";
+        drawBar(10);
+        EXPECT_GE(QuestionsOnSaving(QMessageBox::Yes), 1);
+        EXPECT_TRUE(EnterKeepsLayers);
+        view.GetLayer(3).SetPosX(20);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "asked once for each";
     }
+    for (const QString name : {"b.psd", "b.pdf"}) {
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, name), 1);
+        EXPECT_EQ(EnterKeepsLayers, name == "b.psd") << "others may get the document";
+    }
+
     ASSERT_TRUE(OpenPicture(view, {Path("a.psd"), 0, /*AsLayers=*/true}));
     view.SetModified(true);
     EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "others can already uncover it";
     paste(150);
     EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+    EXPECT_TRUE(EnterKeepsLayers);
+    paste(120);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
+}
+
+TEST_F(FileCommands, ABarOverATextOrAPastedScanIsBurnedInToo) {
+    Shell("convert -size 200x100 xc:white sheet.png");
+    const auto write = [&] { view.LayersAdd(QString("Smith"), 12, clBlack, "Arial", TFontStyles(), 20, 20); };
+    const auto pasteScan = [&] {
+        TPXBitmap scan(100, 60, clWhite);
+        scan.FillRect(10, 10, 50, 20, clLime);
+        view.LayersAdd(scan, 10, 10);
+    };
+    for (const QString name : {"a.pdf", "a.psd", "a.svg"})
+        for (const bool isText : {true, false}) {
+            SCOPED_TRACE(qPrintable(name));
+            Shell("rm -f " + name);
+            ASSERT_TRUE(OpenPicture(view, {Path("sheet.png")}));
+            isText ? write() : pasteScan();
+            view.LayersAdd(pxsRectangle, TRect{15, 15, 90, 50}, clBlack, 1, clBlack);
+            EXPECT_EQ(QuestionsOnSaving(QMessageBox::Save, name), 1);
+            EXPECT_EQ(view.LayersCount(), 1);
+            EXPECT_FALSE(HoldsGreen(name));
+        }
+    EXPECT_EQ(Shell("pdftotext a.pdf - | xargs"), "");
+}
+
+// The user who sends the flat picture goes on with the layers.
+TEST_F(FileCommands, OnePictureInAnotherFileChangesNothingForTheFileWithTheLayers) {
+    Shell("convert -size 200x100 gradient:red-lime -depth 8 PNG24:scan.png");
+    ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+    view.LayersAdd(QString("Smith"), 12, clBlack, "Arial", TFontStyles(), 20, 20);
+    view.LayersAdd(pxsRectangle, Bounds(15, 15, 60, 30), clBlue, 1, clBlue);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, "a.psd"), 1);
+    for (const QString name : {"b.pdf", "b.jpg"}) {
+        SCOPED_TRACE(qPrintable(name));
+        QuestionsOnSaving(QMessageBox::Save, name);
+        EXPECT_EQ(view.LayersCount(), 3);
+        view.SetModified(true);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
+    }
+    view.LayersAdd(pxsRectangle, Bounds(100, 15, 60, 30), clBlue, 1, clBlue);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+    EXPECT_TRUE(EnterKeepsLayers);
 }
 
 TEST_F(FileCommands, WhatWasCroppedAwayStaysInAFileOnlyWhenTheUserWantsThat) {

@@ -94,7 +94,8 @@ QString& AgreedFile(TLoss loss, TPixolanView& view) {
 }
 
 bool IsAgreed(TLoss loss, const QString& name, TPixolanView& view) {
-    return loss == TLoss::None || name == AgreedFile(loss, view);
+    return loss == TLoss::None || name == AgreedFile(loss, view) ||
+           (loss == TLoss::Layers && name == AboutLayers(view).FlatFile);
 }
 
 void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
@@ -118,9 +119,10 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
 }
 
 // A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers anybody can
-// undo them. The user is asked again only when other layers hide something. There is no question about the
-// program's own layers files, which are chosen for their layers. Returns False if the user cancels the
-// saving.
+// undo them. The user is asked again only when other layers hide something, and once for all pictures of a
+// collage. Enter keeps the layers of a picture that already has a file with them, but not in a new PDF
+// document, which others may get. There is no question about the program's own layers files, which are chosen
+// for their layers. Returns False if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
     const TKeptLayers kept = LayersSavedIn(name, view);
@@ -131,37 +133,42 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TAboutLayers& about = AboutLayers(view);
     const bool isKnown = name == about.CoveredFile;
     const THidingLayers hiding = document ? document->HidingNotes() : HidingLayers(view);
-    if (!HidesMore(hiding, isKnown ? about.Known : THidingLayers()) &&
+    if (!(isKnown ? HidesMore(hiding, about.Known, about.Collage) : HidesMore(hiding, {})) &&
         !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown)))
         return true;
     // This is told in the same question, as nobody wants two.
     const TLoss loss = document ? TLoss::None : LossIn(name, view);
     const QString alsoLost =
         IsAgreed(loss, name, view) ? QString() : "\n\n" + LookupMsgWord(PXMsg_LayersCantBeEditedAgainThere);
+    const bool enterKeepsLayers = about.KeepsLayers && (isKnown || GetFileTypeByFileName(name) != ioPDF);
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),
                        FormatText(LookupMsgWord(PXMsg_WhatIsHiddenStaysInX), ExtractFileName(name)) + "\n\n" +
                            LookupMsgWord(PXMsg_OnePictureHidesItForGood) + alsoLost,
-                       QMessageBox::Save | QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Save,
+                       QMessageBox::Save | QMessageBox::Yes | QMessageBox::Cancel,
+                       enterKeepsLayers ? QMessageBox::Yes : QMessageBox::Save,
                        {{QMessageBox::Save, LookupMsgWord(PXMsg_OnePicture)},
                         {QMessageBox::Yes, LookupMsgWord(PXMsg_KeepLayers)}});
     if (answer == QMessageBox::Cancel)
         return false;
     const bool isFlat = answer == QMessageBox::Save;
+    if (!document && isFlat) { // the picture's own file may still be another one, with layers
+        about.FlatFile = name;
+        if (isKnown)
+            about.CoveredFile.clear();
+        return true;
+    }
     about.CoveredFile = name;
     about.Known = hiding;
+    about.KeepsLayers = !isFlat;
     if (document) {
         document->HidesForGood = isFlat;
     } else {
-        about.FlatFile = isFlat ? name : QString();
-        NoteAgreed(isFlat ? TLoss::Layers : loss, name, view);
+        const TRect picture = view.GetLayer(0).LayerRect();
+        about.Collage = TSize{picture.Width(), picture.Height()};
+        NoteAgreed(loss, name, view);
     }
     return true;
-}
-
-void ForgetAnswers(TPixolanView& view) {
-    AboutLayers(view).FlatFile.clear();
-    AboutLayers(view).CoveredFile.clear();
 }
 
 // After a save that has merged the layers although the file can keep them, the view shows the one picture of
@@ -172,12 +179,14 @@ void ShowOnePicture(const QString& name, TPixolanView& view) {
         return;
     if (view.AttachedPdfViewer())
         return view.PdfViewer().ShowSavedPictures();
-    if (name != AboutLayers(view).FlatFile)
+    TAboutLayers& about = AboutLayers(view);
+    if (name != about.FlatFile)
         return;
     view.LayersMergeAll(true);
     view.IO().PictureSource.HeldPicture = view.IO().ShownPicture();
     view.IO().PictureSource.MergedFile.clear();
-    ForgetAnswers(view);
+    about.FlatFile.clear();
+    about.KeepsLayers = false;
     view.SetModified(false);
 }
 
@@ -346,7 +355,7 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
     const bool mayKeepLayers = merging == TMerging::IfAgreed || view.AttachedPdfViewer();
     if (mayKeepLayers && !name.isEmpty() && !allPages) {
         if (name == AboutLayers(view).FlatFile) // the user may now want to keep the layers
-            ForgetAnswers(view);
+            AboutLayers(view).FlatFile.clear();
         if (!Guarded(view, [&] { return AskOnceToBurnIn(name, view); })) {
             restoreQuality();
             return false;
@@ -382,7 +391,8 @@ bool TPixolanViewFileAction::SaveAs(TPixolanView& view, TDialogOptions options, 
         restoreQuality();
         return false;
     }
-    NoteAgreed(LossIn(name, view), name, view);
+    if (!IsExport(name, view))
+        NoteAgreed(LossIn(name, view), name, view);
     const auto ended = [restoreQuality, told = AfterSaving(view, name)](TPXWorkOutcome outcome) {
         restoreQuality();
         told(outcome);

@@ -1,8 +1,10 @@
 #include "viewer/services/covered_picture.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "bitmap/pxxBitmaps.h"
+#include "foundation/geometry/rectangles.h"
 #include "io/editing/way_back.h"
 #include "layers/model/layer_look.h"
 #include "viewer/pixolanview.h"
@@ -26,8 +28,9 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
 
 THidingLayers HidingLayers(TPixolanView& view) {
     TPXLayer& background = view.GetLayer(0);
-    const std::optional<TRect> place = CroppingRect(background);
-    return place ? HidingLayers(*background.Bitmap(), *place, view) : THidingLayers();
+    const TRect all =
+        RectangleToRect(view.LayersRect(false, false)); // there may be no picture below the layers
+    return HidingLayers(*background.Bitmap(), CroppingRect(background).value_or(all), view);
 }
 
 static bool HasOneColor(const TPXBitmap& picture) {
@@ -45,26 +48,29 @@ static bool HasOneColor(const TPXBitmap& picture, const TRect& part) {
     return hasOne;
 }
 
-// Whether the edge of the picture cuts off something of a text or a pasted picture.
-static bool IsCutOff(TPXLayer& layer, const TRect& picture, int letterHeight) {
-    if (!IsCropped(layer) || (layer.Kind() != pxlkImage && layer.Kind() != pxlkText))
-        return false;
-    const TRect whole = DrawnRect(layer),
-                kept = Intersection(whole, {picture.Left - letterHeight, picture.Top - letterHeight,
-                                            picture.Right + letterHeight, picture.Bottom + letterHeight});
-    if (kept == whole || layer.Kind() == pxlkText || layer.Rotate() != 0 || layer.Flip() != fdNone)
-        return kept != whole;
-    // An empty margin may lie beyond the edge.
+// Returns the part of the view's picture in which a text or a pasted picture lies, without its plain margins.
+static TRect ContentRect(TPXLayer& layer) {
+    const TRect whole = DrawnRect(layer);
+    if (layer.Kind() == pxlkText || layer.Rotate() != 0 || layer.Flip() != fdNone)
+        return whole;
     const TPXBitmap& bitmap = *layer.Bitmap();
     const int width = bitmap.Width(), height = bitmap.Height();
-    const auto column = [&](int x) { return int(int64_t(x - whole.Left) * width / whole.Width()); };
-    const auto row = [&](int y) { return int(int64_t(y - whole.Top) * height / whole.Height()); };
-    if (kept.IsEmpty())
-        return !HasOneColor(bitmap, {0, 0, width, height});
-    return !HasOneColor(bitmap, {0, 0, width, row(kept.Top)}) ||
-           !HasOneColor(bitmap, {0, row(kept.Bottom), width, height}) ||
-           !HasOneColor(bitmap, {0, 0, column(kept.Left), height}) ||
-           !HasOneColor(bitmap, {column(kept.Right), 0, width, height});
+    constexpr int Step =
+        8; // each strip has a row or column of the next one, as both must have the same color
+    int left = 0, top = 0, right = width, bottom = height;
+    while (top < bottom && HasOneColor(bitmap, {0, top, width, std::min(top + Step + 1, bottom)}))
+        top += Step;
+    while (top < bottom && HasOneColor(bitmap, {0, std::max(bottom - Step - 1, top), width, bottom}))
+        bottom -= Step;
+    if (top >= bottom)
+        return {};
+    while (left < right && HasOneColor(bitmap, {left, top, std::min(left + Step + 1, right), bottom}))
+        left += Step;
+    while (left < right && HasOneColor(bitmap, {std::max(right - Step - 1, left), top, right, bottom}))
+        right -= Step;
+    const double columns = double(whole.Width()) / width, rows = double(whole.Height()) / height;
+    return {whole.Left + int(left * columns), whole.Top + int(top * rows),
+            whole.Left + int(std::ceil(right * columns)), whole.Top + int(std::ceil(bottom * rows))};
 }
 
 THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixolanView& view) {
@@ -77,24 +83,44 @@ THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixola
             layer.Kind() != pxlkLine && layer.FillColor() != clNone && layer.FillOpacity() >= Opaque;
         const bool isThick = layer.Kind() != pxlkImage && layer.Kind() != pxlkText &&
                              layer.BorderColor() != clNone && layer.BorderWidth() >= letterHeight;
-        TRect covered = Intersection(layer.LayerRect(), place);
-        covered.Offset(-place.Left, -place.Top);
-        return layer.CombinedOpacity() >= Opaque && (layer.Kind() == pxlkImage || isFilled || isThick) &&
-               !covered.IsEmpty() &&
-               !(picture.IsSize(place.Width(), place.Height()) && HasOneColor(picture, covered));
+        return layer.CombinedOpacity() >= Opaque && (layer.Kind() == pxlkImage || isFilled || isThick);
     };
+    const auto hidesPicture = [&](TRect covered) {
+        covered.Offset(-place.Left, -place.Top);
+        return !isBlank && !(picture.IsSize(place.Width(), place.Height()) && HasOneColor(picture, covered));
+    };
+    std::vector<TRect> below; // texts and pasted pictures
+    const auto hidesLayer = [&](const TRect& covered) {
+        return std::ranges::any_of(below,
+                                   [&](const TRect& each) { return !Intersection(each, covered).IsEmpty(); });
+    };
+    const TRect kept{place.Left - letterHeight, place.Top - letterHeight, place.Right + letterHeight,
+                     place.Bottom + letterHeight};
     THidingLayers hiding;
     for (int i = 1; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
-        if (layer.Visible() && !layer.IsMask() &&
-            ((!isBlank && covers(layer)) || IsCutOff(layer, place, letterHeight)))
-            hiding.emplace_back(layer.Guid(), TSize{place.Width(), place.Height()});
+        if (!layer.Visible() || layer.IsMask())
+            continue;
+        const TRect covered = Intersection(layer.LayerRect(), place);
+        const TRect content =
+            layer.Kind() == pxlkImage || layer.Kind() == pxlkText ? ContentRect(layer) : TRect();
+        const bool isCutOff =
+            !content.IsEmpty() && IsCropped(layer) && Intersection(content, kept) != content;
+        if (isCutOff ||
+            (covers(layer) && !covered.IsEmpty() && (hidesPicture(covered) || hidesLayer(covered))))
+            hiding.push_back({layer.Guid(), layer.Kind() == pxlkImage,
+                              isCutOff ? TSize{place.Width(), place.Height()} : TSize()});
+        below.push_back(content);
     }
     return hiding;
 }
 
-bool HidesMore(const THidingLayers& hiding, const THidingLayers& known) {
-    return std::ranges::any_of(hiding, [&](const auto& each) { return !std::ranges::count(known, each); });
+bool HidesMore(const THidingLayers& hiding, const THidingLayers& known, const std::optional<TSize>& collage) {
+    return std::ranges::any_of(hiding, [&](const THidingLayer& each) {
+        const bool isOfCollage =
+            collage && each.IsPicture && (each.CroppedBy == TSize() || each.CroppedBy == collage);
+        return !isOfCollage && !std::ranges::count(known, each);
+    });
 }
 
 }

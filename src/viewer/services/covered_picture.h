@@ -2,7 +2,7 @@
 // others can uncover that part.
 #pragma once
 
-#include <utility>
+#include <optional>
 #include <vector>
 
 #include <QString>
@@ -16,14 +16,23 @@ class TPXBitmap;
 class TPixolanView;
 enum class TKeptLayers : uint8_t;
 
-// Each with the size of the picture at that time, as cropping the picture may hide more of the same layer.
-using THidingLayers = std::vector<std::pair<QUuid, TSize>>;
+struct THidingLayer {
+    QUuid Layer;
+    bool IsPicture = false;
+    TSize CroppedBy; // the size of the picture whose edge cuts it off, as a crop may hide more of it
+    bool operator==(const THidingLayer&) const = default;
+};
+using THidingLayers = std::vector<THidingLayer>;
 
 // The user's answers about what a save keeps and changes. They apply until another document is opened.
 struct TAboutLayers {
     QString FlatFile;    // can hold layers, but is to get one merged picture
     QString CoveredFile; // may show hidden parts to others, or was opened with them
     THidingLayers Known; // those that hid these parts
+    // Whether the picture was opened with layers, or the user has chosen to keep them in a file
+    bool KeepsLayers = false;
+    // The size of the whole picture when the user chose that. More pasted pictures then bring no question.
+    std::optional<TSize> Collage;
     // Whether the picture is a frame that came while an animation was playing, so that nobody has chosen it
     bool IsOfPlaying = false;
 };
@@ -32,12 +41,13 @@ TAboutLayers& AboutLayers(TPixolanView& view);
 // Returns what a save of the view keeps of its layers in that file.
 TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view);
 
-// Returns the figures, thick lines and pasted pictures that hide something of the picture below them, and the
-// texts and pictures that reach beyond its edge.
+// Returns the figures, thick lines and pasted pictures that hide something of the picture, a text or another
+// pasted picture below them, and the texts and pictures that reach beyond the edge of the picture.
 THidingLayers HidingLayers(TPixolanView& view);
 // The same for any picture that lies below the layers above layer 0, at `place`.
 THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixolanView& view);
-// Whether there are layers in `hiding` that aren't known yet.
-bool HidesMore(const THidingLayers& hiding, const THidingLayers& known);
+// Whether there are layers in `hiding` that aren't known yet, other than pictures in a collage of that size.
+bool HidesMore(const THidingLayers& hiding, const THidingLayers& known,
+               const std::optional<TSize>& collage = {});
 
 }
