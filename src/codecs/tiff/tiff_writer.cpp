@@ -216,6 +216,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     const TSize size{page.Image().Width(), page.Image().Height()};
     // The description of a stack also speaks of its other pages.
     const bool isAlone = written.PagesInAll == 1 && written.BytesToCome == 0;
+    page.HasOthersBeside = !isAlone || written.OldPlaces;
     const QByteArray& text = params.EXIF_ImageDescription;
     const TTemporarily description(
         params.EXIF_ImageDescription,
