@@ -171,8 +171,8 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
             strips.Write(stream, strip);
             return !*progress.Aborting;
         });
-    // Without compression, the strips lie one behind the other and can count as one, as in stacks of ImageJ and
-    // Python. These programs take a page with other strips for none of the stack.
+    // Without compression, the strips lie one behind the other and can count as one, as in stacks of ImageJ
+    // and Python. These programs take a page with other strips for none of the stack.
     if (page.HasOthersBeside && page.Compression == tcNone && params.TIFF_StripCount == 0) {
         strips.Rows = height;
         strips.Offsets.resize(1);
