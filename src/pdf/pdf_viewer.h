@@ -71,9 +71,9 @@ public:
     bool DocValid() const { return fDocument->Active(); }
     TPdfDocument& Document() { return *fDocument; }
     void SaveToStream(TStream& stream);
-    // Whether pasted pictures, or notes that were drawn on their pages, hide parts of these. In the saved
-    // file, others can remove them. `sinceSaved` counts only what was added since the document was opened or
-    // saved.
+    // Whether pasted pictures, filled figures of other programs, or notes that were drawn on their pages,
+    // hide parts of these. In the saved file, others can remove them. `sinceSaved` counts only what was added
+    // since the document was opened or saved.
     bool HidesPartOfPages(bool sinceSaved);
     // The notes that hide parts of the current page and can still be moved.
     THidingLayers HidingNotes();
@@ -232,7 +232,7 @@ private:
     std::unique_ptr<TPdfDocument> CopyWithNotes();
     bool HidesPartOfPage(int page, bool sinceSaved);
     std::vector<int> HidingPages();
-    bool DoesStampHidePart(int page);
+    bool DoesNoteHidePart(int page);
     void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
     bool IsWorkInSight();

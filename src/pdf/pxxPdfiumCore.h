@@ -96,6 +96,7 @@ public:
     bool Locked() const { return fData.Locked; }
     // False for markers and frames, through which the text below can be selected.
     bool CoversText() const;
+    bool MayHidePage() const { return fData.MayHidePage(); }
     int TargetPage() const { return fData.TargetPage; } // -1 unless it is a link within the document
     const QString& Address() const { return fData.Address; }
 

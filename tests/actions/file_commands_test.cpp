@@ -1128,6 +1128,34 @@ TEST_F(FileCommands, PastedPicturesHideWhatIsBelowTheirOpaqueParts) {
     EXPECT_EQ(Shell("pdftotext kept.pdf - | xargs"), "");
 }
 
+TEST_F(FileCommands, FilledFiguresOfOtherProgramsHideWhatIsBelow) {
+    view.PdfViewer().SetEnabled(true);
+    for (const bool isFilled : {true, false}) {
+        QFile file(Path("deed.pdf"));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(R"(%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R]
+/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>> endobj
+4 0 obj <</Length 34>> stream
+BT /F 20 Tf 20 50 Td (Smith) Tj ET
+endstream endobj
+5 0 obj <</Type/Annot/Subtype/Square/Rect[10 40 90 70]/F 4/AP<</N 6 0 R>>)" +
+                   QByteArray(isFilled ? "/IC[0 0 0]" : "") + R"(>> endobj
+6 0 obj <</Type/XObject/Subtype/Form/BBox[0 0 80 30]/Length 14>> stream
+0 0 80 30 re )" + (isFilled ? "f" : "S") +
+                   R"(
+endstream endobj
+trailer <</Root 1 0 R>>)");
+        file.close();
+        ASSERT_TRUE(OpenPicture(view, {Path("deed.pdf")}));
+        const QString name = isFilled ? "filled.pdf" : "frame.pdf";
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Save, name), isFilled);
+        EXPECT_EQ(Shell("pdftotext " + name + " - | xargs"), isFilled ? "" : "Smith");
+    }
+}
+
 TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {
     Shell("convert -size 64x32 xc:red -fill lime -draw 'rectangle 32,0 63,31' -quality 95 photo.jpg");
     const QByteArray photo = Bytes("photo.jpg");

@@ -261,27 +261,28 @@ THidingLayers TPXPdfViewer::HidingNotes() {
 bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceSaved) {
     const int number = fDocument->PageNumber(page);
     return (!sinceSaved || fPastedUpon.contains(number)) &&
-           (fPartlyHidden.contains(number) || DoesStampHidePart(page));
+           (fPartlyHidden.contains(number) || DoesNoteHidePart(page));
 }
 
-// Compares the page without its stamps to the stamps alone. The thin lines of a signature hide nothing.
-bool TPXPdfViewer::DoesStampHidePart(int page) {
-    if (std::ranges::count(fDocument->Annotations(page), patStamp, &TPdfAnnotation::AnnotType) == 0)
+// Compares the page without its stamps and filled figures to these alone. The thin lines of a signature hide
+// nothing.
+bool TPXPdfViewer::DoesNoteHidePart(int page) {
+    if (std::ranges::none_of(fDocument->Annotations(page), &TPdfAnnotation::MayHidePage))
         return false;
-    const auto copyWith = [&](bool stamps) {
+    const auto copyWith = [&](bool hiding) {
         std::unique_ptr<TPdfDocument> copy = fDocument->Copy();
         copy->DrawOnPage(page, [&](TPXPDFBuilder& builder) {
             IPdfStructure& changed = builder.Document();
             const auto remove = [&](const auto& isUnwanted) {
                 const std::vector<TPdfAnnotationData> all = changed.Annotations(page);
                 for (int i = int(all.size()) - 1; i >= 0; --i)
-                    if (isUnwanted(all[size_t(i)].Subtype))
+                    if (isUnwanted(all[size_t(i)]))
                         changed.RemoveAnnotation(page, i);
             };
             // These come first, as an annotation is removed together with its own.
-            remove([](const QByteArray& type) { return type == "/Popup"; });
-            remove([=](const QByteArray& type) { return (type == "/Stamp") != stamps; });
-            if (stamps)
+            remove([](const TPdfAnnotationData& note) { return note.Subtype == "/Popup"; });
+            remove([=](const TPdfAnnotationData& note) { return note.MayHidePage() != hiding; });
+            if (hiding)
                 changed.SetContent(page, {});
         });
         return copy;
@@ -296,9 +297,9 @@ bool TPXPdfViewer::DoesStampHidePart(int page) {
         const TSize pixels{std::max(size.width(), 1), std::max(size.height(), 1)};
         document.RenderPage(page, {.Size = pixels, .Paper = paper}, picture);
     };
-    const std::unique_ptr<TPdfDocument> stamps = copyWith(true);
-    render(*stamps, clWhite, onWhite);
-    render(*stamps, clBlack, onBlack);
+    const std::unique_ptr<TPdfDocument> notes = copyWith(true);
+    render(*notes, clWhite, onWhite);
+    render(*notes, clBlack, onBlack);
     render(*copyWith(false), clWhite, below);
     return HidesLetter(below, onWhite, onBlack);
 }

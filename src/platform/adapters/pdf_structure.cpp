@@ -549,6 +549,8 @@ private:
         } else if (data.Subtype == "/Link") {
             data.Address = TextOf(Key(Key(annotation, "/A"), "/URI"));
             data.TargetPage = IndexOf(fTraces.TargetOf(annotation));
+        } else {
+            data.BackColor = ColorOf(Key(annotation, "/IC"));
         }
         return data;
     }

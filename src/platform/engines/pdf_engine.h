@@ -113,13 +113,16 @@ struct TPdfAnnotationData {
     QRectF Box;
     QString Text;
     bool Locked = false;
-    int TargetPage = -1; // of a link within the document
-    QString Address;     // of a link that leaves the document
+    int TargetPage = -1;                // of a link within the document
+    QString Address;                    // of a link that leaves the document
+    std::optional<QRgb> BackColor = {}; // of a free text or a figure
     // For free text
     TPdfTextStyle Style = {}; // without a baseline; a size of 0 stands for one that fits
     int Quarters = 0;         // quarter turns counter-clockwise
-    std::optional<QRgb> BackColor = {};
-    double LineWidth = 0; // of its frame, which has the colour of the letters
+    double LineWidth = 0;     // of its frame, which has the colour of the letters
+
+    // Whether it may be opaque, so that nobody sees what is below.
+    bool MayHidePage() const { return Subtype == "/Stamp" || BackColor; }
 };
 
 // A free text or a line without an appearance in the file, which the engine that shows pages leaves out.
