@@ -321,6 +321,9 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "हिन्दी शिक्षा"},
         {"DejaVu Sans", "ปู่ญู กั้น"},
         {"DejaVu Sans", "Two words"},
+        {"DejaVu Sans", "“Hello”, he said to me"}, // begins with a small letter
+        {"DejaVu Sans", "שלום רב תודה על מכתבך"},
+        {"DejaVu Sans", "Nr. 1234567890, 10"}, // has many letters of one width
         {"DejaVu Sans", "Auflage, Office"},         // "fl" is one shape
         {"Liberation Sans", "long\u200Bword here"}, // has no blank without a width
         {"Noto Sans", "Très Gut\u202F! Oui"},       // the blank is narrow
@@ -390,9 +393,17 @@ TEST_F(PdfWriting, WordsBesideNarrowBlanksNeedNoUnseenLetters) {
 }
 
 TEST_F(PdfWriting, APrintedLineIsRemovedAsAWholeWithTheLettersThatTellIt) {
-    for (const char* words : {"हिन्दी", "Forum — Team\u00A0!", "“Forum”  —  Team\u00A0!"}) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"DejaVu Sans", "हिन्दी"},
+        {"DejaVu Sans", "Forum — Team\u00A0!"},
+        {"DejaVu Sans", "“Forum”  —  Team\u00A0!"},
+        {"DejaVu Sans", "“Hello”, he said to me"},
+        {"Noto Sans Anatolian Hieroglyphs", "“Unfriendly”"}}; // has no bold letters, so they are drawn twice
+    for (const auto& [font, words] : cases) {
         const TPrintedPages printed;
         Printer().BeginDoc();
+        Printer().Canvas().Font().SetName(font);
+        Printer().Canvas().Font().SetStyle({fsBold});
         Printer().Canvas().TextOut(50, 50, words);
         Printer().EndDoc();
         TPdfDocument document;

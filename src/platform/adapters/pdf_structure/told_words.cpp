@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include <QHash>
 #include <QRegularExpression>
 
 #include "platform/adapters/pdf_structure/letter_codes.h"
@@ -32,6 +33,8 @@ struct TWord {
 struct TFontLetters {
     TObject Font;
     TLetterTable Letters;
+    QHash<ushort, double> Widths = {}; // of the shapes, in thousandths of the size
+    double CommonWidth = 0;            // of all others
     // The same font for words that are told by unseen letters. Readers take its shapes for blanks.
     TObject BlankFont = {};
     TLetterTable Blanks = {};
@@ -66,6 +69,26 @@ QString LettersOf(const TShape& shape, const TLetterTable& letters) {
 // A blank without a width stands for a sign that keeps letters apart.
 bool IsBlank(const TShape& shape, const TLetterTable& letters) {
     return LettersOf(shape, letters) == u" ";
+}
+
+TFontLetters ReadFont(const TObject& font) {
+    TFontLetters letters{font, ReadLetters(Key(font, "/ToUnicode"))};
+    for (const TObject& shapes : Items(Key(font, "/DescendantFonts"))) {
+        letters.CommonWidth = NumberOf(Key(shapes, "/DW"));
+        // A shape is followed by a list for it and those behind it, or by the last shape with the same width.
+        const std::vector<TObject> widths = Items(Key(shapes, "/W"));
+        for (size_t i = 0; i + 1 < widths.size(); i += 2) {
+            int shape = int(NumberOf(widths[i]));
+            std::vector<TObject> listed = Items(widths[i + 1]);
+            if (listed.empty()) {
+                listed.assign(size_t(NumberOf(widths[i + 1]) - shape + 1), widths.at(i + 2));
+                ++i;
+            }
+            for (const TObject& width : listed)
+                letters.Widths[ushort(shape++)] = NumberOf(width);
+        }
+    }
+    return letters;
 }
 
 // Letters in one font.
@@ -218,31 +241,44 @@ bool IsTold(const TWord& word, bool isReversed, const TLetterTable& letters) {
     return !told.contains(u' ') && Comparable(told) == Comparable(word.Text);
 }
 
-// Whether some readers may lose blanks of the text. They ignore a blank that is drawn alone, and don't take a
-// small gap or one behind an accent for a blank.
-bool MayLoseBlanks(const QString& text) {
-    return std::ranges::any_of(text, [](QChar c) { return c.isMark() || (c.isSpace() && c != u' '); });
-}
-
-// Returns the operators that draw the shapes from left to right, each blank with the shape before it. An
-// empty text is left in its place: our viewer would take a wide letter and a blank for a gap between two
-// texts.
-QByteArray DrawnFromLeft(const TTextObject& text) {
+// Returns the operators that draw a line as a single text, from left to right, when the place of its first
+// shape has been set. Readers guess the direction of writing and the height of the lines from the texts of a
+// page, and ignore a text that is only a blank. With one text for each letter they would tear lines apart.
+QByteArray DrawnAsOne(const TTextObject& text) {
+    const double unit = text.Size / 1000; // of widths and gaps
+    // Some readers draw each letter at the quarter of a pixel before its place. So rounding may only move
+    // letters to the right.
+    constexpr double Shift = 1e-6;
     std::vector<TShape> shapes = text.Shapes;
+    double end = shapes.front().At.x(); // of the last shape
     if (text.Drawn.IsReversed)
         std::ranges::reverse(shapes);
-    QByteArray drawn;
-    QPointF last;
+    QByteArray drawn = "[";
     for (const TShape& shape : shapes) {
-        const QPointF step = shape.At - std::exchange(last, shape.At);
-        const QByteArray code = QByteArray::number(shape.Code, 16).rightJustified(4, '0');
-        const bool isJoined = !drawn.isEmpty() && IsBlank(shape, text.Font->Letters);
-        if (isJoined)
-            drawn.insert(drawn.lastIndexOf('>'), code); // never in the empty text, which has no ">"
-        drawn += QByteArray::number(step.x(), 'f', 6) + ' ' + QByteArray::number(step.y(), 'f', 6) + " Td " +
-                 (isJoined ? "()" : '<' + code + '>') + " Tj\n";
+        const double gap = end - shape.At.x();
+        const QByteArray written = gap == 0 ? QByteArray() : QByteArray::number(gap / unit - Shift, 'f', 6);
+        drawn += written + '<' + QByteArray::number(shape.Code, 16).rightJustified(4, '0') + '>';
+        end += (text.Font->Widths.value(shape.Code, text.Font->CommonWidth) - written.toDouble()) * unit;
     }
-    return drawn;
+    return drawn + "] TJ\n";
+}
+
+// Replaces the operators that draw each shape of a line. Qt draws all shapes twice if the font has no bold
+// ones.
+QByteArray WithLine(const QByteArray& operators, const QByteArray& line) {
+    QByteArray changed;
+    bool isInLine = false;
+    for (qsizetype at = 0, next; at < operators.size(); at = next) {
+        next = operators.indexOf('\n', at) + 1;
+        const QByteArray row = operators.mid(at, next - at);
+        const qsizetype shape = row.indexOf(" Td <");
+        if (shape < 0)
+            changed += row;
+        else if (!isInLine)
+            changed += row.first(shape) + " Td " + line;
+        isInLine = shape >= 0;
+    }
+    return changed;
 }
 
 // Returns the operators that write the letters of a word over its shapes, and the blank behind them: some
@@ -266,9 +302,8 @@ QByteArray WrittenOver(const TWord& word, const TTextObject& text, TUnseenLetter
     return right ? written + unseen.Write(U" ", {end, start.y()}, Blank * text.Size, text.Size) : written;
 }
 
-// Draws lines that are written from right to left in the order of their places, as readers expect it. Lets
-// readers ignore the shapes of a text with words that they would tear apart, and writes unseen letters over
-// it. Returns nothing if there are no such texts.
+// Draws each line as readers expect it. Lets them ignore the shapes of a text with words that they would tear
+// apart, and writes unseen letters over it.
 QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObject>& texts,
                          TUnseenLetters& unseen) {
     QByteArray told;
@@ -283,11 +318,10 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
                             std::ranges::all_of(text.Words, [&](const TWord& word) {
                                 return IsTold(word, isReversed, text.Font->Letters);
                             });
-        if (isTold && !isReversed && !MayLoseBlanks(text.Drawn.Text))
-            continue;
         told += content.mid(end, text.From - end);
         if (isTold) {
-            told += DrawnFromLeft(text);
+            end = content.indexOf("ET\n", text.To);
+            told += WithLine(content.mid(text.From, end - text.From), DrawnAsOne(text));
         } else {
             QByteArrayList words;
             for (const TWord& word : text.Words)
@@ -301,10 +335,10 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
                     "EMC\n" + text.FontName + size;
             for (const TShape& shape : text.Shapes)
                 text.Font->Blanks[shape.Code] = QStringLiteral("\t");
+            end = text.To;
         }
-        end = text.To;
     }
-    return told.isEmpty() ? told : told + content.mid(end);
+    return told + content.mid(end);
 }
 
 }
@@ -312,8 +346,8 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
 void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts) {
     std::map<QPDFObjGen, TFontLetters> fonts;
     for (const TObject& object : document.getAllObjects())
-        if (TObject table = Key(object, "/ToUnicode"); table.isStream())
-            fonts[object.getObjGen()] = {object, ReadLetters(table)};
+        if (Key(object, "/ToUnicode").isStream())
+            fonts[object.getObjGen()] = ReadFont(object);
     struct TPage {
         TObject Object, Fonts;
         QByteArray Content;
@@ -342,9 +376,9 @@ void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts
     TUnseenLetters unseen;
     std::vector<const TPage*> changed;
     for (TPage& page : pages)
-        if (const QByteArray told = WithToldWords(page.Content, page.Texts, unseen); !told.isEmpty()) {
+        if (!page.Texts.empty()) {
             TObject content = document.newStream();
-            SetDeflated(content, told);
+            SetDeflated(content, WithToldWords(page.Content, page.Texts, unseen));
             page.Object.replaceKey("/Contents", content);
             changed.push_back(&page);
         }
