@@ -323,7 +323,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "Two words"},
         {"DejaVu Sans", "“Hello”, he said to me"}, // begins with a small letter
         {"DejaVu Sans", "שלום רב תודה על מכתבך"},
-        {"DejaVu Sans", "Nr. 1234567890, 10"}, // has many letters of one width
+        {"DejaVu Sans", "Nr. 1234567890, 10"},      // has many letters of one width
         {"DejaVu Sans", "Auflage, Office"},         // "fl" is one shape
         {"Liberation Sans", "long\u200Bword here"}, // has no blank without a width
         {"Noto Sans", "Très Gut\u202F! Oui"},       // the blank is narrow
