@@ -929,7 +929,7 @@ TEST_F(FileCommands, ANameThatIsGoneForGoodReturnsToNoFile) {
     EXPECT_EQ(textOf("copy.pdf"), "");
 }
 
-TEST_F(FileCommands, EachBarBringsTheQuestionAgainButNotEachPictureOfACollage) {
+TEST_F(FileCommands, EachBarInADocumentBringsTheQuestionAgainButNotEachLayerOfACollageOrPoster) {
     Shell("convert -size 200x100 gradient:red-lime scan.png");
     const auto paste = [&](int x) {
         TPXBitmap picture(40, 20, clBlue);
@@ -946,11 +946,15 @@ TEST_F(FileCommands, EachBarBringsTheQuestionAgainButNotEachPictureOfACollage) {
         EXPECT_FALSE(EnterKeepsLayers);
         paste(100);
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "the user has said that it is a collage";
+        LastQuestion.clear();
         drawBar(10);
-        EXPECT_GE(QuestionsOnSaving(QMessageBox::Yes), 1);
-        EXPECT_TRUE(EnterKeepsLayers);
+        QuestionsOnSaving(QMessageBox::Yes); // in a PSD file, figures can't be edited again
+        EXPECT_EQ(LastQuestion.contains("uncover"), name == "a.pdf");
+        EXPECT_EQ(EnterKeepsLayers, name == "a.pdf");
         view.GetLayer(3).SetPosX(20);
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0) << "asked once for each";
+        drawBar(100);
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), name == "a.pdf");
     }
     for (const QString name : {"b.psd", "b.pdf"}) {
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, name), 1);
@@ -965,6 +969,15 @@ TEST_F(FileCommands, EachBarBringsTheQuestionAgainButNotEachPictureOfACollage) {
     EXPECT_TRUE(EnterKeepsLayers);
     paste(120);
     EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
+
+    // The file has got layers without the question, as nothing was hidden.
+    ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+    view.LayersAdd(QString("Title"), 12, clBlack, "Arial", TFontStyles(), 20, 20);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, "c.psd"), 1);
+    EXPECT_FALSE(EnterKeepsLayers);
+    paste(10);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+    EXPECT_TRUE(EnterKeepsLayers);
 }
 
 TEST_F(FileCommands, ABarOverATextOrAPastedScanIsBurnedInToo) {
@@ -1004,8 +1017,8 @@ TEST_F(FileCommands, OnePictureInAnotherFileChangesNothingForTheFileWithTheLayer
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
     }
     view.LayersAdd(pxsRectangle, Bounds(100, 15, 60, 30), clBlue, 1, clBlue);
-    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
-    EXPECT_TRUE(EnterKeepsLayers);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 0);
+    EXPECT_EQ(view.LayersCount(), 4);
 }
 
 TEST_F(FileCommands, WhatWasCroppedAwayStaysInAFileOnlyWhenTheUserWantsThat) {

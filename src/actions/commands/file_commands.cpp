@@ -119,10 +119,10 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
 }
 
 // A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers anybody can
-// undo them. The user is asked again only when other layers hide something, and once for all pictures of a
-// collage. Enter keeps the layers of a picture that already has a file with them, but not in a new PDF
-// document, which others may get. There is no question about the program's own layers files, which are chosen
-// for their layers. Returns False if the user cancels the saving.
+// undo them. The user is asked again only when other layers hide something, and once for all layers of a
+// collage or poster. Enter keeps the layers of a picture that already has a file with them, but not in a new
+// PDF document, which others may get. There is no question about the program's own layers files, which are
+// chosen for their layers. Returns False if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
     const TKeptLayers kept = LayersSavedIn(name, view);
@@ -133,13 +133,17 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TAboutLayers& about = AboutLayers(view);
     const bool isKnown = name == about.CoveredFile;
     const THidingLayers hiding = document ? document->HidingNotes() : HidingLayers(view);
-    if (!(isKnown ? HidesMore(hiding, about.Known, about.Collage) : HidesMore(hiding, {})) &&
-        !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown)))
+    if (!HidesMore(hiding, isKnown ? about : TAboutLayers()) &&
+        !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown))) {
+        about.KeepsLayers = about.KeepsLayers || (!document && view.LayersCount() > 1);
         return true;
+    }
     // This is told in the same question, as nobody wants two.
     const TLoss loss = document ? TLoss::None : LossIn(name, view);
-    const QString alsoLost =
-        IsAgreed(loss, name, view) ? QString() : "\n\n" + LookupMsgWord(PXMsg_LayersCantBeEditedAgainThere);
+    const QString alsoLost = document ? "\n\n" + LookupMsgWord(PXMsg_OnlyPagesWithItBecomePictures)
+                             : IsAgreed(loss, name, view)
+                                 ? QString()
+                                 : "\n\n" + LookupMsgWord(PXMsg_LayersCantBeEditedAgainThere);
     const bool enterKeepsLayers = about.KeepsLayers && (isKnown || GetFileTypeByFileName(name) != ioPDF);
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Warning, LookupMsgWord(PXMsg_Save),

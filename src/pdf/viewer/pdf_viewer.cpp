@@ -406,7 +406,7 @@ bool TPXPdfViewer::LeavePage() {
         DrawNotes(*fDocument);
         if (!hiding.empty())
             fPartlyHidden.insert(fDocument->PageNumber(fPageIndex));
-        if (HidesMore(hiding, AboutLayers(fParent).Known))
+        if (HidesMore(hiding, AboutLayers(fParent)))
             fPastedUpon.insert(fDocument->PageNumber(fPageIndex));
     } catch (const EPlatformError&) {
         fNotesStay = true;

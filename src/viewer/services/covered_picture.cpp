@@ -6,6 +6,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/editing/way_back.h"
+#include "io/formats/file_formats.h"
 #include "layers/model/layer_look.h"
 #include "viewer/pixolanview.h"
 
@@ -115,11 +116,12 @@ THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixola
     return hiding;
 }
 
-bool HidesMore(const THidingLayers& hiding, const THidingLayers& known, const std::optional<TSize>& collage) {
+bool HidesMore(const THidingLayers& hiding, const TAboutLayers& about) {
+    const bool mayHideName = GetFileTypeByFileName(about.CoveredFile) == ioPDF;
     return std::ranges::any_of(hiding, [&](const THidingLayer& each) {
-        const bool isOfCollage =
-            collage && each.IsPicture && (each.CroppedBy == TSize() || each.CroppedBy == collage);
-        return !isOfCollage && !std::ranges::count(known, each);
+        const bool isOfCollage = about.Collage && (each.IsPicture || !mayHideName) &&
+                                 (each.CroppedBy == TSize() || each.CroppedBy == about.Collage);
+        return !isOfCollage && !std::ranges::count(about.Known, each);
     });
 }
 

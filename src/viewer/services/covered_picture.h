@@ -29,9 +29,10 @@ struct TAboutLayers {
     QString FlatFile;    // can hold layers, but is to get one merged picture
     QString CoveredFile; // may show hidden parts to others, or was opened with them
     THidingLayers Known; // those that hid these parts
-    // Whether the picture was opened with layers, or the user has chosen to keep them in a file
+    // Whether the picture was opened or saved with layers
     bool KeepsLayers = false;
-    // The size of the whole picture when the user chose that. More pasted pictures then bring no question.
+    // The size of the whole picture when the user chose to keep what they hide. More layers then bring no
+    // question, except figures in a PDF document, which may be there to hide a name.
     std::optional<TSize> Collage;
     // Whether the picture is a frame that came while an animation was playing, so that nobody has chosen it
     bool IsOfPlaying = false;
@@ -46,8 +47,7 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view);
 THidingLayers HidingLayers(TPixolanView& view);
 // The same for any picture that lies below the layers above layer 0, at `place`.
 THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixolanView& view);
-// Whether there are layers in `hiding` that aren't known yet, other than pictures in a collage of that size.
-bool HidesMore(const THidingLayers& hiding, const THidingLayers& known,
-               const std::optional<TSize>& collage = {});
+// Whether there are layers in `hiding` about which the user hasn't been asked yet.
+bool HidesMore(const THidingLayers& hiding, const TAboutLayers& about);
 
 }
