@@ -230,9 +230,14 @@ private:
     bool HasNotes() const;
     void DrawNotes(TPdfDocument& document);
     std::unique_ptr<TPdfDocument> CopyWithNotes();
-    bool HidesPartOfPage(int page, bool sinceSaved);
+    // Copies of the document, which are made once for all pages.
+    struct TNotesApart {
+        std::unique_ptr<TPdfDocument> Hiding; // with the notes alone that may hide something
+        std::unique_ptr<TPdfDocument> Below;  // with all else
+    };
+    bool HidesPartOfPage(int page, bool sinceSaved, TNotesApart& apart);
     std::vector<int> HidingPages();
-    bool DoesNoteHidePart(int page);
+    bool DoesNoteHidePart(int page, TNotesApart& apart);
     void RenderWithNotes(TSize size, TPXBitmap& picture);
     void ScrollToCurrentPage();
     bool IsWorkInSight();

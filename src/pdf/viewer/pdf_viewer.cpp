@@ -243,8 +243,10 @@ void TPXPdfViewer::ShowSavedPictures() {
 
 std::vector<int> TPXPdfViewer::HidingPages() {
     std::vector<int> pages;
+    TNotesApart apart;
     for (int page = 0; page < PageCount(); ++page)
-        if (HidesPartOfPage(page, /*sinceSaved=*/false) || (page == fPageIndex && !HidingNotes().empty()))
+        if (HidesPartOfPage(page, /*sinceSaved=*/false, apart) ||
+            (page == fPageIndex && !HidingNotes().empty()))
             pages.push_back(page);
     return pages;
 }
@@ -258,21 +260,18 @@ THidingLayers TPXPdfViewer::HidingNotes() {
     return HidingLayers(below, Bounds(0, 0, size.Width, size.Height), fParent);
 }
 
-bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceSaved) {
+bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceSaved, TNotesApart& apart) {
     const int number = fDocument->PageNumber(page);
     return (!sinceSaved || fPastedUpon.contains(number)) &&
-           (fPartlyHidden.contains(number) || DoesNoteHidePart(page));
+           (fPartlyHidden.contains(number) || DoesNoteHidePart(page, apart));
 }
 
-// Compares the page without its stamps and filled figures to these alone. The thin lines of a signature hide
-// nothing.
-bool TPXPdfViewer::DoesNoteHidePart(int page) {
-    if (std::ranges::none_of(fDocument->Annotations(page), &TPdfAnnotation::MayHidePage))
-        return false;
-    const auto copyWith = [&](bool hiding) {
-        std::unique_ptr<TPdfDocument> copy = fDocument->Copy();
-        copy->DrawOnPage(page, [&](TPXPDFBuilder& builder) {
-            IPdfStructure& changed = builder.Document();
+// Returns a copy in which pages have either only their stamps and filled figures, or all but these.
+static std::unique_ptr<TPdfDocument> CopyWith(bool hiding, const TPdfDocument& document) {
+    std::unique_ptr<TPdfDocument> copy = document.Copy();
+    copy->DrawOnPage(0, [&](TPXPDFBuilder& builder) {
+        IPdfStructure& changed = builder.Document();
+        for (int page = 0; page < changed.PageCount(); ++page) {
             const auto remove = [&](const auto& isUnwanted) {
                 const std::vector<TPdfAnnotationData> all = changed.Annotations(page);
                 for (int i = int(all.size()) - 1; i >= 0; --i)
@@ -284,9 +283,18 @@ bool TPXPdfViewer::DoesNoteHidePart(int page) {
             remove([=](const TPdfAnnotationData& note) { return note.MayHidePage() != hiding; });
             if (hiding)
                 changed.SetContent(page, {});
-        });
-        return copy;
-    };
+        }
+    });
+    return copy;
+}
+
+// Compares the page without its stamps and filled figures to these alone. The thin lines of a signature hide
+// nothing.
+bool TPXPdfViewer::DoesNoteHidePart(int page, TNotesApart& apart) {
+    if (std::ranges::none_of(fDocument->Annotations(page), &TPdfAnnotation::MayHidePage))
+        return false;
+    if (!apart.Below)
+        apart = {CopyWith(true, *fDocument), CopyWith(false, *fDocument)};
     // A pixel for each point, so that letters are found on large plans, too.
     constexpr double LeastPixels = 500'000, MostPixels = 10'000'000;
     const QSizeF points = fDocument->PageSize(page);
@@ -297,16 +305,16 @@ bool TPXPdfViewer::DoesNoteHidePart(int page) {
         const TSize pixels{std::max(size.width(), 1), std::max(size.height(), 1)};
         document.RenderPage(page, {.Size = pixels, .Paper = paper}, picture);
     };
-    const std::unique_ptr<TPdfDocument> notes = copyWith(true);
-    render(*notes, clWhite, onWhite);
-    render(*notes, clBlack, onBlack);
-    render(*copyWith(false), clWhite, below);
+    render(*apart.Hiding, clWhite, onWhite);
+    render(*apart.Hiding, clBlack, onBlack);
+    render(*apart.Below, clWhite, below);
     return HidesLetter(below, onWhite, onBlack);
 }
 
 bool TPXPdfViewer::HidesPartOfPages(bool sinceSaved) {
+    TNotesApart apart;
     for (int page = 0; page < PageCount(); ++page)
-        if (HidesPartOfPage(page, sinceSaved))
+        if (HidesPartOfPage(page, sinceSaved, apart))
             return true;
     return false;
 }
