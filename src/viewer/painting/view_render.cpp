@@ -127,7 +127,7 @@ void TPixolanView::PaintLayer(int index, TPXBitmap& target, const TRect* updateR
                               bool first) {
     TPXBitmap& dest = TPXPane::WindowOf(target);
     TPXLayer& layer = *fLayers[size_t(index)];
-    // A drawn layer is always rendered whole at the view's zoom, which is costly when nothing of it shows.
+    // Rendering a drawn layer would take long, although nothing of it shows.
     if (!first && layer.Kind() != pxlkImage && !layer.SoftShadow.Enabled && !layer.Selected() &&
         !RectIntersectsRect(layer.UpdateClientAreaBox(true), {-1, -1, dest.Width(), dest.Height()})) {
         AfterLayerPaint(index, dest, updateRect);
