@@ -432,20 +432,35 @@ TEST_F(TiffPages, StayAsTheyAreBesideASingleSlice) {
     }
 }
 
-// Each slice is one strip. Python leaves out pages with several, which only large pictures could get.
+// Python leaves out pages whose compression or strips differ from those of the first one.
 TEST_F(TiffPages, StayInTheirStackWhenALargeOneIsChanged) {
+    constexpr uint16_t Compression = 259, RowsPerStrip = 278;
     const QByteArray description = "ImageJ=1.53t\nunit=um";
-    Shell(fFolder.path(),
-          "convert -size 1500x1000 -depth 8 -compress none -define tiff:rows-per-strip=1000 "
-          "\\( xc:gray10 -set comment $'ImageJ=1.53t\\nunit=um' \\) xc:gray20 xc:gray30 pages.tif");
-    TPixolanIO io;
-    io.Params().SetImageIndex(1);
-    ASSERT_TRUE(io.LoadFromFile(fFile, true));
-    TPixolanProc(*io.PXBitmap()).Negative();
-    ASSERT_EQ(io.ReplaceFileTIFF(fFile), 3);
-    EXPECT_EQ(FirstDescription(), description);
-    ASSERT_EQ(io.InsertToFileTIFF(fFile), 4);
-    EXPECT_EQ(FirstDescription(), description);
+    for (const char* form : {"none -define tiff:rows-per-strip=1000", "none -define tiff:rows-per-strip=300",
+                             "zip -define tiff:predictor=1 -define tiff:rows-per-strip=48"}) {
+        Shell(
+            fFolder.path(),
+            QString("convert -size 1500x1000 -depth 8 -compress %1 "
+                    "\\( xc:gray10 -set comment $'ImageJ=1.53t\\nunit=um' \\) xc:gray20 xc:gray30 pages.tif")
+                .arg(form));
+        TPixolanIO io;
+        io.Params().SetImageIndex(1);
+        ASSERT_TRUE(io.LoadFromFile(fFile, true));
+        TPixolanProc(*io.PXBitmap()).Negative();
+        ASSERT_EQ(io.ReplaceFileTIFF(fFile), 3);
+        EXPECT_EQ(FirstDescription(), description) << form;
+        ASSERT_EQ(io.InsertToFileTIFF(fFile), 4);
+        EXPECT_EQ(FirstDescription(), description) << form;
+        const auto formOf = [&](int page) {
+            TFileStream file(fFile, fmOpenRead);
+            TPXTIFFIFDReader tags;
+            int pages = 0;
+            EXPECT_TRUE(OpenTIFFPageIFD(file, pages, page, tags));
+            return std::pair(tags.ReadInteger(Compression, 0, 0), tags.ReadInteger(RowsPerStrip, 0, 0));
+        };
+        for (const int page : {1, 2, 3})
+            EXPECT_EQ(formOf(page), formOf(0)) << form << ", page " << page;
+    }
 }
 
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.

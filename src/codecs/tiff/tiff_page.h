@@ -26,7 +26,7 @@ public:
     int SamplesPerPixel = 3; // including the alpha
     TIOJPEGColorspace JPEGColorSpace = ioJPEG_YCbCr;
     std::vector<TRGB> Palette;
-    bool HasOthersBeside = false; // in its file
+    int RowsPerStrip = 0; // 0 lets the writer choose
 
     // Compresses the page without loss if it would need more bytes.
     void FitInto(int64_t bytes, TIOParams& params);

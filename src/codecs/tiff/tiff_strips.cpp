@@ -146,10 +146,15 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
     constexpr int64_t StripBytes = 512 << 10;
     const TPXBitmap& image = page.Image();
     const int height = image.Height();
-    const int64_t wanted =
-        params.TIFF_StripCount > 0 ? params.TIFF_StripCount : image.RowLen() * height / StripBytes;
+    const auto rowsOf = [&](int64_t strips) { return height / int(std::clamp<int64_t>(strips, 1, height)); };
+    const int usual = rowsOf(image.RowLen() * height / StripBytes),
+              wanted = params.TIFF_StripCount > 0 ? rowsOf(params.TIFF_StripCount)
+                       : page.RowsPerStrip > 0    ? page.RowsPerStrip
+                                                  : usual;
+    // Without compression, the strips lie one behind the other and can count as one.
+    const bool isOne = page.Compression == tcNone && wanted == height;
     TStrips strips;
-    strips.Rows = height / int(std::clamp<int64_t>(wanted, 1, height));
+    strips.Rows = isOne ? usual : wanted;
 
     std::atomic<int64_t> rowsDone = 0;
     int percent = -1;
@@ -171,9 +176,7 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
             strips.Write(stream, strip);
             return !*progress.Aborting;
         });
-    // Without compression, the strips lie one behind the other and can count as one, as in stacks of ImageJ
-    // and Python. These programs take a page with other strips for none of the stack.
-    if (page.HasOthersBeside && page.Compression == tcNone && params.TIFF_StripCount == 0) {
+    if (isOne) {
         strips.Rows = height;
         strips.Offsets.resize(1);
         strips.ByteCounts = {uint32_t(height * page.RowBytes())};

@@ -216,7 +216,10 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     const TSize size{page.Image().Width(), page.Image().Height()};
     // The description of a stack also speaks of its other pages.
     const bool isAlone = written.PagesInAll == 1 && written.BytesToCome == 0;
-    page.HasOthersBeside = !isAlone || written.OldPlaces;
+    const bool isOfStack = !isAlone || written.OldPlaces;
+    page.RowsPerStrip = written.RowsPerStrip > 0 ? std::min(written.RowsPerStrip, size.Height)
+                        : isOfStack && page.Compression == tcNone ? size.Height
+                                                                  : 0;
     const QByteArray& text = params.EXIF_ImageDescription;
     const TTemporarily description(
         params.EXIF_ImageDescription,
@@ -226,6 +229,8 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
+    if (page.Compression == tcDeflate && written.Compression == tcAdobeDeflate)
+        page.Compression = tcAdobeDeflate; // another number for the same
     WriteSampleTags(directory, stream, page, params);
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params, written);

@@ -98,14 +98,24 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
     return pages;
 }
 
-// Returns a file with the component's picture as its only page; null on failure. `bytesToCome` tells the size
-// of the file into which the page will be put.
-static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, int64_t bytesToCome) {
+// Returns a file with the component's picture as its only page; null on failure. The page will be put into
+// `document`.
+static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, TStream& document) {
     const auto file = std::make_shared<TTemporaryFile>(PXGlobalSettings().TempPath());
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     TTIFFWrittenParts written;
-    written.BytesToCome = bytesToCome;
+    written.BytesToCome = document.Size();
+    PeekStream(document, false, [&] {
+        constexpr uint16_t Compression = 259, RowsPerStrip = 278;
+        int pages = 0;
+        TPXTIFFIFDReader first;
+        if (!OpenTIFFPageIFD(document, pages, 0, first))
+            return false;
+        written.Compression = int(first.ReadInteger(Compression, 0, 0));
+        written.RowsPerStrip = int(std::min<int64_t>(first.ReadInteger(RowsPerStrip, 0, 0), INT_MAX));
+        return true;
+    });
     const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
                                            toFromHeader, SmallerCopiesFor(io), &written) > 0;
     return isWritten ? file : nullptr;
@@ -113,7 +123,7 @@ static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, int64_t bytesToCome
 
 // Returns the number of pages afterwards, or 0 on failure.
 static int PutIntoCopy(TPixolanIO& io, TStream& source, TStream& target, const std::vector<int>& replaced) {
-    const std::shared_ptr<TStream> picture = PictureAlone(io, source.Size());
+    const std::shared_ptr<TStream> picture = PictureAlone(io, source);
     io.Params().TIFF_Pages = {}; // they lie elsewhere now
     return picture ? CopyTIFFWithPage(source, target, replaced, picture, io.Params().TIFF_ImageIndex()) : 0;
 }
