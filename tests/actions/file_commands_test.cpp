@@ -1,6 +1,7 @@
 #include <optional>
 
 #include <QClipboard>
+#include <QElapsedTimer>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPdfWriter>
@@ -1167,6 +1168,32 @@ trailer <</Root 1 0 R>>)");
         EXPECT_EQ(QuestionsOnSaving(QMessageBox::Save, name), isFilled);
         EXPECT_EQ(Shell("pdftotext " + name + " - | xargs"), isFilled ? "" : "Smith");
     }
+}
+
+// A stamp on one page of an atlas mustn't delay the question until all maps have been read.
+TEST_F(FileCommands, OnlyPagesWithNotesAreSearchedForHiddenParts) {
+    QByteArray numbers, pages;
+    for (int i = 10; i < 110; ++i) {
+        const QByteArray number = QByteArray::number(i);
+        numbers += number + " 0 R ";
+        pages += number + " 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 3 0 R" +
+                 (i == 10 ? "/Annots[4 0 R]" : "") + ">> endobj\n";
+    }
+    const QByteArray map = QByteArray("0 0 m 9 9 l S\n").repeated(50'000);
+    QFile file(Path("atlas.pdf"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 100/Kids[" +
+               numbers + "]>> endobj\n" + pages + "3 0 obj <</Length " + QByteArray::number(map.size()) +
+               ">> stream\n" + map +
+               "endstream endobj\n4 0 obj <</Type/Annot/Subtype/Stamp/Rect[90 40 99 70]/F 4>> endobj\n"
+               "trailer <</Root 1 0 R>>");
+    file.close();
+    view.PdfViewer().SetEnabled(true);
+    ASSERT_TRUE(OpenPicture(view, {Path("atlas.pdf")}));
+    QElapsedTimer time;
+    time.start();
+    EXPECT_FALSE(view.PdfViewer().HidesPartOfPages(/*sinceSaved=*/false));
+    EXPECT_LT(time.elapsed(), 5000);
 }
 
 TEST_F(FileCommands, WhatWasCutOutBecomesWhiteOnlyWhenTheUserAgrees) {

@@ -266,12 +266,15 @@ bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceSaved, TNotesApart& apart
            (fPartlyHidden.contains(number) || DoesNoteHidePart(page, apart));
 }
 
-// Returns a copy in which pages have either only their stamps and filled figures, or all but these.
+// Returns a copy in which pages with stamps or filled figures have either only these, or all else.
 static std::unique_ptr<TPdfDocument> CopyWith(bool hiding, const TPdfDocument& document) {
     std::unique_ptr<TPdfDocument> copy = document.Copy();
     copy->DrawOnPage(0, [&](TPXPDFBuilder& builder) {
         IPdfStructure& changed = builder.Document();
         for (int page = 0; page < changed.PageCount(); ++page) {
+            // The other pages are never looked at, and changing one that is full of drawings takes long.
+            if (std::ranges::none_of(changed.Annotations(page), &TPdfAnnotationData::MayHidePage))
+                continue;
             const auto remove = [&](const auto& isUnwanted) {
                 const std::vector<TPdfAnnotationData> all = changed.Annotations(page);
                 for (int i = int(all.size()) - 1; i >= 0; --i)
