@@ -1182,11 +1182,12 @@ TEST_F(FileCommands, OnlyPagesWithNotesAreSearchedForHiddenParts) {
     const QByteArray map = QByteArray("0 0 m 9 9 l S\n").repeated(50'000);
     QFile file(Path("atlas.pdf"));
     ASSERT_TRUE(file.open(QFile::WriteOnly));
-    file.write("%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 100/Kids[" +
-               numbers + "]>> endobj\n" + pages + "3 0 obj <</Length " + QByteArray::number(map.size()) +
-               ">> stream\n" + map +
-               "endstream endobj\n4 0 obj <</Type/Annot/Subtype/Stamp/Rect[90 40 99 70]/F 4>> endobj\n"
-               "trailer <</Root 1 0 R>>");
+    file.write(
+        "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 100/Kids[" +
+        numbers + "]>> endobj\n" + pages + "3 0 obj <</Length " + QByteArray::number(map.size()) +
+        ">> stream\n" + map +
+        "endstream endobj\n4 0 obj <</Type/Annot/Subtype/Stamp/Rect[90 40 99 70]/F 4>> endobj\n"
+        "trailer <</Root 1 0 R>>");
     file.close();
     view.PdfViewer().SetEnabled(true);
     ASSERT_TRUE(OpenPicture(view, {Path("atlas.pdf")}));
