@@ -979,6 +979,19 @@ TEST_F(FileCommands, EachBarInADocumentBringsTheQuestionAgainButNotEachLayerOfAC
     paste(10);
     EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
     EXPECT_TRUE(EnterKeepsLayers);
+
+    // A save that was called off has given the picture no such file.
+    ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+    view.LayersAdd(QString("Title"), 12, clBlack, "Arial", TFontStyles(), 20, 20);
+    {
+        const hand::TInDialog<QMessageBox> user(
+            [](QMessageBox& box) { box.button(QMessageBox::Cancel)->click(); });
+        Choose(For<TPixolanViewLayersPromptToSave>(view), Path("d.psd"));
+        EXPECT_EQ(user.Count, 1);
+    }
+    drawBar(10);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Save, "d.psd"), 1);
+    EXPECT_FALSE(EnterKeepsLayers);
 }
 
 TEST_F(FileCommands, ABarOverATextOrAPastedScanIsBurnedInToo) {

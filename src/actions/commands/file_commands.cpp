@@ -134,10 +134,8 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     const bool isKnown = name == about.CoveredFile;
     const THidingLayers hiding = document ? document->HidingNotes() : HidingLayers(view);
     if (!HidesMore(hiding, isKnown ? about : TAboutLayers()) &&
-        !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown))) {
-        about.KeepsLayers = about.KeepsLayers || (!document && view.LayersCount() > 1);
+        !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown)))
         return true;
-    }
     // This is told in the same question, as nobody wants two.
     const TLoss loss = document ? TLoss::None : LossIn(name, view);
     const QString alsoLost = document ? "\n\n" + LookupMsgWord(PXMsg_OnlyPagesWithItBecomePictures)

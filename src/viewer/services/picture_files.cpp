@@ -444,6 +444,9 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
                 view.IO().PictureSource = {.Holder = view.IO().PictureSource.Holder,
                                            .HeldPicture = view.IO().PictureSource.HeldPicture,
                                            .MergedFile = view.IO().PictureSource.MergedFile};
+            // The program's own layers files are private, and don't tell what others may get.
+            if (!document && asLayers && hasLayers && LayersKeptIn(fileName) != TKeptLayers::All)
+                AboutLayers(view).KeepsLayers = true;
             if (holdsAll && !changedMeanwhile)
                 view.SetModified(false);
         }
