@@ -463,6 +463,35 @@ TEST_F(TiffPages, StayInTheirStackWhenALargeOneIsChanged) {
     }
 }
 
+// A page of another kind has strips of its own: with single rows, a scan of text would need several times the
+// bytes.
+TEST_F(TiffPages, AreStoredLikeTheFirstWhenTheyAreAppendedOrChangedInAList) {
+    Shell(fFolder.path(), "convert -size 1500x1000 -depth 8 -compress zip -define tiff:rows-per-strip=1 "
+                          "gradient: gradient: pages.tif");
+    const auto rowsPerStrip = [&] {
+        return Shell(fFolder.path(), "identify -format '%[tiff:rows-per-strip] ' pages.tif");
+    };
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fFile, true));
+    io.Params().SetImageIndex(2);
+    ASSERT_EQ(io.InsertToFileTIFF(fFile), 3);
+    EXPECT_EQ(rowsPerStrip(), "1 1 1 ");
+
+    TPXMultiBitmap list;
+    ASSERT_TRUE(list.LoadFromFile(fFile));
+    TPXLentImage page(list, 1);
+    TPixolanProc(*page).Negative();
+    page.SaveChanges();
+    ASSERT_TRUE(list.SaveToFile(fFile));
+    EXPECT_EQ(rowsPerStrip(), "1 1 1 ");
+
+    io.PXBitmap()->SetPixelFormat(px1g);
+    io.Params().TIFF_Compression = ioTIFF_G4FAX;
+    io.Params().SetImageIndex(1);
+    ASSERT_EQ(io.ReplaceFileTIFF(fFile), 3);
+    EXPECT_EQ(rowsPerStrip(), "1 1000 1 ");
+}
+
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.
 TEST_F(TiffPages, OfAStackAreTurnedAlthoughTheFirstOneHasLongTexts) {
     Shell(fFolder.path(), "convert -size 10x8 \\( xc:gray10 "

@@ -122,8 +122,11 @@ struct TTIFFWrittenParts {
     int PagesInAll = 1;      // the number that the file is to get
     int64_t BytesToCome = 0; // of other pages that the file is to get
     // How its first page is stored. Python leaves pages of another form out of a stack.
+    int Height = 0;
     int RowsPerStrip = 0;
     int Compression = 0;
+    void TakeFormOfFirstPage(TStream& document);
+
     // Returns the places that its pages had in the file of the first one, and -1 for those of other files.
     // Empty if they are the same as before.
     std::function<std::vector<int>()> OldPlaces = {};

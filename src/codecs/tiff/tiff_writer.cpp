@@ -217,7 +217,10 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     // The description of a stack also speaks of its other pages.
     const bool isAlone = written.PagesInAll == 1 && written.BytesToCome == 0;
     const bool isOfStack = !isAlone || written.OldPlaces;
-    page.RowsPerStrip = written.RowsPerStrip > 0 ? std::min(written.RowsPerStrip, size.Height)
+    const bool isDeflatedAlike = page.Compression == tcDeflate && written.Compression == tcAdobeDeflate,
+               isLikeFirst = size.Height == written.Height &&
+                             (isDeflatedAlike || page.Compression == written.Compression);
+    page.RowsPerStrip = isLikeFirst ? std::min(written.RowsPerStrip, size.Height)
                         : isOfStack && page.Compression == tcNone ? size.Height
                                                                   : 0;
     const QByteArray& text = params.EXIF_ImageDescription;
@@ -229,7 +232,7 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
-    if (page.Compression == tcDeflate && written.Compression == tcAdobeDeflate)
+    if (isDeflatedAlike)
         page.Compression = tcAdobeDeflate; // another number for the same
     WriteSampleTags(directory, stream, page, params);
     WriteDocumentTags(directory, stream, params);
@@ -357,11 +360,34 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 
 }
 
+void TTIFFWrittenParts::TakeFormOfFirstPage(TStream& document) {
+    PeekStream(document, false, [&] {
+        TShiftedStream file(document, document.Position());
+        const std::optional<TTIFFLayout> layout = ReadTIFFHeader(file);
+        if (!layout)
+            return false;
+        TPXTIFFIFDReader first;
+        first.Stream = &file;
+        first.SetLayout(*layout);
+        if (!first.LoadIFD(layout->FirstIFD))
+            return false;
+        const auto read = [&](uint16_t tag, int otherwise) {
+            return int(std::min<int64_t>(first.ReadInteger(tag, 0, otherwise), INT_MAX));
+        };
+        Height = read(257, 0);
+        Compression = read(259, tcNone);
+        RowsPerStrip = read(278, INT_MAX);
+        return true;
+    });
+}
+
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies,
                     TTIFFWrittenParts* pagesBefore) {
     TTIFFWrittenParts none;
     TTIFFWrittenParts& written = pagesBefore ? *pagesBefore : none;
+    if (insert && written.Height == 0)
+        written.TakeFormOfFirstPage(stream);
     return WriteOrInsert(stream, insert, params, progress, offsets,
                          [&](TStream& file, TProgressRec& flagged) {
                              return WritePage(file, bitmap, params, flagged, written, smallerCopies);

@@ -106,16 +106,7 @@ static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, TStream& document) 
     TProgressRec progress = io.ProgressRecord();
     TTIFFWrittenParts written;
     written.BytesToCome = document.Size();
-    PeekStream(document, false, [&] {
-        constexpr uint16_t Compression = 259, RowsPerStrip = 278;
-        int pages = 0;
-        TPXTIFFIFDReader first;
-        if (!OpenTIFFPageIFD(document, pages, 0, first))
-            return false;
-        written.Compression = int(first.ReadInteger(Compression, 0, 0));
-        written.RowsPerStrip = int(std::min<int64_t>(first.ReadInteger(RowsPerStrip, 0, 0), INT_MAX));
-        return true;
-    });
+    written.TakeFormOfFirstPage(document);
     const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
                                            toFromHeader, SmallerCopiesFor(io), &written) > 0;
     return isWritten ? file : nullptr;
