@@ -376,7 +376,7 @@ void TTIFFWrittenParts::TakeFormOfFirstPage(TStream& document) {
         };
         Height = read(257, 0);
         Compression = read(259, tcNone);
-        RowsPerStrip = read(278, INT_MAX);
+        RowsPerStrip = first.HasTag(322) ? 0 : read(278, INT_MAX); // the page may be divided into tiles
         return true;
     });
 }
