@@ -151,6 +151,10 @@ QString TEditorFolder::ShownFile() const {
     return fView.IO().Params().Filename;
 }
 
+QString TEditorFolder::ChosenFile() const {
+    return FailedFile().isEmpty() ? ShownFile() : FailedFile();
+}
+
 int TEditorFolder::ShownEntry() {
     const bool isThere =
         IsFileOfPicture(fView.IO(), ShownFile()) && !HasChanged(fView.IO().PictureSource.Holder);
@@ -158,7 +162,7 @@ int TEditorFolder::ShownEntry() {
 }
 
 QString TEditorFolder::ShownName() {
-    const QString name = ExtractFileName(FailedFile().isEmpty() ? ShownFile() : FailedFile());
+    const QString name = ExtractFileName(ChosenFile());
     return !name.isEmpty() ? name : ShowsPicture() ? LookupMsgWord(PXMsg_Untitled) : QDir(Folder()).dirName();
 }
 
@@ -188,12 +192,8 @@ void TEditorFolder::FollowPicture() {
     if (fIsForMenu && isAtWork)
         return;
     // A right click for a menu isn't meant to open another picture.
-    if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1) {
-        if (fView.Modified() || ShowsPicture())
-            SetSelectedImage(FilenameToIndex(ShownFile())); // also if another program has written it anew
-        else
-            OpenSoon();
-    }
+    if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1)
+        SetSelectedImage(FilenameToIndex(ChosenFile())); // also if another program has written it anew
     if (!isAtWork) // a dialog may be showing the picture, or asking for the password of its archive
         FollowContent();
     const QString file = ShownFile();
@@ -232,7 +232,7 @@ void TEditorFolder::FollowContent() {
     if (!HasChanged(holder))
         return;
     const TFileStamp file = StampOf(holder.Name); // the archive, for a picture in one
-    const int entry = file == fFollowed ? -1 : FilenameToIndex(hasFailed ? FailedFile() : ShownFile());
+    const int entry = file == fFollowed ? -1 : FilenameToIndex(ChosenFile());
     if (entry < 0 || !HasNoticed(entry, file))
         return;
     fFollowed = file; // only once, even if it can't be read
@@ -363,8 +363,8 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
                : QString();
     fWindow.statusBar()->showMessage(news);
 
-    const bool isShown = oldName == FailedFile() || NameAfterMove(ShownFile(), oldName, {}) != ShownFile(),
-               isSaved = !fView.Modified();
+    const QString chosen = ChosenFile();
+    const bool isShown = NameAfterMove(chosen, oldName, {}) != chosen, isSaved = !fView.Modified();
     FollowMovedFile(fView, oldName, newName);
     if (newName.isEmpty() && oldName == fMarkedFile)
         fMarkedFile.clear(); // it is marked again when it is saved anew
@@ -373,7 +373,8 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
     fIsForMenu = false; // the command was for the shown file, so the next one may be opened
     if (isSaved)
         fView.SetModified(false);
-    if (ExtractFilePath(oldName) != Folder()) // the user has gone on to another folder
+    // The folder that the picture is in was renamed, or the user has gone on to another one.
+    if (oldName != chosen || ExtractFilePath(oldName) != Folder())
         return;
     fWindow.Soon([=, this] {
         if (fView.Modified()) // its marked neighbour couldn't be chosen otherwise

@@ -33,6 +33,7 @@ public:
     QString ShownName();
     // The last file that was opened, if it has no picture. The window shows the reason instead.
     const QString& FailedFile() const { return fFailed; }
+    QString ChosenFile() const; // the failed one, or else the shown one
     // `holder` is the file, or the archive that it is in, as it was before it was opened.
     void SetFailure(const QString& file, const TFileStamp& holder, const QString& reason);
     // Called whenever the program has handled all events.

@@ -1958,6 +1958,34 @@ TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
     Rest();
     EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png"));
     view.SetModified(false);
+
+    window.ShowNothing();
+    menu = OpenMenuInFolder("2.png");
+    ASSERT_TRUE(menu);
+    menu->close();
+    Rest();
+    Rest();
+    EXPECT_TRUE(view.IsEmpty());
+    EXPECT_EQ(files.SelectedImage(), -1) << "a click opens the file";
+}
+
+TEST_F(EditorWindow, APictureStaysOpenWhenItsFolderIsRenamedInTheList) {
+    TPixolanFolderMView& files = window.Folder();
+    const QString before = folder.filePath("other"), after = folder.filePath("another");
+    QDir().mkdir(before);
+    Put("other/3.png", clBlue);
+    window.GoTo(before + "/3.png");
+    view.Proc().Negative();
+    ASSERT_TRUE(SavePicture(view, before + "/3.png"));
+    ASSERT_TRUE(files.OpenParentFolder());
+    Rest();
+    ASSERT_EQ(files.SelectedFilename(), before);
+    ASSERT_TRUE(files.RenameFile(files.SelectedImage(), "another"));
+    Rest();
+    Rest();
+    EXPECT_EQ(view.IO().Params().Filename, after + "/3.png");
+    EXPECT_TRUE(view.Proc().CanUndo());
+    EXPECT_FALSE(view.Modified());
 }
 
 TEST_F(EditorWindow, AMenuInAnotherFolderLeavesTheOpenPicture) {
