@@ -17,6 +17,7 @@
 #include "io/editing/unopened_files.h"
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "params/exif/maker_note.h"
 #include "params/io_params.h"
 #include "params/tiff/tiff_bytes.h"
@@ -490,6 +491,50 @@ TEST_F(TiffPages, AreStoredLikeTheFirstWhenTheyAreAppendedOrChangedInAList) {
     io.Params().SetImageIndex(1);
     ASSERT_EQ(io.ReplaceFileTIFF(fFile), 3);
     EXPECT_EQ(rowsPerStrip(), "1 1000 1 ");
+}
+
+TEST_F(TiffPages, TakeOnEveryFormOfTheirStack) {
+    const auto pixelsLikeBefore = [&](int page, int before) {
+        return Shell(
+            fFolder.path(),
+            QString("compare -metric AE before.tif[%1] pages.tif[%2] null: 2>&1").arg(before).arg(page));
+    };
+    for (const char* form :
+         {"-depth 8 -compress zip", "-depth 16 -compress lzw", "-alpha set -depth 8 -compress zip",
+          "-colorspace gray -depth 32 -define quantum:format=floating-point -compress zip",
+          "-depth 8 -compress none -define tiff:tile-geometry=64x32",
+          "-depth 16 -compress zip -define tiff:tile-geometry=64x32",
+          "-colors 200 -depth 8 -type palette -compress lzw -define tiff:tile-geometry=64x32",
+          "-monochrome -compress group4 -define tiff:tile-geometry=64x32"}) {
+        SCOPED_TRACE(form);
+        Shell(fFolder.path(), QString("convert -size 150x100 -seed 1 plasma:tomato-navy plasma:red-lime "
+                                      "plasma:white-black %1 pages.tif && cp pages.tif before.tif")
+                                  .arg(form));
+        TPixolanMIO list;
+        list.NativePixelFormat = true;
+        ASSERT_TRUE(list.LoadFromFile(fFile));
+        TPXLentImage first(list.List(), 0);
+        TPixolanProc(*first).Negative();
+        TPixolanProc(*first).Negative();
+        first.SaveChanges();
+        list.SaveToFile(fFile);
+        ASSERT_FALSE(list.Aborting());
+
+        fIO.SetNativePixelFormat(true);
+        fIO.Params().SetImageIndex(1);
+        ASSERT_TRUE(fIO.LoadFromFile(fFile, true));
+        ASSERT_EQ(fIO.ReplaceFileTIFF(fFile), 3);
+        fIO.Params().SetImageIndex(3);
+        ASSERT_EQ(fIO.InsertToFileTIFF(fFile), 4);
+
+        TFileStream old(fFolder.filePath("before.tif"), fmOpenRead), file(fFile, fmOpenRead);
+        TTIFFPageTable oldPages, pages;
+        const TTIFFPlaneForm wanted = FormsOfTIFFPages(old, 0, oldPages).at(0);
+        for (const auto& [page, before] : {std::pair(0, 0), {1, 1}, {2, 2}, {3, 1}}) {
+            EXPECT_EQ(FormsOfTIFFPages(file, page, pages).back(), wanted) << "page " << page;
+            EXPECT_EQ(pixelsLikeBefore(page, before), "0") << "page " << page;
+        }
+    }
 }
 
 // ImageJ can store the labels of all slices with the first one. They may be longer than its pixels.

@@ -23,6 +23,7 @@ struct TProgressRec;
 struct TTIFFDirectory;
 struct TTIFFWrittenParts;
 struct TTIFFHeader;
+struct TTIFFPageTable;
 
 struct TTiffReadOptions {
     bool OffsetsFromHere = false; // offsets count from the stream's position, not from its beginning
@@ -71,8 +72,10 @@ bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
 // Whether the transparency of a page has 16 bits, and needs them. The file begins with the stream.
 bool HasFineTIFFTransparency(TStream& stream, int index);
-// The header is at the stream's position; offsets count from the stream's beginning.
-bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader);
+// The header is at the stream's position; offsets count from the stream's beginning. `pages` saves following
+// the chain of the pages again.
+bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader,
+                     TTIFFPageTable* pages = nullptr);
 
 // ---- Changes without decoding ----
 //

@@ -110,7 +110,7 @@ QByteArray TSampleSwapper::Unpack(const QByteArray& packed) {
     const auto* data = reinterpret_cast<const uint8_t*>(packed.constData());
     if (fCompression == tcLZW)
         return ReadAll(TTIFFLZWDecoder(data, packed.size()));
-    if (fCompression == tcDeflate || fCompression == tcAdobeDeflate)
+    if (IsDeflate(fCompression))
         return ReadAll(TInflater(data, packed.size()));
     const QByteArray samples =
         fCompression == tcPackBits ? UnpackRuns({data, size_t(packed.size())}) : packed;
@@ -121,7 +121,7 @@ QByteArray TSampleSwapper::Unpack(const QByteArray& packed) {
 QByteArray TSampleSwapper::Pack(const QByteArray& samples) const {
     constexpr int UsualLevel = 6;
     const std::span bytes(reinterpret_cast<const uint8_t*>(samples.constData()), size_t(samples.size()));
-    if (fCompression == tcDeflate || fCompression == tcAdobeDeflate)
+    if (IsDeflate(fCompression))
         return TDeflater(UsualLevel).Compress(bytes);
     if (fCompression != tcLZW)
         return samples;
@@ -149,8 +149,7 @@ std::optional<uint16_t> SampleTypeToSwap(const TTIFFDirectory& page) {
     constexpr uint16_t BitsPerSample = 258, FillOrder = 266, Predictor = 317;
     constexpr int64_t FloatPredictor = 3;
     const int64_t bits = ValueOf(page, BitsPerSample), compression = ValueOf(page, Compression);
-    const bool isPredictable =
-        compression == tcLZW || compression == tcDeflate || compression == tcAdobeDeflate;
+    const bool isPredictable = compression == tcLZW || IsDeflate(compression);
     // JPEG has an order of its own, and this predictor puts the highest bytes first in any file.
     if (bits <= 8 || compression == tcJPEG || compression == tcOldJPEG ||
         (isPredictable && ValueOf(page, Predictor) == FloatPredictor))

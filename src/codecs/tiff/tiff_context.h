@@ -37,6 +37,9 @@ enum TTIFFCompressionTag : int {
     tcPackBits = 32773,
     tcDeflate = 32946
 };
+inline bool IsDeflate(int64_t compression) {
+    return compression == tcDeflate || compression == tcAdobeDeflate; // two numbers for the same
+}
 enum TTIFFPhotometricTag : int {
     tpWhiteIsZero = 0,
     tpBlackIsZero = 1,

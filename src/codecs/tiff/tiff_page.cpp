@@ -186,11 +186,39 @@ void TTIFFWriterContext::FitInto(int64_t bytes, TIOParams& params) {
     Compression = tcDeflate;
 }
 
-// ---- Rows ----
-
-int64_t TTIFFWriterContext::RowBytes() const {
-    return (int64_t(fImage->Width()) * SamplesPerPixel * BitsPerSample + 7) / 8;
+// Whether the other page has the same kind of picture, in a form that this one can take on
+bool TTIFFWriterContext::CanBeLike(const TTIFFPlaneForm& page) const {
+    constexpr int64_t LongestTileSide = 4096, MostBesideEachOther = 64 << 20; // bytes of tiles
+    const auto isTileSide = [](int64_t side) {
+        return side > 0 && side <= LongestTileSide && side % 16 == 0;
+    };
+    const bool isDeflated = IsDeflate(Compression), canPredict = isDeflated || Compression == tcLZW;
+    const bool lacksAlpha = !fAlpha && SamplesPerPixel >= 3 && fImage->HasAlphaChannel();
+    return page.Width == fImage->Width() && page.Height == fImage->Height() &&
+           (page.Samples == SamplesPerPixel || (lacksAlpha && page.Samples == SamplesPerPixel + 1)) &&
+           page.Bits == BitsPerSample && page.Photometric == Photometric &&
+           (page.Compression == Compression || (isDeflated && IsDeflate(page.Compression))) &&
+           (page.Predictor == 1 || (canPredict && page.Predictor == 2 && BitsPerSample >= 8) ||
+            (canPredict && page.Predictor == 3 && BitsPerSample == 32)) &&
+           (page.TileWidth == 0 || (isTileSide(page.TileWidth) && isTileSide(page.TileLength) &&
+                                    page.TileLength * RowBytes() <= MostBesideEachOther));
 }
+
+void TTIFFWriterContext::StoreLike(std::span<const TTIFFPlaneForm> pages) {
+    const auto page = std::ranges::find_if(pages, [this](const auto& form) { return CanBeLike(form); });
+    if (page == pages.end() || IsJPEG())
+        return;
+    if (page->Samples > SamplesPerPixel) { // an opaque alpha, which is usually left out
+        fAlpha = &fImage->AlphaChannelOpt()->GetAtSize(fImage->Width(), fImage->Height(), px8g);
+        ++SamplesPerPixel;
+    }
+    Compression = int(page->Compression);
+    Predictor = int(page->Predictor);
+    TileWidth = int(page->TileWidth);
+    RowsPerStrip = int(TileWidth > 0 ? page->TileLength : page->RowsPerStrip);
+}
+
+// ---- Rows ----
 
 bool TTIFFWriterContext::CanWorkInParallel() const {
     const bool converts =
@@ -199,21 +227,37 @@ bool TTIFFWriterContext::CanWorkInParallel() const {
 }
 
 void TTIFFWriterContext::GetRow(int y, uint8_t* row, std::vector<uint8_t>& scratch) const {
-    const int64_t count = RowBytes();
-    if (Predictor == 2) {
-        scratch.resize(size_t(count));
-        uint8_t* plain = scratch.data();
-        GetColors(y, plain);
-        std::copy_n(plain, 3, row);
-        for (int64_t i = 3; i < count; ++i)
-            row[i] = uint8_t(plain[i] - plain[i - 3]);
-    } else if (fIndexed) {
+    if (fIndexed) {
         GetIndexes(y, row, scratch);
     } else {
         GetColors(y, row);
         if (fAlpha)
             AddAlpha(y, row);
     }
+}
+
+// Stores each sample as the difference to that of the pixel on its left.
+template <typename T>
+static void Subtract(std::span<uint8_t> row, int samples) {
+    T* const values = reinterpret_cast<T*>(row.data());
+    for (int64_t i = int64_t(row.size() / sizeof(T)) - 1; i >= samples; --i)
+        values[i] = T(values[i] - values[i - samples]);
+}
+
+void TTIFFWriterContext::Predict(std::span<uint8_t> row, std::vector<uint8_t>& scratch) const {
+    if (Predictor == 3) { // first the highest bytes of all samples, then the next ones, and so on
+        scratch.assign(row.begin(), row.end());
+        const size_t count = row.size() / sizeof(float);
+        for (size_t i = 0; i < count; ++i)
+            for (size_t byte = 0; byte < sizeof(float); ++byte)
+                row[byte * count + i] = scratch[(i + 1) * sizeof(float) - 1 - byte];
+    }
+    if (Predictor == 3 || (Predictor == 2 && BitsPerSample == 8))
+        Subtract<uint8_t>(row, SamplesPerPixel);
+    else if (Predictor == 2 && BitsPerSample == 16)
+        Subtract<uint16_t>(row, SamplesPerPixel);
+    else if (Predictor == 2)
+        Subtract<uint32_t>(row, SamplesPerPixel);
 }
 
 // Writes the samples without alpha.

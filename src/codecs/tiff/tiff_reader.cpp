@@ -241,7 +241,8 @@ int TiffPageCount(TStream& stream) {
     });
 }
 
-bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader) {
+bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader,
+                     TTIFFPageTable* pages) {
     reader.Stream = &stream;
     reader.StreamBase = 0;
     reader.Clear();
@@ -249,7 +250,8 @@ bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIF
     if (!layout)
         return false;
     reader.SetLayout(*layout);
-    return reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount);
+    return pages ? reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount, *pages)
+                 : reader.ReadIFD(imageIndex, layout->FirstIFD, imageCount);
 }
 
 // The pictures may be listed, or linked like pages, or both.

@@ -70,7 +70,7 @@ bool TTIFFRowReader::NextRow(uint8_t* row) {
     const int64_t got = Decompress(row);
     if (got < fForm.Bytes)
         std::memset(row + got, 0, size_t(fForm.Bytes - got));
-    const bool predictable = fLZW || fPage.Compression == tcAdobeDeflate || fPage.Compression == tcDeflate;
+    const bool predictable = fLZW || IsDeflate(fPage.Compression);
     if (predictable && fPage.Predictor == 3 && fPage.IsFloat()) {
         UndoFloatPredictor(row);
     } else {

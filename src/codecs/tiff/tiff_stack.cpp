@@ -6,19 +6,14 @@
 
 #include <QXmlStreamReader>
 
+#include "codecs/guard.h"
+#include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_tree.h"
+#include "params/shifted_stream.h"
 
 namespace pixolan {
 
 namespace {
-
-// What programs take from the first plane of a stack for all of its planes
-struct TPlaneForm {
-    int64_t Width, Height, Samples, Bits, SampleFormat;
-    std::vector<int64_t> Coding; // what else they must know to decode the samples
-
-    friend bool operator==(const TPlaneForm&, const TPlaneForm&) = default;
-};
 
 // A picture that the text of an OME file describes. Numbers that it doesn't tell are 0.
 struct TOmePicture {
@@ -30,28 +25,48 @@ struct TOmePicture {
     bool IsInThisFile = false, IsInOtherFiles = false;
     bool LacksPages = false; // some of its planes should be behind the last page
 
-    bool IsMadeOf(const std::vector<TPlaneForm>& pages) const;
+    bool IsMadeOf(const std::vector<TTIFFPlaneForm>& pages) const;
 };
 
 }
 
-static TPlaneForm PlaneFormOf(const TTIFFDirectory& page, bool littleEndian) {
-    const auto number = [&](uint16_t tag, int64_t usual) {
-        const TTIFFEntry* const entry = page.Find(tag);
-        return entry ? entry->Integer(0, littleEndian) : usual;
-    };
+// `number` returns the value of a tag, or its second parameter where the page has no such tag.
+template <typename F>
+static TTIFFPlaneForm PlaneFormOf(F&& number) {
     const int64_t height = number(257, 0), samples = number(277, 1);
     return {.Width = number(256, 0),
             .Height = height,
             .Samples = samples,
             .Bits = number(258, 1),
             .SampleFormat = number(339, 1),
-            .Coding = {number(259, 1), number(262, 1), number(266, 1), number(317, 1), number(322, 0),
-                       number(323, 0), std::min(number(278, height), height), // rows of a strip
-                       samples > 1 ? number(284, 1) : 1}};                    // whether it has planes
+            .Photometric = number(262, 1),
+            .FillOrder = number(266, 1),
+            .Compression = number(259, 1),
+            .Predictor = number(317, 1),
+            .RowsPerStrip = std::min(number(278, height), height),
+            .TileWidth = number(322, 0),
+            .TileLength = number(323, 0),
+            .HasPlanes = samples > 1 && number(284, 1) != 1};
 }
 
-static bool IsOfType(const TPlaneForm& page, const QString& type) {
+std::vector<TTIFFPlaneForm> FormsOfTIFFPages(TStream& stream, int index, TTIFFPageTable& pages) {
+    std::vector<TTIFFPlaneForm> forms;
+    PeekStream(stream, false, [&] {
+        TShiftedStream file(stream, stream.Position());
+        for (const int page : {0, 1, index}) {
+            int count = 0;
+            TPXTIFFIFDReader tags;
+            file.SetPosition(0);
+            if (OpenTIFFPageIFD(file, count, page, tags, &pages))
+                forms.push_back(PlaneFormOf(
+                    [&](uint16_t tag, int64_t usual) { return tags.ReadInteger(tag, 0, usual); }));
+        }
+        return true;
+    });
+    return forms;
+}
+
+static bool IsOfType(const TTIFFPlaneForm& page, const QString& type) {
     enum : uint8_t { Unsigned = 1, Signed, Float, Complex = 6 };
     static const std::map<QString, std::pair<int, int>> Types = {{"bit", {8, Unsigned}},
                                                                  {"uint8", {8, Unsigned}},
@@ -69,11 +84,11 @@ static bool IsOfType(const TPlaneForm& page, const QString& type) {
     return found == Types.end() || found->second == std::pair(bits, int(page.SampleFormat));
 }
 
-bool TOmePicture::IsMadeOf(const std::vector<TPlaneForm>& pages) const {
+bool TOmePicture::IsMadeOf(const std::vector<TTIFFPlaneForm>& pages) const {
     const auto isTrue = [](int64_t told, int64_t real) { return told == 0 || told == real; };
     if (Pages.empty() || LacksPages)
         return false;
-    const TPlaneForm& first = pages[Pages[0]];
+    const TTIFFPlaneForm& first = pages[Pages[0]];
     return isTrue(Width, first.Width) && isTrue(Height, first.Height) && isTrue(Samples, first.Samples) &&
            IsOfType(first, Type) &&
            (IsInOtherFiles || Planes == std::ssize(Pages) * std::max<int64_t>(first.Samples, 1)) &&
@@ -132,12 +147,15 @@ bool NamesMorePages(const QByteArray& omeDescription, int pages) {
 }
 
 bool DescribesPages(const QByteArray& description, const TTIFFTree& file) {
-    std::vector<TPlaneForm> pages;
+    std::vector<TTIFFPlaneForm> pages;
     for (const TTIFFDirectory& page : file.Pages)
-        pages.push_back(PlaneFormOf(page, file.LittleEndian));
+        pages.push_back(PlaneFormOf([&](uint16_t tag, int64_t usual) {
+            const TTIFFEntry* const entry = page.Find(tag);
+            return entry ? entry->Integer(0, file.LittleEndian) : usual;
+        }));
     const std::vector<TOmePicture> pictures = PicturesOfOme(description, pages.size());
     if (pictures.empty()) // ImageJ writes no XML
-        return std::ranges::all_of(pages, [&](const TPlaneForm& page) { return page == pages[0]; });
+        return std::ranges::all_of(pages, [&](const TTIFFPlaneForm& page) { return page == pages[0]; });
     size_t described = 0;
     for (const TOmePicture& picture : pictures)
         described += picture.Pages.size();

@@ -1,11 +1,32 @@
-// Whether a description that speaks of all pages of a file is true for them
+// What the pages of a stack have in common, and whether a description that speaks of all of them is true
 #pragma once
+
+#include <cstdint>
+#include <vector>
 
 #include <QByteArray>
 
 namespace pixolan {
 
+class TStream;
+struct TTIFFPageTable;
 struct TTIFFTree;
+
+// What programs take from the first page of a stack for all of its pages. Python leaves out pages of another
+// form.
+struct TTIFFPlaneForm {
+    int64_t Width, Height, Samples, Bits, SampleFormat, Photometric, FillOrder;
+    int64_t Compression, Predictor;
+    int64_t RowsPerStrip;          // the height at most
+    int64_t TileWidth, TileLength; // 0 for strips
+    bool HasPlanes;
+
+    bool operator==(const TTIFFPlaneForm&) const = default;
+};
+
+// Returns the forms that a page may take on to be of one stack with the others: those of the first two pages,
+// as one of them may be about to change, and of page `index`. The file begins at the stream's position.
+std::vector<TTIFFPlaneForm> FormsOfTIFFPages(TStream& stream, int index, TTIFFPageTable& pages);
 
 // For the description of the first page, which programs of laboratories believe more than the tags. The
 // planes of an ImageJ stack must all be alike. In an OME file, each page must be a plane of one of its

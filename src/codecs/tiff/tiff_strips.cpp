@@ -42,23 +42,30 @@ void AppendPackBits(QByteArray& packed, const uint8_t* row, int64_t count) {
     appendPlain(plain, count);
 }
 
-// Makes one strip after the other, on one thread.
+// Makes one strip or tile after the other, on one thread.
 class TStripEncoder {
 public:
     // `rowDone` returns false to stop.
     TStripEncoder(const TTIFFWriterContext& page, const TIOParams& params, std::function<bool()> rowDone)
-        : fPage(page), fParams(params), fRowDone(std::move(rowDone)), fRow(size_t(page.RowBytes())) {}
+        : fPage(page), fParams(params), fRowDone(std::move(rowDone)),
+          fRow(size_t(page.BytesOf(page.BlockWidth()))) {}
 
-    QByteArray Encode(int firstRow, int rows);
+    // `left` is where a tile begins.
+    QByteArray Encode(int firstRow, int rows, int left);
 
 private:
     template <typename F>
     void ForEachRow(int firstRow, int rows, F&& take) {
         for (int y = firstRow; y < firstRow + rows && fRowDone(); ++y) {
-            fPage.GetRow(y, fRow.data(), fScratch);
+            if (fPage.TileWidth > 0)
+                GetRowOfTile(firstRow, y);
+            else
+                fPage.GetRow(y, fRow.data(), fScratch);
+            fPage.Predict(fRow, fScratch);
             take(fRow.data(), int64_t(fRow.size()));
         }
     }
+    void GetRowOfTile(int firstRow, int y);
     void AppendPlain(QByteArray& strip, int firstRow, int rows);
     QByteArray EncodeDeflate(int firstRow, int rows);
     QByteArray EncodeCodes(int firstRow, int rows);
@@ -66,13 +73,31 @@ private:
     const TTIFFWriterContext& fPage;
     const TIOParams& fParams;
     std::function<bool()> fRowDone;
+    int fLeft = 0;
     std::vector<uint8_t> fRow;
     std::vector<uint8_t> fScratch;
+    std::vector<uint8_t> fTileRows; // in full width, as the tile on the right has the same ones
+    int fFirstTileRow = -1;
     QByteArray fPlain, fLastPlain, fLast;
     std::unique_ptr<TDeflater> fDeflater;
 };
 
-QByteArray TStripEncoder::Encode(int firstRow, int rows) {
+// Tiles at the right and lower edges are filled up with zeros.
+void TStripEncoder::GetRowOfTile(int firstRow, int y) {
+    const size_t rowBytes = size_t(fPage.RowBytes()), left = size_t(fPage.BytesOf(fLeft));
+    if (std::exchange(fFirstTileRow, firstRow) != firstRow) {
+        const int height = fPage.Image().Height();
+        fTileRows.assign(rowBytes * size_t(fPage.RowsPerStrip), 0);
+        for (int row = 0; row < std::min(fPage.RowsPerStrip, height - firstRow); ++row)
+            fPage.GetRow(firstRow + row, fTileRows.data() + rowBytes * size_t(row), fScratch);
+    }
+    std::ranges::fill(fRow, 0);
+    std::copy_n(fTileRows.data() + rowBytes * size_t(y - firstRow) + left,
+                std::min(fRow.size(), rowBytes - left), fRow.data());
+}
+
+QByteArray TStripEncoder::Encode(int firstRow, int rows, int left) {
+    fLeft = left;
     QByteArray strip;
     if (fPage.Compression == tcNone)
         AppendPlain(strip, firstRow, rows);
@@ -80,12 +105,12 @@ QByteArray TStripEncoder::Encode(int firstRow, int rows) {
         ForEachRow(firstRow, rows,
                    [&](const uint8_t* row, int64_t count) { AppendPackBits(strip, row, count); });
     else
-        strip = fPage.Compression == tcDeflate ? EncodeDeflate(firstRow, rows) : EncodeCodes(firstRow, rows);
+        strip = IsDeflate(fPage.Compression) ? EncodeDeflate(firstRow, rows) : EncodeCodes(firstRow, rows);
     return strip;
 }
 
 void TStripEncoder::AppendPlain(QByteArray& strip, int firstRow, int rows) {
-    strip.reserve(rows * fPage.RowBytes());
+    strip.reserve(rows * int64_t(fRow.size()));
     ForEachRow(firstRow, rows, [&](const uint8_t* row, int64_t count) {
         strip.append(reinterpret_cast<const char*>(row), count);
     });
@@ -117,7 +142,7 @@ QByteArray TStripEncoder::EncodeCodes(int firstRow, int rows) {
                                               : fPage.Compression == tcGroup4 ? TCCITTEncoder::Group4
                                               : fPage.T4Options & 1           ? TCCITTEncoder::Group3_2D
                                                                               : TCCITTEncoder::Group3_1D;
-        TCCITTEncoder encoder(coding, fPage.Image().Width(), strip, fPage.FillOrder, hasFailed);
+        TCCITTEncoder encoder(coding, fPage.BlockWidth(), strip, fPage.FillOrder, hasFailed);
         ForEachRow(firstRow, rows, [&](const uint8_t* row, int64_t) { encoder.WriteRow(row); });
         encoder.Finish();
     }
@@ -127,7 +152,7 @@ QByteArray TStripEncoder::EncodeCodes(int firstRow, int rows) {
 }
 
 struct TStrips {
-    int Rows = 0; // of each strip
+    int Rows = 0; // of each strip or tile
     std::vector<uint32_t> Offsets;
     std::vector<uint32_t> ByteCounts;
 
@@ -152,9 +177,12 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
                        : page.RowsPerStrip > 0    ? page.RowsPerStrip
                                                   : usual;
     // Without compression, the strips lie one behind the other and can count as one.
-    const bool isOne = page.Compression == tcNone && wanted == height;
+    const bool isOne = page.Compression == tcNone && wanted == height && page.TileWidth == 0;
     TStrips strips;
     strips.Rows = isOne ? usual : wanted;
+    const int64_t across = (image.Width() - 1) / page.BlockWidth() + 1,
+                  down = (int64_t(height) + strips.Rows - 1) / strips.Rows,
+                  allRows = page.TileWidth > 0 ? across * down * strips.Rows : height;
 
     std::atomic<int64_t> rowsDone = 0;
     int percent = -1;
@@ -163,14 +191,15 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
     for (int thread = 0; thread < threads; ++thread)
         encoders.emplace_back(page, params, [&, thread] {
             const int64_t done = rowsDone++;
-            return thread == 0 ? NotifyProgressIfChanged(progress, int(done * 100 / height), percent)
+            return thread == 0 ? NotifyProgressIfChanged(progress, int(done * 100 / allRows), percent)
                                : !*progress.Aborting;
         });
     RunJobsInOrder(
-        threads, (int64_t(height) + strips.Rows - 1) / strips.Rows,
-        [&](int thread, int64_t strip) {
-            const int firstRow = int(strip * strips.Rows);
-            return encoders[size_t(thread)].Encode(firstRow, std::min(strips.Rows, height - firstRow));
+        threads, across * down,
+        [&](int thread, int64_t block) {
+            const int firstRow = int(block / across * strips.Rows),
+                      rows = page.TileWidth > 0 ? strips.Rows : std::min(strips.Rows, height - firstRow);
+            return encoders[size_t(thread)].Encode(firstRow, rows, int(block % across) * page.BlockWidth());
         },
         [&](int64_t, const QByteArray& strip) {
             strips.Write(stream, strip);
@@ -221,9 +250,12 @@ void WriteTIFFPixels(const TTIFFWriterContext& page, const TIOParams& params, TP
                      TStream& stream, TProgressRec& progress) {
     const TStrips strips = page.IsJPEG() ? WriteJPEG(page, params, directory, stream, progress)
                                          : WriteStrips(page, params, stream, progress);
-    directory.WriteSingleLong(278, uint32_t(strips.Rows));
-    directory.WriteMultiLong(stream, 273, strips.Offsets);
-    directory.WriteMultiLong(stream, 279, strips.ByteCounts);
+    const bool isTiled = page.TileWidth > 0;
+    if (isTiled)
+        directory.WriteSingleLong(322, uint32_t(page.TileWidth));
+    directory.WriteSingleLong(isTiled ? 323 : 278, uint32_t(strips.Rows));
+    directory.WriteMultiLong(stream, isTiled ? 324 : 273, strips.Offsets);
+    directory.WriteMultiLong(stream, isTiled ? 325 : 279, strips.ByteCounts);
 }
 
 }

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "codecs/tiff/tiff_stack.h"
 #include "params/tiff/tiff_bytes.h"
 
 namespace pixolan {
@@ -119,13 +120,9 @@ struct TTIFFWrittenParts {
     std::map<uint16_t, TLast> Last;
     int64_t Repeated = 0; // bytes
 
-    int PagesInAll = 1;      // the number that the file is to get
-    int64_t BytesToCome = 0; // of other pages that the file is to get
-    // How its first page is stored. Python leaves pages of another form out of a stack.
-    int Height = 0;
-    int RowsPerStrip = 0;
-    int Compression = 0;
-    void TakeFormOfFirstPage(TStream& document);
+    int PagesInAll = 1;                // the number that the file is to get
+    int64_t BytesToCome = 0;           // of other pages that the file is to get
+    std::vector<TTIFFPlaneForm> Forms; // from FormsOfTIFFPages, for pages that are to be like others
 
     // Returns the places that its pages had in the file of the first one, and -1 for those of other files.
     // Empty if they are the same as before.

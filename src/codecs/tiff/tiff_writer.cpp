@@ -217,12 +217,10 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     // The description of a stack also speaks of its other pages.
     const bool isAlone = written.PagesInAll == 1 && written.BytesToCome == 0;
     const bool isOfStack = !isAlone || written.OldPlaces;
-    const bool isDeflatedAlike = page.Compression == tcDeflate && written.Compression == tcAdobeDeflate,
-               isLikeFirst = size.Height == written.Height &&
-                             (isDeflatedAlike || page.Compression == written.Compression);
-    page.RowsPerStrip = isLikeFirst ? std::min(written.RowsPerStrip, size.Height)
-                        : isOfStack && page.Compression == tcNone ? size.Height
-                                                                  : 0;
+    if (isOfStack && page.Compression == tcNone)
+        page.RowsPerStrip = size.Height;
+    if (params.TIFF_StripCount == 0)
+        page.StoreLike(written.Forms);
     const QByteArray& text = params.EXIF_ImageDescription;
     const TTemporarily description(
         params.EXIF_ImageDescription,
@@ -232,8 +230,6 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteTIFFPixels(page, params, directory, stream, progress);
     if (*progress.Aborting)
         return 0;
-    if (isDeflatedAlike)
-        page.Compression = tcAdobeDeflate; // another number for the same
     WriteSampleTags(directory, stream, page, params);
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params, written);
@@ -360,34 +356,13 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 
 }
 
-void TTIFFWrittenParts::TakeFormOfFirstPage(TStream& document) {
-    PeekStream(document, false, [&] {
-        TShiftedStream file(document, document.Position());
-        const std::optional<TTIFFLayout> layout = ReadTIFFHeader(file);
-        if (!layout)
-            return false;
-        TPXTIFFIFDReader first;
-        first.Stream = &file;
-        first.SetLayout(*layout);
-        if (!first.LoadIFD(layout->FirstIFD))
-            return false;
-        const auto read = [&](uint16_t tag, int otherwise) {
-            return int(std::min<int64_t>(first.ReadInteger(tag, 0, otherwise), INT_MAX));
-        };
-        Height = read(257, 0);
-        Compression = read(259, tcNone);
-        RowsPerStrip = first.HasTag(322) ? 0 : read(278, INT_MAX); // the page may be divided into tiles
-        return true;
-    });
-}
-
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies,
                     TTIFFWrittenParts* pagesBefore) {
     TTIFFWrittenParts none;
     TTIFFWrittenParts& written = pagesBefore ? *pagesBefore : none;
-    if (insert && written.Height == 0)
-        written.TakeFormOfFirstPage(stream);
+    if (insert && written.Forms.empty())
+        written.Forms = FormsOfTIFFPages(stream, 0, params.TIFF_Pages);
     return WriteOrInsert(stream, insert, params, progress, offsets,
                          [&](TStream& file, TProgressRec& flagged) {
                              return WritePage(file, bitmap, params, flagged, written, smallerCopies);

@@ -106,7 +106,7 @@ static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, TStream& document) 
     TProgressRec progress = io.ProgressRecord();
     TTIFFWrittenParts written;
     written.BytesToCome = document.Size();
-    written.TakeFormOfFirstPage(document);
+    written.Forms = FormsOfTIFFPages(document, io.Params().TIFF_ImageIndex(), io.Params().TIFF_Pages);
     const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
                                            toFromHeader, SmallerCopiesFor(io), &written) > 0;
     return isWritten ? file : nullptr;

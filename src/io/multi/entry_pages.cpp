@@ -102,6 +102,11 @@ TPXPictureMaker TEntryPages::InFile(int idx, TIOFileType fileType) {
     return make;
 }
 
+TPXPictureMaker TEntryPages::Original(int idx, TIOFileType fileType) {
+    const TPXImageInfo* info = fIO.List().GetImageInfo(idx);
+    return info && info->MakeOriginal ? info->MakeOriginal : InFile(idx, fileType);
+}
+
 std::vector<int> TEntryPages::PlacesInFileOf(int idx, const std::vector<int>& entries) const {
     struct TPlace {
         const TStoredTIFF* File;
@@ -151,7 +156,7 @@ TPXPictureMaker TEntryPages::Undone(int idx, TIOFileType fileType) {
     const TPXImageInfo* info = list.GetImageInfo(idx);
     if (!info || !info->image || list.IsLent(idx))
         return nullptr;
-    const TPXPictureMaker page = info->MakeOriginal ? info->MakeOriginal : InFile(idx, fileType);
+    const TPXPictureMaker page = Original(idx, fileType);
     const auto* tiff = page.target<TStoredTIFFPage>();
     const bool isFiner =
         fileType == ioDICOM ? page.target<TStoredDICOMFrame>() != nullptr : tiff && IsFinerThanPicture(*tiff);
@@ -252,7 +257,7 @@ void TEntryPages::FreeFrom(const QString& fileName) {
             list.SetPendingImage(idx, {params.Width, params.Height}, page);
             continue;
         }
-        const TPXPictureMaker original = info.MakeOriginal ? info.MakeOriginal : InFile(idx, fileType);
+        const TPXPictureMaker original = Original(idx, fileType);
         if (const TPXBitmap* lent = fIO.AccessImageBitmap(idx, true)) {
             const TPXBitmap pixels(*lent);
             const bool isPartial = info.IsPartial;

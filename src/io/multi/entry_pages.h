@@ -24,8 +24,10 @@ public:
     // Returns what makes the picture of that page. Null when there is none, or when the file is of another
     // type.
     TPXPictureMaker InFile(int idx, TIOFileType fileType);
-    // Does the same, but returns null for a picture that was changed since it came from its file, or that is
-    // lent and may be changed at any time.
+    // Does the same, also when the file has been replaced since the picture was loaded.
+    TPXPictureMaker Original(int idx, TIOFileType fileType);
+    // Does the same as InFile, but returns null for a picture that was changed since it came from its file,
+    // or that is lent and may be changed at any time.
     TPXPictureMaker Unchanged(int idx, TIOFileType fileType);
     // Whether the entry has exactly the parameters of its page, as only this save has read them.
     bool HasParamsOfPage(int idx) const;

@@ -84,7 +84,12 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         write(index > 0);
         pages = std::exchange(params.TIFF_Pages, {});
     };
+    std::shared_ptr<TStoredTIFF> likeThoseOf; // the file that `written` has the forms of pages from
     const auto write = [&](TPXImageWrite& page) {
+        const TPXPictureMaker original = fPages->Original(page.Source, ioTIFF);
+        const auto* const stored = original.target<TStoredTIFFPage>();
+        if (stored && std::exchange(likeThoseOf, stored->File) != stored->File)
+            written.Forms = stored->File->FormsBeside(stored->Index);
         append(page.Index, page.Params, [&](bool insert) {
             TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader, {},
                             &written);

@@ -198,6 +198,12 @@ bool TWantedTIFFPage::IsSameAs(const TWantedTIFFPage& other) const {
            fStored.File->AreSame(fStored.Index, other.fStored.Index);
 }
 
+std::vector<TTIFFPlaneForm> TStoredTIFF::FormsBeside(int page) {
+    const std::lock_guard locked(Lock);
+    fBytes->SetPosition(0);
+    return FormsOfTIFFPages(*fBytes, page, fPages);
+}
+
 bool TStoredTIFF::HoldsOtherSamples(int page, bool stretchesFloats) {
     const std::lock_guard locked(Lock);
     fBytes->SetPosition(0);

@@ -44,6 +44,7 @@ public:
     // nothing for a damaged page, for a file that is too large for a classic one, and for a big-endian page
     // that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
+    std::vector<TTIFFPlaneForm> FormsBeside(int page); // see FormsOfTIFFPages
     // See HoldsOtherSamples in way_back.h.
     bool HoldsOtherSamples(int page, bool stretchesFloats);
     // Whether the tags of two pages are equal, including the positions of their pixels
