@@ -980,6 +980,16 @@ TEST_F(FileCommands, EachBarInADocumentBringsTheQuestionAgainButNotEachLayerOfAC
     EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
     EXPECT_TRUE(EnterKeepsLayers);
 
+    // The program's own layers file is kept by the user, but others may get a PSD file.
+    ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
+    drawBar(10);
+    EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, "own.qzn"), 0);
+    for (const QString name : {"own.psd", "opened.psd"}) {
+        EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes, name), 1);
+        EXPECT_FALSE(EnterKeepsLayers) << qPrintable(name);
+        ASSERT_TRUE(OpenPicture(view, {Path("own.qzn")}));
+    }
+
     // A save that was called off has given the picture no such file.
     ASSERT_TRUE(OpenPicture(view, {Path("scan.png")}));
     view.LayersAdd(QString("Title"), 12, clBlack, "Arial", TFontStyles(), 20, 20);

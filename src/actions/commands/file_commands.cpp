@@ -122,7 +122,7 @@ TMsgLanguageWords QuestionAbout(TLoss loss) {
 // undo them. The user is asked again only when other layers hide something, and once for all layers of a
 // collage or poster. Enter keeps the layers of a picture that already has a file with them, but not in a new
 // PDF document, which others may get. There is no question about the program's own layers files, which are
-// chosen for their layers. Returns False if the user cancels the saving.
+// chosen for their layers, and they don't count as such a file. Returns False if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
     const TKeptLayers kept = LayersSavedIn(name, view);

@@ -29,7 +29,7 @@ struct TAboutLayers {
     QString FlatFile;    // can hold layers, but is to get one merged picture
     QString CoveredFile; // may show hidden parts to others, or was opened with them
     THidingLayers Known; // those that hid these parts
-    // Whether the picture was opened or saved with layers
+    // Whether the picture was opened or saved with layers, other than in the program's own layers file
     bool KeepsLayers = false;
     // The size of the whole picture when the user chose to keep what they hide. More layers then bring no
     // question, except figures in a PDF document, which may be there to hide a name.

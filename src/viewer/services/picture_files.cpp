@@ -170,7 +170,7 @@ void OpenLayers(TPixolanView& view, const QString& fileName, TIOFileType type, i
             // Others can already uncover in the file what is hidden now.
             AboutLayers(view).CoveredFile = fileName;
             AboutLayers(view).Known = HidingLayers(view);
-            AboutLayers(view).KeepsLayers = view.LayersCount() > 1 && type != ioPDF;
+            AboutLayers(view).KeepsLayers = view.LayersCount() > 1 && type != ioPDF && type != ioPXN;
             view.SetModified(false);
         }
         io.ShowLoaded();
