@@ -247,8 +247,8 @@ public:
     // Returns the pixels per point with which a page becomes a picture that the user goes on to edit: those
     // of a scan, or more for a higher `dpi`, as long as the memory has room for them.
     double ScaleOfPicture(int page, double dpi = 0) const;
-    // Replaces all that the page shows by a picture of it, so that nobody can uncover what was hidden.
-    void TurnIntoPicture(int page);
+    // Replaces all that these pages show by pictures, so that nobody can uncover what was hidden.
+    void TurnIntoPictures(const std::vector<int>& pages);
 
 private:
     friend class TPdfObject;

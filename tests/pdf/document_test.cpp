@@ -496,6 +496,25 @@ TEST_F(PdfDocument, NothingOfADeletedPageIsSaved) {
     EXPECT_TRUE(IsSound(Saved()));
 }
 
+// Each change writes the whole document, which would take minutes if every page were a change.
+TEST_F(PdfDocument, AllPagesBecomePicturesInOneChange) {
+    std::vector<QImage> before;
+    std::vector<int> pages;
+    for (int page = 0; page < document.PageCount(); ++page) {
+        before.push_back(PictureOf(Sample(), page));
+        pages.push_back(page);
+    }
+    int changes = 0;
+    document.OnChange = [&](int) { ++changes; };
+    document.TurnIntoPictures(pages);
+    EXPECT_EQ(changes, 1);
+    const QString file = Saved();
+    EXPECT_EQ(TextOf(file), "|||");
+    EXPECT_TRUE(IsSound(file));
+    for (const int page : pages)
+        EXPECT_LT(ShareWithoutLike(PictureOf(file, page), before[size_t(page)]), 0.02) << page;
+}
+
 TEST_F(PdfDocument, AProtectedOneStaysProtected) {
     document.LoadFromFile(TestData("pdf/protected.pdf"), "sesame");
     ASSERT_TRUE(document.DeletePages({0}));

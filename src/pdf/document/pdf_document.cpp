@@ -423,20 +423,27 @@ double TPdfDocument::ScaleOfPicture(int page, double dpi) const {
     return std::min(std::max(dpi, ScanDPI) / 72, std::sqrt(MostPixels / (points.width() * points.height())));
 }
 
-void TPdfDocument::TurnIntoPicture(int page) {
-    const QSizeF points = PageSize(page);
-    const double scale = ScaleOfPicture(page);
-    TPXBitmap picture;
-    RenderPage(page,
-               {.Size = {RoundCoordinate(points.width() * scale), RoundCoordinate(points.height() * scale)}},
-               picture);
-    Change(page, [&](IPdfStructure& structure) {
-        TPXPDFBuilder builder(structure, -1, {});
-        const int look = builder.AddPage({RoundCoordinate(points.width()), RoundCoordinate(points.height())});
-        builder.AddImage({0, 0, points.width(), points.height()}, picture, 0, 1, TIOParams());
-        builder.FinishPage();
-        structure.ReplacePage(page, look);
-    });
+void TPdfDocument::TurnIntoPictures(const std::vector<int>& pages) {
+    if (pages.empty())
+        return;
+    const auto edit = [&](IPdfStructure& structure) {
+        for (const int page : pages) {
+            const QSizeF points = PageSize(page);
+            const double scale = ScaleOfPicture(page);
+            TPXBitmap picture;
+            RenderPage(
+                page,
+                {.Size = {RoundCoordinate(points.width() * scale), RoundCoordinate(points.height() * scale)}},
+                picture);
+            TPXPDFBuilder builder(structure, -1, {});
+            const int look =
+                builder.AddPage({RoundCoordinate(points.width()), RoundCoordinate(points.height())});
+            builder.AddImage({0, 0, points.width(), points.height()}, picture, 0, 1, TIOParams());
+            builder.FinishPage();
+            structure.ReplacePage(page, look);
+        }
+    };
+    Change(-1, edit, fOrder);
 }
 
 }

@@ -214,8 +214,7 @@ void TPXPdfViewer::SaveToStream(TStream& stream) {
     if (!HasNotes() && hiding.empty())
         return fDocument->SaveToStream(stream);
     const std::unique_ptr<TPdfDocument> copy = HasNotes() ? CopyWithNotes() : fDocument->Copy();
-    for (const int page : hiding)
-        copy->TurnIntoPicture(page);
+    copy->TurnIntoPictures(hiding);
     copy->SaveToStream(stream);
 }
 
@@ -229,10 +228,9 @@ void TPXPdfViewer::ShowSavedPictures() {
         return;
     {
         const TTemporarily silence(fDocument->OnChange, {});
-        for (const int page : hiding) {
-            fDocument->TurnIntoPicture(page);
+        fDocument->TurnIntoPictures(hiding);
+        for (const int page : hiding)
             fPartlyHidden.erase(fDocument->PageNumber(page));
-        }
     }
     HidesForGood = false;
     ClearSelection();
