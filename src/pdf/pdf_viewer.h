@@ -103,7 +103,7 @@ public:
     void TurnPage(int step);
     bool ShowAllPages() const override { return fShowAllPages; }
     void SetShowAllPages(bool all);
-    // Turns only the display, not the document.
+    // Turns only the display, not the document, and only until that is closed.
     TPXPdfPageRotation ViewRotation() const { return fViewRotation; }
     void SetViewRotation(TPXPdfPageRotation rotation);
     // Makes the page that fills most of the window the current one, unless the current page is still

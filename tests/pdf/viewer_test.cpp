@@ -100,6 +100,12 @@ TEST_F(PdfViewer, WhateverTakesTheDocumentsPlaceClosesIt) {
     EXPECT_FALSE(pdf.DocValid());
 }
 
+TEST_F(PdfViewer, OnlyTheOpenDocumentIsShownTurned) {
+    pdf.SetViewRotation(pxpr90Clockwise);
+    ASSERT_TRUE(view.IO().LoadFromFile(file, true));
+    EXPECT_EQ(pdf.ViewRotation(), pxprNormal);
+}
+
 TEST_F(PdfViewer, AmongAllPagesTheCurrentOneFollowsScrolling) {
     view.SetMouseInteractGeneral({miSelect});
     pdf.SetShowAllPages(true);

@@ -202,6 +202,7 @@ void TPXPdfViewer::Close() {
     fDragAnchor.reset();
     fDocument->Close();
     fPageIndex = 0;
+    fViewRotation = pxprNormal; // the next document may not lie on its side
     fPageModified = fNotesStay = HidesForGood = false;
     fPartlyHidden.clear();
     fPastedUpon.clear();
