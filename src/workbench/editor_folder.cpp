@@ -364,17 +364,18 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
     fWindow.statusBar()->showMessage(news);
 
     const QString chosen = ChosenFile();
-    const bool isShown = NameAfterMove(chosen, oldName, {}) != chosen, isSaved = !fView.Modified();
+    // A picture stays when the whole folder that it is in is moved or renamed, but not when that is deleted.
+    const bool isGone = newName.isEmpty() ? NameAfterMove(chosen, oldName, {}) != chosen : oldName == chosen,
+               isSaved = !fView.Modified();
     FollowMovedFile(fView, oldName, newName);
     if (newName.isEmpty() && oldName == fMarkedFile)
         fMarkedFile.clear(); // it is marked again when it is saved anew
-    if (!isShown)
+    if (!isGone)
         return;
     fIsForMenu = false; // the command was for the shown file, so the next one may be opened
     if (isSaved)
         fView.SetModified(false);
-    // The folder that the picture is in was renamed, or the user has gone on to another one.
-    if (oldName != chosen || ExtractFilePath(oldName) != Folder())
+    if (ExtractFilePath(oldName) != Folder()) // the user has gone on to another folder
         return;
     fWindow.Soon([=, this] {
         if (fView.Modified()) // its marked neighbour couldn't be chosen otherwise

@@ -1986,6 +1986,12 @@ TEST_F(EditorWindow, APictureStaysOpenWhenItsFolderIsRenamedInTheList) {
     EXPECT_EQ(view.IO().Params().Filename, after + "/3.png");
     EXPECT_TRUE(view.Proc().CanUndo());
     EXPECT_FALSE(view.Modified());
+
+    // But it goes with a folder that is deleted.
+    QDir(after).removeRecursively();
+    files.OnFileMoved(files, after, {});
+    Rest();
+    EXPECT_FALSE(view.Proc().CanUndo());
 }
 
 TEST_F(EditorWindow, AMenuInAnotherFolderLeavesTheOpenPicture) {
