@@ -21,6 +21,7 @@
 
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxxDefs.h"
+#include "pdf/document/reading_order.h"
 #include "platform/engines/pdf_engine.h"
 #include "platform/graphics/graphics.h"
 
@@ -259,7 +260,8 @@ private:
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        bool Sideways = false; // the text runs sideways, as the page is turned
+        bool FromCopy = false; // whether the text is read from `CopyForText`
+        TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};
         std::optional<std::vector<TPdfAnnotation>> Annotations = {};
         std::optional<std::vector<TPdfUnseenNote>> UnseenNotes = {};
@@ -281,7 +283,7 @@ private:
     QTransform UserToPage(int page) const;
     void PaintNotes(int page, QSize size, QPoint corner, QImage& image) const;
     IPdfDisplay& Display() const;
-    IPdfDisplay& Unturned() const;
+    IPdfDisplay& CopyForText() const;
     IPdfDisplay& TextSource(int page) const;
     QTransform UserToReading(int page) const; // to the page as the source of its text shows it
     TPdfText InPagePoints(int page, TPdfText text) const;
@@ -300,7 +302,7 @@ private:
     bool fHasLostSignature = false;
     std::unique_ptr<IPdfStructure> fStructure;
     mutable std::unique_ptr<IPdfDisplay> fDisplay; // null until a page is shown
-    mutable std::unique_ptr<IPdfDisplay> fUnturned;
+    mutable std::unique_ptr<IPdfDisplay> fCopyForText;
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;
     mutable std::vector<TPage> fPages;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "pdf/document/page_space.h"
+#include "pdf/document/reading_order.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -62,30 +63,38 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
     return text;
 }
 
-// The engine mixes up lines that run down the page, so their text is read from an unturned copy.
+// The engine mixes up lines that run down the page, and those with Hebrew or Arabic letters among others. So
+// their text is read from a copy where they are neither turned nor written from right to left.
 const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
     if (!known.Text) {
-        const TPdfText shown = InPagePoints(page, Display().Text(page, UserToPage(page)));
-        known.Sideways = GetPageRotation(page) % 2 == 1 && RunsDown(shown);
-        known.Text = known.Sideways ? InPagePoints(page, Unturned().Text(page, UserToReading(page))) : shown;
+        TPdfText text = Display().Text(page, UserToPage(page));
+        const int quarters = GetPageRotation(page);
+        const bool isFromRight = HasLettersFromRight(text.Text);
+        known.FromCopy =
+            quarters % 2 == 1 ? RunsDown(InPagePoints(page, text)) : quarters == 0 && isFromRight;
+        if (known.FromCopy && isFromRight)
+            std::tie(text, known.Order) = ReadWithStandIns(CopyForText(), page, UserToReading(page));
+        else if (known.FromCopy)
+            text = CopyForText().Text(page, UserToReading(page));
+        known.Text = InPagePoints(page, text);
     }
     return *known.Text;
 }
 
 IPdfDisplay& TPdfDocument::TextSource(int page) const {
     PageText(page);
-    return Page(page).Sideways ? Unturned() : Display();
+    return Page(page).FromCopy ? CopyForText() : Display();
 }
 
 QTransform TPdfDocument::PageToReading(int page) const {
     PageText(page);
-    return QuarterTurns(Page(page).Sideways ? -GetPageRotation(page) : 0, PageSize(page));
+    return QuarterTurns(Page(page).FromCopy ? -GetPageRotation(page) : 0, PageSize(page));
 }
 
 QTransform TPdfDocument::UserToReading(int page) const {
     TPdfPageFrame frame = Structure().Frame(page);
-    if (Page(page).Sideways)
+    if (Page(page).FromCopy)
         frame.Quarters = 0;
     return pixolan::UserToPage(frame);
 }
@@ -95,8 +104,14 @@ TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
     const int first = std::clamp(range.First, 0, length), count = std::clamp(range.Count, 0, length - first);
     if (count == length)
         return PageText(page);
-    return count == 0 ? TPdfText()
-                      : InPagePoints(page, TextSource(page).Text(page, UserToReading(page), first, count));
+    if (count == 0)
+        return {};
+    TPdfText text{PageText(page).Text.mid(first, count), {}};
+    for (const auto& [start, end] : Page(page).Order.Told(first, first + count)) {
+        const TPdfText told = TextSource(page).Text(page, UserToReading(page), start, end - start);
+        text.Boxes.insert(text.Boxes.end(), told.Boxes.begin(), told.Boxes.end());
+    }
+    return InPagePoints(page, text);
 }
 
 bool TPdfDocument::HasTextAt(int page, QPointF point) const {
@@ -122,12 +137,26 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
         return int(text.Text.size());
     if (box == text.Boxes.front() && read.y() < line.top() - line.height())
         return 0;
-    const TPdfText first = TextOf(page, {int(text.Text.indexOf(text.Text.trimmed().left(1))), 1});
+    TPdfText first;
+    for (int i = 0; first.Text.trimmed().isEmpty() && i < text.Text.size(); ++i)
+        first = InPagePoints(page, TextSource(page).Text(page, UserToReading(page), i, 1));
     const QTransform toUser = UserToPage(page).inverted();
     const QPointF start = (first.Boxes.empty() ? text.Boxes : first.Boxes).front().center();
-    const int caret = TextSource(page).LettersBefore(page, UserToReading(page), toUser.map(start),
-                                                     toUser.map(Nearest(point, box)));
-    return std::clamp(caret, 0, int(text.Text.size()));
+    const QPointF nearest = toUser.map(Nearest(point, box));
+    const int told = TextSource(page).LettersBefore(page, UserToReading(page), toUser.map(start), nearest);
+    const auto& carets = Page(page).Order.Carets;
+    if (carets.empty())
+        return std::clamp(told, 0, int(text.Text.size()));
+    // Where the direction changes, the letters at both sides of the place have different carets.
+    const int before = std::clamp(told - 1, 0, int(carets.size()) - 1);
+    const int behind = std::clamp(told, 0, int(carets.size()) - 1);
+    if (carets[size_t(before)].second != carets[size_t(behind)].first)
+        for (const int letter : {before, behind})
+            for (const QRectF& on : TextSource(page).Text(page, UserToReading(page), letter, 1).Boxes)
+                if (on.left() <= nearest.x() && nearest.x() <= on.right())
+                    return nearest.x() < on.center().x() ? carets[size_t(letter)].first
+                                                         : carets[size_t(letter)].second;
+    return carets[size_t(before)].second;
 }
 
 std::optional<TPdfTextRange> TPdfDocument::Find(int page, const TPdfSearch& search, int from) const {

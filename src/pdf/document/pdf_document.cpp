@@ -158,7 +158,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     fDisplay = structure->HasWholePageTree() ? nullptr : Show(bytes, *structure, tried);
     fIsSigned = isSigned;
     fHasLostSignature = false;
-    fUnturned.reset();
+    fCopyForText.reset();
     fStructure = std::move(structure);
     fBytes = bytes;
     fFile = std::move(file);
@@ -180,7 +180,7 @@ void TPdfDocument::Close() {
     fOrder.clear();
     fOrderInFile.clear();
     fDisplay.reset();
-    fUnturned.reset();
+    fCopyForText.reset();
     fStructure.reset();
     fBytes.clear();
     fFile.reset();
@@ -244,20 +244,20 @@ IPdfDisplay& TPdfDocument::Display() const {
 
 void TPdfDocument::SetGoesOn(std::function<bool()> goesOn) {
     fGoesOn = std::move(goesOn);
-    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+    for (IPdfDisplay* display : {fDisplay.get(), fCopyForText.get()})
         if (display)
             display->SetGoesOn(fGoesOn);
 }
 
 void TPdfDocument::SetPatience(std::optional<int> milliseconds) {
     fPatience = milliseconds;
-    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+    for (IPdfDisplay* display : {fDisplay.get(), fCopyForText.get()})
         if (display)
             display->SetPatience(fPatience);
 }
 
 void TPdfDocument::Rest() {
-    for (IPdfDisplay* display : {fDisplay.get(), fUnturned.get()})
+    for (IPdfDisplay* display : {fDisplay.get(), fCopyForText.get()})
         if (display)
             display->Rest();
 }
@@ -280,15 +280,16 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
-// Returns the document without the rotation of its pages.
-IPdfDisplay& TPdfDocument::Unturned() const {
-    if (!fUnturned) {
+// Returns the document without the rotation of its pages, and with stand-ins for letters.
+IPdfDisplay& TPdfDocument::CopyForText() const {
+    if (!fCopyForText) {
         const auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
         for (int page = 0; page < PageCount(); ++page)
             copy->SetRotation(page, 0);
-        fUnturned = Show(copy->Write(), *copy, fPassword);
+        copy->UseStandIns();
+        fCopyForText = Show(copy->Write(), *copy, fPassword);
     }
-    return *fUnturned;
+    return *fCopyForText;
 }
 
 TPdfDocument::TOrder TPdfDocument::NewPages(int count) {
@@ -307,7 +308,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         if (display->PageCount() != structure.PageCount())
             throw DamagedPages();
         fDisplay = std::move(display);
-        fUnturned.reset();
+        fCopyForText.reset();
         fBytes = bytes;
         fHasLostSignature = fHasLostSignature || std::exchange(fIsSigned, false);
     } catch (...) {

@@ -11,6 +11,7 @@
 
 #include "platform/adapters/pdf_structure/belongings.h"
 #include "platform/adapters/pdf_structure/form_fields.h"
+#include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/adapters/pdf_structure/told_words.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
@@ -295,6 +296,19 @@ public:
         Guarded([&] { pixolan::TellWords(fPdf, texts); });
     }
 
+    void UseStandIns() override {
+        Guarded([&] {
+            for (const TObject& object : fPdf.getAllObjects()) {
+                TObject letters = Key(object, "/ToUnicode");
+                TBytesPipeline table;
+                bool isDecoded = false;
+                if (letters.isStream() &&
+                    letters.pipeStreamData(&table, &isDecoded, 0, qpdf_dl_generalized, true) && isDecoded)
+                    SetDeflated(letters, WithStandIns(table.Bytes));
+            }
+        });
+    }
+
     void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) override {
         Guarded([&] {
             // Frames of an animation often repeat each other.
@@ -367,7 +381,8 @@ public:
         });
     }
 
-    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright) override {
+    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
+                             bool usesStandIns) override {
         const TPdfPageFrame frame = Frame(page);
         return Guarded([&] {
             TQpdfStructure variants;
@@ -387,6 +402,8 @@ public:
                      {"/Contents", variants.fPdf.newStream(content.toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
+            if (usesStandIns)
+                variants.UseStandIns();
             return variants.Write();
         });
     }

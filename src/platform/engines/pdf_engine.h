@@ -137,6 +137,24 @@ struct TPdfUnseenNote {
     double Opacity = 1;
 };
 
+// Whether a letter belongs to Hebrew, Arabic or one of their neighbours.
+constexpr bool IsWrittenFromRight(char16_t letter) {
+    return (letter >= 0x590 && letter < 0x900) || (letter >= 0xFB1D && letter < 0xFE00) ||
+           (letter >= 0xFE70 && letter < 0xFEFF);
+}
+
+// Returns a rare Chinese letter for one that is written from right to left, and any other letter itself.
+constexpr char16_t StandInFor(char16_t letter) {
+    return IsWrittenFromRight(letter) ? char16_t(letter ^ (letter < 0x900 ? 0x3000 : 0xC000)) : letter;
+}
+
+constexpr char16_t LetterBehind(char16_t standIn) {
+    for (const char16_t letter : {char16_t(standIn ^ 0x3000), char16_t(standIn ^ 0xC000)})
+        if (StandInFor(letter) == standIn)
+            return letter;
+    return standIn;
+}
+
 class IPdfStructure {
 public:
     virtual ~IPdfStructure() = default;
@@ -182,6 +200,9 @@ public:
     // Some words are told by unseen letters, in fonts whose names begin with `UnseenFont`.
     virtual void TellWords(const std::vector<std::vector<TDrawnText>>& texts) = 0;
     static constexpr const char* UnseenFont = "/Unseen";
+    // Tells readers the stand-ins of letters. Each reader has an order of its own for a line with letters
+    // that are written from right to left. Any other line is told from left to right.
+    virtual void UseStandIns() = 0;
 
     // Draws over the content of the page. `place` maps the unit square, or the user space of the source's
     // page.
@@ -195,7 +216,8 @@ public:
     virtual void SetContent(int page, const QByteArray& content) = 0;
     // Writes an unprotected document with a copy of the page for each of the contents. The copies are upright
     // or turned like the page, and have no annotations.
-    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright) = 0;
+    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
+                                     bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.
     virtual QString FontName(int page, const QByteArray& font) = 0;
     virtual bool IsImage(int page, const QByteArray& object) = 0;

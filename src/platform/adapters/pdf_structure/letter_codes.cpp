@@ -73,4 +73,24 @@ QByteArray LetterCodes(const TLetterTable& letters, int bytes) {
     return table + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
 }
 
+QByteArray WithStandIns(const QByteArray& table) {
+    static const QRegularExpression lamBeforeAlef(QStringLiteral("(0644)(062[2357])"));
+    static const QRegularExpression block(QStringLiteral("beginbf(?:char|(range))(.*?)endbf"),
+                                          QRegularExpression::DotMatchesEverythingOption);
+    // The letters come after their shape, or after the first and the last one of several.
+    static const QRegularExpression ofShape(QStringLiteral(R"(<\w+>\s*<(\w+)>)")),
+        ofRange(QStringLiteral(R"(<\w+>\s*<\w+>\s*(<\w+>|\[[^]]*))")), code(QStringLiteral("\\w{4}"));
+    // Arabic lam and alef are one shape, for which most programs tell them as they are written.
+    QString changed = QString::fromLatin1(table).replace(lamBeforeAlef, QStringLiteral("\\2\\1"));
+    for (const QRegularExpressionMatch& lines : block.globalMatch(changed))
+        for (const QRegularExpressionMatch& line :
+             (lines.hasCaptured(1) ? ofRange : ofShape).globalMatch(lines.captured(2)))
+            for (const QRegularExpressionMatch& letter : code.globalMatch(line.captured(1))) {
+                const char16_t standIn = StandInFor(char16_t(letter.captured().toUShort(nullptr, 16)));
+                changed.replace(lines.capturedStart(2) + line.capturedStart(1) + letter.capturedStart(), 4,
+                                QString::number(standIn, 16).rightJustified(4, u'0'));
+            }
+    return changed.toLatin1();
+}
+
 }

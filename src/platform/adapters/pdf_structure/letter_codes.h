@@ -16,5 +16,7 @@ using TLetterTable = std::map<ushort, QString>; // the letters of each shape tha
 TLetterTable ReadLetters(const TObject& table);
 // Returns a table for a font whose shapes have numbers of so many bytes.
 QByteArray LetterCodes(const TLetterTable& letters, int bytes);
+// Returns a table of any program with the stand-ins of its letters.
+QByteArray WithStandIns(const QByteArray& table);
 
 }

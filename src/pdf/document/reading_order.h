@@ -1,0 +1,28 @@
+// The order in which a text was written, found from that in which it is seen.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "platform/engines/pdf_engine.h"
+
+namespace pixolan {
+
+// Where the written letters of a page stand in the text that the engine tells. Without places, it is the
+// same.
+struct TReadingOrder {
+    std::vector<int> Places = {};                 // of the written letters
+    std::vector<std::pair<int, int>> Carets = {}; // those at the left and the right edge of each told letter
+
+    // Returns the told pieces, each with its start and end, that hold the written letters from `first` to
+    // `end`.
+    std::vector<std::pair<int, int>> Told(int first, int end) const;
+};
+
+bool HasLettersFromRight(const QString& text);
+// Reads a page of a document with stand-ins (see `StandInFor`), whose lines are told from left to right.
+// Returns its text as it was written.
+std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page,
+                                                    const QTransform& toShown);
+
+}

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include "io/pixolanio.h"
+#include "pdf/judges.h"
+#include "pdf/pxxPdfiumCore.h"
+#include "support/read_file.h"
+#include "viewer/pixolanview.h"
+
+using namespace pixolan;
+
+namespace {
+
+class PdfReadingOrder : public testing::Test {
+protected:
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("lines.pdf");
+};
+
+TEST_F(PdfReadingOrder, LinesInTwoDirectionsAreReadFoundAndMarkedAsTheyWereWritten) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"עברית with English (and 12) סוף.", "English"},
+        {"המחיר הוא 12.50 ש\"ח (כולל מע\"מ)", "12.50"},
+        {"קובץ report.pdf נשמר", "report.pdf"},
+        {"השתמשו ב-Pixolan כדי לפתוח PDF, ואז שמרו.", "לפתוח"},
+        {"He said \"שלום עולם\" (twice), and left.", "שלום עולם"},
+        {"תאריך: 01/02/2027", "תאריך"},
+        {"اللغة العربية with English (and 12) نهاية", "نهاية"},
+        {"العدد ١٢٣ هنا", "١٢٣"},
+        {"שלום 👍 PDF סוף", "סוף"}};
+    for (const auto& [line, word] : cases) {
+        SCOPED_TRACE(line);
+        TPixolanView view;
+        view.Assign(TPXBitmap(600, 100, clWhite));
+        view.LayersAdd(QString(line), 18, clBlack, QString("DejaVu Sans"), TFontStyles(), 9, 20);
+        view.IO().SaveToFile(file, 0);
+        TPdfDocument document;
+        document.LoadFromFile(file);
+        const QString text = document.PageText(0).Text;
+        EXPECT_EQ(text.trimmed().toStdString(), line);
+        ASSERT_FALSE(document.Objects(0).empty());
+        EXPECT_EQ(document.Objects(0)[0].GetText().trimmed().toStdString(), line);
+        const std::optional<TPdfTextRange> hit = document.Find(0, {word}, 0);
+        ASSERT_TRUE(hit);
+        QRectF box;
+        for (const QRectF& part : document.TextOf(0, *hit).Boxes)
+            box |= part;
+        const int left = document.CaretAt(0, {box.left() + 0.1, box.center().y()});
+        const int right = document.CaretAt(0, {box.right() - 0.1, box.center().y()});
+        EXPECT_EQ(text.mid(std::min(left, right), std::abs(right - left)).toStdString(), word);
+    }
+}
+
+TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"(cba 12)", "12 אבג"},
+        {"(a)1100(b)1100(c)", "אבג"}, // each letter is drawn left of the one before
+        {"(\\(b\\) a)", "א (ב)"},     // the brackets are told as they are seen
+        {"(\\)b\\( a)", "א (ב)"},     // as they were written
+        {"(mls)", "سلام"}};           // one shape stands for two letters
+    for (const auto& [drawn, words] : cases) {
+        const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td [") + drawn + "] TJ ET",
+                         letters = "1 beginbfrange <61> <63> <05D0> endbfrange\n"
+                                   "3 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633> endbfchar";
+        const auto stream = [](const QByteArray& bytes) {
+            return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes +
+                   "\nendstream endobj\n";
+        };
+        TFileStream(file, fmCreate)
+            .WriteBytes(
+                "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+                "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R"
+                " /Resources << /Font << /F 5 0 R >> >> >> endobj\n4 0 obj " +
+                stream(content) +
+                "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >> endobj\n"
+                "6 0 obj " +
+                stream(letters) + "trailer << /Root 1 0 R /Size 7 >>\n%%EOF\n");
+        TPdfDocument document;
+        document.LoadFromFile(file);
+        EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words) << drawn;
+    }
+}
+
+}
