@@ -533,7 +533,8 @@ public:
 
     // Returns the number of pages. `autoOrient` turns the picture to suit the paper.
     int PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content = {},
-                   const TPXPrintHeading& heading = {}, bool autoOrient = false);
+                   const TPXPrintHeading& heading = {}, bool autoOrient = false,
+                   const std::function<bool(int percent)>& goesOn = {}); // see PrintImageEx
     // Prints on the printer, fitted to the page within the same margin on all sides.
     int PrintImage(double margins, TPXVerticalPos verticalPos, TPXHorizontalPos horizontalPos,
                    const TPXPrintHeading& heading = {}, bool autoOrient = false);

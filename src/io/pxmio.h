@@ -267,10 +267,11 @@ public:
 
     // Printing. Without a canvas the pages go to the printer.
 
-    // Print one image per page. The index may be AllImages or SelectedImages.
-    void PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
+    // Print one image per page. The index may be AllImages or SelectedImages. `goesOn` is called after each
+    // printed page. If it returns False, nothing more is printed, and the result is False.
+    bool PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
                     bool printAnnotations = false, const TPXPrintHeading& heading = {},
-                    bool autoOrient = false);
+                    bool autoOrient = false, const std::function<bool(int percent)>& goesOn = {});
     void PrintImagePos(int imageIndex, TCanvas* canvas, const TPXPrintRectangle& place,
                        double gammaCorrection = 1, bool printAnnotations = false);
     // See TPixolanIO::PreviewPrintImage.

@@ -198,6 +198,25 @@ TEST_F(PrintForms, ARangeOfImagesIsPrintedUnderTheirOwnNumbers) {
     }
 }
 
+TEST_F(PrintForms, PostersOfAListCanBeStoppedBetweenTheirPages) {
+    TPixolanMView view;
+    AppendNumbered(view.PXMBitmap(), {1, 2, 3});
+    view.MIO().PrintPreviewParams().Size = psMultiplePages;
+    view.MIO().PrintPreviewParams().Width = view.MIO().PrintPreviewParams().Height = 2;
+    const hand::TInDialog<TfpxPrnForm3> user([](TfpxPrnForm3& form) { form.btnPrint->click(); });
+    for (const int last : {1, 3, 6, 7}) { // of two pages for each picture
+        int page = 0;
+        view.MIO().OnProgress = [&](void*, int) {
+            page = std::max(page, Printer().PageNumber());
+            if (page == last)
+                view.MIO().SetAborting(true);
+        };
+        EXPECT_EQ(view.MIO().DoPrintPreviewDialog(), last > 6);
+        EXPECT_EQ(page, std::min(last, 6));
+        EXPECT_EQ(QFile::exists(fPrinted.FileName()), last > 6);
+    }
+}
+
 TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
     const QTemporaryDir pictures;               // not in the user's home
     SetFolderForDialogs(pictures.path() + '/'); // as lists of files name it

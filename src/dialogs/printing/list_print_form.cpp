@@ -1,7 +1,6 @@
 // The form that prints the images of a list.
 #include <QComboBox>
 #include <QLabel>
-#include <QScopeGuard>
 #include <QVBoxLayout>
 
 #include "dialogs/printing/list_forms.h"
@@ -99,13 +98,18 @@ bool TfpxPrnForm3::PrintOneByOne() {
     return mio.RunOperation(pxtPrinting, [&] {
         std::optional<TPrintJob> job;
         for (size_t k = 0; k < images.size(); ++k) {
-            if (!mio.DoProgress(int(k * 100 / images.size())))
+            // At 100 the progress window would close and forget a click on Cancel.
+            const auto goesOn = [&](int percent) {
+                return mio.DoProgress(std::min(int((k * 100 + size_t(percent)) / images.size()), 99));
+            };
+            if (!goesOn(0))
                 return;
             if (!mio.AccessImageBitmap(images[k], true))
                 continue;
-            const QScopeGuard giveBack([&] { mio.ReleaseImageBitmap(images[k], false); });
+            const TControlScope giveBack = mio.AtEnd([&] { mio.ReleaseImageBitmap(images[k], false); });
             job ? Printer().NewPage() : void(job.emplace(Printer()));
-            mio.PrintImage(images[k], nullptr, Layout(), PrintAnnotations);
+            if (!mio.PrintImage(images[k], nullptr, Layout(), PrintAnnotations, {}, false, goesOn))
+                return;
         }
         if (!job)
             throw EPXException(FormatPXError(pxerBitmapUnavailable));

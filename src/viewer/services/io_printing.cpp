@@ -64,12 +64,13 @@ std::shared_ptr<const TPXBitmap> TPixolanIO::PreparePrintBitmap(TPXPrintContent 
 }
 
 int TPixolanIO::PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPrintContent content,
-                           const TPXPrintHeading& heading, bool autoOrient) {
+                           const TPXPrintHeading& heading, bool autoOrient,
+                           const std::function<bool(int percent)>& goesOn) {
     WriteDebugLog("TPixolanIO.PrintImage: begin");
     const auto picture = PreparePrintBitmap(content);
     if (!picture)
         return 0;
-    const int pages = PrintImageEx(*picture, canvas, {}, layout, heading, true, -1, autoOrient);
+    const int pages = PrintImageEx(*picture, canvas, {}, layout, heading, true, -1, autoOrient, goesOn);
     WriteDebugLog("TPixolanIO.PrintImage: end");
     return pages;
 }

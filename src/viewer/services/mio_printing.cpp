@@ -32,27 +32,33 @@ static std::vector<int> ImagesMeantBy(TPixolanMIO& list, int imageIndex) {
     return indexes;
 }
 
-void TPixolanMIO::PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
-                             bool printAnnotations, const TPXPrintHeading& heading, bool autoOrient) {
+bool TPixolanMIO::PrintImage(int imageIndex, TCanvas* canvas, const TPXPrintLayout& layout,
+                             bool printAnnotations, const TPXPrintHeading& heading, bool autoOrient,
+                             const std::function<bool(int percent)>& goesOn) {
     const std::vector<int> indexes = ImagesMeantBy(*this, imageIndex);
     SetAborting(indexes.empty());
     if (indexes.empty())
-        return;
+        return false;
     TPXPrintSheet::On(canvas ? *canvas : Printer().Canvas()).RequireRoomFor(layout);
     std::optional<TPrintJob> job;
     TPrinter* const ofCanvas = canvas ? TPrinter::OfCanvas(*canvas) : nullptr;
-    for (size_t k = 0; k < indexes.size(); ++k) {
+    bool isWanted = true;
+    for (size_t k = 0; k < indexes.size() && isWanted; ++k) {
+        const auto ofAll = [&](int percent) {
+            return isWanted = !goesOn || goesOn(int((k * 100 + size_t(percent)) / indexes.size()));
+        };
         // A page is begun only for an image that is there.
         WithImage(*this, indexes[k], [&](TPixolanIO& io) {
             if (k > 0)
                 (ofCanvas ? *ofCanvas : Printer()).NewPage();
             else if (!canvas)
                 job.emplace(Printer());
-            io.PrintImage(canvas, layout, {.Annotations = printAnnotations}, heading, autoOrient);
+            io.PrintImage(canvas, layout, {.Annotations = printAnnotations}, heading, autoOrient, ofAll);
         });
     }
-    if (job)
+    if (job && isWanted)
         job->Finish();
+    return isWanted;
 }
 
 void TPixolanMIO::PrintImagePos(int imageIndex, TCanvas* canvas, const TPXPrintRectangle& place,
