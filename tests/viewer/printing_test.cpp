@@ -149,14 +149,22 @@ TEST(Printing, OnlyBlackAndWhiteContentMakesAScan) {
         TPixolanIO(framed).PrintImage(nullptr, EightByTen(pxsFitToPageStretch));
         EXPECT_EQ(printed.Picture().width(), 800) << page;
     }
-    TPXBitmap night(400, 500, clBlack); // with the noise of a camera
     QRandomGenerator random(1);
-    for (int i = 0; i < 100000; ++i)
-        night.SetPixels(random.bounded(400), random.bounded(500), {20, 10, 10});
-    TPixolanIO(night).PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 2, 2.5));
-    EXPECT_EQ(printed.Picture().width(), 200);
-    TPXBitmap lines(1600, 2000, clWhite); // with soft edges, as a sheet of music has them
-    for (int y = 0; y < 2000; y += 20) {
+    const auto addNoise = [&](TPXBitmap& picture, int frame, TRGB color) {
+        for (int i = 0; i < picture.Width() * picture.Height() / 2; ++i)
+            picture.SetPixels(random.bounded(frame, picture.Width() - frame),
+                              random.bounded(frame, picture.Height() - frame), color);
+    };
+    for (const int frame : {0, 50}) {
+        TPXBitmap night(400, 500, clWhite);
+        night.FillRect(frame, frame, 399 - frame, 499 - frame, clBlack);
+        addNoise(night, frame, {20, 10, 10});
+        TPixolanIO(night).PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 2, 2.5));
+        EXPECT_EQ(printed.Picture().width(), 200) << frame;
+    }
+    TPXBitmap lines(1600, 500, clWhite); // with soft edges, as a scanned sheet of music has them
+    addNoise(lines, 0, {250, 250, 250});
+    for (int y = 0; y < 500; y += 40) {
         lines.FillRect(0, y, 1599, y + 2, clGray);
         lines.FillRect(0, y + 1, 1599, y + 1, clBlack);
     }

@@ -85,32 +85,26 @@ bool IsBlackAndWhite(const TBitmap& bitmap) {
     return true;
 }
 
-bool IsNearlyBlack(const uint8_t* pixel) {
-    return pixel[0] + pixel[1] + pixel[2] < 3 * 32;
-}
-
 // Whether areas of greys or colours make up most of what lies on a white or black page. Letters and lines
-// with soft edges are too thin for areas, in whatever direction they run. In the dark areas of a photograph,
-// noise mixes greys with pure black.
+// have an edge towards the page nearly everywhere. The noise of a scanner makes no areas on white paper, while
+// that of a camera does in the night.
 bool ShowsPhotographs(const TBitmap& sample) {
-    constexpr int Side = 3; // of a square that lies in an area if its corners do
-    int64_t black = 0, white = 0, between = 0, inAreas = 0;
+    constexpr int Side = 3; // of the squares whose corners are compared
+    constexpr int White = 3 * 255, MostNoise = 3 * 32;
+    int64_t areas = 0, edges = 0;
     for (int y = Side; y < sample.Height(); ++y) {
         const uint8_t *pixel = sample.ScanLine(y), *above = sample.ScanLine(y - Side);
         for (int x = Side; x < sample.Width(); ++x, pixel += 3, above += 3) {
-            const uint8_t* corner = pixel + 3 * Side;
-            if (!IsGreyOrColored(corner)) {
-                ++(*corner == 0 ? black : white);
-                continue;
-            }
-            ++between;
-            const auto allCorners = [&](auto has) {
-                return has(corner) && has(pixel) && has(above) && has(above + 3 * Side);
-            };
-            inAreas += allCorners(IsGreyOrColored) || allCorners(IsNearlyBlack);
+            const auto sum = [](const uint8_t* corner) { return corner[0] + corner[1] + corner[2]; };
+            const auto [darkest, lightest] =
+                std::minmax({sum(pixel), sum(pixel + 3 * Side), sum(above), sum(above + 3 * Side)});
+            if ((darkest == 0 || lightest == White) && lightest - darkest > MostNoise)
+                ++edges;
+            else
+                areas += lightest > 0 && lightest < White;
         }
     }
-    return inAreas > (between + std::min(black, white)) * 3 / 4;
+    return areas > 2 * edges;
 }
 
 struct TPrintedForm {
