@@ -86,8 +86,8 @@ bool IsBlackAndWhite(const TBitmap& bitmap) {
 }
 
 // Whether areas of greys or colours make up most of what lies on a white or black page. Letters and lines
-// have an edge towards the page nearly everywhere. The noise of a scanner makes no areas on white paper, while
-// that of a camera does in the night.
+// have an edge towards the page nearly everywhere. The noise of a scanner makes no areas on white paper,
+// while that of a camera does in the night.
 bool ShowsPhotographs(const TBitmap& sample) {
     constexpr int Side = 3; // of the squares whose corners are compared
     constexpr int White = 3 * 255, MostNoise = 3 * 32;
