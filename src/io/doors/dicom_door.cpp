@@ -1,15 +1,12 @@
 #include "codecs/dicom/dicom.h"
-#include "foundation/definitions/pixel_formats.h"
 #include "io/doors/door.h"
 
 namespace pixolan {
 
 static void WriteFrame(TCodecSave& save, TPXBitmap& bitmap, TIOParams& params) {
-    const TPXSampleLayout samples = PixelFormatSamples(bitmap.PixelFormat());
     params.Width = bitmap.Width();
     params.Height = bitmap.Height();
-    params.BitsPerSample = samples.BitsPerSample;
-    params.SamplesPerPixel = samples.SamplesPerPixel;
+    params.SetBitDepthFromPixelFormat(bitmap.PixelFormat());
     // A picture that was put into a report is saved with it, unless the caller only wants the tags.
     const bool hasPicture = params.DICOM_ContainsImage ||
                             (!bitmap.IsEmpty() && params.WantedByCaller(&TIOFileForm::DICOM_ContainsImage));

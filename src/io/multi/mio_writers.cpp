@@ -15,7 +15,6 @@
 #include "codecs/tiff/tiff.h"
 #include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_sides.h"
-#include "foundation/definitions/pixel_formats.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
@@ -341,11 +340,9 @@ static void PrepareDicomFrame(TPXBitmap& bitmap, TIOParams& params) {
         bitmap.StretchValues();
         params.DICOM_Range = pxdrAdjust;
     }
-    const TPXSampleLayout samples = PixelFormatSamples(bitmap.PixelFormat());
     params.Width = bitmap.Width();
     params.Height = bitmap.Height();
-    params.BitsPerSample = samples.BitsPerSample;
-    params.SamplesPerPixel = samples.SamplesPerPixel;
+    params.SetBitDepthFromPixelFormat(bitmap.PixelFormat());
 }
 
 // Lengths are measured in slices, so their spacing must be the same in the nine digits that are saved. Other
