@@ -316,7 +316,7 @@ std::vector<TEffectRow> MakeTable() {
          {Whole(PXMsg_Contrast, &E::Contrast_Contrast, -100, 100, 0),
           Whole(PXMsg_Brightness, &E::Contrast_Brightness, -255, 255, 0)},
          [](On on, const E& e) {
-             on.Proc.Contrast(e.Contrast_Contrast);
+             on.Proc.Contrast(e.Contrast_Contrast, /*keepsGrays=*/true);
              on.Proc.IntensityRGBAll(e.Contrast_Brightness, e.Contrast_Brightness, e.Contrast_Brightness);
          }},
         {peHSV,

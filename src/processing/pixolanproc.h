@@ -478,7 +478,9 @@ public:
 
     // ---- Tone, levels, histograms -------------------------------------------------------------------------
 
-    void Contrast(double change);
+    // Spreads each channel around its own mean, which shifts greys away from the picture's main colour. With
+    // `keepsGrays`, all channels are spread around the same mean.
+    void Contrast(double change, bool keepsGrays = false);
     void Contrast2(double amount);
     void Contrast3(int change, int midpoint, bool doRed = true, bool doGreen = true, bool doBlue = true);
     void AdjustBrightnessContrastSaturation(int brightness, int contrast, int saturation);

@@ -34,7 +34,7 @@ TEST(Effects, EqualTheirOperationsCalledDirectly) {
         void (*Direct)(P&);
     } cases[] = {
         {peContrast, [](E& e) { e.Contrast_Contrast = 30, e.Contrast_Brightness = -9; },
-         [](P& p) { p.Contrast(30), p.IntensityRGBAll(-9, -9, -9); }},
+         [](P& p) { p.Contrast(30, true), p.IntensityRGBAll(-9, -9, -9); }},
         {peHSV, [](E& e) { e.HSV_Hue = 40, e.HSV_Saturation = -9, e.HSV_Value = 5; },
          [](P& p) { p.HSVvar(40, -9, 5); }},
         {peHSL, [](E& e) { e.HSL_Hue = 40, e.HSL_Saturation = -9, e.HSL_Luminosity = 5; },
@@ -105,6 +105,19 @@ TEST(Effects, EqualTheirOperationsCalledDirectly) {
         EXPECT_TRUE(got.Equals(wanted));
         EXPECT_FALSE(got.Equals(original));
     }
+}
+
+// Otherwise the grey background of a green object would become pink.
+TEST(Effects, MoreContrastLeavesGreyWithoutColour) {
+    TPXBitmap picture(20, 10, clLime);
+    for (int x = 0; x < 10; ++x)
+        picture.Row<TRGB>(5)[x] = {200, 200, 200};
+    E effect(peContrast);
+    effect.Contrast_Contrast = 5;
+    ASSERT_TRUE(ApplyImageEffect(picture, effect));
+    const TRGB grey = picture.Row<TRGB>(5)[0];
+    EXPECT_GT(grey.g, 200);
+    EXPECT_EQ(grey, (TRGB{grey.g, grey.g, grey.g}));
 }
 
 TEST(Effects, SlidersAtRestChangeNothing) {

@@ -58,13 +58,15 @@ std::array<int, 256> TriangleOffsets(int lowLimit, int highLimit, int change, st
 
 }
 
-void TPixolanProc::Contrast(double change) {
+void TPixolanProc::Contrast(double change, bool keepsGrays) {
     ProcessLevels({px24RGB, px32RGB}, PXMsg_Contrast, pxopContrast,
                   [&](TPXBitmap& bitmap, const TRect& region) {
                       // Use the means of the whole image, so that a selection fits its surroundings.
-                      const TChannelAverages averages = CalcAverageRGBAll(*fPXBitmap);
-                      AdjustContrastBitmap(bitmap, region, {averages.Red, averages.Green, averages.Blue},
-                                           change, OnPercent());
+                      const auto [red, green, blue] = CalcAverageRGBAll(*fPXBitmap);
+                      const int mean = (red + green + blue) / 3;
+                      const TChannelValues middles =
+                          keepsGrays ? TChannelValues{mean, mean, mean} : TChannelValues{red, green, blue};
+                      AdjustContrastBitmap(bitmap, region, middles, change, OnPercent());
                   });
 }
 
