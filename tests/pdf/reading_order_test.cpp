@@ -52,13 +52,14 @@ TEST_F(PdfReadingOrder, LinesInTwoDirectionsAreReadFoundAndMarkedAsTheyWereWritt
 
 TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
     const std::pair<const char*, const char*> cases[] = {
-        {"(cba 12)", "12 אבג"},
-        {"(a)1100(b)1100(c)", "אבג"}, // each letter is drawn left of the one before
-        {"(\\(b\\) a)", "א (ב)"},     // the brackets are told as they are seen
-        {"(\\)b\\( a)", "א (ב)"},     // as they were written
-        {"(mls)", "سلام"}};           // one shape stands for two letters
+        {"(cba 12) Tj", "12 אבג"},
+        {"[(a)1100(b)1100(c)] TJ", "אבג"}, // each letter is drawn left of the one before
+        {"(\\(b\\) a) Tj", "א (ב)"},       // the brackets are told as they are seen
+        {"(\\)b\\( a) Tj", "א (ב)"},       // as they were written
+        {"(mls) Tj", "سلام"},              // one shape stands for two letters
+        {"/Span << /ActualText <FEFF05B8> >> BDC (x) Tj EMC (a) Tj", "אָ"}}; // the page spells a mark out
     for (const auto& [drawn, words] : cases) {
-        const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td [") + drawn + "] TJ ET",
+        const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
                          letters = "1 beginbfrange <61> <63> <05D0> endbfrange\n"
                                    "3 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633> endbfchar";
         const auto stream = [](const QByteArray& bytes) {

@@ -86,11 +86,15 @@ QByteArray WithStandIns(const QByteArray& table) {
         for (const QRegularExpressionMatch& line :
              (lines.hasCaptured(1) ? ofRange : ofShape).globalMatch(lines.captured(2)))
             for (const QRegularExpressionMatch& letter : code.globalMatch(line.captured(1))) {
-                const char16_t standIn = StandInFor(char16_t(letter.captured().toUShort(nullptr, 16)));
-                changed.replace(lines.capturedStart(2) + line.capturedStart(1) + letter.capturedStart(), 4,
-                                QString::number(standIn, 16).rightJustified(4, u'0'));
+                const auto told = char16_t(letter.captured().toUShort(nullptr, 16));
+                if (IsWrittenFromRight(told))
+                    changed.replace(lines.capturedStart(2) + line.capturedStart(1) + letter.capturedStart(),
+                                    4, QString::number(StandInFor(told), 16));
             }
-    return changed.toLatin1();
+    // Readers only take a text that the page spells out for some shapes if the font has one of its letters.
+    // So it gets all of them, for shapes that it hasn't.
+    const char* const spelled = "\n1 beginbfrange\n<F590> <F8FF> <0590>\nendbfrange\n";
+    return changed == QLatin1String(table) ? table : changed.toLatin1() + spelled;
 }
 
 }
