@@ -101,6 +101,7 @@ class TPXFillToolInteraction;
 class TPXLayerCreateInteraction;
 class TPXLayerPointsInteraction;
 class TPXMask;
+class TPXPane;
 class TPXPdfViewer;
 class TPXRetouchToolInteraction;
 class TPXRotateToolInteraction;
@@ -117,6 +118,7 @@ struct TPXBackground;
 struct TPXPostFramesTarget;
 struct TPXUndoEntry;
 struct TMergeSettings;
+struct TPausedPainting;
 struct TStoredSelection;
 struct TTypedText;
 struct TViewTransition;
@@ -338,6 +340,11 @@ public:
     // Isn't called again for a layer that keeps its rendering (see LayersCaching). When the handler is to
     // draw something else, call the layer's InvalidateCache.
     std::function<void(TPixolanView&, TPXBitmap& rendering, int layer)> OnBeforeDrawLayer;
+
+    // Ms after which painting the window pauses, so that it answers while thousands of layers are painted.
+    // The upper ones follow in further steps. -1: never
+    int LongestPainting = 500;
+    bool IsPaintingPaused() const { return fPausedPainting != nullptr; }
 
     void PaintRect(const TRect& rect);
     // `dest` has the client size. Without `updateRect` all of it is painted.
@@ -1170,6 +1177,8 @@ private:
     bool PictureCovers(const TPXBitmap& dest, bool transparent);
     void RebuildLiveBackground();
     void PaintLayer(int index, TPXBitmap& dest, const TRect* updateRect, bool drawBackground, bool first);
+    void PausePainting(const TRect& area, int nextLayer, std::unique_ptr<TPXPane> pane);
+    void FinishPainting();
     TResampleFilter FilterOf(TPXLayer& layer);
     void ApplySoftCrop(TPXBitmap& dest);
     void PaintPixelGrid(TPXBitmap& dest);
@@ -1447,6 +1456,7 @@ private:
     // Set for the next update if nothing but pixels of the current picture has changed. They show in this
     // area.
     std::optional<TRect> fOnlyAreaChanges;
+    std::shared_ptr<TPausedPainting> fPausedPainting; // null: the back buffer is complete
     bool fLacksZoomFilter = false;  // the back buffer, which was painted as a whole while a button was held
     bool fIsPaintedInHaste = false; // the back buffer, except for dragged layers
     bool fEnableAlphaChannel = true;

@@ -88,6 +88,7 @@ protected:
         view.resize(400, 300);
         view.Assign(TPXBitmap(400, 300, clWhite));
         view.SelectionBase = pxsbBitmap;
+        view.LongestPainting = -1; // also on a busy machine
         view.show();
         QCoreApplication::processEvents();
     }

@@ -424,6 +424,35 @@ TEST_F(Painting, AStrokeLeavesNoSeamInAFilteredPicture) {
         }
 }
 
+TEST_F(Painting, OfManyLayersLetsTheWindowAnswerAndGoesOnByItself) {
+    view.Assign(TPXBitmap(100, 80, clWhite));
+    for (const TColor color : {clRed, clLime, clBlue}) {
+        TPXBitmap layer(60, 80, color);
+        view.LayersAdd(layer, 20 * (view.LayersCount() - 1), 0);
+    }
+    const auto all = Shown();
+    view.LongestPainting = 0; // one layer for each step
+    const auto expectSteps = [&](const char* change) {
+        view.Repaint();
+        EXPECT_TRUE(view.IsPaintingPaused()) << change;
+        EXPECT_NE(At(30, 40), clLime) << change;
+        EXPECT_TRUE(WaitUntil([&] { return !view.IsPaintingPaused(); })) << change;
+        EXPECT_EQ(Shown(), all) << change;
+    };
+    view.Update();
+    expectSteps("a new painting");
+    view.Update();
+    view.Repaint();
+    view.UpdateRect({0, 0, 5, 5}, false);
+    expectSteps("a small change during the painting");
+
+    view.Update();
+    view.Repaint();
+    TPXBitmap copy;
+    view.DrawTo(copy);
+    EXPECT_EQ(copy.Row<TRGB>(40)[90].ToColor(), clBlue) << "a caller got a part of the picture";
+}
+
 TEST_F(Painting, AThousandFiguresDontEachSearchTheWholePicture) {
     view.Assign(TPXBitmap(3000, 3000, clWhite));
     for (int i = 0; i < 1000; ++i)

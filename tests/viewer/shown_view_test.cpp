@@ -54,6 +54,7 @@ private:
         view.RulerParams().SetCursorGripKind(gkNone); // an update hides the grip until the mouse moves
         view.SetDelayTimer(1);
         view.DelayZoomTime = 1;
+        view.LongestPainting = GetParam() % 3 == 0 ? 0 : -1; // after each layer, or never
         view.SetSelectionOptions(view.SelectionOptions() - TPXSelectionOptions{pxsoAnimated});
         for (int i = 0; i < 8; ++i)
             ChangeSetting();
@@ -259,7 +260,10 @@ private:
             story.last() += QStringLiteral(" to %1 %2").arg(mouse.X).arg(mouse.Y);
             Move(mouse);
             LookOrWait();
-            if (view.LayersFastDrawing == pxfNormal && view.IsLayerTransforming() && OneIn(3))
+            const auto state = view.InteractionState();
+            const bool isChanging = view.IsLayerTransforming() || state == pxisCreatingLayer ||
+                                    state == pxisCreatingLineLayer || state == pxisEditingLineLayer;
+            if (view.LayersFastDrawing == pxfNormal && isChanging && OneIn(3))
                 ExpectAllIsShown(" in a drag");
         }
         Release(mouse);
@@ -274,7 +278,7 @@ private:
 
     void Step() {
         const int layer = Below(view.LayersCount());
-        switch (Below(24)) {
+        switch (Below(25)) {
         case 0:
         case 1: {
             const double zoom = (Below(40) + 1) * (Below(40) + 1) * 0.73;
@@ -364,6 +368,14 @@ private:
             return;
         }
         case 23: {
+            Tell("draw");
+            const auto before = view.MouseInteractLayers();
+            view.SetMouseInteractLayers({Any({mlCreateShapeLayers, mlCreateLineLayers, mlCreateAngleLayers,
+                                              mlDrawCreatePolylineLayers, mlEditLayerPoints})});
+            DragAnything();
+            return view.SetMouseInteractLayers(before);
+        }
+        case 24: {
             const TPoint mouse = AnyPoint();
             Tell("smooth zoom", mouse.X, mouse.Y);
             bool isDone = false;
@@ -378,7 +390,9 @@ private:
     }
 
     QImage Window() {
-        view.Repaint();
+        do
+            view.Repaint();
+        while (view.IsPaintingPaused());
         return view.grab().toImage().convertToFormat(QImage::Format_RGB32);
     }
 
@@ -445,8 +459,10 @@ private:
         const QImage shown = Window();
         const auto methods = PXGlobalSettings().LayerCacheMethods();
         PXGlobalSettings().SetLayerCacheMethods({});
+        const int longest = std::exchange(view.LongestPainting, -1);
         view.Update();
         const QImage anew = Window();
+        view.LongestPainting = longest;
         PXGlobalSettings().SetLayerCacheMethods(methods);
         if (OneIn(3))
             view.Update();

@@ -109,7 +109,6 @@ public:
     bool PopupMenuExclusive(TPoint mousePos) override;
     void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
                       int pressure) override;
-    bool NeedBackBufferUpdate() override { return fStroke != nullptr; }
     void BeforePaintBackBuffer(TPXBitmap& backBuffer) override;
     void ImageChanged(int changeSource) override;
     // Restores the picture from before the stroke. Nothing is painted until the next press.

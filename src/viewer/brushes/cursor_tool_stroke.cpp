@@ -169,7 +169,7 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
     }
     const TRect unmerged = AreaNeededToShow(Inflated(touched, FeatherReach()));
     fStroke->Unmerged = BoxAround(fStroke->Unmerged, unmerged);
-    fParent.InvalidateRect(ShownArea(unmerged));
+    fParent.UpdateRect(ShownArea(unmerged), false);
     return ToClient(unmerged);
 }
 

@@ -60,6 +60,7 @@ bool TPixolanView::PaintsPixelsInPlace() {
 }
 
 void TPixolanView::InvalidateChangedLayers() {
+    fUpdateBackBuffer = true;
     const TShownLayers before = std::exchange(fShownLayers, ShownLayers());
     const auto& [layers, place] = fShownLayers;
     const bool isSameStack = std::ranges::equal(before.Layers, layers, {}, &TShownLayers::TLayer::Guid,

@@ -9,6 +9,7 @@
 #include "platform/graphics/bitmap.h"
 #include "viewer/input/layer_mouse.h"
 #include "viewer/painting/background.h"
+#include "viewer/painting/paused_painting.h"
 #include "viewer/painting/shading.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
@@ -98,13 +99,16 @@ void TPixolanView::PaintRect(const TRect& rect) {
         fUpdateBackBuffer = true;
     }
     fInteractionList.BeforePaintBackBuffer(*fBackBuffer);
-    if (fUpdateBackBuffer) {
-        const TControlScope limit = LimitedTo(fBackBuffer->Canvas(), &rect);
+    if (fUpdateBackBuffer)
+        fPausedPainting.reset(); // its area is invalid, and thus in `rect`
+    if (fUpdateBackBuffer || fPausedPainting) {
+        const TRect area = fPausedPainting ? fPausedPainting->Area : rect;
+        const TControlScope limit = LimitedTo(fBackBuffer->Canvas(), &area);
         // Small parts are painted well at once, so that they don't stand out.
-        const bool isWhole = rect == AreaInsideRulers();
-        if (isWhole)
+        const bool isWhole = area == AreaInsideRulers();
+        if (isWhole && !fPausedPainting)
             fLacksZoomFilter = fActiveZoomFilter != fZoomFilter;
-        PaintToEx(*fBackBuffer, &rect, true, true);
+        PaintToEx(*fBackBuffer, &area, true, true);
         if (isWhole)
             fIsPaintedInHaste = DrawsInHaste();
         PaintVideo();
@@ -119,11 +123,19 @@ void TPixolanView::PaintRect(const TRect& rect) {
     fInteractionList.PaintRect(rect);
 }
 
+void TPixolanView::FinishPainting() {
+    const TControlScope noPauses = Temporarily(LongestPainting, -1);
+    if (fPausedPainting)
+        PaintRect(AreaInsideRulers());
+}
+
 void TPixolanView::DrawTo(TCanvas& canvas) {
+    FinishPainting();
     canvas.CopyRect({0, 0, fRW, fRH}, BackBuffer().Canvas(), Bounds(fOffX, fOffY, fRW, fRH));
 }
 
 void TPixolanView::DrawTo(TPXBitmap& dest) {
+    FinishPainting();
     dest.Allocate(fRW, fRH, px24RGB);
     fBackBuffer->CopyRectTo(dest, fOffX, fOffY, 0, 0, fRW, fRH);
 }

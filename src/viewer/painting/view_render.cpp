@@ -1,8 +1,8 @@
 // Rendering the back buffer: background, layers from the bottom up, and marks.
 #include <algorithm>
-#include <optional>
 
-#include "bitmap/pixels/pane.h"
+#include <QDeadlineTimer>
+
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/occupancy.h"
@@ -10,6 +10,7 @@
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/layers/layer_pixels.h"
+#include "viewer/painting/paused_painting.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/view_document.h"
 
@@ -52,8 +53,27 @@ TControlScope TPixolanView::LimitedTo(TCanvas& canvas, const TRect* part) {
     return AtEnd([&canvas, whole] { canvas.RestoreState(whole); });
 }
 
+// The next painting goes on from here, unless something has changed.
+void TPixolanView::PausePainting(const TRect& area, int nextLayer, std::unique_ptr<TPXPane> pane) {
+    fPausedPainting = std::make_shared<TPausedPainting>();
+    fPausedPainting->Area = area;
+    fPausedPainting->NextLayer = nextLayer;
+    fPausedPainting->Pane = std::move(pane);
+    TPXBitmap& painted = fPausedPainting->Painted;
+    painted.Allocate(fBackBuffer->Width(), fBackBuffer->Height(), px24RGB);
+    fBackBuffer->CopyRectTo(painted, 0, 0, 0, 0, painted.Width(), painted.Height());
+    // The mouse can find them already.
+    for (int i = nextLayer; i < LayersCount(); ++i)
+        LayerAt(i).UpdateClientAreaBox(true);
+    InvalidateRect(area);
+}
+
 void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool drawBackground,
                              bool drawGadgets) {
+    const bool isWindow = &dest == fBackBuffer.get();
+    const std::shared_ptr<TPausedPainting> paused = isWindow ? std::move(fPausedPainting) : nullptr;
+    const bool mayPause = isWindow && LongestPainting >= 0 && !fInteractionList.NeedBackBufferUpdate();
+    const QDeadlineTimer pause(!mayPause ? -1 : paused ? LongestPainting / 2 : LongestPainting);
     UpdateLayersRect();
     UpdateSourceAndTables();
     const TPXBitmap* alpha =
@@ -62,17 +82,24 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
         return;
     const TControlScope limit = LimitedTo(dest.Canvas(), updateRect);
     TPXViewDocument* document = ShownDocument();
-    if (document) {
+    std::unique_ptr<TPXPane> pane;
+    if (paused) {
+        paused->Painted.CopyRectTo(dest, 0, 0, 0, 0, dest.Width(), dest.Height());
+        pane = std::move(paused->Pane);
+    } else if (document) {
         if (drawBackground)
             PaintBackground(dest, fBackgroundOuter);
         document->PaintPages(dest, AreaInsideRulers());
+    } else if (!dest.IsEmpty() && BlendsBesidePicture(*this)) {
+        pane = std::make_unique<TPXPane>(dest);
     }
+    const bool usesPane = pane != nullptr;
     const TLayers painted = fLayers; // keeps them alive: a handler may remove any of them
-    std::optional<TPXPane> pane;
-    if (!document && !dest.IsEmpty() && BlendsBesidePicture(*this))
-        pane.emplace(dest);
-    bool first = !document;
-    for (int i = document ? 1 : 0; i < LayersCount() && !(document && ForbidsLayers()); ++i) {
+    bool first = !document && !paused;
+    for (int i = paused     ? paused->NextLayer
+                 : document ? 1
+                            : 0;
+         i < LayersCount() && !(document && ForbidsLayers()); ++i) {
         if (i == fTextEditingLayer || !ShowsLayer(LayerAt(i)))
             continue;
         PaintLayer(i, pane ? *pane : dest, updateRect, drawBackground, first);
@@ -85,8 +112,12 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
             Fire(OnDrawLayer, *this, dest, i, LayerAt(i).UpdateClientAreaBox(false));
         else if (drawGadgets)
             PaintGroupMarker(dest, i);
+        if (i + 1 < LayersCount() && pause.hasExpired()) {
+            PausePainting(*updateRect, i + 1, std::move(pane));
+            break;
+        }
     }
-    if (pane)
+    if (usesPane)
         dest.Changed();
     if (!document)
         ApplySoftCrop(dest);

@@ -112,7 +112,7 @@ bool TPXLayerCreateInteraction::MouseMoveExclusive(TShiftState shift, int x, int
     if (captured) {
         fScreenPt2 = {x, y};
         Step();
-        IsRuler ? fParent.InvalidateChangedLayers() : Refresh();
+        IsRuler ? fParent.InvalidateChangedLayers() : fParent.RenderAgain();
     }
     return true;
 }

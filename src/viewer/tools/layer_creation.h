@@ -43,7 +43,6 @@ public:
     bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
     void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
     void VirtualKey(uint32_t key, uint32_t keyData, bool keyDown, bool& handled) override;
-    bool NeedBackBufferUpdate() override { return Active(); }
     bool NeedLayerBox(int layer) override { return !IsRuler && layer == fDraft.Index(); }
     bool ImageChangedExclusive(int changeSource) override {
         return changeSource == pxicLayers && Active() && !fDraft.HaveOthersChanged();

@@ -74,8 +74,10 @@ bool TPXLayerPointsInteraction::MouseMoveExclusive(TShiftState shift, int x, int
     if (fTask == TTask::None || std::exchange(fLastMousePos, point) == point)
         return false;
     const TControlScope own = JointChanges();
-    if (fTask != TTask::Creating || !IsRuler)
-        Refresh();
+    const TControlScope end = fParent.AtEnd([this, isRuler = fTask == TTask::Creating && IsRuler] {
+        if (!isRuler)
+            fParent.RenderAgain();
+    });
     if (fTask != TTask::Bending)
         return fTask == TTask::Editing ? EditStep(shift, point) : CreationStep(shift, point);
     if (shift.Has(ssAlt))
@@ -172,7 +174,7 @@ void TPXLayerPointsInteraction::DeletePoint() {
         fScreenPtPrev = {fParent, polyline->GetPoints(fCreatingPtCount - 1, pxpbClientArea).ToPoint()};
     }
     polyline->Update(true);
-    Refresh();
+    fParent.RenderAgain();
     DoUserInteraction(pxiLayerPointRemoved, info);
 }
 

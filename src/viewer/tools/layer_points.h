@@ -44,7 +44,6 @@ public:
     bool DoubleClickExclusive(int x, int y) override;
     bool PopupMenuExclusive(TPoint mousePos) override;
     void PaintRect(const TRect& updateRect) override;
-    bool NeedBackBufferUpdate() override { return fDraft.Exists() || fTask == TTask::Editing; }
     bool NeedLayerBox(int layer) override;
     bool ImageChangedExclusive(int changeSource) override;
     bool Enact() override;

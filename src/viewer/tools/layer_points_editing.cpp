@@ -105,7 +105,7 @@ void TPXLayerPointsInteraction::InsertAndEdit(int layer, int afterIndex, TPoint 
         polyline->InsertIntoLine(afterIndex, point.X, point.Y, pxpbClientArea);
         fHasChanged = true;
         fEditingLayerPt = afterIndex + 1;
-        Refresh();
+        fParent.RenderAgain();
         DoUserInteraction(pxiLayerPointAdded, fEditingLayerPt);
     }
 }
