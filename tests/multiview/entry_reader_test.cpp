@@ -1,11 +1,14 @@
 // Tests what a view learns about an entry before it loads the picture.
 #include <gtest/gtest.h>
 
+#include <QTemporaryDir>
+
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "multiview/loading/entry_reader.h"
 #include "support/test_data.h"
+#include "viewer/pixolanview.h"
 
 using namespace pixolan;
 
@@ -39,6 +42,28 @@ TEST(EntryReader, FirstParametersLackOnlyWhatThePictureTells) {
                 EXPECT_TRUE(RecordOf(*first->Params) == RecordOf(*whole.Params)) << name;
             }
         }
+}
+
+TEST(EntryReader, LayersThatTakeTooLongToDrawStillHaveTheThumbnailOfTheirFile) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(600, 400, clRed));
+    view.LayersAdd(pxlkShape, TRect{10, 10, 90, 90});
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("layers.qzn"));
+    {
+        TFileStream stream(file, fmCreate);
+        view.LayersSaveToStream(stream, -1, false, false, false, true, {});
+    }
+    const TEntryRequest request{.FileName = file, .Box = {90, 90}};
+    TEntryRequest hurried = request, embedded = request;
+    hurried.LongestReading = 0;
+    embedded.LongestReading = 5000;
+    embedded.TakeEmbedded = true;
+    EXPECT_TRUE(TEntryReader().Read(request).Picture);
+    EXPECT_FALSE(TEntryReader().Read(hurried).Picture);
+    const TEntryRead read = TEntryReader().Read(embedded);
+    ASSERT_TRUE(read.Picture);
+    EXPECT_TRUE(read.IsStandIn);
 }
 
 TEST(EntryReader, ADrawingTellsItsOwnSizeThoughItIsDrawnAsLargeAsItsThumbnail) {

@@ -1,5 +1,7 @@
 #include "multiview/loading/entry_reader.h"
 
+#include <QDeadlineTimer>
+
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/imaging_annot.h"
@@ -118,6 +120,11 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     if (IsArchivePath(file.Name, true, true))
         member = fMembers.Read(file.Name);
     TPixolanIO& io = ComponentFor(file.Name);
+    if (request.LongestReading >= 0)
+        io.OnProgress = [&io, end = QDeadlineTimer(request.LongestReading)](void*, int) {
+            if (end.hasExpired())
+                io.SetAborting(true);
+        };
     TIOFileType type = member ? member->FileType : DetectFileFormat(file.Name, dmContentThenExtension);
     if (type == 0 && !member)
         type = MediaTypeOfFileName(file.Name);

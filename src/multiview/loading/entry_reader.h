@@ -19,6 +19,7 @@ struct TEntryRequest {
     bool TakeEmbedded = false;
     bool AdjustDPI = false;
     bool FilteredAdjustDPI = false;
+    int LongestReading = -1; // ms, after which the read ends without a picture; -1: no limit
 };
 
 struct TEntryRead {

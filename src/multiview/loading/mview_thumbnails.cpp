@@ -16,6 +16,8 @@ namespace {
 constexpr int64_t MaxThumbnailBytes = 128 << 20;
 // Milliseconds for which the window may be blocked, unless a single picture takes longer.
 constexpr int WorkSlice = 30;
+constexpr int LongestDrawing = 700; // milliseconds for a single thumbnail
+constexpr int LongestHeader = 200;
 constexpr int FramesAhead = 4;
 
 int64_t BytesOf(const TPXCell& cell) {
@@ -207,8 +209,14 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             reduce(*TPXLentImage(*fList, idx));
         } else if (std::optional<TEntryRequest> request = RequestFor(idx, box)) {
             request->TakeEmbedded = false;
+            request->LongestReading = LongestDrawing;
             const QPointer<QObject> alive(this);
             TEntryRead read = TEntryReader().Read(*request);
+            if (alive && !read.Picture) { // layers that take long to draw; their file may have a thumbnail
+                request->TakeEmbedded = true;
+                request->LongestReading = LongestHeader;
+                read = TEntryReader().Read(*request);
+            }
             if (!alive)
                 throw EControlDestroyed();
             if (IndexOf(cell) >= 0)
