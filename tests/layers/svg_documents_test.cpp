@@ -289,6 +289,24 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
 }
 
 // Separate layers would lose an effect that applies to the whole document, or keep the view busy for seconds.
+// Otherwise a logo would get a white box as soon as it was edited.
+TEST(LayersFromSvg, StayTransparentAroundTheFigures) {
+    TPixolanView view;
+    ASSERT_EQ(Import(view, "<rect x='100' y='100' width='90' height='90' fill='red'/>"), 1);
+    const auto check = [](TPXBitmap& picture) {
+        ASSERT_TRUE(picture.HasAlphaChannel());
+        EXPECT_EQ(picture.AlphaChannel()->Row<uint8_t>(5)[5], 0);
+        EXPECT_EQ(picture.AlphaChannel()->Row<uint8_t>(150)[150], 255);
+    };
+    check(*view.MergedStack(clWhite)->Bitmap());
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    file.SetPosition(0);
+    TPXBitmap saved;
+    ASSERT_TRUE(TPixolanIO(saved).LoadFromStream(file, ioSVG));
+    check(saved);
+}
+
 TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     const QString large = QString("<rect width='2900' height='2900' fill='red' fill-opacity='.1'/>"),
                   filter = "<filter id='f' filterUnits='userSpaceOnUse' width='300' height='300'>"
@@ -391,7 +409,9 @@ TEST(LayersFromSvg, WhatFadesOrBlendsDoesSoAsOne) {
         EXPECT_EQ(Import(view, "<a href='page'>" + body + "</a>"), layers) << body.toStdString();
         EXPECT_EQ(int(told.size()), layers) << body.toStdString();
         EXPECT_EQ(view.GetLayer(1).URL(), "page");
-        const auto color = view.MergedStack(clWhite)->Bitmap()->Pixels(100, 100);
+        const auto merged = view.MergedStack(clWhite);
+        merged->Bitmap()->RemoveAlphaChannel(/*merge=*/true);
+        const TRGB color = merged->Bitmap()->Pixels(100, 100);
         EXPECT_NEAR(color.r, qRed(expected), 2) << body.toStdString();
         EXPECT_NEAR(color.g, qGreen(expected), 2) << body.toStdString();
         EXPECT_NEAR(color.b, qBlue(expected), 2) << body.toStdString();
@@ -532,8 +552,10 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         for (int i = 1; i < view.LayersCount(); ++i)
             found += view.GetLayer(i).Kind() == pxlkImage;
         EXPECT_EQ(found, pictures) << body;
+        const auto merged = view.MergedStack(clWhite);
+        merged->Bitmap()->RemoveAlphaChannel(/*merge=*/true);
         TBitmap stack;
-        view.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+        merged->Bitmap()->AssignTo(stack);
         QImage expected(200, 200, QImage::Format_RGB32);
         expected.fill(Qt::white);
         QPainter(&expected).drawImage(

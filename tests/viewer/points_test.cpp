@@ -207,8 +207,10 @@ TEST_F(Points, OnlyWhatIsDraggedChangesInAPathOfADrawing) {
         TMemoryStream drawing(QByteArray("<svg width='300' height='200'>") + figure + "</svg>");
         ASSERT_EQ(view.LayersImport(drawing, ioSVG, false), 1);
         const auto shown = [&](TPixolanView& of) {
+            const auto merged = of.MergedStack(clWhite);
+            merged->Bitmap()->RemoveAlphaChannel(/*merge=*/true);
             TBitmap stack;
-            of.MergedStack(clWhite)->Bitmap()->AssignTo(stack);
+            merged->Bitmap()->AssignTo(stack);
             return stack.AsImage().copy();
         };
         const auto path = [&]() -> TPXPolylineLayer& { return dynamic_cast<TPXPolylineLayer&>(Layer()); };

@@ -84,7 +84,7 @@ static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.IO().Params().ResetInfo({pxrICC}); // the profile of the former picture
     view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
                                         std::max(RoundCoordinate(page.height()), 1),
-                                        background == clNone ? clWhite : ColorToRGB(background));
+                                        background == clNone ? background : ColorToRGB(background));
 }
 
 int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool append, bool improveLayout) {
