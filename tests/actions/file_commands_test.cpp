@@ -224,26 +224,27 @@ TEST_F(FileCommands, WhereAPageCannotBeSavedAllPagesGoIntoAnotherFile) {
     EXPECT_EQ(pages("all.tif"), "16010101 20020202 20030303");
 }
 
-// The writer can't put pages back into a file with 64-bit offsets.
+// Pages of a file with 64-bit offsets get a classic one, as long as that can hold them.
 TEST_F(FileCommands, OfAFileThatGetsNoPagesOneGoesIntoAnother) {
     WritePages("pages.tif", 3, 20);
     Shell("convert pages.tif -define tiff:endian=msb msb.tif; convert pages.tif TIFF64:long.tif");
-    OpenAndChange("msb.tif::1");
-    EXPECT_EQ(Choose(save, {}), 0);
-    EXPECT_EQ(Shell("identify -format '%[hex:p{0,0}] ' msb.tif"), "010101 FDFDFD 030303");
+    for (const char* name : {"msb.tif", "long.tif"}) {
+        OpenAndChange(QString(name) + "::1");
+        EXPECT_EQ(Choose(save, {}), 0);
+        EXPECT_EQ(Shell(QString("identify -format '%[hex:p{0,0}] ' ") + name), "010101 FDFDFD 030303");
+    }
 
-    const QByteArray old = Bytes("long.tif");
+    Shell("convert pages.tif TIFF64:long.tif; truncate -s 5G long.tif");
     OpenAndChange("long.tif::1");
     const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
-        EXPECT_EQ(dialog.windowTitle(), "Save Only Picture 2 of 3 As - Unable to save to long.tif: pages "
-                                        "can't be put back into a BigTIFF file");
+        EXPECT_EQ(dialog.windowTitle(), "Save Only Picture 2 of 3 As - Unable to save to long.tif: it has "
+                                        "more than 4 GB");
         dialog.findChild<QLineEdit*>("fileNameEdit")->setText(Path("new.tif"));
         static_cast<QDialog&>(dialog).accept();
     });
     save.Execute();
     EXPECT_EQ(user.Count, 1);
-    EXPECT_EQ(Bytes("long.tif"), old);
-    EXPECT_EQ(Shell("identify -format '%[hex:p{0,0}] ' new.tif"), "FDFDFD");
+    EXPECT_EQ(Shell("identify -format '%[hex:p{0,0}] ' long.tif new.tif"), "010101 020202 030303 FDFDFD");
     EXPECT_FALSE(IsEnabled(save));
 }
 

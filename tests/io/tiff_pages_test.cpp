@@ -780,17 +780,29 @@ TEST_F(TiffPages, TellInTheirPacketThatTheyWereTurnedUpright) {
     EXPECT_EQ(Shell(fFolder.path(), "exiftool -n -s3 -XMP-tiff:Orientation " + fFile), "1\n");
 }
 
+TEST_F(TiffPages, OfABigTiffGoIntoAClassicFileWhenOneIsChangedAddedOrDeleted) {
+    const auto make = [&] { Shell(fFolder.path(), "convert -size 16x8 xc:red xc:blue TIFF64:pages.tif"); };
+    make();
+    EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), 2);
+    EXPECT_EQ(Widths(), (std::vector{16, 10}));
+    make();
+    EXPECT_EQ(Page(10, 2).InsertToFileTIFF(fFile), 3);
+    EXPECT_EQ(Widths(), (std::vector{16, 16, 10}));
+    make();
+    EXPECT_TRUE(DeleteTIFFPageFromFile(fFile, 0));
+    EXPECT_EQ(Widths(), (std::vector{16}));
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
-    for (const QByteArray& bytes : {ReadFile(TestData("tiff/bigtiff_tiles.tif")), pyramid.chopped(30)}) {
-        TFileStream(fFile, fmCreate).WriteBytes(bytes);
-        TMemoryStream stream(bytes);
-        EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), -1);
-        EXPECT_TRUE(fIO.Aborting());
-        EXPECT_EQ(Page(10, 1).ReplaceStreamTIFF(stream), -1);
-        EXPECT_EQ(ReadFile(fFile), bytes);
-        EXPECT_EQ(stream.Bytes(), bytes);
-    }
+    const QByteArray damaged = pyramid.chopped(30);
+    TFileStream(fFile, fmCreate).WriteBytes(damaged);
+    TMemoryStream file(damaged);
+    EXPECT_EQ(Page(10, 1).ReplaceFileTIFF(fFile), -1);
+    EXPECT_TRUE(fIO.Aborting());
+    EXPECT_EQ(Page(10, 1).ReplaceStreamTIFF(file), -1);
+    EXPECT_EQ(ReadFile(fFile), damaged);
+    EXPECT_EQ(file.Bytes(), damaged);
 
     TMemoryStream stream(pyramid);
     EXPECT_EQ(Page(10, 0).InsertToStreamTIFF(stream), 2);

@@ -19,13 +19,12 @@
 
 namespace pixolan {
 
-// The stream must exist, unchanged, as long as the tree does. Returns nothing for a BigTIFF, and for a file
-// that has more than the tree can hold.
+// The stream must exist, unchanged, as long as the tree does. Returns nothing for a file that is too large for a
+// classic one, or has more than the tree can hold.
 static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
-    if (HasMoreThanTIFFPages(stream))
+    if (stream.Size() > UINT32_MAX || HasMoreThanTIFFPages(stream))
         return {};
-    std::optional<TTIFFTree> tree = ReadTIFFTree(std::make_shared<TShiftedStream>(stream, stream.Position()));
-    return tree && !tree->IsOfBigTIFF ? std::move(tree) : std::nullopt;
+    return ReadTIFFTree(std::make_shared<TShiftedStream>(stream, stream.Position()));
 }
 
 // `toCome` is the number of pages that the tree is going to get instead.
@@ -67,7 +66,7 @@ static std::optional<TTIFFTree> TreeWithoutPages(TStream& source, std::span<cons
     if (tree)
         RemovePages(*tree, indexes, toCome);
     if (!tree || !tree->IsWhole())
-        return refuse("TIFF: it is a BigTIFF file, is damaged, or holds more than its pages");
+        return refuse("TIFF: it has more than 4 GB, is damaged, or holds more than its pages");
     TTIFFTurnedValues turned;
     if (order == tcoLittleEndian && !std::exchange(tree->LittleEndian, true) &&
         !std::ranges::all_of(tree->Pages, [&](auto& page) { return MakeLittleEndian(page, turned); }))

@@ -120,14 +120,14 @@ static int PutIntoCopy(TPixolanIO& io, TStream& source, TStream& target, const s
 }
 
 // Whether the picture can be written behind the end of the file, which stays as it is. ImageJ only reads
-// pages that lie in their order, and counts those of its own stacks in the first one. A big-endian file must
-// be converted.
+// pages that lie in their order, and counts those of its own stacks in the first one. A big-endian file and a
+// BigTIFF must be converted.
 static bool CanAppend(TPixolanIO& io, TStream& file) {
     return PeekStream(file, false, [&] {
         constexpr uint16_t Description = 270;
         int pages = 0;
         TPXTIFFIFDReader first;
-        return OpenTIFFPageIFD(file, pages, 0, first) && first.LittleEndian &&
+        return OpenTIFFPageIFD(file, pages, 0, first) && first.LittleEndian && !first.IsBigTIFF &&
                io.Params().TIFF_ImageIndex() >= pages &&
                !DescribesStackOfImageJ(first.ReadString(Description, true));
     });

@@ -420,8 +420,8 @@ TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io) try {
     const TIOFileType found = DetectFileFormat(fileName, dmContent);
     if (found == ioTIFF)
         return IsReplaceablePage(fileName, index) ? TFoundWayBack{TWayBack::TiffPage}
-               : io.Params().TIFF_BigTIFF
-                   ? TFoundWayBack{TWayBack::None, "pages can't be put back into a BigTIFF file"}
+               : TFileStream(fileName, fmOpenRead).Size() > UINT32_MAX
+                   ? TFoundWayBack{TWayBack::None, "it has more than 4 GB"}
                : TreeOf(fileName).IsWhole()
                    ? TFoundWayBack{TWayBack::None, "its other pages can't be rewritten"}
                    : isDamaged;
