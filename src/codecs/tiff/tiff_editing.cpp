@@ -19,8 +19,8 @@
 
 namespace pixolan {
 
-// The stream must exist, unchanged, as long as the tree does. Returns nothing for a file that is too large for a
-// classic one, or has more than the tree can hold.
+// The stream must exist, unchanged, as long as the tree does. Returns nothing for a file that is too large
+// for a classic one, or has more than the tree can hold.
 static std::optional<TTIFFTree> ReadTreeHere(TStream& stream) {
     if (stream.Size() > UINT32_MAX || HasMoreThanTIFFPages(stream))
         return {};
