@@ -288,7 +288,6 @@ TEST(LayersAsSvg, TextThatIsCutOffComesBackCutOff) {
     EXPECT_EQ(lowestInk(other), 69);
 }
 
-// Separate layers would lose an effect that applies to the whole document, or keep the view busy for seconds.
 // Otherwise a logo would get a white box as soon as it was edited.
 TEST(LayersFromSvg, StayTransparentAroundTheFigures) {
     TPixolanView view;
@@ -307,6 +306,7 @@ TEST(LayersFromSvg, StayTransparentAroundTheFigures) {
     check(saved);
 }
 
+// Separate layers would lose an effect that applies to the whole document, or keep the view busy for seconds.
 TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     const QString large = QString("<rect width='2900' height='2900' fill='red' fill-opacity='.1'/>"),
                   filter = "<filter id='f' filterUnits='userSpaceOnUse' width='300' height='300'>"
