@@ -260,7 +260,8 @@ private:
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        bool FromCopy = false; // whether the text is read from `CopyForText`
+        bool IsSideways = false;  // the text runs sideways, as the page is turned
+        bool IsFromRight = false; // some letters are written from right to left
         TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};
         std::optional<std::vector<TPdfAnnotation>> Annotations = {};
@@ -283,8 +284,8 @@ private:
     QTransform UserToPage(int page) const;
     void PaintNotes(int page, QSize size, QPoint corner, QImage& image) const;
     IPdfDisplay& Display() const;
-    IPdfDisplay& CopyForText() const;
-    IPdfDisplay& TextSource(int page) const;
+    // Returns the document that the text of the page is read from, and the page's index there.
+    std::pair<IPdfDisplay&, int> TextSource(int page) const;
     QTransform UserToReading(int page) const; // to the page as the source of its text shows it
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.
@@ -301,8 +302,9 @@ private:
     bool fIsSigned = false;
     bool fHasLostSignature = false;
     std::unique_ptr<IPdfStructure> fStructure;
-    mutable std::unique_ptr<IPdfDisplay> fDisplay; // null until a page is shown
-    mutable std::unique_ptr<IPdfDisplay> fCopyForText;
+    mutable std::unique_ptr<IPdfDisplay> fDisplay;     // null until a page is shown
+    mutable std::unique_ptr<IPdfDisplay> fCopyForText; // of one page
+    mutable int fCopiedPage = 0;
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;
     mutable std::vector<TPage> fPages;

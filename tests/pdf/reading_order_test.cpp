@@ -57,29 +57,36 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         {"(\\(b\\) a) Tj", "א (ב)"},       // the brackets are told as they are seen
         {"(\\)b\\( a) Tj", "א (ב)"},       // as they were written
         {"(mls) Tj", "سلام"},              // one shape stands for two letters
-        {"/Span << /ActualText <FEFF05B8> >> BDC (x) Tj EMC (a) Tj", "אָ"}}; // the page spells a mark out
-    for (const auto& [drawn, words] : cases) {
-        const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
-                         letters = "1 beginbfrange <61> <63> <05D0> endbfrange\n"
-                                   "3 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633> endbfchar";
-        const auto stream = [](const QByteArray& bytes) {
-            return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes +
-                   "\nendstream endobj\n";
-        };
-        TFileStream(file, fmCreate)
-            .WriteBytes(
-                "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
-                "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
-                "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R"
-                " /Resources << /Font << /F 5 0 R >> >> >> endobj\n4 0 obj " +
-                stream(content) +
-                "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >> endobj\n"
-                "6 0 obj " +
-                stream(letters) + "trailer << /Root 1 0 R /Size 7 >>\n%%EOF\n");
-        TPdfDocument document;
-        document.LoadFromFile(file);
-        EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words) << drawn;
-    }
+        {"/Span << /ActualText <FEFF05B8> >> BDC (x) Tj EMC (a) Tj", "אָ"}, // the page spells a mark out
+        {"/Span << /ActualText <FEFF05D205D1> >> BDC (x) Tj EMC (a) Tj", "אגב"},
+        {"(\\362\\361\\360) Tj", "אבג"}, // from a range that begins with other letters
+        {"(def) Tj (a) Tj", "א٤٫٦"},
+        {"(a h) Tj", "㗎 א"}}; // a Chinese letter that stands for others
+    for (const auto& [drawn, words] : cases)
+        for (const char* turn : {"0", "90", "270"}) {
+            const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
+                             letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
+                                       "7 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633>"
+                                       " <64> <0664> <65> <066B> <66> <0666> <68> <35CE> endbfchar";
+            const auto stream = [](const QByteArray& bytes) {
+                return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes +
+                       "\nendstream endobj\n";
+            };
+            TFileStream(file, fmCreate)
+                .WriteBytes(
+                    "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                    "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+                    "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R"
+                    " /Resources << /Font << /F 5 0 R >> >> /Rotate " +
+                    QByteArray(turn) + " >> endobj\n4 0 obj " + stream(content) +
+                    "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >> endobj\n"
+                    "6 0 obj " +
+                    stream(letters) + "trailer << /Root 1 0 R /Size 7 >>\n%%EOF\n");
+            TPdfDocument document;
+            document.LoadFromFile(file);
+            EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words)
+                << drawn << " turned by " << turn;
+        }
 }
 
 }

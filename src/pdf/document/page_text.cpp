@@ -43,11 +43,15 @@ struct TSearchable {
     }
 };
 
+// Each letter may have a box of its own, so the steps between them count, too.
 bool RunsDown(const TPdfText& text) {
-    QSizeF sum(0, 0);
-    for (const QRectF& box : text.Boxes)
-        sum += box.size();
-    return sum.height() > sum.width();
+    double across = 0, down = 0;
+    for (size_t i = 0; i < text.Boxes.size(); ++i) {
+        const QPointF step = text.Boxes[i].center() - text.Boxes[i > 0 ? i - 1 : 0].center();
+        across += text.Boxes[i].width() + std::abs(step.x());
+        down += text.Boxes[i].height() + std::abs(step.y());
+    }
+    return down > across;
 }
 
 QPointF Nearest(QPointF point, const QRectF& box) {
@@ -63,38 +67,30 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
     return text;
 }
 
-// The engine mixes up lines that run down the page, and those with Hebrew or Arabic letters among others. So
-// their text is read from a copy where they are neither turned nor written from right to left.
 const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
     if (!known.Text) {
         TPdfText text = Display().Text(page, UserToPage(page));
-        const int quarters = GetPageRotation(page);
-        const bool isFromRight = HasLettersFromRight(text.Text);
-        known.FromCopy =
-            quarters % 2 == 1 ? RunsDown(InPagePoints(page, text)) : quarters == 0 && isFromRight;
-        if (known.FromCopy && isFromRight)
-            std::tie(text, known.Order) = ReadWithStandIns(CopyForText(), page, UserToReading(page));
-        else if (known.FromCopy)
-            text = CopyForText().Text(page, UserToReading(page));
+        known.IsSideways = GetPageRotation(page) % 2 == 1 && RunsDown(InPagePoints(page, text));
+        known.IsFromRight = HasLettersFromRight(text.Text);
+        const auto [source, index] = TextSource(page);
+        if (known.IsFromRight)
+            std::tie(text, known.Order) = ReadWithStandIns(source, index, UserToReading(page), text.Text);
+        else if (known.IsSideways)
+            text = source.Text(index, UserToReading(page));
         known.Text = InPagePoints(page, text);
     }
     return *known.Text;
 }
 
-IPdfDisplay& TPdfDocument::TextSource(int page) const {
-    PageText(page);
-    return Page(page).FromCopy ? CopyForText() : Display();
-}
-
 QTransform TPdfDocument::PageToReading(int page) const {
     PageText(page);
-    return QuarterTurns(Page(page).FromCopy ? -GetPageRotation(page) : 0, PageSize(page));
+    return QuarterTurns(Page(page).IsSideways ? -GetPageRotation(page) : 0, PageSize(page));
 }
 
 QTransform TPdfDocument::UserToReading(int page) const {
     TPdfPageFrame frame = Structure().Frame(page);
-    if (Page(page).FromCopy)
+    if (Page(page).IsSideways)
         frame.Quarters = 0;
     return pixolan::UserToPage(frame);
 }
@@ -107,8 +103,9 @@ TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
     if (count == 0)
         return {};
     TPdfText text{PageText(page).Text.mid(first, count), {}};
+    const auto [source, index] = TextSource(page);
     for (const auto& [start, end] : Page(page).Order.Told(first, first + count)) {
-        const TPdfText told = TextSource(page).Text(page, UserToReading(page), start, end - start);
+        const TPdfText told = source.Text(index, UserToReading(page), start, end - start);
         text.Boxes.insert(text.Boxes.end(), told.Boxes.begin(), told.Boxes.end());
     }
     return InPagePoints(page, text);
@@ -137,25 +134,27 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
         return int(text.Text.size());
     if (box == text.Boxes.front() && read.y() < line.top() - line.height())
         return 0;
+    const auto [source, index] = TextSource(page);
+    const QTransform toReading = UserToReading(page), toUser = UserToPage(page).inverted();
     TPdfText first;
     for (int i = 0; first.Text.trimmed().isEmpty() && i < text.Text.size(); ++i)
-        first = InPagePoints(page, TextSource(page).Text(page, UserToReading(page), i, 1));
-    const QTransform toUser = UserToPage(page).inverted();
+        first = InPagePoints(page, source.Text(index, toReading, i, 1));
     const QPointF start = (first.Boxes.empty() ? text.Boxes : first.Boxes).front().center();
-    const QPointF nearest = toUser.map(Nearest(point, box));
-    const int told = TextSource(page).LettersBefore(page, UserToReading(page), toUser.map(start), nearest);
+    const QPointF nearest = Nearest(point, box);
+    const int told = source.LettersBefore(index, toReading, toUser.map(start), toUser.map(nearest));
     const auto& carets = Page(page).Order.Carets;
     if (carets.empty())
         return std::clamp(told, 0, int(text.Text.size()));
     // Where the direction changes, the letters at both sides of the place have different carets.
     const int before = std::clamp(told - 1, 0, int(carets.size()) - 1);
     const int behind = std::clamp(told, 0, int(carets.size()) - 1);
+    const double x = turn.map(nearest).x();
     if (carets[size_t(before)].second != carets[size_t(behind)].first)
         for (const int letter : {before, behind})
-            for (const QRectF& on : TextSource(page).Text(page, UserToReading(page), letter, 1).Boxes)
-                if (on.left() <= nearest.x() && nearest.x() <= on.right())
-                    return nearest.x() < on.center().x() ? carets[size_t(letter)].first
-                                                         : carets[size_t(letter)].second;
+            for (const QRectF& place : InPagePoints(page, source.Text(index, toReading, letter, 1)).Boxes)
+                if (const QRectF seen = turn.mapRect(place); seen.left() <= x && x <= seen.right())
+                    return x < seen.center().x() ? carets[size_t(letter)].first
+                                                 : carets[size_t(letter)].second;
     return carets[size_t(before)].second;
 }
 

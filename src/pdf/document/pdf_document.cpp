@@ -280,16 +280,26 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
-// Returns the document without the rotation of its pages, and with stand-ins for letters.
-IPdfDisplay& TPdfDocument::CopyForText() const {
-    if (!fCopyForText) {
-        const auto copy = Engine<IPdfStructureEngine>().Open(fBytes, fPassword.toUtf8());
-        for (int page = 0; page < PageCount(); ++page)
-            copy->SetRotation(page, 0);
-        copy->UseStandIns();
-        fCopyForText = Show(copy->Write(), *copy, fPassword);
+// The engine mixes up lines that run down the page, and those with Hebrew or Arabic letters among others. So
+// their text is read from a copy of the page where they are neither turned nor written from right to left.
+std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
+    const TPage& known = Page(page);
+    if (!known.IsSideways && !known.IsFromRight)
+        return {Display(), page};
+    if (!fCopyForText || fCopiedPage != page) {
+        IPdfStructure* source = &Structure();
+        std::unique_ptr<IPdfStructure> withForm;
+        if (source->HasForm()) {
+            withForm =
+                Engine<IPdfStructureEngine>().Open(WithFormOnPages(fBytes, *source), fPassword.toUtf8());
+            source = withForm.get();
+        }
+        const QByteArray copy = source->WriteVariants(page, {}, known.IsSideways, known.IsFromRight);
+        fCopyForText = Engine<IPdfDisplayEngine>().Open(copy, {}, fGoesOn);
+        fCopyForText->SetPatience(fPatience);
+        fCopiedPage = page;
     }
-    return *fCopyForText;
+    return {*fCopyForText, 0};
 }
 
 TPdfDocument::TOrder TPdfDocument::NewPages(int count) {

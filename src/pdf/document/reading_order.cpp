@@ -17,9 +17,11 @@ struct TLetter {
     bool FromRight = false; // written from right to left
     double Left = 0;        // where it stands among the written letters
 
-    // Returns -1 if it is written from right to left, 1 for other letters, and 0 for digits and other signs.
+    // Returns -1 if it is written from right to left, 1 for other letters, and 0 for numbers and other signs.
     int Direction() const {
-        return Sign.isDigit() ? 0 : IsWrittenFromRight(Sign.unicode()) ? -1 : int(Sign.isLetter());
+        const bool isOfNumber =
+            Sign.isDigit() || Sign.direction() == QChar::DirAN || Sign.direction() == QChar::DirCS;
+        return isOfNumber ? 0 : IsWrittenFromRight(Sign.unicode()) ? -1 : int(Sign.isLetter());
     }
     bool IsMirrored() const { return FromRight && Sign.hasMirrored(); }
     bool Opens() const { return Sign < Sign.mirroredChar(); }
@@ -105,16 +107,19 @@ std::vector<std::pair<int, int>> TReadingOrder::Told(int first, int end) const {
     return pieces;
 }
 
-std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page,
-                                                    const QTransform& toShown) {
+std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, const QTransform& toShown,
+                                                    const QString& shown) {
     TPdfText text = display.Text(page, toShown);
     std::vector<TLetter> letters;
     for (const QChar sign : text.Text) {
-        const QChar letter = LetterBehind(sign.unicode());
+        const QChar behind = LetterBehind(sign.unicode());
+        const QChar letter = shown.contains(sign) && !shown.contains(behind) ? sign : behind;
         letters.push_back({letter, int(letters.size()), letter != sign});
     }
     const bool drawsFromRight = DrawsFromRight(display, page, toShown, letters);
-    const auto isInWord = [](const TLetter& letter) { return letter.HadStandIn && letter.Direction() != 0; };
+    const auto isInWord = [](const TLetter& letter) {
+        return letter.Direction() <= 0 && !letter.Sign.isDigit() && !letter.Sign.isSpace();
+    };
     const auto isBreak = [](const TLetter& letter) { return letter.Sign == u'\r' || letter.Sign == u'\n'; };
     int writtenBrackets = 0;
     for (auto start = letters.begin(), end = start; end != letters.end(); start = end) {
@@ -126,7 +131,8 @@ std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int pa
         for (auto word = start, next = word; drawsFromRight && next != end; word = next) {
             word = std::find_if(word, end, isInWord);
             next = std::find_if_not(word, end, isInWord);
-            std::reverse(word, next);
+            if (std::any_of(word, next, std::mem_fn(&TLetter::HadStandIn)))
+                std::reverse(word, next);
         }
         PutInOrder(line);
         writtenBrackets += HasWrittenBrackets(line);

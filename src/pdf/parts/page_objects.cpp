@@ -28,14 +28,15 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
         if (!known.BlockTexts.contains(block.Alone))
             unknown.push_back(block.Alone);
     if (!unknown.empty()) {
-        const bool isFromRight = HasLettersFromRight(PageText(page).Text);
+        const QString shown = PageText(page).Text;
+        const bool isFromRight = HasLettersFromRight(shown);
         const auto variants =
             Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown, true, isFromRight), {});
         const QTransform toShown = pixolan::UserToPage({Structure().Frame(page).Box});
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i)
-            known.BlockTexts.insert(unknown[size_t(i)], isFromRight
-                                                            ? ReadWithStandIns(*variants, i, toShown).first
-                                                            : variants->Text(i, toShown));
+            known.BlockTexts.insert(unknown[size_t(i)],
+                                    isFromRight ? ReadWithStandIns(*variants, i, toShown, shown).first
+                                                : variants->Text(i, toShown));
     }
     std::vector<TPdfObject> objects;
     for (size_t i = 0; i < content.Blocks().size(); ++i) {

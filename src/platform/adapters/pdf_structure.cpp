@@ -11,8 +11,8 @@
 
 #include "platform/adapters/pdf_structure/belongings.h"
 #include "platform/adapters/pdf_structure/form_fields.h"
-#include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
+#include "platform/adapters/pdf_structure/stand_ins.h"
 #include "platform/adapters/pdf_structure/told_words.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
 #include "platform/desktop/gui_application.h"
@@ -296,19 +296,6 @@ public:
         Guarded([&] { pixolan::TellWords(fPdf, texts); });
     }
 
-    void UseStandIns() override {
-        Guarded([&] {
-            for (const TObject& object : fPdf.getAllObjects()) {
-                TObject letters = Key(object, "/ToUnicode");
-                TBytesPipeline table;
-                bool isDecoded = false;
-                if (letters.isStream() &&
-                    letters.pipeStreamData(&table, &isDecoded, 0, qpdf_dl_generalized, true) && isDecoded)
-                    SetDeflated(letters, WithStandIns(table.Bytes));
-            }
-        });
-    }
-
     void DrawImage(int page, const TPdfImage& image, const QTransform& place, double opacity) override {
         Guarded([&] {
             // Frames of an animation often repeat each other.
@@ -393,7 +380,10 @@ public:
             if (TObject optional = Key(fPdf.getRoot(), "/OCProperties"); optional.isDictionary())
                 variants.fPdf.getRoot().replaceKey(
                     "/OCProperties", variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(optional)));
-            for (const QByteArray& content : contents) {
+            TBytesPipeline own;
+            if (contents.empty())
+                Page(page).pipePageContents(&own);
+            for (const QByteArray& content : contents.empty() ? std::vector{own.Bytes} : contents) {
                 const TObject variant = TObject::newDictionary(
                     {{"/Type", TObject::newName("/Page")},
                      {"/MediaBox", NewBox(frame.Box)},
@@ -403,7 +393,7 @@ public:
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
             if (usesStandIns)
-                variants.UseStandIns();
+                UseStandIns(variants.fPdf);
             return variants.Write();
         });
     }

@@ -137,10 +137,15 @@ struct TPdfUnseenNote {
     double Opacity = 1;
 };
 
-// Whether a letter belongs to Hebrew, Arabic or one of their neighbours.
+// Hebrew, Arabic and their neighbours, each block with its first letter and the one behind its end.
+constexpr std::pair<char16_t, char16_t> BlocksFromRight[] = {
+    {0x590, 0x900}, {0xFB1D, 0xFE00}, {0xFE70, 0xFEFF}};
+
 constexpr bool IsWrittenFromRight(char16_t letter) {
-    return (letter >= 0x590 && letter < 0x900) || (letter >= 0xFB1D && letter < 0xFE00) ||
-           (letter >= 0xFE70 && letter < 0xFEFF);
+    for (const auto& [first, end] : BlocksFromRight)
+        if (letter >= first && letter < end)
+            return true;
+    return false;
 }
 
 // Returns a rare Chinese letter for one that is written from right to left, and any other letter itself.
@@ -200,9 +205,6 @@ public:
     // Some words are told by unseen letters, in fonts whose names begin with `UnseenFont`.
     virtual void TellWords(const std::vector<std::vector<TDrawnText>>& texts) = 0;
     static constexpr const char* UnseenFont = "/Unseen";
-    // Tells readers the stand-ins of letters. Each reader has an order of its own for a line with letters
-    // that are written from right to left. Any other line is told from left to right.
-    virtual void UseStandIns() = 0;
 
     // Draws over the content of the page. `place` maps the unit square, or the user space of the source's
     // page.
@@ -214,8 +216,10 @@ public:
     // Returns no operations when there are too many to take a page apart, or when `goesOn` answers false.
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;
-    // Writes an unprotected document with a copy of the page for each of the contents. The copies are upright
-    // or turned like the page, and have no annotations.
+    // Writes an unprotected document with a copy of the page for each of the contents, or with one that keeps
+    // its content. The copies are upright or turned like the page, and have no annotations. With stand-ins
+    // (see `StandInFor`), each line is told from left to right. Readers have orders of their own for a line
+    // with letters that are written from right to left.
     virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
                                      bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.

@@ -54,7 +54,8 @@ QByteArray LetterCodes(const TLetterTable& letters, int bytes) {
         return QByteArray::number(value, 16).rightJustified(digits, '0');
     };
     QByteArray table = "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
-                       "/CMapName /Letters def\n/CMapType 2 def\n1 begincodespacerange\n<" +
+                       "/CMapName /" +
+                       QByteArray(OwnTable) + " def\n/CMapType 2 def\n1 begincodespacerange\n<" +
                        QByteArray(2 * bytes, '0') + "> <" + QByteArray(2 * bytes, 'F') +
                        ">\nendcodespacerange\n";
     int left = int(letters.size());
@@ -71,30 +72,6 @@ QByteArray LetterCodes(const TLetterTable& letters, int bytes) {
         left -= count;
     }
     return table + "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
-}
-
-QByteArray WithStandIns(const QByteArray& table) {
-    static const QRegularExpression lamBeforeAlef(QStringLiteral("(0644)(062[2357])"));
-    static const QRegularExpression block(QStringLiteral("beginbf(?:char|(range))(.*?)endbf"),
-                                          QRegularExpression::DotMatchesEverythingOption);
-    // The letters come after their shape, or after the first and the last one of several.
-    static const QRegularExpression ofShape(QStringLiteral(R"(<\w+>\s*<(\w+)>)")),
-        ofRange(QStringLiteral(R"(<\w+>\s*<\w+>\s*(<\w+>|\[[^]]*))")), code(QStringLiteral("\\w{4}"));
-    // Arabic lam and alef are one shape, for which most programs tell them as they are written.
-    QString changed = QString::fromLatin1(table).replace(lamBeforeAlef, QStringLiteral("\\2\\1"));
-    for (const QRegularExpressionMatch& lines : block.globalMatch(changed))
-        for (const QRegularExpressionMatch& line :
-             (lines.hasCaptured(1) ? ofRange : ofShape).globalMatch(lines.captured(2)))
-            for (const QRegularExpressionMatch& letter : code.globalMatch(line.captured(1))) {
-                const auto told = char16_t(letter.captured().toUShort(nullptr, 16));
-                if (IsWrittenFromRight(told))
-                    changed.replace(lines.capturedStart(2) + line.capturedStart(1) + letter.capturedStart(),
-                                    4, QString::number(StandInFor(told), 16));
-            }
-    // Readers only take a text that the page spells out for some shapes if the font has one of its letters.
-    // So it gets all of them, for shapes that it hasn't.
-    const char* const spelled = "\n1 beginbfrange\n<F590> <F8FF> <0590>\nendbfrange\n";
-    return changed == QLatin1String(table) ? table : changed.toLatin1() + spelled;
 }
 
 }

@@ -14,9 +14,8 @@ using TLetterTable = std::map<ushort, QString>; // the letters of each shape tha
 // a form, and that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as
 // they were written. Braille letters are left out, as they may stand for pictures.
 TLetterTable ReadLetters(const TObject& table);
+constexpr const char* OwnTable = "Letters"; // the name of the tables that are written here
 // Returns a table for a font whose shapes have numbers of so many bytes.
 QByteArray LetterCodes(const TLetterTable& letters, int bytes);
-// Returns a table of any program with the stand-ins of its letters.
-QByteArray WithStandIns(const QByteArray& table);
 
 }
