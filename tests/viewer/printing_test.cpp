@@ -162,9 +162,9 @@ TEST(Printing, OnlyBlackAndWhiteContentMakesAScan) {
         TPixolanIO(night).PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 2, 2.5));
         EXPECT_EQ(printed.Picture().width(), 200) << frame;
     }
-    TPXBitmap lines(1600, 500, clWhite); // with soft edges, as a scanned sheet of music has them
-    addNoise(lines, 0, {250, 250, 250});
-    for (int y = 0; y < 500; y += 40) {
+    TPXBitmap lines(1600, 500, TColor(0xFAFAFA)); // with soft edges, as a scanned sheet of music has them
+    addNoise(lines, 0, {255, 255, 255});
+    for (int y = 0; y < 500; y += 200) {
         lines.FillRect(0, y, 1599, y + 2, clGray);
         lines.FillRect(0, y + 1, 1599, y + 1, clBlack);
     }

@@ -101,7 +101,7 @@ bool ShowsPhotographs(const TBitmap& sample) {
             if ((darkest == 0 || lightest == White) && lightest - darkest > MostNoise)
                 ++edges;
             else
-                areas += lightest > 0 && lightest < White;
+                areas += lightest > 0 && darkest < White - MostNoise;
         }
     }
     return areas > 2 * edges;
