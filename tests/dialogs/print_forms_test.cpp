@@ -206,10 +206,12 @@ TEST_F(PrintForms, PostersOfAListCanBeStoppedBetweenTheirPages) {
     const hand::TInDialog<TfpxPrnForm3> user([](TfpxPrnForm3& form) { form.btnPrint->click(); });
     for (const int last : {1, 3, 6, 7}) { // of two pages for each picture
         int page = 0;
-        view.MIO().OnProgress = [&](void*, int) {
+        view.MIO().OnProgress = [&](void*, int percent) {
             page = std::max(page, Printer().PageNumber());
             if (page == last)
                 view.MIO().SetAborting(true);
+            if (percent == 100)
+                throw std::runtime_error("A failing handler changes nothing");
         };
         EXPECT_EQ(view.MIO().DoPrintPreviewDialog(), last > 6);
         EXPECT_EQ(page, std::min(last, 6));

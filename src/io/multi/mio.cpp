@@ -227,7 +227,7 @@ bool TPixolanMIO::DoProgress(int percent) {
 void TPixolanMIO::DoFinishWork() {
     const bool hasFailed = fAborting;
     if (fPercent < 100)
-        Fire(OnProgress, this, 100);
+        DoProgress(100);
     SetAborting(hasFailed); // it is too late to cancel
     Fire(OnFinishWork, this);
     SetProgressTask(pxtUnknown);
