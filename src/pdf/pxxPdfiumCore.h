@@ -204,7 +204,7 @@ public:
         TPdfRenderOptions Options = {};
     };
     QImage RenderPart(int page, const TRendering& rendering, const TRect& part) const;
-    // Renders the whole page in bands from top to bottom, for any size.
+    // Renders the whole page in bands that overlap, from top to bottom, for any size.
     void RenderInBands(int page, const TRendering& rendering,
                        const std::function<void(const QImage& band, int top)>& take) const;
     // Renders the whole page in px24RGB. Raises if the size is too large for a bitmap.

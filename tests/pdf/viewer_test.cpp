@@ -664,23 +664,28 @@ TEST_F(PdfViewer, MayGoWhileItAsksForAPassword) {
     EXPECT_FALSE(doomed);
 }
 
+// The page has more pixels than are rendered in one piece. The note lies across the edge of two pieces.
 TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
-    const TPrintedPages printed;
-    while (pdf.PageCount() > 1)
-        pdf.DeletePages(1);
+    TPXBitmap black(595, 842, clBlack);
+    TPixolanIO(black).SaveToFilePDF(file); // on A4
+    ASSERT_TRUE(view.IO().LoadFromFile(file, true));
     pdf.SetAllowLayers(true);
-    view.LayersAdd(pxsRectangle, TRect{72, 184, 216, 196}, clLime, 1, clLime);
-    // The page has more pixels than are rendered in one piece. The note lies in the second piece.
-    Printer().SetResolution(1800);
-    ASSERT_TRUE(pdf.Print(false, "Sample", false));
+    view.LayersAdd(pxsRectangle, TRect{60, 590, 476, 758}, clLime, 1, clLime);
+    const TPrintedPages printed;
+    Printer().SetResolution(700);
+    ASSERT_TRUE(pdf.Print(false, "Black", false));
     Printer().SetResolution(100);
     const QImage paper = printed.Pages().value(0);
-    const QPoint corner((paper.width() - 417) / 2, (paper.height() - 278) / 2);
-    const QRect note = BoxOfColor(paper, Qt::green).translated(-corner);
-    EXPECT_NEAR(note.left(), 100, 2);
-    EXPECT_NEAR(note.right(), 300, 2);
-    EXPECT_NEAR(note.top(), 256, 2);
-    EXPECT_NEAR(note.bottom(), 272, 2);
+    const QRect page = BoxOfColor(paper, Qt::black), note = BoxOfColor(paper, Qt::green);
+    EXPECT_NEAR(note.left(), page.left() + page.width() * 0.1, 2);
+    EXPECT_NEAR(note.right(), page.left() + page.width() * 0.8, 2);
+    EXPECT_NEAR(note.top(), page.top() + page.height() * 0.7, 2);
+    EXPECT_NEAR(note.bottom(), page.top() + page.height() * 0.9, 2);
+
+    const QImage thumbnail = QImage::fromData(
+        Output("pdftocairo", {"-r", "14", "-png", "-singlefile", printed.FileName(), "-"}));
+    for (int y = 10; y < thumbnail.height() - 10; ++y)
+        EXPECT_LT(thumbnail.pixelColor(thumbnail.width() / 2, y).red(), 8) << y;
 }
 
 // The program that signed the document didn't add the field to the form.

@@ -82,8 +82,11 @@ void TPdfDocument::RenderInBands(int page, const TRendering& rendering,
                                  const std::function<void(const QImage&, int)>& take) const {
     const auto [width, height] = rendering.Size;
     const int band = int(std::max<int64_t>(PixelsAtOnce / width, 1));
-    for (int top = 0; top < height; top += band)
-        take(RenderPart(page, rendering, {0, top, width, std::min(top + band, height)}), top);
+    const int overlap = height / 100; // otherwise thumbnails of a printed page show the paper between them
+    for (int top = 0; top < height; top += band) {
+        const int begin = std::max(top - overlap, 0);
+        take(RenderPart(page, rendering, {0, begin, width, std::min(top + band, height)}), begin);
+    }
 }
 
 void TPdfDocument::RenderPage(int page, const TRendering& rendering, TPXBitmap& bitmap) const {
