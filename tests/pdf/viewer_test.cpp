@@ -682,8 +682,8 @@ TEST_F(PdfViewer, APageIsPrintedAtAnyResolution) {
     EXPECT_NEAR(note.top(), page.top() + page.height() * 0.7, 2);
     EXPECT_NEAR(note.bottom(), page.top() + page.height() * 0.9, 2);
 
-    const QImage thumbnail = QImage::fromData(
-        Output("pdftocairo", {"-r", "14", "-png", "-singlefile", printed.FileName(), "-"}));
+    const QImage thumbnail =
+        QImage::fromData(Output("pdftocairo", {"-r", "14", "-png", "-singlefile", printed.FileName(), "-"}));
     for (int y = 10; y < thumbnail.height() - 10; ++y)
         EXPECT_LT(thumbnail.pixelColor(thumbnail.width() / 2, y).red(), 8) << y;
 }
