@@ -220,10 +220,14 @@ bool TEditorWindow::OpenAgain() {
     const double zoom = fView.Zoom();
     const TPoint place(fView.ViewX(), fView.ViewY());
     const int page = fView.IO().Params().ImageIndex();
+    TPXPdfViewer& pdf = fView.PdfViewer();
+    const TPXPdfPageRotation rotation = pdf.ViewRotation();
     if (!Load(fFolder.ShownFile(), page))
         return false;
-    if (fView.IsPdfViewerEnabled())
-        fView.PdfViewer().SetPageIndex(page); // the last one, if the document is shorter now
+    if (fView.IsPdfViewerEnabled()) {
+        pdf.SetViewRotation(rotation);
+        pdf.SetPageIndex(page); // the last one, if the document is shorter now
+    }
     // A part of a chart can be watched closely while another program draws the chart again and again.
     if (PictureSize() == before) {
         fView.SetZoom(zoom);

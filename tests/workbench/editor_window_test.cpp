@@ -1827,6 +1827,7 @@ TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     };
     write(6);
     ASSERT_TRUE(window.Open(file, 4));
+    view.PdfViewer().SetViewRotation(pxpr90Clockwise);
     view.SetZoom(400);
     view.SetViewXY(view.ViewX() + 70, view.ViewY() + 90);
     const TPoint place(view.ViewX(), view.ViewY());
@@ -1834,6 +1835,7 @@ TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     EXPECT_EQ(view.Zoom(), 400);
     EXPECT_EQ(TPoint(view.ViewX(), view.ViewY()), place);
     EXPECT_EQ(view.PdfViewer().PageIndex(), 4);
+    EXPECT_EQ(view.PdfViewer().ViewRotation(), pxpr90Clockwise);
     follow(3);
     EXPECT_EQ(view.PdfViewer().PageIndex(), 2) << "the last one";
 }
