@@ -1092,6 +1092,11 @@ TEST_F(EditorWindow, NobodyIsAskedWhetherToSaveAnEmptyText) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     hand.Drag({{100, 100}, {300, 200}});
     ASSERT_EQ(view.TextEditingLayer(), 1);
+    dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText("\n");
+    view.FinishEditing();
+    EXPECT_EQ(view.LayersCount(), 1);
+    hand.Drag({{100, 100}, {300, 200}});
+    ASSERT_EQ(view.TextEditingLayer(), 1);
     QTimer::singleShot(0, &window, [] {
         if (QWidget* question = QApplication::activeModalWidget())
             question->close();

@@ -186,7 +186,8 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     const auto* text = layer > 0 && layer < view.LayersCount()
                            ? dynamic_cast<const TPXTextLayer*>(&view.GetLayer(layer))
                            : nullptr;
-    if (!text || !view.LayerOptions().Has(loAutoTextEditing) || !text->Text().isEmpty() || text->IsRuler())
+    if (!text || !view.LayerOptions().Has(loAutoTextEditing) || text->IsRuler() ||
+        !text->Text().split("\r\n", Qt::SkipEmptyParts).isEmpty())
         return;
     // If something else has been done since the text was drawn, its undo step is no longer the newest.
     const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser),
