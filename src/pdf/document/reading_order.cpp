@@ -121,10 +121,11 @@ std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int pa
         return letter.Direction() <= 0 && !letter.Sign.isDigit() && !letter.Sign.isSpace();
     };
     const auto isBreak = [](const TLetter& letter) { return letter.Sign == u'\r' || letter.Sign == u'\n'; };
+    constexpr ptrdiff_t LongestLine = 1000; // finding the order takes long for more letters at once
     int writtenBrackets = 0;
     for (auto start = letters.begin(), end = start; end != letters.end(); start = end) {
         start = std::find_if_not(start, letters.end(), isBreak);
-        end = std::find_if(start, letters.end(), isBreak);
+        end = std::find_if(start, start + std::min(LongestLine, letters.end() - start), isBreak);
         const std::span line(start, end);
         if (std::ranges::none_of(line, &TLetter::HadStandIn))
             continue;
