@@ -122,11 +122,20 @@ private:
 }
 
 void UseStandIns(QPDF& document) {
+    constexpr int64_t MostBytes = 64 << 20; // a small file can hold streams that fill the memory
+    TLengthCheck length(MostBytes);
     for (TObject object : document.getAllObjects()) {
+        if (!object.isStream() || NameOf(Key(object, "/Subtype")) == "/Image")
+            continue;
         TBytesPipeline content;
         bool isUnpacked = false;
-        if (!object.isStream() || NameOf(Key(object, "/Subtype")) == "/Image" ||
-            !object.pipeStreamData(&content, &isUnpacked, 0, qpdf_dl_generalized, true) || !isUnpacked ||
+        try {
+            object.pipeStreamData(&length, &isUnpacked, 0, qpdf_dl_generalized, true);
+        } catch (const std::length_error&) { // the library only catches it for streams in a file
+        }
+        if (!length.IsPassed())
+            return;
+        if (!isUnpacked || !object.pipeStreamData(&content, 0, qpdf_dl_generalized, true) ||
             !(content.Bytes.contains("beginbf") || content.Bytes.contains("/ActualText")))
             continue;
         TStandIns standIns;
