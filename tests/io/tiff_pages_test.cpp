@@ -793,6 +793,22 @@ TEST_F(TiffPages, OfABigTiffGoIntoAClassicFileWhenOneIsChangedAddedOrDeleted) {
     EXPECT_EQ(Widths(), (std::vector{16}));
 }
 
+// Programs for maps don't store them.
+TEST_F(TiffPages, KeepTheirEmptyStripsWhenAnotherOneIsChanged) {
+    constexpr uint16_t StripOffsets = 273, StripSizes = 279;
+    Shell(fFolder.path(), "convert -size 16x8 xc:red xc:blue -depth 8 -compress none pages.tif");
+    TTIFFTree file = Tree();
+    file.Pages[0].Put({StripOffsets, tdLong, QByteArray(4, '\0')});
+    file.Pages[0].Put({StripSizes, tdLong, QByteArray(4, '\0')});
+    TMemoryStream sparse;
+    WriteTIFFTree(sparse, file, file.Pages);
+    TFileStream(fFile, fmCreate).WriteBytes(sparse.Bytes());
+    ASSERT_EQ(Page(16, 1).ReplaceFileTIFF(fFile), 2);
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(fFile, true));
+    EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).r, 0);
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     const QByteArray damaged = pyramid.chopped(30);

@@ -262,7 +262,7 @@ bool TTreeReader::ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uin
         if (size == 0 && offset != 0) {
             size = fSpare < 0 ? -1 : ImpliedSize(directory, offsetsTag, i, offset);
             wasCounted = false;
-        } else if (offsetsTag == 273 || offsetsTag == 324) {
+        } else if (offset != 0 && (offsetsTag == 273 || offsetsTag == 324)) {
             // Readers take whole rows of uncompressed pixels, whatever the count says.
             const int64_t read =
                 fSpare < 0 ? 0 : std::min(ImpliedSize(directory, offsetsTag, i, offset), fSize - offset);
