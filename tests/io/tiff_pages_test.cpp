@@ -793,6 +793,26 @@ TEST_F(TiffPages, OfABigTiffGoIntoAClassicFileWhenOneIsChangedAddedOrDeleted) {
     EXPECT_EQ(Widths(), (std::vector{16}));
 }
 
+TEST_F(TiffPages, OfABigTiffKeepNumbersOfEightBytes) {
+    const QByteArray text("\x0E\x01\x02\0\x08\0\0\0\0\0\0\0007654321", 20),
+        entry("\xE8\xFD\x10\0\x01\0\0\0\0\0\0\0", 12);
+    for (const qint64 number : {qint64(7), qint64(1) << 40}) {
+        Shell(fFolder.path(), "convert -size 16x8 xc:red xc:blue -set comment 7654321 TIFF64:pages.tif");
+        QByteArray bytes = ReadFile(fFile);
+        ASSERT_EQ(bytes.count(text), 2);
+        TFileStream(fFile, fmCreate).WriteBytes(bytes.replace(text, entry + TiffBytes(number, true)));
+        fIO.Params().SetImageIndex(1);
+        ASSERT_TRUE(fIO.LoadFromFile(fFile, true));
+        ASSERT_EQ(fIO.ReplaceFileTIFF(fFile), 2);
+        for (const TTIFFDirectory& page : Tree().Pages) {
+            const TTIFFEntry* const kept = page.Find(65000);
+            ASSERT_TRUE(kept);
+            EXPECT_EQ(kept->Integer(0, true), number);
+            EXPECT_EQ(kept->Type, number == 7 ? tdLong : tdLong8);
+        }
+    }
+}
+
 // Programs for maps don't store them.
 TEST_F(TiffPages, KeepTheirEmptyStripsWhenAnotherOneIsChanged) {
     constexpr uint16_t StripOffsets = 273, StripSizes = 279;

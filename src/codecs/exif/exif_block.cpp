@@ -605,13 +605,16 @@ static TTIFFDirectory DirectoryOf(const TPXTIFFIFDReader& reader, int64_t& room)
     for (int i = 0; i < reader.NumTags(); ++i) {
         const uint16_t tag = reader.GetTagID(i), type = reader.GetDataType(i);
         const int64_t size = reader.GetDataLengthInBytes(i);
-        if (type >= tdIFD || size > room || BelongsToPicture(tag) || std::ranges::count(Pointers, tag) > 0)
+        const bool isOffsetOrUnknown = type >= tdIFD && type != tdLong8 && type != tdSLong8;
+        if (isOffsetOrUnknown || size > room || BelongsToPicture(tag) ||
+            std::ranges::count(Pointers, tag) > 0)
             continue;
         const QByteArray values = reader.GetRawValues(i);
         if (values.size() != size)
             continue;
         room -= size;
         directory.Entries.push_back({tag, type, values, reader.GetDataPos(i)});
+        MakeClassic(directory.Entries.back(), reader.LittleEndian);
     }
     return directory;
 }

@@ -45,6 +45,10 @@ struct TTIFFEntry {
     bool operator==(const TTIFFEntry&) const = default;
 };
 
+// Gives integers of 8 bytes the 4 bytes that programs expect in a classic file. Values that don't fit stay as
+// they are, as some programs read them there, too.
+void MakeClassic(TTIFFEntry& entry, bool littleEndian);
+
 struct TTIFFDirectory {
     std::vector<TTIFFEntry> Entries;
     bool IsDamaged = false; // a part of it, or of a directory below it, couldn't be read

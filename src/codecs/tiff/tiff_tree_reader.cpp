@@ -58,6 +58,26 @@ void TTIFFDirectory::Put(TTIFFEntry entry) {
     Entries.push_back(std::move(entry));
 }
 
+static bool HasLongIntegers(uint16_t type) {
+    return type == tdLong8 || type == tdSLong8 || type == tdIFD8;
+}
+
+void MakeClassic(TTIFFEntry& entry, bool littleEndian) {
+    if (!HasLongIntegers(entry.Type))
+        return;
+    const bool isSigned = entry.Type == tdSLong8;
+    QByteArray values;
+    values.reserve(entry.Values.size() / 2);
+    for (int64_t i = 0; i < entry.Count(); ++i) {
+        const int64_t value = entry.IsPointer() ? 0 : entry.Integer(i, littleEndian); // offsets change
+        if (isSigned ? int32_t(value) != value : uint32_t(value) != value)
+            return;
+        values += TiffBytes(uint32_t(value), littleEndian);
+    }
+    entry.Values = values;
+    entry.Type = isSigned ? tdSLong : entry.Type == tdIFD8 ? tdIFD : tdLong;
+}
+
 bool TTIFFTree::IsWhole() const {
     return !IsCutOff && std::ranges::none_of(Pages, &TTIFFDirectory::IsDamaged);
 }
@@ -94,7 +114,6 @@ private:
     }
     QByteArray ReadAt(int64_t offset, int64_t size);
     int64_t ReadDirectory(int64_t offset, TTIFFDirectory& directory);
-    bool MakeClassic(TTIFFEntry& entry);
     bool ReadValues(const char* stored, TTIFFEntry& entry);
     bool ReadChains(TTIFFEntry& entry);
     bool ReadPieces(TTIFFDirectory& directory, uint16_t offsetsTag, uint16_t countsTag);
@@ -170,31 +189,16 @@ int64_t TTreeReader::ReadDirectory(int64_t offset, TTIFFDirectory& directory) {
         isWhole &= ReadChains(entry);
     fOpen.pop_back();
     for (TTIFFEntry& entry : directory.Entries)
-        isWhole &= !fIsBig || MakeClassic(entry);
+        if (fIsBig && HasLongIntegers(entry.Type)) {
+            if (Afford(entry.Values.size()))
+                MakeClassic(entry, fLittleEndian);
+            else
+                isWhole = false;
+        }
 
     std::ranges::stable_sort(directory.Entries, {}, &TTIFFEntry::Tag);
     directory.IsDamaged = !isWhole;
     return table.size() == size + linkSize ? NumberAt(table.constData() + size) : -1;
-}
-
-// Gives values of 8 bytes the 4 bytes that a classic file has for them. Returns false when they don't fit.
-bool TTreeReader::MakeClassic(TTIFFEntry& entry) {
-    const bool isSigned = entry.Type == tdSLong8;
-    if (!IsWide(entry) && !isSigned)
-        return true;
-    if (!Afford(entry.Values.size()))
-        return false;
-    QByteArray values;
-    values.reserve(entry.Values.size() / 2);
-    for (int64_t i = 0; i < entry.Count(); ++i) {
-        const int64_t value = entry.IsPointer() ? 0 : entry.Integer(i, fLittleEndian); // offsets change
-        if (isSigned ? int32_t(value) != value : uint32_t(value) != value)
-            return false;
-        values += TiffBytes(uint32_t(value), fLittleEndian);
-    }
-    entry.Values = values;
-    entry.Type = isSigned ? tdSLong : entry.Type == tdIFD8 ? tdIFD : tdLong;
-    return true;
 }
 
 bool TTreeReader::ReadValues(const char* stored, TTIFFEntry& entry) {
