@@ -505,8 +505,8 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
     params.TIFF_DocumentName = text(269);
     params.EXIF_ImageDescription = DescriptionOf(ifd, params);
     params.TIFF_PageName = text(285);
-    params.TIFF_PageNumber = ReadInt(ifd, 297, 0, 0);
-    params.TIFF_PageCount = ReadInt(ifd, 297, 0, 1);
+    params.TIFF_PageNumber = ReadInt(ifd, 297, -1, 0);
+    params.TIFF_PageCount = ReadInt(ifd, 297, -1, 1);
     params.TIFF_NewSubfileType = ReadInt(ifd, 254, 0);
 
     params.EXIF_Make = text(271);
