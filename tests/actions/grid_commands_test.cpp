@@ -268,8 +268,8 @@ TEST_F(GridCommands, ATurnTakesTheSmallerCopiesBelowAPageAlong) {
         TIOParams params;
         params.TIFF_SubIndex = 0;
         ASSERT_TRUE(copy.Read(Path(name), &params) && copy.Write(Path("copy.png")));
-        EXPECT_EQ(Shell("identify -format %wx%h copy.png"), "11x12");
-        Shell("convert '" + name + "[0]' -filter triangle -resize 11x12! expected.png");
+        EXPECT_EQ(Shell("identify -format %wx%h copy.png"), "10x12");
+        Shell("convert '" + name + "[0]' -filter triangle -resize 10x12! expected.png");
         EXPECT_LT(Difference("copy.png", "expected.png"), 0.1);
     }
 }

@@ -829,6 +829,25 @@ TEST_F(TiffPages, KeepTheirEmptyStripsWhenAnotherOneIsChanged) {
     EXPECT_EQ(io.PXBitmap()->Pixels(0, 0).r, 0);
 }
 
+// Python's tifffile refuses a pyramid whose smaller copies differ from page to page.
+TEST_F(TiffPages, OfAPyramidAreStoredLikeTheOthersInAllSizes) {
+    constexpr uint16_t Compression = 259, PageNumber = 297, SubImages = 330;
+    TTIFFTree file = *ReadTIFFTree(std::make_shared<TFileStream>(TestData("tiff/pyramid.tif"), fmOpenRead));
+    file.Pages.push_back(file.Pages[0]);
+    TMemoryStream pyramids;
+    WriteTIFFTree(pyramids, file, file.Pages);
+    TFileStream(fFile, fmCreate).WriteBytes(pyramids.Bytes());
+    fIO.Params().SetImageIndex(1);
+    ASSERT_TRUE(fIO.LoadFromFile(fFile, true));
+    ASSERT_EQ(fIO.ReplaceFileTIFF(fFile), 2);
+    const TTIFFTree changed = Tree();
+    const auto compression = [&](size_t page) {
+        return changed.Pages[page].Find(SubImages)->Chains.at(0).at(0).Find(Compression)->Values;
+    };
+    EXPECT_EQ(compression(1), compression(0));
+    EXPECT_FALSE(changed.Pages[1].Find(PageNumber)) << "no page had a number";
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     const QByteArray damaged = pyramid.chopped(30);

@@ -10,6 +10,8 @@
 
 #include <QByteArray>
 
+#include "foundation/definitions/records.h"
+
 namespace pixolan {
 
 class TIOParams;
@@ -50,7 +52,7 @@ enum TTiffOffsets : uint8_t { toFromHeader, toFromStream };
 // compressed without loss. `pagesBefore` is the same object for all pages of a new file.
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
                     TProgressRec& progress, TTiffOffsets offsets = toFromHeader,
-                    std::span<const double> smallerCopies = {}, TTIFFWrittenParts* pagesBefore = nullptr);
+                    std::span<const TDPoint> smallerCopies = {}, TTIFFWrittenParts* pagesBefore = nullptr);
 // Does the same with an unchanged page of another little-endian file. `written` is the same object for all
 // pages.
 int TiffCopyPage(TStream& stream, bool insert, const TTIFFDirectory& page, TTIFFWrittenParts& written,
@@ -101,7 +103,7 @@ void DivideUnlikeTIFFPages(TStream& stream);
 // puts their pixels together, as ImageJ doesn't show the labels otherwise.
 void FinishTIFFPages(TStream& stream);
 struct TPicturesBelow {
-    std::vector<double> SmallerCopies = {}; // of a pyramid: their widths relative to the page
+    std::vector<TDPoint> SmallerCopies = {}; // of a pyramid: their sides relative to those of the page
     bool HasOthers = false;
 };
 TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <set>
 
@@ -265,7 +266,10 @@ TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index) {
         TShiftedStream file(stream, stream.Position());
         if (!OpenTIFFPageIFD(file, count, index, page))
             return found;
-        const double pageWidth = double(std::max<int64_t>(page.ReadInteger(256, 0, 0), 1));
+        const auto sidesOf = [](const TPXTIFFIFDReader& picture) {
+            return TDPoint(double(picture.ReadInteger(256, 0, 0)), double(picture.ReadInteger(257, 0, 0)));
+        };
+        const TDPoint whole = sidesOf(page);
         std::set<int64_t> known;
         for (int64_t place : page.ReadArrayIntegers(330))
             while (place >= HeaderSize && known.insert(place).second) {
@@ -277,13 +281,18 @@ TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index) {
                 below.LoadIFD(place);
                 place = page.IsBigTIFF ? int64_t(StreamReadInt64Swap(file, !page.LittleEndian))
                                        : StreamReadDWordSwap(file, !page.LittleEndian);
-                const double scale = double(below.ReadInteger(256, 0, 0)) / pageWidth;
+                const TDPoint sides = sidesOf(below);
+                const double scale = sides.X / std::max(whole.X, 1.0);
+                // Sides may have been rounded.
+                const bool isInProportion =
+                    std::abs(sides.X * whole.Y - sides.Y * whole.X) <= whole.X + whole.Y;
                 if ((below.ReadInteger(254, 0, 0) & Reduced) != 0 && scale > 0 && scale < 1)
-                    found.SmallerCopies.push_back(scale);
+                    found.SmallerCopies.emplace_back(scale, isInProportion ? sides.Y / std::max(whole.Y, 1.0)
+                                                                           : scale);
                 else if (scale > 0)
                     found.HasOthers = true;
             }
-        std::ranges::sort(found.SmallerCopies, std::greater());
+        std::ranges::sort(found.SmallerCopies, std::greater(), &TDPoint::X);
         return found;
     });
 }

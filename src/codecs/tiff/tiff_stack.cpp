@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <map>
+#include <ranges>
 
 #include <QXmlStreamReader>
 
@@ -49,6 +50,9 @@ static TTIFFPlaneForm PlaneFormOf(F&& number) {
             .HasPlanes = samples > 1 && number(284, 1) != 1};
 }
 
+static constexpr uint16_t SubImages = 330;
+static constexpr int MostOfPyramid = 32;
+
 std::vector<TTIFFPlaneForm> FormsOfTIFFPages(TStream& stream, int index, TTIFFPageTable& pages) {
     std::vector<TTIFFPlaneForm> forms;
     PeekStream(stream, false, [&] {
@@ -57,9 +61,16 @@ std::vector<TTIFFPlaneForm> FormsOfTIFFPages(TStream& stream, int index, TTIFFPa
             int count = 0;
             TPXTIFFIFDReader tags;
             file.SetPosition(0);
-            if (OpenTIFFPageIFD(file, count, page, tags, &pages))
+            if (!OpenTIFFPageIFD(file, count, page, tags, &pages))
+                continue;
+            const auto add = [&] {
                 forms.push_back(PlaneFormOf(
                     [&](uint16_t tag, int64_t usual) { return tags.ReadInteger(tag, 0, usual); }));
+            };
+            add();
+            for (const int64_t copy : tags.ReadArrayIntegers(SubImages) | std::views::take(MostOfPyramid))
+                if (tags.LoadIFD(copy))
+                    add();
         }
         return true;
     });

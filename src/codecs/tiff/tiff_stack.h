@@ -25,7 +25,8 @@ struct TTIFFPlaneForm {
 };
 
 // Returns the forms that a page may take on to be of one stack with the others: those of the first two pages,
-// as one of them may be about to change, and of page `index`. The file begins at the stream's position.
+// as one of them may be about to change, and of page `index`, each followed by those of its smaller copies.
+// The file begins at the stream's position.
 std::vector<TTIFFPlaneForm> FormsOfTIFFPages(TStream& stream, int index, TTIFFPageTable& pages);
 
 // For the description of the first page, which programs of laboratories believe more than the tags. The

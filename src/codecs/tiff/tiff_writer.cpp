@@ -199,13 +199,13 @@ void WriteContainers(TPXTIFFIFDWriter& directory, TStream& stream, const TTIFFWr
     directory.WriteStream(stream, 37724, tdUndefined, params.TIFF_PhotoshopImageSourceData());
 }
 
-uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale, const TIOParams& params,
-                          TProgressRec& progress);
+uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, TDPoint scale, const TIOParams& params,
+                          TProgressRec& progress, const std::vector<TTIFFPlaneForm>& forms);
 
 // Writes a page at the stream's position, as if it were the last one, and returns the offset of its
 // directory.
 uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress,
-                   TTIFFWrittenParts& written, std::span<const double> smallerCopies = {}) {
+                   TTIFFWrittenParts& written, std::span<const TDPoint> smallerCopies = {}) {
     if (bitmap.IsEmpty())
         throw EImageDataError("TIFF", "there is no picture to write");
     constexpr int64_t Most = 4'000'000'000; // the rest is for metadata
@@ -234,23 +234,27 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params, written);
     std::vector<uint32_t> copies;
-    for (const double scale : smallerCopies)
-        copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress));
+    for (TDPoint scale : smallerCopies) {
+        if (bitmap.Turns().Quarters % 2 != 0)
+            std::swap(scale.X, scale.Y);
+        copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress, written.Forms));
+    }
     if (!copies.empty())
         directory.WriteMultiLong(stream, CopiesTag, copies);
     return directory.WriteDirectory(stream);
 }
 
-uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, double scale, const TIOParams& params,
-                          TProgressRec& progress) {
+uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, TDPoint scale, const TIOParams& params,
+                          TProgressRec& progress, const std::vector<TTIFFPlaneForm>& forms) {
     constexpr int Reduced = 1;
     TPXBitmap copy(bitmap);
-    copy.Resample(std::max(RoundCoordinate(bitmap.Width() * scale), 1),
-                  std::max(RoundCoordinate(bitmap.Height() * scale), 1), rfTriangle);
+    copy.Resample(std::max(RoundCoordinate(bitmap.Width() * scale.X), 1),
+                  std::max(RoundCoordinate(bitmap.Height() * scale.Y), 1), rfTriangle);
     TIOParams own;
     static_cast<TIOPixelCoding&>(own) = params;
     own.TIFF_NewSubfileType = Reduced;
     TTIFFWrittenParts written;
+    written.Forms = forms;
     return WritePage(stream, copy, own, progress, written);
 }
 
@@ -357,7 +361,7 @@ int WriteOrInsert(TStream& stream, bool insert, TIOParams& params, TProgressRec&
 }
 
 int TiffWriteStream(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params,
-                    TProgressRec& progress, TTiffOffsets offsets, std::span<const double> smallerCopies,
+                    TProgressRec& progress, TTiffOffsets offsets, std::span<const TDPoint> smallerCopies,
                     TTIFFWrittenParts* pagesBefore) {
     TTIFFWrittenParts none;
     TTIFFWrittenParts& written = pagesBefore ? *pagesBefore : none;

@@ -29,7 +29,7 @@ static bool IsOfSource(TPixolanIO& io) {
 
 // Returns the scales of the smaller copies that the page of the picture has in its file, so that the saved
 // page gets new ones.
-static std::vector<double> SmallerCopiesFor(TPixolanIO& io) try {
+static std::vector<TDPoint> SmallerCopiesFor(TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     if (!IsOfSource(io))
         return {};
