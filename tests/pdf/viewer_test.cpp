@@ -121,6 +121,16 @@ TEST_F(PdfViewer, AmongAllPagesTheCurrentOneFollowsScrolling) {
     EXPECT_NEAR(view.Zoom(), 107, 1);
 }
 
+// Otherwise the scroll bar would cover the ends of all lines.
+TEST_F(PdfViewer, WidePagesFitBesideTheScrollBar) {
+    pdf.SetShowAllPages(true);
+    view.SetScrollBars(ssBoth);
+    view.resize(200, 300);
+    view.Fit();
+    EXPECT_EQ(view.GetMaxViewXY().X, 0);
+    EXPECT_GT(view.GetMaxViewXY().Y, 0);
+}
+
 // Otherwise "Delete Page" could delete a page of which only a strip is visible.
 TEST_F(PdfViewer, AmongAllPagesTheCurrentOneIsThatWhichFillsTheWindow) {
     pdf.SetShowAllPages(true);

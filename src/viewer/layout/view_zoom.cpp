@@ -271,6 +271,9 @@ double TPixolanView::GetIdealZoom(double cropping) {
             edges.Left += ScrollBarSize(sbVertical);
         if (verticalBar)
             edges.Bottom += ScrollBarSize(sbHorizontal);
+    } else if (ShownDocument() && fLayersRect.height > SizeToFit().Height && verticalBar &&
+               !fScrollBarsAlwaysVisible) {
+        edges.Right += ScrollBarSize(sbVertical); // the pages lie below each other and are scrolled
     }
     const double x = (Width() - edges.Left - edges.Right) / (SizeToFit().Width / 100.0);
     const double y = (Height() - edges.Top - edges.Bottom) / (SizeToFit().Height / 100.0);
