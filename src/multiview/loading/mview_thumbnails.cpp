@@ -16,7 +16,8 @@ namespace {
 constexpr int64_t MaxThumbnailBytes = 128 << 20;
 // Milliseconds for which the window may be blocked, unless a single picture takes longer.
 constexpr int WorkSlice = 30;
-constexpr int LongestDrawing = 700; // milliseconds for a single thumbnail
+constexpr int LongestDrawing = 700;        // milliseconds for one thumbnail of a grid
+constexpr int LongestSingleDrawing = 5000; // and for a picture that fills the view
 constexpr int LongestHeader = 200;
 constexpr int FramesAhead = 4;
 
@@ -209,7 +210,7 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             reduce(*TPXLentImage(*fList, idx));
         } else if (std::optional<TEntryRequest> request = RequestFor(idx, box)) {
             request->TakeEmbedded = false;
-            request->LongestReading = LongestDrawing;
+            request->LongestReading = fDisplayMode == mdSingle ? LongestSingleDrawing : LongestDrawing;
             const QPointer<QObject> alive(this);
             TEntryRead read = TEntryReader().Read(*request);
             if (alive && !read.Picture) { // layers that take long to draw; their file may have a thumbnail

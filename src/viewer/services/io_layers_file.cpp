@@ -56,17 +56,20 @@ void ReadLayersFileImage(TCodecLoad& load) {
     TieMetadataToPicture(load.Params, TPXBitmap()); // the merged picture doesn't exist yet
     if (!load.Bitmap || load.Bitmap->Width() > 1)
         return;
-    const std::vector<std::unique_ptr<TPXLayer>> layers = ReadLayerRecords(load.Stream, *header, nullptr);
+    // Reading the layers counts as the first half of the work, and merging them as the second one.
+    const auto goesOn = [report = UntilCalledOff(load.Progress)](int percent) {
+        report(nullptr, percent / 2);
+    };
+    const std::vector<std::unique_ptr<TPXLayer>> layers =
+        ReadLayerRecords(load.Stream, *header, nullptr, goesOn);
     if (layers.size() == 1 && LooksLikeItsBitmap(*layers.front())) {
         load.Bitmap->AssignEx(*layers.front()->Bitmap(), false);
     } else if (!layers.empty()) {
         CheckWorkOfMerging(layers, header->Layer0Included, bytes);
-        const auto goesOn = [report = UntilCalledOff(load.Progress)](int percent) {
-            report(nullptr, percent);
-        };
-        load.Bitmap->AssignEx(
-            *MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {}, goesOn)->Bitmap(),
-            false);
+        load.Bitmap->AssignEx(*MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {},
+                                           [&](int percent) { goesOn(100 + percent); })
+                                   ->Bitmap(),
+                              false);
     }
     TakeProfile(*load.Bitmap, load.Params);
 }
