@@ -342,7 +342,7 @@ public:
     std::function<void(TPixolanView&, TPXBitmap& rendering, int layer)> OnBeforeDrawLayer;
 
     // Ms after which painting the window pauses, so that it answers while thousands of layers are painted.
-    // The upper ones follow in further steps. -1: never
+    // The upper ones follow in further steps, until something changes. -1 (never) suits constant changes.
     int LongestPainting = 500;
     bool IsPaintingPaused() const { return fPausedPainting != nullptr; }
 
