@@ -107,6 +107,9 @@ TEST_F(TiffWriter, WritesWhatOthersRead) {
         stream.SetPosition(3);
         TiffReadStream(stream, nullptr, found, fProgress, pages, nullptr, {.OffsetsFromHere = true});
         EXPECT_EQ(found.BitsPerSample * found.SamplesPerPixel, c.WrittenBits);
+        if (c.Compression >= ioTIFF_PACKBITS) { // Deflate has two numbers
+            EXPECT_EQ(found.TIFF_Compression, c.Compression);
+        }
 
         QProcess convert;
         convert.start("convert", {"tiff:-", "-colorspace", "sRGB", "-depth", "8", "bgra:-"});
