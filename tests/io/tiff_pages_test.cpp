@@ -840,12 +840,25 @@ TEST_F(TiffPages, OfAPyramidAreStoredLikeTheOthersInAllSizes) {
     fIO.Params().SetImageIndex(1);
     ASSERT_TRUE(fIO.LoadFromFile(fFile, true));
     ASSERT_EQ(fIO.ReplaceFileTIFF(fFile), 2);
-    const TTIFFTree changed = Tree();
-    const auto compression = [&](size_t page) {
-        return changed.Pages[page].Find(SubImages)->Chains.at(0).at(0).Find(Compression)->Values;
+    const auto expectAlike = [&] {
+        const TTIFFTree changed = Tree();
+        const auto compression = [&](size_t page) {
+            const TTIFFEntry* const copies = changed.Pages[page].Find(SubImages);
+            return copies ? copies->Chains.at(0).at(0).Find(Compression)->Values : QByteArray();
+        };
+        EXPECT_EQ(compression(1), compression(0));
+        EXPECT_FALSE(changed.Pages[1].Find(PageNumber)) << "no page had a number";
     };
-    EXPECT_EQ(compression(1), compression(0));
-    EXPECT_FALSE(changed.Pages[1].Find(PageNumber)) << "no page had a number";
+    expectAlike();
+
+    TPixolanMIO list;
+    ASSERT_TRUE(list.LoadFromFile(fFile));
+    TPXBitmap page;
+    list.CopyImageToBitmap(1, page);
+    page.FillRect(0, 0, 9, 9, clRed);
+    list.StoreImageBitmap(1, page);
+    list.SaveToFile(fFile, ioTIFF);
+    expectAlike();
 }
 
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {

@@ -106,7 +106,7 @@ struct TPicturesBelow {
     std::vector<TDPoint> SmallerCopies = {}; // of a pyramid: their sides relative to those of the page
     bool HasOthers = false;
 };
-TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index);
+TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index, TTIFFPageTable* pages = nullptr);
 // Returns the pages behind this one that are marked as smaller versions of it, as in a pyramid.
 std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index);
 // Whether a copy of the file can have another picture in place of this page.

@@ -256,7 +256,7 @@ bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIF
 }
 
 // The pictures may be listed, or linked like pages, or both.
-TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index) {
+TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index, TTIFFPageTable* pages) {
     return PeekStream(stream, TPicturesBelow{.HasOthers = true}, [&] {
         constexpr int Reduced = 1, HeaderSize = 8;
         constexpr size_t MostOfPyramid = 32;
@@ -264,7 +264,7 @@ TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index) {
         int count = 0;
         TPXTIFFIFDReader page;
         TShiftedStream file(stream, stream.Position());
-        if (!OpenTIFFPageIFD(file, count, index, page))
+        if (!OpenTIFFPageIFD(file, count, index, page, pages))
             return found;
         const auto sidesOf = [](const TPXTIFFIFDReader& picture) {
             return TDPoint(double(picture.ReadInteger(256, 0, 0)), double(picture.ReadInteger(257, 0, 0)));

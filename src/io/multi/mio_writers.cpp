@@ -89,9 +89,11 @@ void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
         const auto* const stored = original.target<TStoredTIFFPage>();
         if (stored && std::exchange(likeThoseOf, stored->File) != stored->File)
             written.Forms = stored->File->FormsBeside(stored->Index);
+        const std::vector<TDPoint> smallerCopies =
+            stored ? stored->File->SmallerCopiesOf(stored->Index) : std::vector<TDPoint>();
         append(page.Index, page.Params, [&](bool insert) {
-            TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader, {},
-                            &written);
+            TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader,
+                            smallerCopies, &written);
         });
     };
     const auto copy = [&](const TPXImageCopy& page) {

@@ -204,6 +204,12 @@ std::vector<TTIFFPlaneForm> TStoredTIFF::FormsBeside(int page) {
     return FormsOfTIFFPages(*fBytes, page, fPages);
 }
 
+std::vector<TDPoint> TStoredTIFF::SmallerCopiesOf(int page) {
+    const std::lock_guard locked(Lock);
+    fBytes->SetPosition(0);
+    return PicturesBelowTIFFPage(*fBytes, page, &fPages).SmallerCopies;
+}
+
 bool TStoredTIFF::HoldsOtherSamples(int page, bool stretchesFloats) {
     const std::lock_guard locked(Lock);
     fBytes->SetPosition(0);

@@ -45,6 +45,7 @@ public:
     // that can't be converted.
     std::optional<TTIFFDirectory> PageToCopy(int page);
     std::vector<TTIFFPlaneForm> FormsBeside(int page); // see FormsOfTIFFPages
+    std::vector<TDPoint> SmallerCopiesOf(int page);    // see TPicturesBelow
     // See HoldsOtherSamples in way_back.h.
     bool HoldsOtherSamples(int page, bool stretchesFloats);
     // Whether the tags of two pages are equal, including the positions of their pixels
