@@ -145,7 +145,7 @@ bool TTIFFWriterContext::Quantize(TIOParams& params) {
 
 void TTIFFWriterContext::ChooseCompression(const TIOParams& params) {
     // The index is a TIOTIFFCompression.
-    constexpr int codes[] = {tcNone,    tcHuffman, tcGroup3,   tcGroup3,  tcGroup4, tcLZW,
+    constexpr int codes[] = {tcNone,    tcHuffman, tcGroup3,   tcGroup3,  tcGroup4,      tcLZW,
                              tcOldJPEG, tcJPEG,    tcPackBits, tcDeflate, tcAdobeDeflate};
     Compression = params.TIFF_Compression < std::size(codes) ? codes[params.TIFF_Compression] : tcNone;
     if (IsFax() && fImage->PixelFormat() != px1g)
