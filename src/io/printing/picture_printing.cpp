@@ -91,6 +91,7 @@ bool IsBlackAndWhite(const TBitmap& bitmap) {
 bool ShowsPhotographs(const TBitmap& sample) {
     constexpr int Side = 3; // of the squares whose corners are compared
     constexpr int White = 3 * 255, MostNoise = 3 * 32;
+    constexpr int Paper = 3 * 247; // noise leaves few of its pixels quite white
     int64_t areas = 0, edges = 0;
     for (int y = Side; y < sample.Height(); ++y) {
         const uint8_t *pixel = sample.ScanLine(y), *above = sample.ScanLine(y - Side);
@@ -98,7 +99,7 @@ bool ShowsPhotographs(const TBitmap& sample) {
             const auto sum = [](const uint8_t* corner) { return corner[0] + corner[1] + corner[2]; };
             const auto [darkest, lightest] =
                 std::minmax({sum(pixel), sum(pixel + 3 * Side), sum(above), sum(above + 3 * Side)});
-            if ((darkest == 0 || lightest == White) && lightest - darkest > MostNoise)
+            if ((darkest == 0 || lightest >= Paper) && lightest - darkest > MostNoise)
                 ++edges;
             else
                 areas += lightest > 0 && darkest < White - MostNoise;

@@ -16,8 +16,8 @@ namespace pixolan {
 
 namespace {
 
-// A page with more pixels is rendered in bands, each of which reads the page again.
-constexpr int64_t PixelsAtOnce = 32 << 20;
+// A page with more pixels than A4 at 600 dpi is rendered in bands, each of which reads the page again.
+constexpr int64_t PixelsAtOnce = 35e6;
 // The limit for pages without a requested size: an A0 poster at 300 dpi.
 constexpr double MostRendered = 140e6;
 
