@@ -163,7 +163,7 @@ TEST(Printing, OnlyBlackAndWhiteContentMakesAScan) {
         EXPECT_EQ(printed.Picture().width(), 200) << frame;
     }
     TPXBitmap lines(1600, 500, TColor(0xFAFAFA)); // with soft edges, as a scanned sheet of music has them
-    addNoise(lines, 0, {255, 250, 255}); // colour scanners make few pixels quite white or black
+    addNoise(lines, 0, {255, 250, 255});          // colour scanners make few pixels quite white or black
     for (int y = 0; y < 500; y += 200) {
         lines.FillRect(0, y, 1599, y + 2, clGray);
         lines.FillRect(0, y + 1, 1599, y + 1, TColor(0x202020));
