@@ -10,6 +10,7 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/meta_lists.h"
+#include "bitmap/pxgdiplus.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
@@ -230,6 +231,25 @@ TEST_F(LayerStack, APolygonKeepsItsShareOfAPhotographThatIsResized) {
             view.Proc().Resample(1 / factor, rfTriangle);
             EXPECT_EQ(polygon.GetPoints(2, pxpbBitmap), TDPoint(81, 70)) << lineWidth;
         }
+}
+
+TEST_F(LayerStack, ADrawingsPathsKeepTheirShareOfAPictureThatIsResized) {
+    for (const double factor : {0.5, 20.0}) {
+        TMemoryStream drawing("<svg width='48' height='48'><path d='M4 8H44V24H4Z' fill='red'/>"
+                              "<path d='M12 40A12 8 0 0 1 36 40Q24 48 12 40Z' fill='red'/></svg>");
+        ASSERT_EQ(view.LayersImport(drawing, ioSVG, false), 2);
+        view.SetLayersCurrent(0);
+        view.Proc().Resample(factor, rfTriangle);
+        const QRectF places[]{{4, 8, 40, 16}, {12, 32, 24, 12}};
+        for (int i = 0; i < 2; ++i) {
+            const TPXLayerOutline figure = view.GetLayer(i + 1).Outline();
+            const QRectF place = FormattedPath(figure.Points, figure.Formats).boundingRect();
+            EXPECT_NEAR(place.left() + PixelMiddle, places[i].left() * factor, 0.01);
+            EXPECT_NEAR(place.top() + PixelMiddle, places[i].top() * factor, 0.01);
+            EXPECT_NEAR(place.width(), places[i].width() * factor, 0.01);
+            EXPECT_NEAR(place.height(), places[i].height() * factor, 0.01);
+        }
+    }
 }
 
 TEST_F(LayerStack, AnAngleIsTheSameInASmallerPicture) {

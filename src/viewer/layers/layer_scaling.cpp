@@ -163,14 +163,22 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
                           scaled.KeepsAngles() ? std::optional(angleBefore.SweepAngle()) : std::nullopt);
         return;
     }
-    // The box of a polygon also holds its line, which is rarely scaled exactly. Its area may be measured.
+    // The box of a polygon or path also holds its line, which is rarely scaled exactly. Its area may be
+    // measured.
     auto* polygon = dynamic_cast<TPXPolylineLayer*>(&layer);
-    if (polygon && polygon->AutoSize() && !polygon->EnableComplexPath() && polygon->Rotate() == 0) {
-        TPXDPointArray points = static_cast<TPXPolylineLayer&>(before).GetPoints(pxpbBitmap);
-        for (TDPoint& point : points)
-            point = scaled.Exact(point);
+    if (polygon && polygon->AutoSize() && polygon->Rotate() == 0) {
+        const auto& polygonBefore = static_cast<TPXPolylineLayer&>(before);
+        TPXLayerOutline figure{polygonBefore.GetPoints(pxpbBitmap)};
+        if (polygon->EnableComplexPath())
+            figure.Formats = polygonBefore.GetPointFormats(pxpbBitmap);
+        // The path of a drawing is drawn exactly where its points are, and these are the middles of pixels.
+        const double middle = polygon->FirstPoint() > 0 ? PixelMiddle : 0;
+        ChangeOutline(figure, [&](TDPoint point) {
+            const TDPoint moved = scaled.Exact({point.X + middle, point.Y + middle});
+            return TDPoint(moved.X - middle, moved.Y - middle);
+        });
         ScaleDetails(layer, before, factor);
-        polygon->SetPointsD(points, pxpbBitmap);
+        polygon->SetPoints(figure.Points, figure.Formats, pxpbBitmap);
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
