@@ -161,6 +161,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         tail -c 7000 %3 > cut.mpg
         ffmpeg -v error -i %1 -an -c:v mpeg1video -bf 2 -g 12 bare.m1v
         tail -c 1200 bare.m1v > cut.m1v
+        ffmpeg -v error -i %1 -an -c:v libx264 -x264opts open-gop=1:keyint=47:no-scenecut late_key.ts
         ffmpeg -v error -i %1 -an -c copy copied.avi
         for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
@@ -191,7 +192,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         {"half.mp4", 11, 12},    {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},
         {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.vob", 1, 1},
         {"single.avi", 1, 1},    {"short.avi", 3, 3},      {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
-        {"early.mp4", 12, 12}};
+        {"early.mp4", 12, 12},   {"late_key.ts", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -575,8 +575,10 @@ bool TFilmReader::Seek(TMediaTime time) {
     if (ReadsOnlyPictures() && fLastPicture && fEnd != TReadResult::Error &&
         time >= fLastPicture->Time - half && (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
         return DecodeUpTo(time, std::exchange(fLastPicture, {}));
-    // Sound may be stored some way before its picture.
-    for (TMediaTime back = ReadsOnlyPictures() ? 0 : MediaSecond; mayJump && back < time;
+    // Sound may be stored some way before its picture. If a film ends soon after the place of a jump, the
+    // H.264 decoder may leave out the pictures that it still holds back.
+    const bool isHeldBack = fDuration && time > *fDuration - 3 * fDecodingDelay;
+    for (TMediaTime back = ReadsOnlyPictures() && !isHeldBack ? 0 : MediaSecond; mayJump && back < time;
          back = back * 3 + MediaSecond)
         if (Jump(time - back))
             if (const auto first = NextPictureTime(); first && *first <= time + half)
