@@ -218,30 +218,30 @@ TEST_F(Films, WithAnUnevenRateAreOpenedWithoutReadingTheirPictures) {
     EXPECT_LT(bytesRead() - before, QFileInfo(film).size() / 10);
 }
 
-// As after a copy that broke off.
+// As after a copy that broke off, and when an editor cuts a film without encoding it anew.
 TEST_F(Films, ThatWereCutOffShowEachPictureThatIsLeft) {
     Shell(folder.path(), QString(R"(
-        ffmpeg -v error -i %1 -an -vf scale=320:160,noise=alls=20:allf=t -c:v libx264 -bf 5 -b_strategy 0 \
+        ffmpeg -v error -i %1 -an -vf scale=320:160,noise=alls=20:allf=t -c:v libx264 -sc_threshold 0 -bf 5 -b_strategy 0 \
             -movflags faststart whole.mp4
         ffmpeg -v error -i whole.mp4 -c copy whole.flv)")
                              .arg(Film("h264.mp4")));
-    for (const char* name : {"whole.mp4", "whole.flv"}) {
-        const QByteArray whole = ReadFile(folder.filePath(name));
+    for (const char* cut : {"head -c $(($(stat -c %s whole.mp4) * %1 / 100)) whole.mp4 > cut",
+                            "head -c $(($(stat -c %s whole.flv) * %1 / 100)) whole.flv > cut",
+                            "ffmpeg -v error -y -i whole.mp4 -t 1.%1 -c copy -f mp4 cut"})
         for (int percent = 50; percent < 100; percent += 9) {
-            SCOPED_TRACE(QString("%1 % of %2").arg(percent).arg(name).toStdString());
-            const QString film = Write("cut", whole.first(whole.size() * percent / 100));
-            const int count = Shell(folder.path(), "ffprobe -v quiet -count_frames -show_entries "
-                                                   "stream=nb_read_frames -of csv=p=0 cut")
+            const QString command = QString(cut).arg(percent);
+            SCOPED_TRACE(command.toStdString());
+            const int count = Shell(folder.path(), command + "; ffprobe -v quiet -count_frames -show_entries "
+                                                             "stream=nb_read_frames -of csv=p=0 cut")
                                   .trimmed()
                                   .toInt();
             ASSERT_GT(count, 5);
-            ASSERT_EQ(io.OpenMediaFile(film), count);
+            ASSERT_EQ(io.OpenMediaFile(folder.filePath("cut")), count);
             for (int frame = 0, before = -1; frame < count; ++frame) {
                 ASSERT_TRUE(io.LoadFromMediaFile(frame));
                 EXPECT_GT(NumberShown(picture), std::exchange(before, NumberShown(picture))) << frame;
             }
         }
-    }
 }
 
 TEST_F(Films, NoOtherFrameIsShownForOneThatCantBeRead) {

@@ -498,8 +498,18 @@ TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
         fSurvey = std::move(*survey);
     if (times.empty())
         return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
-    // Only MP4 films tell when the last picture ends.
     AVStream& stream = MainStream();
+    // Of an MP4 film with a constant rate, only the last pictures were surveyed. A damaged one may name any
+    // time for them.
+    if (fPackets.Is("mp4")) {
+        std::vector<TMediaTime> before;
+        const int64_t count =
+            std::min<int64_t>(fTimes.PictureAt(times.front()), avformat_index_get_entries_count(&stream));
+        while (int64_t(before.size()) < count)
+            before.push_back(fTimes.TimeOf(int64_t(before.size())));
+        times.insert(times.begin(), before.begin(), before.end());
+    }
+    // Only MP4 films tell when the last picture ends.
     const bool tellsEnd = fPackets.Is("mp4") && !IsCutOff(*fPackets.Container(), stream);
     const TMediaTime end = ToMediaTime(stream.start_time, stream.time_base).value_or(0) +
                            ToMediaTime(stream.duration, stream.time_base).value_or(0) - fOrigin;

@@ -129,11 +129,22 @@ bool TPictureCounter::HasFieldPairs() {
     return fields.HasAny();
 }
 
-// Reads the index of an MP4 film, but not its pictures. Only their heads tell which of them are fields.
+// Reads the index of an MP4 film, but not its pictures. Only their heads tell which of them are fields. If
+// the index has a constant rate, only its end is read: a film that was cut without encoding it anew may lack
+// some pictures between its last ones.
 TPictureSurvey TPictureCounter::ReadIndex() {
     TPictureSurvey survey;
-    if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN))
+    // A part of the header isn't enough.
+    if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN) || fBytes->error < 0 ||
+        fFile.IsCalledOff())
         return survey;
+    AVStream& pictures = fPackets.Pictures();
+    for (AVStream* stream : std::span(fPackets.Container()->streams, fPackets.Container()->nb_streams))
+        stream->discard = stream == &pictures ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    if (!IsCutOff(*fPackets.Container(), pictures) && IsIndexEven(pictures, fFormat.FrameRate)) {
+        const int entry = avformat_index_get_entries_count(&pictures) - TPictureSurvey::MostOutOfOrder;
+        fPackets.JumpTo(pictures.index, avformat_index_get_entry(&pictures, std::max(entry, 0))->timestamp);
+    }
     ReadOnlyHeads(*fBytes);
     const bool hasFieldPairs = HasFieldPairs();
     if (!hasFieldPairs)
@@ -227,15 +238,14 @@ bool HasOwnTimes(const TPacketReader& film) {
 std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream& file,
                                              const TStreamFormat& format, TMediaTime delay,
                                              const TSearchedBytes::TGoesOn& goesOn) {
-    const bool hasIndex = HasWholeIndex(*film.Container(), film.Pictures());
-    if (!HasOwnTimes(film) || (hasIndex && !IsCutOff(*film.Container(), film.Pictures()) &&
-                               IsIndexEven(film.Pictures(), format.FrameRate)))
+    if (!HasOwnTimes(film))
         return TPictureSurvey();
     const QScopeGuard goBack([&file, position = file.Position()] { file.SetPosition(position); });
     file.SetPosition(0);
     TSearchedBytes bytes(file, goesOn);
     TPictureCounter counter(film, bytes, format, delay);
-    TPictureSurvey survey = hasIndex ? counter.ReadIndex() : counter.ReadThrough();
+    TPictureSurvey survey =
+        HasWholeIndex(*film.Container(), film.Pictures()) ? counter.ReadIndex() : counter.ReadThrough();
     return bytes.IsCalledOff() ? std::nullopt : std::optional(std::move(survey));
 }
 

@@ -31,9 +31,9 @@ void TPictureSurvey::AddHeldBack(int count, TMediaTime step) {
 }
 
 bool TPictureSurvey::IsEvenSoFar(TRatio rate) const {
-    constexpr size_t MostOutOfOrder = 16; // others that are shown between the last ones may still follow
+    // Others that are shown between the last ones may still follow.
     std::vector<TMediaTime> times = TimesSince(0);
-    times.resize(times.size() - std::min(times.size(), MostOutOfOrder));
+    times.resize(times.size() - std::min<size_t>(times.size(), MostOutOfOrder));
     return TPictureTimes(std::move(times), rate).IsEven();
 }
 

@@ -10,6 +10,9 @@ namespace pixolan {
 // What the packets of a film tell about its pictures. All times are on the clock of the packets.
 class TPictureSurvey {
 public:
+    // How many pictures may be stored after one that is shown later.
+    static constexpr int MostOutOfOrder = 16;
+
     struct TKeyPicture {
         TMediaTime Time;
         TPacketReader::TPlace Place;
