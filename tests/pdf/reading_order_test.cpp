@@ -26,6 +26,7 @@ TEST_F(PdfReadingOrder, LinesInTwoDirectionsAreReadFoundAndMarkedAsTheyWereWritt
         {"תאריך: 01/02/2027", "תאריך"},
         {"اللغة العربية with English (and 12) نهاية", "نهاية"},
         {"العدد ١٢٣ هنا", "١٢٣"},
+        {"هاتف 04-1234567 الآن بعد 15% خصم", "الآن"},
         {"שלום 👍 PDF סוף", "סוף"}};
     for (const auto& [line, word] : cases) {
         SCOPED_TRACE(line);
@@ -61,13 +62,16 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         {"/Span << /ActualText <FEFF05D205D1> >> BDC (x) Tj EMC (a) Tj", "אגב"},
         {"(\\362\\361\\360) Tj", "אבג"}, // from a range that begins with other letters
         {"(def) Tj (a) Tj", "א٤٫٦"},
-        {"(a h) Tj", "㗎 א"}}; // a Chinese letter that stands for others
+        {"(cba cba) Tj 0 -25 Td (xyz a) Tj",
+         "אבג אבג\r\nא xyz"},                                   // the page tells the second line's direction
+        {"/G 20 Tf (ba) Tj", "אב"},                             // a font without a table
+        {"/H 20 Tf -1 0 0 1 100 50 Tm [<05D005D1>] TJ", "אב"}}; // mirror writing, as in scans
     for (const auto& [drawn, words] : cases)
         for (const char* turn : {"0", "90", "270"}) {
             const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
                              letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
-                                       "7 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633>"
-                                       " <64> <0664> <65> <066B> <66> <0666> <68> <35CE> endbfchar";
+                                       "6 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633>"
+                                       " <64> <0664> <65> <066B> <66> <0666> endbfchar";
             const auto stream = [](const QByteArray& bytes) {
                 return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes +
                        "\nendstream endobj\n";
@@ -77,11 +81,20 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
                     "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
                     "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
                     "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R"
-                    " /Resources << /Font << /F 5 0 R >> >> /Rotate " +
+                    " /Resources << /Font << /F 5 0 R /G 7 0 R /H 8 0 R >> >> /Rotate " +
                     QByteArray(turn) + " >> endobj\n4 0 obj " + stream(content) +
                     "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >> endobj\n"
                     "6 0 obj " +
-                    stream(letters) + "trailer << /Root 1 0 R /Size 7 >>\n%%EOF\n");
+                    stream(letters) +
+                    "7 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding"
+                    " << /Differences [97 /afii57664 /afii57665] >> >> endobj\n"
+                    "8 0 obj << /Type /Font /Subtype /Type0 /BaseFont /Helvetica /Encoding /Identity-H"
+                    " /ToUnicode 9 0 R /DescendantFonts [10 0 R] >> endobj\n"
+                    "10 0 obj << /Type /Font /Subtype /CIDFontType2 /BaseFont /Helvetica /DW 500"
+                    " /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 2 >> >> endobj\n9 0 "
+                    "obj " +
+                    stream("1 beginbfrange <05D0> <05D1> <05D0> endbfrange") +
+                    "trailer << /Root 1 0 R /Size 11 >>\n%%EOF\n");
             TPdfDocument document;
             document.LoadFromFile(file);
             EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words)

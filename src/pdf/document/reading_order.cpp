@@ -1,10 +1,10 @@
 #include "pdf/document/reading_order.h"
 
 #include <algorithm>
+#include <numeric>
 #include <span>
 
-#include <QGlyphRun>
-#include <QTextLayout>
+#include <QRegularExpression>
 
 namespace pixolan {
 
@@ -12,85 +12,68 @@ namespace {
 
 struct TLetter {
     QChar Sign;
-    int Place; // in the text that the engine tells
-    bool HadStandIn = false;
+    int Place;              // in the text that the engine tells
     bool FromRight = false; // written from right to left
-    double Left = 0;        // where it stands among the written letters
-
-    // Returns -1 if it is written from right to left, 1 for other letters, and 0 for numbers and other signs.
-    int Direction() const {
-        const bool isOfNumber =
-            Sign.isDigit() || Sign.direction() == QChar::DirAN || Sign.direction() == QChar::DirCS;
-        return isOfNumber ? 0 : IsWrittenFromRight(Sign.unicode()) ? -1 : int(Sign.isLetter());
-    }
-    bool IsMirrored() const { return FromRight && Sign.hasMirrored(); }
-    bool Opens() const { return Sign < Sign.mirroredChar(); }
 };
 
-// Returns the direction in which both ends of a line are written, or else most of its letters.
-bool IsFromRight(std::span<const TLetter> line) {
-    int first = 0, last = 0, sum = 0;
-    for (const TLetter& letter : line)
-        if (const int direction = letter.Direction(); direction != 0) {
+// Returns 1 for letters that are written from right to left, -1 for other letters, and 0 for all other signs.
+int DirectionOf(QChar sign) {
+    const QChar::Direction direction = sign.direction();
+    return !sign.isLetter() ? 0 : direction == QChar::DirR || direction == QChar::DirAL ? 1 : -1;
+}
+
+int MainDirection(const QString& text) {
+    return std::accumulate(text.begin(), text.end(), 0,
+                           [](int sum, QChar c) { return sum + DirectionOf(c); });
+}
+
+// A line has the direction of the letters at its ends. Where these differ, it has that of the page, and also
+// where it only has foreign words at both ends.
+bool IsLineFromRight(const QString& line, bool isPageFromRight) {
+    int first = 0, last = 0;
+    for (const QChar sign : line)
+        if (const int direction = DirectionOf(sign); direction != 0) {
             first = first == 0 ? direction : first;
             last = direction;
-            sum += direction;
         }
-    return first == last ? first < 0 : sum <= 0;
+    return first == last && (first > 0 || MainDirection(line) < 0) ? first > 0 : isPageFromRight;
 }
 
-// Puts the letters of a line that is seen from left to right in the order in which they were written. This is
-// the order in which Qt would show them if the line was written as it is seen.
-void PutInOrder(std::span<TLetter> line) {
-    QString kinds; // marks and joined letters have no place of their own, so others stand for them
-    for (const TLetter& letter : line)
-        kinds += letter.Direction() < 0                                ? QChar(u'א')
-                 : letter.Direction() > 0 || letter.Sign.isMark()      ? QChar(u'a')
-                 : letter.Sign.isSurrogate() || !letter.Sign.isPrint() ? QChar(u'*')
-                                                                       : letter.Sign;
-    QTextLayout layout(kinds);
-    QTextOption option;
-    option.setTextDirection(IsFromRight(line) ? Qt::RightToLeft : Qt::LeftToRight);
-    layout.setTextOption(option);
-    layout.beginLayout();
-    layout.createLine();
-    layout.endLayout();
-    int next = 0;
-    for (TLetter& letter : line) {
-        const int secondHalf = letter.Sign.isLowSurrogate(); // it stays behind the first one
-        const QGlyphRun shown = layout.glyphRuns(next++ - secondHalf, 1).value(0);
-        letter.Left = shown.positions().value(0).x();
-        letter.FromRight = shown.isRightToLeft();
+// Finds what is written from left to right between Hebrew or Arabic letters: other words with what stands
+// between them, emojis, and numbers of this form.
+QRegularExpression FromLeft(const QString& number) {
+    const QString others = QStringLiteral(R"(
+        (?(DEFINE) (?<other> [^()\x{590}-\x{65F}\x{66D}-\x{6EF}\x{6FA}-\x{8FF}])
+                   (?<letter> (?=\p{L}) (?&other))
+                   (?<brackets> \( (?&other)* \)))
+        (?&letter) (?: (?: (?&other) | (?&brackets))* (?: (?&letter) | \d | (?&brackets)))?
+        | [\x{10000}-\x{10FFFF}] | )");
+    return QRegularExpression(others + number, QRegularExpression::UseUnicodePropertiesOption |
+                                                   QRegularExpression::ExtendedPatternSyntaxOption);
+}
+
+// Puts a piece of a line in order that is seen from left to right, but was written from right to left.
+void Turn(std::span<TLetter> piece, const QString& text) {
+    // Beside Arabic letters, the parts of a phone number follow each other from right to left.
+    static const QRegularExpression besideHebrew = FromLeft(
+                                        QStringLiteral(R"([\p{Sc}%]* \d+ (?: [-+.,:/٫٬] \d+)* [\p{Sc}%]*)")),
+                                    besideArabic = FromLeft(QStringLiteral(R"(\d+ (?: [.,:/٫٬] \d+)*)"));
+    const bool isArabic = std::ranges::any_of(text, [](QChar c) { return c.direction() == QChar::DirAL; });
+    for (TLetter& letter : piece)
+        letter.FromRight = true;
+    for (const QRegularExpressionMatch& match : (isArabic ? besideArabic : besideHebrew).globalMatch(text)) {
+        const auto kept = piece.subspan(size_t(match.capturedStart()), size_t(match.capturedLength()));
+        for (TLetter& letter : kept)
+            letter.FromRight = false;
+        std::ranges::reverse(kept);
     }
-    std::ranges::stable_sort(line, {}, &TLetter::Left);
-}
-
-// Returns 1 if the brackets of an ordered line were told as they were written, -1 if as they are seen, and 0
-// if this can't be said.
-int HasWrittenBrackets(std::span<const TLetter> line) {
-    const auto first = std::ranges::find_if(line, &TLetter::IsMirrored);
-    const auto last = std::ranges::find_if(line.rbegin(), line.rend(), &TLetter::IsMirrored);
-    return first == line.end() || first->Opens() == last->Opens() ? 0 : first->Opens() ? 1 : -1;
-}
-
-// Some programs draw the letters of each word from right to left, and the engine tells them so.
-bool DrawsFromRight(IPdfDisplay& display, int page, const QTransform& toShown,
-                    const std::vector<TLetter>& letters) {
-    const auto follow = [](const TLetter& letter, const TLetter& next) {
-        return letter.HadStandIn && next.HadStandIn && letter.Sign.isLetter() && next.Sign.isLetter();
-    };
-    const auto pair = std::ranges::adjacent_find(letters, follow);
-    const auto left = [&](int place) {
-        const std::vector<QRectF> boxes = display.Text(page, toShown, place, 1).Boxes;
-        return boxes.empty() ? 0 : toShown.mapRect(boxes.front()).left();
-    };
-    return pair != letters.end() && left(pair->Place) > left(pair->Place + 1);
+    std::ranges::reverse(piece);
 }
 
 }
 
 bool HasLettersFromRight(const QString& text) {
-    return std::ranges::any_of(text, [](QChar c) { return c.isLetter() && IsWrittenFromRight(c.unicode()); });
+    return std::ranges::any_of(text, [](QChar c) { return DirectionOf(c) > 0; });
 }
 
 std::vector<std::pair<int, int>> TReadingOrder::Told(int first, int end) const {
@@ -109,49 +92,47 @@ std::vector<std::pair<int, int>> TReadingOrder::Told(int first, int end) const {
 
 std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, const QTransform& toShown,
                                                     const QString& shown) {
+    static const QRegularExpression lines(QStringLiteral("[^\\r\\n]+")),
+        pieces(QStringLiteral(R"([\x{590}-\x{8FF}](?:\P{L}*[\x{590}-\x{8FF}]+)*)"));
     TPdfText text = display.Text(page, toShown);
+    const QString told = text.Text;
     std::vector<TLetter> letters;
-    for (const QChar sign : text.Text) {
-        const QChar behind = LetterBehind(sign.unicode());
-        const QChar letter = shown.contains(sign) && !shown.contains(behind) ? sign : behind;
-        letters.push_back({letter, int(letters.size()), letter != sign});
+    for (QChar& sign : text.Text) {
+        sign = LetterBehind(sign);
+        letters.push_back({sign, int(letters.size())});
     }
-    const bool drawsFromRight = DrawsFromRight(display, page, toShown, letters);
-    const auto isInWord = [](const TLetter& letter) {
-        return letter.Direction() <= 0 && !letter.Sign.isDigit() && !letter.Sign.isSpace();
-    };
-    const auto isBreak = [](const TLetter& letter) { return letter.Sign == u'\r' || letter.Sign == u'\n'; };
-    constexpr ptrdiff_t LongestLine = 1000; // finding the order takes long for more letters at once
-    int writtenBrackets = 0;
-    for (auto start = letters.begin(), end = start; end != letters.end(); start = end) {
-        start = std::find_if_not(start, letters.end(), isBreak);
-        end = std::find_if(start, start + std::min(LongestLine, letters.end() - start), isBreak);
-        const std::span line(start, end);
-        if (std::ranges::none_of(line, &TLetter::HadStandIn))
+    const bool isPageFromRight = MainDirection(shown) >= 0;
+    bool areBracketsSeen = false; // some programs tell them as they are seen, others as they were written
+    for (const QRegularExpressionMatch& found : lines.globalMatch(text.Text)) {
+        const QString line = found.captured();
+        // Some old fonts have no table for stand-ins. The engine has put their letters in order.
+        if (line == QStringView(told).sliced(found.capturedStart(), line.size()))
             continue;
-        for (auto word = start, next = word; drawsFromRight && next != end; word = next) {
-            word = std::find_if(word, end, isInWord);
-            next = std::find_if_not(word, end, isInWord);
-            if (std::any_of(word, next, std::mem_fn(&TLetter::HadStandIn)))
-                std::reverse(word, next);
-        }
-        PutInOrder(line);
-        writtenBrackets += HasWrittenBrackets(line);
+        const std::span ordered =
+            std::span(letters).subspan(size_t(found.capturedStart()), size_t(line.size()));
+        for (const QRegularExpressionMatch& piece :
+             (IsLineFromRight(line, isPageFromRight) ? lines : pieces).globalMatch(line))
+            Turn(ordered.subspan(size_t(piece.capturedStart()), size_t(piece.capturedLength())),
+                 piece.captured());
+        QString brackets;
+        for (const TLetter& letter : ordered)
+            if (letter.FromRight && letter.Sign.hasMirrored())
+                brackets += letter.Sign;
+        if (const auto more = brackets.count(QStringLiteral(")(")) - brackets.count(QStringLiteral("()"));
+            more != 0)
+            areBracketsSeen = more > 0;
+        for (TLetter& letter : ordered)
+            if (letter.FromRight && areBracketsSeen)
+                letter.Sign = letter.Sign.mirroredChar();
     }
     TReadingOrder order;
     order.Carets.resize(letters.size());
-    QString written;
-    for (const TLetter& letter : letters) {
-        const int before = int(written.size());
-        const QString sign =
-            letter.IsMirrored() && writtenBrackets <= 0 ? letter.Sign.mirroredChar() : letter.Sign;
-        written += letter.HadStandIn ? sign.normalized(QString::NormalizationForm_KC) : sign;
-        const int behind = int(written.size());
-        order.Places.resize(size_t(behind), letter.Place);
-        order.Carets[size_t(letter.Place)] =
-            letter.FromRight ? std::pair(behind, before) : std::pair(before, behind);
+    for (int i = 0; i < int(letters.size()); ++i) {
+        const TLetter& letter = letters[size_t(i)];
+        text.Text[i] = letter.Sign;
+        order.Places.push_back(letter.Place);
+        order.Carets[size_t(letter.Place)] = letter.FromRight ? std::pair(i + 1, i) : std::pair(i, i + 1);
     }
-    text.Text = written;
     return {text, order};
 }
 

@@ -21,7 +21,8 @@ struct TReadingOrder {
 
 bool HasLettersFromRight(const QString& text);
 // Reads a page of a document with stand-ins (see `StandInFor`), whose lines are told from left to right.
-// Returns its text as it was written. `shown` has the letters of the page without stand-ins, in any order.
+// Returns its text as it was written. `shown` has the letters of the whole page without stand-ins, in any
+// order.
 std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, const QTransform& toShown,
                                                     const QString& shown);
 

@@ -389,7 +389,9 @@ public:
                      {"/MediaBox", NewBox(frame.Box)},
                      {"/Rotate", TObject::newInteger(upright ? 0 : 90 * frame.Quarters)},
                      {"/Resources", resources},
-                     {"/Contents", variants.fPdf.newStream(content.toStdString())}});
+                     {"/Contents",
+                      variants.fPdf.newStream(
+                          (usesStandIns ? ContentWithStandIns(content) : content).toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
             if (usesStandIns)

@@ -137,27 +137,18 @@ struct TPdfUnseenNote {
     double Opacity = 1;
 };
 
-// Hebrew, Arabic and their neighbours, each block with its first letter and the one behind its end.
-constexpr std::pair<char16_t, char16_t> BlocksFromRight[] = {
-    {0x590, 0x900}, {0xFB1D, 0xFE00}, {0xFE70, 0xFEFF}};
-
-constexpr bool IsWrittenFromRight(char16_t letter) {
-    for (const auto& [first, end] : BlocksFromRight)
-        if (letter >= first && letter < end)
-            return true;
-    return false;
+// Hebrew, Arabic and their neighbours.
+constexpr char16_t FirstFromRight = 0x590, LastFromRight = 0x8FF;
+constexpr bool IsFromRight(QChar letter) {
+    return letter >= FirstFromRight && letter <= LastFromRight;
 }
-
 // Returns a rare Chinese letter for one that is written from right to left, and any other letter itself.
-constexpr char16_t StandInFor(char16_t letter) {
-    return IsWrittenFromRight(letter) ? char16_t(letter ^ (letter < 0x900 ? 0x3000 : 0xC000)) : letter;
+constexpr QChar StandInFor(QChar letter) {
+    return IsFromRight(letter) ? QChar(letter.unicode() + 0x3000) : letter;
 }
-
-constexpr char16_t LetterBehind(char16_t standIn) {
-    for (const char16_t letter : {char16_t(standIn ^ 0x3000), char16_t(standIn ^ 0xC000)})
-        if (StandInFor(letter) == standIn)
-            return letter;
-    return standIn;
+constexpr QChar LetterBehind(QChar standIn) {
+    const QChar letter(standIn.unicode() - 0x3000);
+    return IsFromRight(letter) ? letter : standIn;
 }
 
 class IPdfStructure {

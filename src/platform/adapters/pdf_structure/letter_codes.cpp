@@ -28,23 +28,53 @@ QString LettersFor(ushort code) {
 
 }
 
-TLetterTable ReadLetters(const TObject& table) {
-    // Each line has the first and the last shape, and either the first code or a list of all codes.
-    static const QRegularExpression range(
-        QStringLiteral(R"(<(\w{4})> <(\w{4})> (?:<(\w{4})>|\[([<>\w ]*)\]))"));
-    static const QRegularExpression brackets(QStringLiteral("[<> ]+"));
+TLetterTable ReadTable(const QByteArray& table) {
+    // Each line of a block has a shape and its letters. Or it has the first and the last of successive
+    // shapes, and then the letters of the first one or a list with those of each.
+    static const QRegularExpression blocks(QStringLiteral("beginbf(char|range)(.*?)endbf"),
+                                           QRegularExpression::DotMatchesEverythingOption),
+        single(QStringLiteral(R"((<\w+>)\s*(<\w*>))")),
+        range(QStringLiteral(R"(<(\w+)>\s*<(\w+)>\s*(?:<(\w*)>|\[([^]]*)\]))")),
+        brackets(QStringLiteral(R"([<>\s]+)"));
+    const auto lettersOf = [](const QString& digits) {
+        QString letters;
+        for (qsizetype i = 0; i + 4 <= digits.size(); i += 4)
+            letters += QChar(digits.mid(i, 4).toUShort(nullptr, 16));
+        return letters;
+    };
     TLetterTable letters;
-    const QString lines = QString::fromLatin1(BytesOf(table));
-    for (const QRegularExpressionMatch& match : range.globalMatch(lines)) {
-        const auto number = [&](int group) { return match.captured(group).toInt(nullptr, 16); };
-        const QStringList codes = match.captured(4).split(brackets, Qt::SkipEmptyParts);
-        for (int shape = number(1); shape <= number(2); ++shape) {
-            const int at = shape - number(1);
-            if (const int code = codes.isEmpty() ? number(3) + at : codes.value(at).toInt(nullptr, 16);
-                code > 0 && !(code >= FirstBraille && code < FirstBraille + BrailleCount))
-                letters[ushort(shape)] = LettersFor(ushort(code));
+    int room = 1 << 17; // a damaged table may name all shapes thousands of times
+    for (const QRegularExpressionMatch& block : blocks.globalMatch(QString::fromLatin1(table))) {
+        QString lines = block.captured(2);
+        if (block.captured(1) == u"char")
+            lines.replace(single, QStringLiteral("\\1\\1\\2"));
+        for (const QRegularExpressionMatch& match : range.globalMatch(lines)) {
+            const int first = match.captured(1).toUShort(nullptr, 16),
+                      last = match.captured(2).toUShort(nullptr, 16);
+            const QStringList listed = match.captured(4).split(brackets, Qt::SkipEmptyParts);
+            QString next = lettersOf(match.captured(3));
+            for (int shape = first; shape <= last && room > 0; ++shape, --room) {
+                if (!listed.isEmpty())
+                    next = lettersOf(listed.value(shape - first));
+                if (next.isEmpty())
+                    continue;
+                letters.try_emplace(ushort(shape), next);
+                next.back() = QChar(next.back().unicode() + 1);
+            }
         }
     }
+    return letters;
+}
+
+TLetterTable ReadLetters(const TObject& table) {
+    TLetterTable letters = ReadTable(BytesOf(table));
+    std::erase_if(letters, [](const auto& letter) {
+        const ushort code = letter.second.front().unicode();
+        return letter.second.size() > 1 || code == 0 ||
+               (code >= FirstBraille && code < FirstBraille + BrailleCount);
+    });
+    for (auto& [shape, letter] : letters)
+        letter = LettersFor(letter.front().unicode());
     return letters;
 }
 

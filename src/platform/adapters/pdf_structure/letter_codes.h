@@ -9,6 +9,7 @@ namespace pixolan {
 
 using TLetterTable = std::map<ushort, QString>; // the letters of each shape that has any
 
+TLetterTable ReadTable(const QByteArray& table);
 // Reads a table that Qt has written, and mends it. Qt names the lowest code that a font uses for a shape.
 // That of 日 is the code of a radical, that of a blank is a tab, that of an Arabic letter may be the code of
 // a form, and that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as

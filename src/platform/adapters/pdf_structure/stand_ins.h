@@ -5,6 +5,7 @@
 
 namespace pixolan {
 
-void UseStandIns(QPDF& document);
+QByteArray ContentWithStandIns(const QByteArray& content); // of a page or a part of one
+void UseStandIns(QPDF& document);                          // in all that its pages share
 
 }
