@@ -48,7 +48,7 @@ protected:
                              (options[name].isBool() ? "yes" : options[name].toVariant().toString());
         QProcess scan;
         scan.start("scanimage", arguments);
-        scan.waitForFinished(-1);
+        scan.waitForFinished(20'000); // it can hang at its end, when the page is complete
         const QByteArray file = scan.readAllStandardOutput();
         TIOParams params;
         params.NativePixelFormat = native;
