@@ -102,4 +102,25 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         }
 }
 
+TEST_F(PdfReadingOrder, AWordIsFoundInItsPlaceBehindShapesWithoutLetters) {
+    TFileStream(file, fmCreate)
+        .WriteBytes(
+            "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+            "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+            "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 100] /Contents 4 0 R /Resources"
+            " << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj\n"
+            "4 0 obj << /Length 62 >> stream\n"
+            "BT /F 20 Tf 10 50 Td (\\002ab\\002\\003) Tj 100 0 Td (secret) Tj ET  \nendstream endobj\n"
+            "trailer << /Root 1 0 R /Size 5 >>\n%%EOF\n");
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    const std::optional<TPdfTextRange> hit = document.Find(0, {"secret"}, 0);
+    ASSERT_TRUE(hit);
+    const TPdfText found = document.TextOf(0, *hit);
+    ASSERT_EQ(found.Boxes.size(), 1u);
+    EXPECT_GT(found.Boxes[0].left(), 109);
+    EXPECT_GT(found.Boxes[0].width(), 50);
+    EXPECT_EQ(document.CaretAt(0, {found.Boxes[0].left(), 50}), hit->First);
+}
+
 }

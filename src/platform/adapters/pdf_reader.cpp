@@ -49,7 +49,8 @@ public:
             const QTransform places = Places(page, Unpack<QTransform>(stream));
             const QPointF start = Unpack<QPointF>(stream), point = Unpack<QPointF>(stream);
             const QPdfSelection found = fDocument.getSelection(page, places.map(start), places.map(point));
-            return Pack(found.isValid() ? found.endIndex() : 0);
+            const int end = found.isValid() ? found.endIndex() : 0;
+            return Pack(HasLetterForEachShape(page) ? end : LettersFrom(page, 0) - LettersFrom(page, end));
         }
         }
         return {};
@@ -62,6 +63,7 @@ public:
         fBuffer.close();
         fBuffer.setData({});
         fRendered = {};
+        fPlainPage = -1;
         return true;
     }
 
@@ -141,9 +143,32 @@ private:
         return text;
     }
 
+    // The library counts all shapes of a page, but some of them have no letter in its text.
+    int LettersFrom(int page, int shape) {
+        constexpr int All = 1 << 20;
+        return int(fDocument.getSelectionAtIndex(page, shape, All).text().size());
+    }
+    bool HasLetterForEachShape(int page) {
+        if (fPlainPage != page && LettersFrom(page, LettersFrom(page, 0)) == 0)
+            fPlainPage = page;
+        return fPlainPage == page;
+    }
+    int ShapesBefore(int page, int letters) {
+        if (HasLetterForEachShape(page))
+            return letters;
+        const int all = LettersFrom(page, 0), wanted = std::min(letters, all);
+        int shapes = wanted;
+        for (int missing = 1; missing > 0; shapes += missing)
+            missing = wanted - (all - LettersFrom(page, shapes));
+        return shapes;
+    }
+    QPdfSelection Find(int page, int first, int count) {
+        const int start = ShapesBefore(page, first + 1) - 1;
+        return fDocument.getSelectionAtIndex(page, start, ShapesBefore(page, first + count) - start);
+    }
+
     QByteArray Text(int page, const QTransform& places, int first, int count) {
-        const QPdfSelection found =
-            count < 0 ? fDocument.getAllText(page) : fDocument.getSelectionAtIndex(page, first, count);
+        const QPdfSelection found = count < 0 ? fDocument.getAllText(page) : Find(page, first, count);
         QList<QRectF> boxes;
         const QTransform toUser = places.inverted();
         for (const QPolygonF& box : found.bounds())
@@ -160,7 +185,8 @@ private:
 
     QBuffer fBuffer;
     QPdfDocument fDocument;
-    QImage fRendered; // kept while it is sent
+    QImage fRendered;    // kept while it is sent
+    int fPlainPage = -1; // the last one with a letter for each shape
 };
 
 }
