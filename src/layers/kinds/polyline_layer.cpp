@@ -326,6 +326,15 @@ void TPXPolylineLayer::TakeFigure(const TPXLayerOutline& figure, bool mayFillBox
     UpdateOriginalAspectRatio();
 }
 
+void TPXPolylineLayer::SetPointsOf(const TPXPolylineLayer& source,
+                                   const std::function<TDPoint(TDPoint)>& way) {
+    TPXLayerOutline figure = AsOutline(source.fPoints, false);
+    const double turned = source.fTurned;
+    ChangeOutline(figure, way);
+    SetPoints(figure.Points, figure.Formats, pxpbBitmap);
+    fTurned = turned;
+}
+
 void TPXPolylineLayer::FixRotation() {
     if (fRotate == 0)
         return;

@@ -167,18 +167,13 @@ void ScaleLayer(TPXLayer& layer, TPXLayer& before, const TScaling& scaled) {
     // measured.
     auto* polygon = dynamic_cast<TPXPolylineLayer*>(&layer);
     if (polygon && polygon->AutoSize() && polygon->Rotate() == 0) {
-        const auto& polygonBefore = static_cast<TPXPolylineLayer&>(before);
-        TPXLayerOutline figure{polygonBefore.GetPoints(pxpbBitmap)};
-        if (polygon->EnableComplexPath())
-            figure.Formats = polygonBefore.GetPointFormats(pxpbBitmap);
         // The path of a drawing is drawn exactly where its points are, and these are the middles of pixels.
         const double middle = polygon->FirstPoint() > 0 ? PixelMiddle : 0;
-        ChangeOutline(figure, [&](TDPoint point) {
+        ScaleDetails(layer, before, factor);
+        polygon->SetPointsOf(static_cast<TPXPolylineLayer&>(before), [&](TDPoint point) {
             const TDPoint moved = scaled.Exact({point.X + middle, point.Y + middle});
             return TDPoint(moved.X - middle, moved.Y - middle);
         });
-        ScaleDetails(layer, before, factor);
-        polygon->SetPoints(figure.Points, figure.Formats, pxpbBitmap);
         return;
     }
     if (layer.Kind() == pxlkImage && layer.Rotate() != 0) {
