@@ -239,7 +239,8 @@ TEST_F(LayerStack, ADrawingsPathsKeepTheirShareOfAPictureThatIsResized) {
                               "<path d='M12 40A12 8 0 0 1 36 40Q24 48 12 40Z' fill='red'/></svg>");
         ASSERT_EQ(view.LayersImport(drawing, ioSVG, false), 2);
         view.SetLayersCurrent(0);
-        // A figure that is turned must still know its angle afterwards, or it is turned back to another place.
+        // A figure that is turned must still know its angle afterwards, or it is turned back to another
+        // place.
         for (const int i : {1, 2})
             view.GetLayer(i).RotateByDelta(false, 30);
         view.Proc().Resample(factor, rfTriangle);
