@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "bitmap/pxxBitmaps.h"
 #include "codecs/indexed_picture.h"
 #include "codecs/tiff/tiff_context.h"
 #include "codecs/tiff/tiff_stack.h"
