@@ -60,6 +60,10 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         {"(mls) Tj", "سلام"},              // one shape stands for two letters
         {"/Span << /ActualText <FEFF05B8> >> BDC (x) Tj EMC (a) Tj", "אָ"}, // the page spells a mark out
         {"/Span << /ActualText <FEFF05D205D1> >> BDC (x) Tj EMC (a) Tj", "אגב"},
+        {"/Span << /ActualText <FEFF05D005B8> >> BDC (a) Tj EMC 1 0 0 1 250 50 Tm (b) Tj", "ב אָ"},
+        // browsers draw a vowel mark first, above its letter
+        {"(cba ) Tj /Span << /ActualText <FEFF05D005B8> >> BDC 41 15 Td (x) Tj -3 -15 Td (a) Tj EMC",
+         "אָ אבג"},
         {"(\\362\\361\\360) Tj", "אבג"}, // from a range that begins with other letters
         {"(def) Tj (a) Tj", "א٤٫٦"},
         {"(cba cba) Tj 0 -25 Td (xyz a) Tj",

@@ -4,6 +4,8 @@
 
 #include "platform/adapters/pdf_structure/letter_codes.h"
 
+#include <QRegularExpression>
+
 #include <qpdf/Pl_QPDFTokenizer.hh>
 
 namespace pixolan {
@@ -35,6 +37,13 @@ QByteArray TableWithStandIns(const QByteArray& table) {
     return LetterCodes(letters, 2);
 }
 
+bool IsLetterWithMarks(const QString& letters) {
+    static const QRegularExpression pattern( // lam and alef are one shape
+        QStringLiteral(
+            R"(^(?:\x{644}\p{M}*[\x{622}\x{623}\x{625}\x{627}]|(?=\p{L})[\x{590}-\x{8FF}])\p{M}+$)"));
+    return pattern.match(letters).hasMatch();
+}
+
 // Changes the letters that a page spells out. The engine tells each text in the order in which its letters
 // are drawn, and puts texts in the order in which they are seen. So a text is divided where it jumps.
 class TContentFilter final : public TObject::TokenFilter {
@@ -43,6 +52,8 @@ public:
         constexpr double Jump = 200; // in thousandths of the font's size
         const auto kind = token.getType();
         const std::string& value = token.getValue();
+        if (fIsLetter)
+            return ReadLetter(token);
         if (kind == QPDFTokenizer::tt_space)
             return writeToken(token);
         const bool isSpelledOut = std::exchange(fSpellsOut, value == "/ActualText");
@@ -51,9 +62,12 @@ public:
             if (fIsBehindText && std::abs(fNumbers.back()) > Jump)
                 write("] TJ [");
         } else if (kind == QPDFTokenizer::tt_string) {
+            if (isSpelledOut) {
+                const QString letters = TextOf(TObject::newString(value));
+                fIsLetter = IsLetterWithMarks(letters);
+                return write(NewText(WithStandIns(letters)).unparseBinary());
+            }
             fIsBehindText = true;
-            if (isSpelledOut)
-                return write(NewText(WithStandIns(TextOf(TObject::newString(value)))).unparseBinary());
             // Programs for scans write the letters themselves, and draw Hebrew and Arabic words in mirror
             // writing.
             const QString word = fIsMirrored ? TextOf(TObject::newString("\xFE\xFF" + value)) : QString();
@@ -68,7 +82,29 @@ public:
         writeToken(token);
     }
 
+    void handleEOF() override { write(fShape + fBehindShape); }
+
 private:
+    // Browsers spell out a letter and its vowel marks together, but draw them one by one at different
+    // heights. The engine takes such a mark for a word or line of its own. So only the letter is drawn, which
+    // comes last.
+    void ReadLetter(const QPDFTokenizer::Token& token) {
+        const std::string& value = token.getValue();
+        if (token.getType() == QPDFTokenizer::tt_string)
+            fStringAt = fBehindShape.size();
+        fBehindShape += token.getRawValue();
+        if (value == "Tj") {
+            const size_t start = std::exchange(fStringAt, 0);
+            write(fBehindShape.substr(0, start));
+            fShape = fBehindShape.substr(start);
+            fBehindShape.clear();
+        } else if (value == "EMC" || value == "ET") {
+            write(std::exchange(fShape, {}) + std::exchange(fBehindShape, {}));
+            fStringAt = 0;
+            fIsLetter = false;
+        }
+    }
+
     void WriteApart(const QString& word) {
         for (const QChar letter : word)
             write('<' + QByteArray::number(letter.unicode(), 16).rightJustified(4, '0').toStdString() +
@@ -79,6 +115,9 @@ private:
     bool fIsBehindText = false;
     bool fIsMirrored = false;
     bool fSpellsOut = false;
+    bool fIsLetter = false;           // with vowel marks
+    std::string fShape, fBehindShape; // the last one that is drawn for it, and what stands behind that
+    size_t fStringAt = 0;             // in `fBehindShape`
 };
 
 }
