@@ -191,8 +191,10 @@ void TEditorFolder::FollowPicture() {
                           QGuiApplication::mouseButtons() != Qt::NoButton;
     if (fIsForMenu && isAtWork)
         return;
-    // A right click for a menu isn't meant to open another picture.
-    if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1)
+    // A right click for a menu isn't meant to open another picture. A folder may be marked while no file is
+    // chosen.
+    const bool isFolderAlone = ChosenFile().isEmpty() && GetImageType(SelectedImage()) == pxftFolder;
+    if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1 && !isFolderAlone)
         SetSelectedImage(FilenameToIndex(ChosenFile())); // also if another program has written it anew
     if (!isAtWork) // a dialog may be showing the picture, or asking for the password of its archive
         FollowContent();

@@ -1974,6 +1974,16 @@ TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
     Rest();
     EXPECT_TRUE(view.IsEmpty());
     EXPECT_EQ(files.SelectedImage(), -1) << "a click opens the file";
+
+    QDir(folder.path()).mkdir("0");
+    files.RefreshFileList();
+    Rest();
+    menu = OpenMenuInFolder("0");
+    ASSERT_TRUE(menu);
+    menu->close();
+    Rest();
+    Rest();
+    EXPECT_EQ(files.SelectedFilename(), folder.filePath("0"));
 }
 
 TEST_F(EditorWindow, APictureStaysOpenWhenItsFolderIsRenamedInTheList) {
