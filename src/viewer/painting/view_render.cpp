@@ -96,10 +96,9 @@ void TPixolanView::PaintToEx(TPXBitmap& dest, const TRect* updateRect, bool draw
     const bool usesPane = pane != nullptr;
     const TLayers painted = fLayers; // keeps them alive: a handler may remove any of them
     bool first = !document && !paused;
-    for (int i = paused     ? paused->NextLayer
-                 : document ? 1
-                            : 0;
-         i < LayersCount() && !(document && ForbidsLayers()); ++i) {
+    const int lowest = document ? 1 : 0;
+    for (int i = paused ? paused->NextLayer : lowest; i < LayersCount() && !(document && ForbidsLayers());
+         ++i) {
         if (i == fTextEditingLayer || !ShowsLayer(LayerAt(i)))
             continue;
         PaintLayer(i, pane ? *pane : dest, updateRect, drawBackground, first);

@@ -37,10 +37,10 @@ QByteArray TableWithStandIns(const QByteArray& table) {
     return LetterCodes(letters, 2);
 }
 
+// The Arabic letters lam and alef count as one, as they have one shape.
 bool IsLetterWithMarks(const QString& letters) {
-    static const QRegularExpression pattern( // lam and alef are one shape
-        QStringLiteral(
-            R"(^(?:\x{644}\p{M}*[\x{622}\x{623}\x{625}\x{627}]|(?=\p{L})[\x{590}-\x{8FF}])\p{M}+$)"));
+    static const QRegularExpression pattern(QStringLiteral(
+        R"(^(?:\x{644}\p{M}*[\x{622}\x{623}\x{625}\x{627}]|(?=\p{L})[\x{590}-\x{8FF}])\p{M}+$)"));
     return pattern.match(letters).hasMatch();
 }
 
