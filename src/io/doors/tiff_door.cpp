@@ -102,6 +102,7 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
 // `document`.
 static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, TStream& document) {
     const auto file = std::make_shared<TTemporaryFile>(PXGlobalSettings().TempPath());
+    file->Unlink();
     TWrittenPicture picture(*io.PXBitmap(), io.Params(), ioTIFF);
     TProgressRec progress = io.ProgressRecord();
     TTIFFWrittenParts written;
