@@ -193,7 +193,7 @@ bool TTIFFWriterContext::CanBeLike(const TTIFFPlaneForm& page) const {
         return side > 0 && side <= LongestTileSide && side % 16 == 0;
     };
     const bool isDeflated = IsDeflate(Compression), canPredict = isDeflated || Compression == tcLZW;
-    const bool lacksAlpha = !fAlpha && SamplesPerPixel >= 3 && fImage->HasAlphaChannel();
+    const bool lacksAlpha = !fAlpha && !IsJPEG() && SamplesPerPixel >= 3 && fImage->HasAlphaChannel();
     return page.Width == fImage->Width() && page.Height == fImage->Height() &&
            (page.Samples == SamplesPerPixel || (lacksAlpha && page.Samples == SamplesPerPixel + 1)) &&
            page.Bits == BitsPerSample && page.Photometric == Photometric &&
@@ -206,7 +206,7 @@ bool TTIFFWriterContext::CanBeLike(const TTIFFPlaneForm& page) const {
 
 void TTIFFWriterContext::StoreLike(std::span<const TTIFFPlaneForm> pages) {
     const auto page = std::ranges::find_if(pages, [this](const auto& form) { return CanBeLike(form); });
-    if (page == pages.end() || IsJPEG())
+    if (page == pages.end() || Compression == tcOldJPEG)
         return;
     if (page->Samples > SamplesPerPixel) { // an opaque alpha, which is usually left out
         fAlpha = &fImage->AlphaChannelOpt()->GetAtSize(fImage->Width(), fImage->Height(), px8g);

@@ -213,8 +213,22 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
     return strips;
 }
 
-// Writes one datastream for the whole page. Readers of the old style are pointed to all of it and to its
-// scan.
+// Returns what a strip or tile shows. Beyond the edges of the picture, its last pixels are repeated, as JPEG
+// mixes neighbours.
+std::unique_ptr<TPXBitmap> CutBlock(const TPXBitmap& image, int left, int top, int width, int height) {
+    const int inside = std::min(width, image.Width() - left), rows = std::min(height, image.Height() - top);
+    auto block = std::make_unique<TPXBitmap>();
+    block->AssignRect(image, {left, top, left + inside - 1, top + rows - 1}, false);
+    block->Resize(width, height);
+    for (int x = inside; x < width; ++x)
+        block->CopyRectTo(*block, inside - 1, 0, x, 0, 1, rows);
+    for (int y = rows; y < height; ++y)
+        block->CopyRectTo(*block, 0, rows - 1, 0, y, width, 1);
+    return block;
+}
+
+// Writes a datastream for each strip or tile, usually one for the whole page. Readers of the old style are
+// pointed to all of it and to its scan.
 TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTIFFIFDWriter& directory,
                   TStream& stream, TProgressRec& progress) {
     TIOParams jpegParams;
@@ -222,13 +236,27 @@ TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTI
     jpegParams.JPEG_ColorSpace = page.JPEGColorSpace;
     if (page.Compression == tcJPEG) // readers of the old style may only support the usual one
         jpegParams.JPEG_CromaSubsampling = params.JPEG_CromaSubsampling;
-    TMemoryStream jpeg;
-    JpegWriteStreamEx(jpeg, page.Image(), jpegParams, progress,
-                      page.Compression == tcJPEG ? jiPlain : jiInverted);
-
+    TPXBitmap& image = page.Image();
+    const int width = image.Width(), height = image.Height();
     TStrips strips;
-    strips.Rows = page.Image().Height();
-    strips.Write(stream, jpeg.Bytes());
+    strips.Rows = page.RowsPerStrip > 0 ? page.RowsPerStrip : height;
+    const bool isOne = page.TileWidth == 0 && strips.Rows == height;
+    TProgressRec unwatched = InitProgressRecNoEventPtr(progress.Aborting, false);
+    QByteArray jpeg;
+    int percent = -1;
+    for (int top = 0; top < height; top += strips.Rows) {
+        if (!NotifyProgressIfChanged(progress, int(int64_t(top) * 100 / height), percent))
+            return strips;
+        const int rows = page.TileWidth > 0 ? strips.Rows : std::min(strips.Rows, height - top);
+        for (int left = 0; left < width; left += page.BlockWidth()) {
+            const auto block = isOne ? nullptr : CutBlock(image, left, top, page.BlockWidth(), rows);
+            TMemoryStream coded;
+            JpegWriteStreamEx(coded, block ? *block : image, jpegParams, block ? unwatched : progress,
+                              page.Compression == tcJPEG ? jiPlain : jiInverted);
+            jpeg = coded.Bytes();
+            strips.Write(stream, jpeg);
+        }
+    }
     if (const auto sampling = jpegParams.JPEG_CromaSubsampling; page.Photometric == tpYCbCr)
         directory.WriteMultiShort(stream, 530,
                                   std::array<uint16_t, 2>{uint16_t(sampling == ioJPEG_NONE ? 1 : 2),
@@ -237,7 +265,7 @@ TStrips WriteJPEG(const TTIFFWriterContext& page, const TIOParams& params, TPXTI
         directory.WriteSingleShort(512, 1);
         directory.WriteSingleLong(513, strips.Offsets[0]);
         directory.WriteSingleLong(514, strips.ByteCounts[0]);
-        const auto scan = uint32_t(std::max<qsizetype>(FindJpegSegment(jpeg.Bytes(), jmSOS), 0));
+        const auto scan = uint32_t(std::max<qsizetype>(FindJpegSegment(jpeg, jmSOS), 0));
         strips.Offsets[0] += scan;
         strips.ByteCounts[0] -= scan;
     }
