@@ -494,10 +494,12 @@ TEST_F(TiffPages, AreStoredLikeTheFirstWhenTheyAreAppendedOrChangedInAList) {
 }
 
 TEST_F(TiffPages, TakeOnEveryFormOfTheirStack) {
-    const auto pixelsLikeBefore = [&](int page, int before) {
-        return Shell(
-            fFolder.path(),
-            QString("compare -metric AE before.tif[%1] pages.tif[%2] null: 2>&1").arg(before).arg(page));
+    const auto pixelsLikeBefore = [&](int page, int before, bool isLossy) {
+        return Shell(fFolder.path(),
+                     QString("compare -fuzz %3% -metric AE before.tif[%1] pages.tif[%2] null: 2>&1")
+                         .arg(before)
+                         .arg(page)
+                         .arg(isLossy ? 12 : 0));
     };
     for (const char* form :
          {"-depth 8 -compress zip", "-depth 16 -compress lzw", "-alpha set -depth 8 -compress zip",
@@ -505,7 +507,9 @@ TEST_F(TiffPages, TakeOnEveryFormOfTheirStack) {
           "-depth 8 -compress none -define tiff:tile-geometry=64x32",
           "-depth 16 -compress zip -define tiff:tile-geometry=64x32",
           "-colors 200 -depth 8 -type palette -compress lzw -define tiff:tile-geometry=64x32",
-          "-monochrome -compress group4 -define tiff:tile-geometry=64x32"}) {
+          "-monochrome -compress group4 -define tiff:tile-geometry=64x32",
+          "-depth 8 -compress jpeg -quality 95 -define tiff:rows-per-strip=16",
+          "-depth 8 -compress jpeg -quality 95 -define tiff:tile-geometry=64x32"}) {
         SCOPED_TRACE(form);
         Shell(fFolder.path(), QString("convert -size 150x100 -seed 1 plasma:tomato-navy plasma:red-lime "
                                       "plasma:white-black %1 pages.tif && cp pages.tif before.tif")
@@ -532,7 +536,8 @@ TEST_F(TiffPages, TakeOnEveryFormOfTheirStack) {
         const TTIFFPlaneForm wanted = FormsOfTIFFPages(old, 0, oldPages).at(0);
         for (const auto& [page, before] : {std::pair(0, 0), {1, 1}, {2, 2}, {3, 1}}) {
             EXPECT_EQ(FormsOfTIFFPages(file, page, pages).back(), wanted) << "page " << page;
-            EXPECT_EQ(pixelsLikeBefore(page, before), "0") << "page " << page;
+            EXPECT_EQ(pixelsLikeBefore(page, before, QByteArray(form).contains("jpeg")), "0")
+                << "page " << page;
         }
     }
 }
@@ -859,6 +864,22 @@ TEST_F(TiffPages, OfAPyramidAreStoredLikeTheOthersInAllSizes) {
     list.StoreImageBitmap(1, page);
     list.SaveToFile(fFile, ioTIFF);
     expectAlike();
+}
+
+TEST_F(TiffPages, GetSmallerCopiesOfTheSameSizeAndResolutionInEachSave) {
+    TFileStream(fFile, fmCreate).WriteBytes(ReadFile(TestData("tiff/pyramid.tif")));
+    ASSERT_TRUE(fIO.LoadFromFile(fFile, true));
+    fIO.Params().SetDpi(450);
+    TPixolanProc(*fIO.PXBitmap()).Rotate(90);
+    for (int save = 1; save <= 2; ++save) {
+        ASSERT_EQ(fIO.ReplaceFileTIFF(fFile), 1);
+        TPXBitmap copy;
+        TIOParams params;
+        params.TIFF_SubIndex = 0;
+        ASSERT_TRUE(copy.Read(fFile, &params));
+        EXPECT_TRUE(copy.IsSize(10, 12)) << "save " << save; // of 40 x 45
+        EXPECT_EQ(params.DpiY(), 120) << "save " << save;
+    }
 }
 
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {

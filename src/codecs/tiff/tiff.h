@@ -103,7 +103,8 @@ void DivideUnlikeTIFFPages(TStream& stream);
 // puts their pixels together, as ImageJ doesn't show the labels otherwise.
 void FinishTIFFPages(TStream& stream);
 struct TPicturesBelow {
-    std::vector<TDPoint> SmallerCopies = {}; // of a pyramid: their sides relative to those of the page
+    // Of a pyramid: their longer and their shorter sides, relative to those of the page
+    std::vector<TDPoint> SmallerCopies = {};
     bool HasOthers = false;
 };
 TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index, TTIFFPageTable* pages = nullptr);

@@ -267,7 +267,9 @@ TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index, TTIFFPageTable*
         if (!OpenTIFFPageIFD(file, count, index, page, pages))
             return found;
         const auto sidesOf = [](const TPXTIFFIFDReader& picture) {
-            return TDPoint(double(picture.ReadInteger(256, 0, 0)), double(picture.ReadInteger(257, 0, 0)));
+            const auto [shorter, longer] =
+                std::minmax({picture.ReadInteger(256, 0, 0), picture.ReadInteger(257, 0, 0)});
+            return TDPoint(double(longer), double(shorter));
         };
         const TDPoint whole = sidesOf(page);
         std::set<int64_t> known;

@@ -25,6 +25,8 @@
 #include "params/shifted_stream.h"
 #include "params/tiff/imagej_unit.h"
 #include "params/tiff/tiff_bytes.h"
+#include "processing/resample/resampling.h"
+#include "processing/rows/allocation.h"
 
 namespace pixolan {
 
@@ -234,11 +236,8 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
     WriteDocumentTags(directory, stream, params);
     WriteContainers(directory, stream, page, params, written);
     std::vector<uint32_t> copies;
-    for (TDPoint scale : smallerCopies) {
-        if (bitmap.Turns().Quarters % 2 != 0)
-            std::swap(scale.X, scale.Y);
+    for (const TDPoint scale : smallerCopies)
         copies.push_back(WriteSmallerCopy(stream, bitmap, scale, params, progress, written.Forms));
-    }
     if (!copies.empty())
         directory.WriteMultiLong(stream, CopiesTag, copies);
     return directory.WriteDirectory(stream);
@@ -247,12 +246,17 @@ uint32_t WritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgr
 uint32_t WriteSmallerCopy(TStream& stream, const TPXBitmap& bitmap, TDPoint scale, const TIOParams& params,
                           TProgressRec& progress, const std::vector<TTIFFPlaneForm>& forms) {
     constexpr int Reduced = 1;
-    TPXBitmap copy(bitmap);
-    copy.Resample(std::max(RoundCoordinate(bitmap.Width() * scale.X), 1),
-                  std::max(RoundCoordinate(bitmap.Height() * scale.Y), 1), rfTriangle);
+    if (bitmap.Height() > bitmap.Width()) // the scale of the longer side comes first
+        std::swap(scale.X, scale.Y);
+    TPXBitmap copy;
+    AllocateBitmap(copy, std::max(RoundCoordinate(bitmap.Width() * scale.X), 1),
+                   std::max(RoundCoordinate(bitmap.Height() * scale.Y), 1), bitmap.PixelFormat());
+    ResampleBitmap(bitmap, copy, rfTriangle);
     TIOParams own;
     static_cast<TIOPixelCoding&>(own) = params;
     own.TIFF_NewSubfileType = Reduced;
+    const TDPoint dpi = params.MeasuringDpi({1, 1});
+    own.SetFileDpi(dpi.X * scale.X, dpi.Y * scale.Y);
     TTIFFWrittenParts written;
     written.Forms = forms;
     return WritePage(stream, copy, own, progress, written);
