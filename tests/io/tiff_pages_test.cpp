@@ -508,6 +508,7 @@ TEST_F(TiffPages, TakeOnEveryFormOfTheirStack) {
           "-depth 16 -compress zip -define tiff:tile-geometry=64x32",
           "-colors 200 -depth 8 -type palette -compress lzw -define tiff:tile-geometry=64x32",
           "-monochrome -compress group4 -define tiff:tile-geometry=64x32",
+          "-monochrome -compress group4 -define quantum:polarity=min-is-black",
           "-depth 8 -compress jpeg -quality 95 -define tiff:rows-per-strip=16",
           "-depth 8 -compress jpeg -quality 95 -define tiff:tile-geometry=64x32"}) {
         SCOPED_TRACE(form);

@@ -196,7 +196,8 @@ bool TTIFFWriterContext::CanBeLike(const TTIFFPlaneForm& page) const {
     const bool lacksAlpha = !fAlpha && !IsJPEG() && SamplesPerPixel >= 3 && fImage->HasAlphaChannel();
     return page.Width == fImage->Width() && page.Height == fImage->Height() &&
            (page.Samples == SamplesPerPixel || (lacksAlpha && page.Samples == SamplesPerPixel + 1)) &&
-           page.Bits == BitsPerSample && page.Photometric == Photometric &&
+           page.Bits == BitsPerSample &&
+           (page.Photometric == Photometric || (IsFax() && page.Photometric == tpBlackIsZero)) &&
            (page.Compression == Compression || (isDeflated && IsDeflate(page.Compression))) &&
            (page.Predictor == 1 || (canPredict && page.Predictor == 2 && BitsPerSample >= 8) ||
             (canPredict && page.Predictor == 3 && BitsPerSample == 32)) &&
@@ -212,6 +213,7 @@ void TTIFFWriterContext::StoreLike(std::span<const TTIFFPlaneForm> pages) {
         fAlpha = &fImage->AlphaChannelOpt()->GetAtSize(fImage->Width(), fImage->Height(), px8g);
         ++SamplesPerPixel;
     }
+    Photometric = int(page->Photometric);
     Compression = int(page->Compression);
     Predictor = int(page->Predictor);
     TileWidth = int(page->TileWidth);
