@@ -82,7 +82,7 @@ TEST(PdfReaderProcess, APictureThatHasNoRoomIsNotLeftOut) {
 
 TEST(PdfReaderProcess, WhoDoesntWaitGetsThePageLater) {
     TPdfDocument document;
-    document.LoadFromFile(TestData("pdf/bad/form_in_itself.pdf"));
+    document.LoadFromFile(TestData("pdf/bad/masks_doubling.pdf"));
     document.SetPatience(50);
     EXPECT_THROW(MiddleOf(document, 0), EPdfBusy);
     EXPECT_THROW(MiddleOf(document, 1), EPdfBusy);
@@ -94,7 +94,7 @@ TEST(PdfReaderProcess, WhoDoesntWaitGetsThePageLater) {
         }
     }));
 
-    document.LoadFromFile(TestData("pdf/bad/forms_doubling.pdf"));
+    document.LoadFromFile(TestData("pdf/bad/masks_doubling.pdf"));
     document.SetPatience({});
     int waits = 0;
     document.SetGoesOn([&] { return ++waits < 3; });
