@@ -95,10 +95,11 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
                     "8 0 obj << /Type /Font /Subtype /Type0 /BaseFont /Helvetica /Encoding /Identity-H"
                     " /ToUnicode 9 0 R /DescendantFonts [10 0 R] >> endobj\n"
                     "10 0 obj << /Type /Font /Subtype /CIDFontType2 /BaseFont /Helvetica /DW 500"
-                    " /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 2 >> >> endobj\n9 0 "
-                    "obj " +
-                    stream("1 beginbfrange <05D0> <05D1> <05D0> endbfrange") +
-                    "trailer << /Root 1 0 R /Size 11 >>\n%%EOF\n");
+                    " /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>"
+                    " /CIDToGIDMap 11 0 R >> endobj\n9 0 obj " +
+                    stream("1 beginbfrange <05D0> <05D1> <05D0> endbfrange") + "11 0 obj " +
+                    stream(QByteArray("\0A", 2).repeated(0x5D2)) + // one shape for all letters
+                    "trailer << /Root 1 0 R /Size 12 >>\n%%EOF\n");
             TPdfDocument document;
             document.LoadFromFile(file);
             EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words)

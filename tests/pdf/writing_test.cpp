@@ -325,7 +325,7 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
         {"DejaVu Sans", "שלום רב תודה על מכתבך"},
         {"DejaVu Sans", "Nr. 1234567890, 10"},      // has many letters of one width
         {"DejaVu Sans", "Auflage, Office"},         // "fl" is one shape
-        {"Liberation Sans", "long\u200Bword here"}, // has no blank without a width
+        {"Liberation Sans", "long\u200Bword here"}, // older versions have no blank without a width
         {"Noto Sans", "Très Gut\u202F! Oui"},       // the blank is narrow
         {"Noto Sans", "о\u0301 море"},
         {"DejaVu Sans", "a \uFEFFpasted text"},
@@ -363,10 +363,10 @@ TEST_F(PdfWriting, WordsAreCopiedAsTheyWereWritten) {
             reader.PdfViewer().SetEnabled(true);
             reader.IO().LoadFromFile(file, true);
             reader.PdfViewer().SelectAll();
-            EXPECT_EQ(reader.PdfViewer().SelectedText().simplified().toStdString(), told);
+            EXPECT_EQ(reader.PdfViewer().SelectedText().remove(unseen).simplified().toStdString(), told);
             const bool isReversed = words.isRightToLeft();
             const QString read = isReversed ? QString(Output("pdftotext", {file, "-"})) : TextOf(file);
-            EXPECT_EQ(QString(read).remove(directions).simplified().toStdString(), told);
+            EXPECT_EQ(QString(read).remove(directions).remove(unseen).simplified().toStdString(), told);
 
             // The last word must be selected where it stands, without the one before.
             std::u32string last = words.split(' ').last().toStdU32String();
