@@ -883,6 +883,18 @@ TEST_F(TiffPages, GetSmallerCopiesOfTheSameSizeAndResolutionInEachSave) {
     }
 }
 
+// Some viewers of slides open no others.
+TEST_F(TiffPages, KeepTheirTilesWhenTheyAreAloneInTheirFile) {
+    constexpr uint16_t TileWidth = 322;
+    TFileStream(fFile, fmCreate).WriteBytes(ReadFile(TestData("tiff/pyramid.tif")));
+    ASSERT_TRUE(fIO.LoadFromFile(fFile, true));
+    fIO.SaveToFileTIFF(fFile);
+    const TTIFFTree saved = Tree();
+    const TTIFFEntry* const width = saved.Pages[0].Find(TileWidth);
+    ASSERT_TRUE(width);
+    EXPECT_EQ(width->Integer(0, true), 32);
+}
+
 TEST_F(TiffPages, StayWhenTheNewOneCannotBePutIn) {
     const QByteArray pyramid = ReadFile(TestData("tiff/pyramid.tif"));
     const QByteArray damaged = pyramid.chopped(30);

@@ -28,14 +28,19 @@ static bool IsOfSource(TPixolanIO& io) {
 }
 
 // Returns the scales of the smaller copies that the page of the picture has in its file, so that the saved
-// page gets new ones.
-static std::vector<TDPoint> SmallerCopiesFor(TPixolanIO& io) try {
+// page gets new ones. If that page has tiles, `written` gets its form.
+static std::vector<TDPoint> SmallerCopiesFor(TPixolanIO& io, TTIFFWrittenParts* written = nullptr) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     if (!IsOfSource(io))
         return {};
     TFileStream file(source.FileName, fmOpenRead);
     if (IsTIFFCameraRaw(file)) // its smaller pictures are previews
         return {};
+    if (written) {
+        TTIFFPageTable pages;
+        written->Forms = FormsOfTIFFPages(file, source.ImageIndex, pages);
+        std::erase_if(written->Forms, [](const TTIFFPlaneForm& form) { return form.TileWidth == 0; });
+    }
     return PicturesBelowTIFFPage(file, source.ImageIndex).SmallerCopies;
 } catch (const EPlatformError&) {
     return {};
@@ -67,8 +72,10 @@ static const TCodecFormat TIFFFormat = {
         [](TCodecSave& save) {
             const TTemporarily description(save.Params.EXIF_ImageDescription,
                                            DescriptionFor(save.IO, save.Params));
+            TTIFFWrittenParts written;
+            const std::vector<TDPoint> smallerCopies = SmallerCopiesFor(save.IO, &written);
             TiffWriteStream(save.Stream, false, save.Bitmap, save.Params, save.Progress,
-                            save.HasHeader ? toFromStream : toFromHeader, SmallerCopiesFor(save.IO));
+                            save.HasHeader ? toFromStream : toFromHeader, smallerCopies, &written);
         },
     .HeaderUse = shWhenAsked,
     .HeaderTag = "TIFF",
