@@ -231,8 +231,10 @@ void TEditorFolder::FollowPicture() {
 void TEditorFolder::FollowContent() {
     const bool hasFailed = !FailedFile().isEmpty();
     const TFileStamp& holder = hasFailed ? fFailedHolder : fView.IO().PictureSource.Holder;
-    if (!HasChanged(holder))
+    if (!HasChanged(holder)) {
+        fFollowed = {}; // an older version of the file may come back, for example from a backup
         return;
+    }
     const TFileStamp file = StampOf(holder.Name); // the archive, for a picture in one
     const int entry = file == fFollowed ? -1 : FilenameToIndex(ChosenFile());
     if (entry < 0 || !HasNoticed(entry, file))

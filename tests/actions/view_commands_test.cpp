@@ -164,6 +164,17 @@ TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
         QApplication::sendEvent(&ofText, &key);
     }
     EXPECT_THAT(ran, testing::ElementsAre(&ofText));
+
+    // Neither is a text in a closed panel meant, even if it is larger than the picture.
+    ran.clear();
+    ofText.BindTo(&edit);
+    edit.resize(600, 400);
+    edit.hide();
+    Focus(files);
+    TPXAction::UpdateAll();
+    QShortcutEvent key(QKeySequence("Ctrl+O"), 0);
+    QApplication::sendEvent(&ofText, &key);
+    EXPECT_THAT(ran, testing::IsEmpty());
 }
 
 TEST_F(ViewCommands, CommandsWithoutOwnerChangeTheirLanguageToo) {

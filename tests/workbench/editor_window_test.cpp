@@ -1724,6 +1724,27 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
     EXPECT_EQ(Shown(), worked);
 }
 
+TEST_F(EditorWindow, AFileThatIsRestoredFromABackupIsShown) {
+    const QString name = folder.filePath("1.png"), backup = folder.filePath("1.bak");
+    const auto isShown = [&](TRGB color) {
+        Rest();
+        return Shown() == color;
+    };
+    Put("1.png", clBlue);
+    const QDateTime time = QFileInfo(name).lastModified();
+    ASSERT_TRUE(WaitUntil([&] { return isShown({.b = 255}); }));
+    ASSERT_TRUE(QFile::copy(name, backup));
+    Put("1.png", clLime);
+    window.OpenAgain(); // as after a command that turns files
+    ASSERT_TRUE(isShown({.g = 255}));
+    ASSERT_TRUE(QFile::remove(name) && QFile::copy(backup, name));
+    QFile restored(name);
+    ASSERT_TRUE(restored.open(QIODevice::ReadWrite) &&
+                restored.setFileTime(time, QFileDevice::FileModificationTime));
+    restored.close();
+    EXPECT_TRUE(WaitUntil([&] { return isShown({.b = 255}); }));
+}
+
 TEST_F(EditorWindow, APictureThatAnotherProgramWritesAnewStaysUntilTheDialogIsClosed) {
     window.Soon([&] { // as a command that opens a dialog
         Put("1.png", clBlue);

@@ -42,7 +42,7 @@ TPXAction* ActionForKey(const QKeySequence& key) {
         if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty())
             continue;
         const QWidget* target = action->FindTarget();
-        if (!target || !target->isActiveWindow())
+        if (!target || !target->isVisible() || !target->isActiveWindow())
             continue;
         const bool isFocused = HoldsFocus(*target);
         const std::tuple rank(isFocused, isFocused ? 0 : int64_t(target->width()) * target->height(),
