@@ -296,6 +296,19 @@ void GiveMemoryBack(void* block) {
         TSpareBlocks::Instance().Keep(head);
 }
 
+void RequireMemory(int64_t bytes) {
+    const auto isFree = [&] {
+        void* const block =
+            mmap(nullptr, size_t(bytes), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        return block != MAP_FAILED && munmap(block, size_t(bytes)) == 0;
+    };
+    if (isFree())
+        return;
+    TSpareBlocks::Instance().DropAll();
+    if (!isFree())
+        throw std::bad_alloc();
+}
+
 void GiveFreeMemoryBackSoon() {
     TSpareBlocks::Instance().TidySoon();
 }

@@ -20,6 +20,8 @@
 #include "pdf/pxxPdfiumCore.h"
 #include "platform/engines/pdf_engine.h"
 #include "platform/files/streams.h"
+#include "platform/memory.h"
+#include "support/full_disk.h"
 #include "processing/pixolanproc.h"
 #include "support/ink.h"
 #include "support/numbered_pictures.h"
@@ -913,3 +915,22 @@ TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
 }
 
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(PdfWriting, ADocumentWithoutMemoryLeavesTheOldFile) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(300, 200, clRed));
+    view.LayersAdd(pxsRectangle, TRect{20, 20, 60, 60}, clBlack, 1, clBlack);
+    view.IO().SaveToFilePDF(file);
+    const QImage before = PictureOf(file);
+    view.LayersAdd(pxsRectangle, TRect{80, 20, 120, 60}, clBlack, 1, clBlack);
+    for (const int spare : {2, 12, 24}) {
+        EXPECT_THROW(RequireMemory(int64_t(1) << 50), std::bad_alloc); // gives back what is kept for pictures
+        const TFullMemory memory(rlim_t(spare) << 20);
+        EXPECT_THROW(view.IO().SaveToFilePDF(file), std::bad_alloc) << spare;
+    }
+    EXPECT_EQ(PictureOf(file), before);
+    view.IO().SaveToFilePDF(file);
+    EXPECT_NE(PictureOf(file), before);
+}
+#endif

@@ -8,6 +8,7 @@
 
 #include "io/pixolanio.h"
 #include "platform/graphics/bitmap.h"
+#include "platform/memory.h"
 #include "support/full_disk.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
@@ -242,6 +243,28 @@ TEST(Printing, FailuresAreToldAndLeaveTheOldFile) {
     io.PrintImage(nullptr, EightByTen(pxsSpecifiedSize, 5000, 5000), {}, {});
     EXPECT_EQ(printed.Pages().value(0).pixelColor(400, 500), Qt::red);
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Printing, AJobWithoutMemoryIsDroppedAndTheNextOneIsPrinted) {
+    const TPrintedPages printed;
+    TPXBitmap picture(2000, 2000, clRed);
+    TPixolanIO io(picture);
+    Printer().SetResolution(300);
+    io.PrintImage(nullptr, {}, {}, {.Text = "First"});
+    for (const int spare : {0, 4, 16, 40}) {
+        SCOPED_TRACE(spare);
+        EXPECT_THROW(RequireMemory(int64_t(1) << 50), std::bad_alloc); // gives back what is kept for pictures
+        {
+            const TFullMemory memory(rlim_t(spare) << 20);
+            EXPECT_THROW(io.PrintImage(nullptr, {}, {}, {.Text = "Dropped"}), std::bad_alloc);
+        }
+        EXPECT_FALSE(Printer().Printing());
+        EXPECT_EQ(printed.Text().trimmed(), "First");
+    }
+    io.PrintImage(nullptr, {}, {}, {.Text = "Second"});
+    EXPECT_EQ(printed.Text().trimmed(), "Second");
+}
+#endif
 
 TEST(Printing, AFileOfManyPicturesMayBeLargerThanTheMemory) {
     const TPrintedPages printed;

@@ -214,18 +214,20 @@ std::unique_ptr<IPdfStructure> TPXPDFBuilder::DrawRuns(const std::vector<TRun>& 
     writer.setResolution(Resolution);
     writer.setPageSize(QPageSize(size, {}, QPageSize::ExactMatch));
     writer.setPageMargins({});
-    QPainter painter;
+    const TPaperPainter painter(new QPainter);
     for (const TRun& run : runs) {
         if (run.Drawing.empty())
             continue;
-        if (!(painter.isActive() ? writer.newPage() : painter.begin(&writer)))
+        RequireMemoryForPage();
+        if (!(painter->isActive() ? writer.newPage() : painter->begin(&writer)))
             throw EPdfError(QStringLiteral("A page of the PDF document can't be drawn"));
         writer.TextsOfPages.emplace_back();
-        run.Draw(painter);
+        run.Draw(*painter);
     }
-    if (!painter.isActive())
+    if (!painter->isActive())
         return nullptr;
-    painter.end();
+    RequireMemoryForPage();
+    painter->end();
     std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Open(buffer.data(), {});
     document->TellWords(writer.TextsOfPages);
     return document;

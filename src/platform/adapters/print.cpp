@@ -53,7 +53,7 @@ public:
     }
 
     QPagedPaintDevice& Pages() override { return fPrinter; }
-    bool HasFailed() const override { return fPrinter.printerState() == QPrinter::Error; }
+    bool HasFailed() const override { return fPrinter.printerState() != QPrinter::Idle; }
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {

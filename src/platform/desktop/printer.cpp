@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QPagedPaintDevice>
+#include <QScopeGuard>
 
 #include "platform/desktop/file_window.h"
 #include "platform/engines/pdf_engine.h"
@@ -222,7 +223,7 @@ TRect TPrinter::Paper() const {
 
 QPainter* TPrinter::KeptPainter() {
     CheckPrinting(true);
-    return &fPainter;
+    return fPainter.get();
 }
 
 void TPrinter::BeginDoc() {
@@ -231,24 +232,26 @@ void TPrinter::BeginDoc() {
     if (settings.OutputFile.isEmpty() && settings.PrinterName.isEmpty())
         throw EPrinterError("There is no printer. Choose a file to print to in the print setup.");
     settings.Title = fTitle;
+    fPainter.reset(new QPainter);
+    auto abort = qScopeGuard([this] { Abort(); });
     if (!settings.OutputFile.isEmpty()) {
         fOutput = std::make_unique<TFileReplacement>(settings.OutputFile);
         fOutputFile = std::exchange(settings.OutputFile, fOutput->Name());
     }
     Device().Apply(settings);
-    if (!fPainter.begin(&Device().Pages())) {
-        RenewDevice();
-        Abort();
+    if (!fPainter->begin(&Device().Pages()))
         throw EPrinterError("The print job cannot be started");
-    }
     TextsOn(Device().Pages()).assign(fOutput ? 1 : 0, {});
     // By default pictures are sent as JPEG, which blurs scans and drawings.
-    fPainter.setRenderHint(QPainter::LosslessImageRendering);
+    fPainter->setRenderHint(QPainter::LosslessImageRendering);
     fPageNumber = 1;
+    abort.dismiss();
 }
 
 void TPrinter::NewPage() {
     CheckPrinting(true);
+    auto abort = qScopeGuard([this] { Abort(); });
+    RequireMemoryForPage();
     if (!Device().Pages().newPage()) {
         Abort();
         RenewDevice();
@@ -257,6 +260,7 @@ void TPrinter::NewPage() {
     ++fPageNumber;
     if (fOutput)
         TextsOn(Device().Pages()).emplace_back();
+    abort.dismiss();
 }
 
 // Replaces the device, as one that has failed once stays failed.
@@ -267,8 +271,11 @@ void TPrinter::RenewDevice() {
 }
 
 bool TPrinter::CloseJob() {
-    const bool succeeded = Printing() && fPainter.end() && !Device().HasFailed();
+    fPainter.reset();
     fPageNumber = 0;
+    const bool succeeded = !Device().HasFailed();
+    if (!succeeded)
+        RenewDevice();
     if (fOutput)
         SetOutputFile(fOutputFile);
     return succeeded;
@@ -276,6 +283,8 @@ bool TPrinter::CloseJob() {
 
 void TPrinter::EndDoc() {
     CheckPrinting(true);
+    const auto abort = qScopeGuard([this] { Abort(); });
+    RequireMemoryForPage();
     const bool succeeded = CloseJob();
     const auto texts = std::exchange(TextsOn(Device().Pages()), {});
     const std::unique_ptr<TFileReplacement> output = std::move(fOutput);
@@ -294,7 +303,8 @@ void TPrinter::EndDoc() {
 }
 
 void TPrinter::Abort() {
-    CloseJob();
+    if (Printing())
+        CloseJob();
     fOutput.reset();
 }
 

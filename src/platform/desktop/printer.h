@@ -10,6 +10,7 @@
 
 #include "platform/engines/print_engine.h"
 #include "platform/graphics/canvas.h"
+#include "platform/graphics/paper_painting.h"
 
 namespace pixolan {
 
@@ -84,7 +85,7 @@ public:
     // Ends the job, if there is one, and drops its output file. Pages that a spooler has received are
     // printed.
     void Abort();
-    bool Printing() const { return fPainter.isActive(); }
+    bool Printing() const { return fPainter != nullptr; }
     int PageNumber() const { return fPageNumber; } // from 1; 0 between jobs
     // The canvas measures text at any time, but drawing outside a job raises.
     TCanvas& Canvas() { return fCanvas; }
@@ -106,7 +107,7 @@ private:
     std::unique_ptr<TFileReplacement> fOutput;     // during a job that goes into a file
     QString fOutputFile;                           // the name that `fOutput` will take
     QString fTitle;
-    QPainter fPainter;
+    TPaperPainter fPainter; // during a job
     TCanvas fCanvas{*this};
     int fPageNumber = 0;
     bool fIsPaperConfirmed = false;

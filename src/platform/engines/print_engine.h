@@ -35,6 +35,7 @@ public:
     // A job lasts as long as a painter is open on the result. The painter's origin is that of the printable
     // area.
     virtual QPagedPaintDevice& Pages() = 0;
+    // Whether the last job failed, or couldn't be closed.
     virtual bool HasFailed() const = 0;
 
     // Show the desktop's dialogs, and return false when the user cancels. `file` is proposed to those who

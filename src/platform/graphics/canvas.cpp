@@ -7,6 +7,8 @@
 #include <QPainterPath>
 
 #include "platform/graphics/bitmap.h"
+#include "platform/graphics/paper_painting.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -392,6 +394,10 @@ void TCanvas::DrawImage(const TRect& dest, const QImage& image, const TRect& sou
         return;
     TPainting painting(*this, dest.ToQt());
     painting->setCompositionMode(ToQt(fCopyMode));
+    if (TakesOnlyOutlines(*painting)) { // Qt leaves a picture out when there is no memory for its copies
+        const int64_t bytesPerPixel = image.depth() == 1 ? 1 : 16;
+        RequireMemory(bytesPerPixel * sourceRect.Width() * sourceRect.Height());
+    }
     painting->drawImage(dest.ToQt(), Opaque(image), sourceRect.ToQt());
 }
 

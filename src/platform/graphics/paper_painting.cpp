@@ -13,6 +13,8 @@
 #include <QPainterPath>
 #include <QPixmap>
 
+#include "platform/memory.h"
+
 namespace pixolan {
 
 namespace {
@@ -168,6 +170,21 @@ private:
 bool TakesOnlyOutlines(const QPainter& painter) {
     const QPaintEngine::Type type = painter.paintEngine()->type();
     return type == QPaintEngine::Pdf || type == QPaintEngine::SVG;
+}
+
+void RequireMemoryForPage() {
+    RequireMemory(32 << 20); // Qt compresses pages in parts of 10 MB
+}
+
+void TPaperPainterEnd::operator()(QPainter* painter) const {
+    try {
+        RequireMemoryForPage();
+        if (painter->isActive())
+            painter->end();
+    } catch (const std::bad_alloc&) {
+        return;
+    }
+    delete painter;
 }
 
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,

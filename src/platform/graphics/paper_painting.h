@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include <QList>
@@ -17,6 +18,18 @@ namespace pixolan {
 // Whether letters without outlines have to be drawn as pictures. Many programs show them in one colour if
 // they are text in an SVG file.
 bool TakesOnlyOutlines(const QPainter& painter);
+
+// Must be called before a page of a printer or PDF file is finished. Raises std::bad_alloc if there is too
+// little memory, as Qt would then write an empty page.
+void RequireMemoryForPage();
+
+// Ends the painter. When there is no memory for finishing the last page, the painter and its file stay
+// unfinished, as Qt's destructor would end the program.
+struct TPaperPainterEnd {
+    void operator()(QPainter* painter) const;
+};
+using TPaperPainter = std::unique_ptr<QPainter, TPaperPainterEnd>;
+
 // Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
                    const std::function<void(QPainter&)>& draw);
