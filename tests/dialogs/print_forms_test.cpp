@@ -18,6 +18,7 @@
 #include "foundation/desktop/folders.h"
 #include "io/pxmio.h"
 #include "multiview/pxxFolderMView.h"
+#include "platform/controls/application.h"
 #include "platform/desktop/file_window.h"
 #include "support/full_disk.h"
 #include "support/numbered_pictures.h"
@@ -217,6 +218,31 @@ TEST_F(PrintForms, PostersOfAListCanBeStoppedBetweenTheirPages) {
         EXPECT_EQ(page, std::min(last, 6));
         EXPECT_EQ(QFile::exists(fPrinted.FileName()), last > 6);
     }
+}
+
+TEST_F(PrintForms, AHandlerMayFailOrEndTheView) {
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown += text; });
+    for (const bool thumbnails : {false, true})
+        for (const bool endsView : {true, false}) {
+            auto view = std::make_unique<TPixolanMView>();
+            AppendNumbered(view->PXMBitmap(), {1, 2, 3});
+            view->MIO().PrintPreviewParams().PrintThumbnails = thumbnails;
+            const hand::TInDialog<TfpxPrnForm3> user([&](TfpxPrnForm3& form) {
+                view->MIO().OnFinishWork = [&](void*) {
+                    if (endsView)
+                        return view.reset();
+                    throw std::runtime_error("No room in the log");
+                };
+                form.btnPrint->click();
+            });
+            view->MIO().DoPrintPreviewDialog();
+            QCoreApplication::processEvents();
+            EXPECT_EQ(view == nullptr, endsView);
+            EXPECT_EQ(shown.contains("No room in the log"), !endsView);
+            shown.clear();
+        }
+    SetExceptionViewer({});
 }
 
 TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {

@@ -10,6 +10,7 @@
 #include <QVBoxLayout>
 
 #include "dialogs/forms/preview_view.h"
+#include "platform/controls/application.h"
 #include "platform/desktop/windows.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/text/text.h"
@@ -37,7 +38,7 @@ TPXPrintForm::TPXPrintForm(TIOPrintPreviewParams& params, QWidget* over, int del
     qznPreview->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     qznPreview->installEventFilter(this);
     fDelay.setSingleShot(true);
-    connect(&fDelay, &QTimer::timeout, this, &TPXPrintForm::PrintPreview);
+    connect(&fDelay, &QTimer::timeout, this, [this] { Guarded([this] { PrintPreview(); }); });
     if (over)
         connect(over, &QObject::destroyed, this, [this] {
             fOpenerIsGone = true;
@@ -193,14 +194,17 @@ void TPXPrintForm::showEvent(QShowEvent* event) {
 void TPXPrintForm::accept() {
     // No preview may be drawn during a job or behind a question.
     const bool previewWaits = fDelay.isActive();
+    const QPointer<TPXPrintForm> alive(this);
     fDelay.stop();
     try {
         if (Execute())
             return TPXDialogForm::accept();
     } catch (const EPlatformError& error) {
         ShowErrorMessage(this, error.Text());
+    } catch (...) { // of a handler, which may also have ended the view and this form
+        ReportCaughtException();
     }
-    if (previewWaits)
+    if (alive && previewWaits)
         DelayedPrintPreview();
 }
 
