@@ -20,6 +20,7 @@
 #include "multiview/pxxFolderMView.h"
 #include "platform/controls/application.h"
 #include "platform/desktop/file_window.h"
+#include "platform/memory.h"
 #include "support/full_disk.h"
 #include "support/numbered_pictures.h"
 #include "support/printed_pages.h"
@@ -244,6 +245,32 @@ TEST_F(PrintForms, AHandlerMayFailOrEndTheView) {
         }
     SetExceptionViewer({});
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(PrintForms, NoPictureOfAListIsLeftOutForLackOfMemory) {
+    const QTemporaryDir folder;
+    TPXBitmap(4000, 4000, clRed).SaveToFile(folder.filePath("large.png"));
+    fPicture.SaveToFile(folder.filePath("small.png"));
+    QStringList shown;
+    SetExceptionViewer([&](const QString& text) { shown += text; });
+    for (const bool thumbnails : {false, true}) {
+        TPixolanFolderMView view;
+        view.SetFolder(folder.path());
+        view.MIO().PrintPreviewParams().PrintThumbnails = thumbnails;
+        const hand::TInDialog<TfpxPrnForm3> user([](TfpxPrnForm3& form) {
+            form.PrintPreview();
+            EXPECT_THROW(RequireMemory(int64_t(1) << 50), std::bad_alloc); // gives back what is kept for pictures
+            const TFullMemory memory(40 << 20);
+            form.btnPrint->click();
+        });
+        EXPECT_FALSE(view.MIO().DoPrintPreviewDialog());
+        QCoreApplication::processEvents();
+        EXPECT_EQ(shown, QStringList("Out of memory"));
+        shown.clear();
+    }
+    SetExceptionViewer({});
+}
+#endif
 
 TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
     const QTemporaryDir pictures;               // not in the user's home

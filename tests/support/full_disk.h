@@ -12,6 +12,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "platform/memory.h"
+
 // While the object lives, no file of this program can grow beyond the limit, as on a full disk.
 class TFullDisk {
 public:
@@ -33,6 +35,7 @@ private:
 class TFullMemory {
 public:
     explicit TFullMemory(rlim_t spare) {
+        pixolan::ShareOneHeap(); // as our programs do; a new thread would need much memory for its own
         rlim_t pages = 0;
         std::ifstream("/proc/self/statm") >> pages;
         getrlimit(RLIMIT_AS, &fOld);
