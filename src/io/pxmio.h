@@ -349,8 +349,8 @@ public:
     void DeleteImageAt(int idx);
     void StoreImageBitmap(int idx, const TPXBitmap& bitmap);
     void CopyImageToBitmap(int idx, TPXBitmap& bitmap); // at full resolution
-    // Returns null for a file that can't be read. Raises std::bad_alloc when there is too little memory for it,
-    // so that a job doesn't go on without this image.
+    // Returns null for a file that can't be read. Raises std::bad_alloc when there is too little memory for
+    // it, so that a job doesn't go on without this image.
     TPXBitmap* AccessImageBitmap(int idx, bool fullResolution);
     void ReleaseImageBitmap(int idx, bool saveChanges);
     void NotifyImageLoaded(int idx);

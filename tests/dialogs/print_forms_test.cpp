@@ -259,7 +259,8 @@ TEST_F(PrintForms, NoPictureOfAListIsLeftOutForLackOfMemory) {
         view.MIO().PrintPreviewParams().PrintThumbnails = thumbnails;
         const hand::TInDialog<TfpxPrnForm3> user([](TfpxPrnForm3& form) {
             form.PrintPreview();
-            EXPECT_THROW(RequireMemory(int64_t(1) << 50), std::bad_alloc); // gives back what is kept for pictures
+            EXPECT_THROW(RequireMemory(int64_t(1) << 50),
+                         std::bad_alloc); // gives back what is kept for pictures
             const TFullMemory memory(40 << 20);
             form.btnPrint->click();
         });

@@ -18,10 +18,10 @@
 #include "io/picture/square_pixels.h"
 #include "io/picture/written_picture.h"
 #include "io/pxmio.h"
-#include "platform/memory.h"
 #include "params/buffered_streams.h"
 #include "platform/budget.h"
 #include "platform/files/files.h"
+#include "platform/memory.h"
 
 namespace pixolan {
 
@@ -117,8 +117,7 @@ void TPixolanMIO::CheckImageIsWhole(int idx) {
 }
 
 TPXBitmap* TPixolanMIO::AccessImageBitmap(int idx, bool fullResolution) {
-    TPXBitmap* const bitmap =
-        fMView ? fMView->GetTPXBitmap(idx, fullResolution) : List().GetTPXBitmap(idx);
+    TPXBitmap* const bitmap = fMView ? fMView->GetTPXBitmap(idx, fullResolution) : List().GetTPXBitmap(idx);
     const TPXImageInfo* const info = HasImageList() ? List().GetImageInfo(idx) : nullptr;
     constexpr int64_t mostBytesPerPixel = 16; // while a file is read
     if (!bitmap && fullResolution && info &&
