@@ -64,6 +64,10 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         // browsers draw a vowel mark first, above its letter
         {"(cba ) Tj /Span << /ActualText <FEFF05D005B8> >> BDC 41 15 Td (x) Tj -3 -15 Td (a) Tj EMC",
          "אָ אבג"},
+        // letters of a word stand at different heights, and a blank is drawn alone
+        {"(a) Tj 12 9 Td (b) Tj 12 -9 Td (c) Tj 12 0 Td ( ) Tj 3 0 Td (a) Tj", "א גבא"},
+        {"1 0 0 1 50 50 Tm (a) Tj 1 0 0 1 62 59 Tm (b) Tj 1 0 0 1 50 25 Tm (c) Tj", "בא\r\nג"},
+        {"(a) Tj /Span << /ActualText <FEFF200C> >> BDC 11 0 Td ( ) Tj EMC 0 0 Td (b) Tj", "ב\u200Cא"},
         {"(\\362\\361\\360) Tj", "אבג"}, // from a range that begins with other letters
         {"(def) Tj (a) Tj", "א٤٫٦"},
         {"(cba cba) Tj 0 -25 Td (xyz a) Tj",
@@ -74,7 +78,7 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         for (const char* turn : {"0", "90", "270"}) {
             const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
                              letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
-                                       "6 beginbfchar <6C> <06440627> <6D> <0645>\n<73> <0633>"
+                                       "7 beginbfchar <20> <0020> <6C> <06440627> <6D> <0645>\n<73> <0633>"
                                        " <64> <0664> <65> <066B> <66> <0666> endbfchar";
             const auto stream = [](const QByteArray& bytes) {
                 return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes +
@@ -87,8 +91,8 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
                     "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R"
                     " /Resources << /Font << /F 5 0 R /G 7 0 R /H 8 0 R >> >> /Rotate " +
                     QByteArray(turn) + " >> endobj\n4 0 obj " + stream(content) +
-                    "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >> endobj\n"
-                    "6 0 obj " +
+                    "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R"
+                    " /Encoding << /Differences [0 /a] >> >> endobj\n6 0 obj " +
                     stream(letters) +
                     "7 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding"
                     " << /Differences [97 /afii57664 /afii57665] >> >> endobj\n"
@@ -105,6 +109,30 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
             EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words)
                 << drawn << " turned by " << turn;
         }
+}
+
+TEST_F(PdfReadingOrder, LettersAtDifferentHeightsAreMarkedWhereTheyStand) {
+    TFileStream(file, fmCreate)
+        .WriteBytes(
+            "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+            "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+            "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 100] /Contents 4 0 R /Resources"
+            " << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 5 0 R >>"
+            " >> >> >> endobj\n4 0 obj << /Length 70 >> stream\n"
+            "BT /F 20 Tf 50 50 Td (aa) Tj 23 9 Td (aba) Tj 34 -9 Td (a) Tj ET       \nendstream endobj\n"
+            "5 0 obj << /Length 43 >> stream\n1 beginbfrange <61> <62> <05D0> endbfrange \nendstream"
+            " endobj\ntrailer << /Root 1 0 R /Size 6 >>\n%%EOF\n");
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    EXPECT_EQ(document.PageText(0).Text.toStdString(), "אאבאאא");
+    const std::optional<TPdfTextRange> hit = document.Find(0, {"ב"}, 0);
+    ASSERT_TRUE(hit);
+    const TPdfText raised = document.TextOf(0, *hit);
+    ASSERT_EQ(raised.Boxes.size(), 1u);
+    EXPECT_NEAR(raised.Boxes[0].bottom(), 41, 1);
+    EXPECT_NEAR(document.PageText(0).Boxes[0].bottom(), 50, 1);
+    ASSERT_FALSE(document.Objects(0).empty());
+    EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Top, 27, 1);
 }
 
 TEST_F(PdfReadingOrder, AWordIsFoundInItsPlaceBehindShapesWithoutLetters) {

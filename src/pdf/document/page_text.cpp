@@ -30,9 +30,10 @@ struct TSearchable {
     std::vector<int> Places;
 
     explicit TSearchable(const QString& text) {
-        // The engine leaves one of these where a word is hyphenated.
+        // The engine leaves one of the first three where a word is hyphenated. Many people leave out the last
+        // one, which keeps Persian letters apart.
         const auto isDivision = [](QChar c) {
-            return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE);
+            return c == QChar(2) || c == QChar(0xAD) || c == QChar(0xFFFE) || c == QChar(0x200C);
         };
         for (int i = 0; i < text.size(); ++i) {
             if (text[i].isSpace() || isDivision(text[i]))
@@ -75,7 +76,7 @@ const TPdfText& TPdfDocument::PageText(int page) const {
         known.IsFromRight = HasLettersFromRight(text.Text);
         const auto [source, index] = TextSource(page);
         if (known.IsFromRight)
-            std::tie(text, known.Order) = ReadWithStandIns(source, index, UserToReading(page), text.Text);
+            std::tie(text, known.Order) = ReadWithStandIns(source, index, 1, UserToReading(page), text.Text);
         else if (known.IsSideways)
             text = source.Text(index, UserToReading(page));
         known.Text = InPagePoints(page, text);
@@ -106,7 +107,8 @@ TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
     const auto [source, index] = TextSource(page);
     for (const auto& [start, end] : Page(page).Order.Told(first, first + count)) {
         const TPdfText told = source.Text(index, UserToReading(page), start, end - start);
-        text.Boxes.insert(text.Boxes.end(), told.Boxes.begin(), told.Boxes.end());
+        for (const QRectF& box : told.Boxes)
+            text.Boxes.push_back(Page(page).Order.OnPage(box));
     }
     return InPagePoints(page, text);
 }

@@ -90,8 +90,19 @@ std::vector<std::pair<int, int>> TReadingOrder::Told(int first, int end) const {
     return pieces;
 }
 
-std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, const QTransform& toShown,
-                                                    const QString& shown) {
+// The engine may be asked for a part of a box.
+QRectF TReadingOrder::OnPage(const QRectF& told) const {
+    constexpr double Error = 0.01;
+    const auto left = [](const auto& known) { return known.first.left(); };
+    auto known = std::ranges::upper_bound(Rises, told.left() + Error, {}, left);
+    while (known != Rises.begin())
+        if ((--known)->first.adjusted(-Error, -Error, Error, Error).contains(told))
+            return told.translated(0, known->second);
+    return told;
+}
+
+std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, int count,
+                                                    const QTransform& toShown, const QString& shown) {
     static const QRegularExpression lines(QStringLiteral("[^\\r\\n]+")),
         pieces(QStringLiteral(R"([\x{590}-\x{8FF}](?:\P{L}*[\x{590}-\x{8FF}]+)*)"));
     TPdfText text = display.Text(page, toShown);
@@ -126,6 +137,20 @@ std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int pa
                 letter.Sign = letter.Sign.mirroredChar();
     }
     TReadingOrder order;
+    if (display.PageCount() > count) {
+        std::vector<QRectF> boxes = display.Text(count + page, toShown).Boxes;
+        std::ranges::sort(boxes, {}, &QRectF::left);
+        for (QRectF& box : text.Boxes) {
+            const auto distance = [&](const QRectF& other) {
+                return 1000 * std::abs(other.width() - box.width()) + std::abs(other.top() - box.top());
+            };
+            const auto alike = std::ranges::equal_range(boxes, box.left(), {}, &QRectF::left);
+            const auto onPage = std::ranges::min_element(alike, {}, distance);
+            order.Rises.emplace_back(box, onPage == alike.end() ? 0 : onPage->top() - box.top());
+            box.translate(0, order.Rises.back().second);
+        }
+        std::ranges::sort(order.Rises, {}, [](const auto& known) { return known.first.left(); });
+    }
     order.Carets.resize(letters.size());
     for (int i = 0; i < int(letters.size()); ++i) {
         const TLetter& letter = letters[size_t(i)];

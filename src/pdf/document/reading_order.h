@@ -14,16 +14,21 @@ struct TReadingOrder {
     std::vector<int> Places = {};                 // of the written letters
     std::vector<std::pair<int, int>> Carets = {}; // those at the left and the right edge of each told letter
 
+    // The boxes that the engine tells, from left to right, and how much higher each stands on the page. Only
+    // for pages whose lines have letters at different heights.
+    std::vector<std::pair<QRectF, double>> Rises = {};
+
     // Returns the told pieces, each with its start and end, that hold the written letters from `first` to
     // `end`.
     std::vector<std::pair<int, int>> Told(int first, int end) const;
+    QRectF OnPage(const QRectF& told) const;
 };
 
 bool HasLettersFromRight(const QString& text);
 // Reads a page of a document with stand-ins (see `StandInFor`), whose lines are told from left to right.
 // Returns its text as it was written. `shown` has the letters of the whole page without stand-ins, in any
-// order.
-std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, const QTransform& toShown,
-                                                    const QString& shown);
+// order. Behind `count` pages, the document may have others with the true heights of letters.
+std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, int count,
+                                                    const QTransform& toShown, const QString& shown);
 
 }

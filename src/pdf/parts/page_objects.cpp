@@ -34,9 +34,10 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
             Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown, true, isFromRight), {});
         const QTransform toShown = pixolan::UserToPage({Structure().Frame(page).Box});
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i)
-            known.BlockTexts.insert(unknown[size_t(i)],
-                                    isFromRight ? ReadWithStandIns(*variants, i, toShown, shown).first
-                                                : variants->Text(i, toShown));
+            known.BlockTexts.insert(
+                unknown[size_t(i)],
+                isFromRight ? ReadWithStandIns(*variants, i, int(unknown.size()), toShown, shown).first
+                            : variants->Text(i, toShown));
     }
     std::vector<TPdfObject> objects;
     for (size_t i = 0; i < content.Blocks().size(); ++i) {

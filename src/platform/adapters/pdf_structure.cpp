@@ -383,19 +383,18 @@ public:
             TBytesPipeline own;
             if (contents.empty())
                 Page(page).pipePageContents(&own);
-            for (const QByteArray& content : contents.empty() ? std::vector{own.Bytes} : contents) {
+            std::vector<QByteArray> shown = contents.empty() ? std::vector{own.Bytes} : contents;
+            if (usesStandIns)
+                shown = UseStandIns(variants.fPdf, Key(resources, "/Font"), shown);
+            for (const QByteArray& content : shown) {
                 const TObject variant = TObject::newDictionary(
                     {{"/Type", TObject::newName("/Page")},
                      {"/MediaBox", NewBox(frame.Box)},
                      {"/Rotate", TObject::newInteger(upright ? 0 : 90 * frame.Quarters)},
                      {"/Resources", resources},
-                     {"/Contents",
-                      variants.fPdf.newStream(
-                          (usesStandIns ? ContentWithStandIns(content) : content).toStdString())}});
+                     {"/Contents", variants.fPdf.newStream(content.toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
-            if (usesStandIns)
-                UseStandIns(variants.fPdf);
             return variants.Write();
         });
     }

@@ -210,7 +210,8 @@ public:
     // Writes an unprotected document with a copy of the page for each of the contents, or with one that keeps
     // its content. The copies are upright or turned like the page, and have no annotations. With stand-ins
     // (see `StandInFor`), each line is told from left to right. Readers have orders of their own for a line
-    // with letters that are written from right to left.
+    // with letters that are written from right to left. Letters at different heights, which readers take for
+    // lines, are put on one height. Copies with their true heights then follow behind all others.
     virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
                                      bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.

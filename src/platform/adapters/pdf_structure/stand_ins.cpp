@@ -1,6 +1,7 @@
 #include "platform/adapters/pdf_structure/stand_ins.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/adapters/pdf_structure/letter_codes.h"
 
@@ -11,6 +12,10 @@
 namespace pixolan {
 
 namespace {
+
+using TBlanks = std::map<QPDFObjGen, ushort>; // the shape of a blank, or 0, by the table of its font
+
+constexpr QChar Joiner(0x200C); // has no width, and parts letters that would be joined otherwise
 
 // The engine reads from left to right, so several letters of one shape are put in this order, too. Tables
 // that were written here have it already.
@@ -25,49 +30,152 @@ QString WithStandIns(const QString& letters, bool isAsSeen = false) {
     return standIns;
 }
 
-QByteArray TableWithStandIns(const QByteArray& table) {
+QByteArray TableWithStandIns(const QByteArray& table, ushort& blank) {
     const bool isAsSeen = table.contains(OwnTable);
     TLetterTable letters = ReadTable(table);
-    for (auto& [shape, told] : letters)
+    for (auto& [shape, told] : letters) {
+        if (told == u" ")
+            blank = shape;
         told = WithStandIns(told, isAsSeen);
+    }
     // The engine only takes the letters that a page spells out if the font has them. So it gets all
     // stand-ins, for shapes that it doesn't have.
     for (char16_t letter = FirstFromRight; letter <= LastFromRight; ++letter)
         letters.try_emplace(ushort(0xF000 + letter), StandInFor(letter));
+    letters.try_emplace(0xF000, Joiner);
     return LetterCodes(letters, 2);
 }
 
-// The Arabic letters lam and alef count as one, as they have one shape.
-bool IsLetterWithMarks(const QString& letters) {
+// Returns whether this is one letter, with or without marks. Lam and alef count as one, as they have one
+// shape.
+bool IsLetter(const QString& letters) {
     static const QRegularExpression pattern(QStringLiteral(
-        R"(^(?:\x{644}\p{M}*[\x{622}\x{623}\x{625}\x{627}]|(?=\p{L})[\x{590}-\x{8FF}])\p{M}+$)"));
+        R"(^(?:\x{644}\p{M}*[\x{622}\x{623}\x{625}\x{627}]|(?=\p{L})[\x{590}-\x{8FF}])\p{M}*$)"));
     return pattern.match(letters).hasMatch();
 }
+
+std::string Number(double value) {
+    return QByteArray::number(value, 'f', 5).toStdString();
+}
+
+// Finds the line of each letter. In some scripts the letters of a word stand at different heights, which the
+// engine takes for lines of their own.
+class TLines {
+public:
+    // Reads an operator. If it moves to a letter of a line that has begun, the result moves this letter to
+    // the height of the line's first one. Either all results are written or none. Behind a mark comes another
+    // shape of the same letter.
+    std::string Levelling(const std::string& operation, const std::vector<double>& numbers,
+                          bool isBehindMark) {
+        if (operation == "cm" && numbers.size() == 6) {
+            fIsTurned = fIsTurned || numbers[1] != 0;
+        } else if (operation == "Q") {
+            fIsTurned = false;
+        } else if (operation == "Tf" && !numbers.empty()) {
+            fSize = numbers.back();
+        } else if (operation == "BT") {
+            fLast = {};
+            fScale = 0;
+        }
+        const bool isPlace = operation == "Tm" && numbers.size() == 6,
+                   isStep = (operation == "Td" || operation == "TD") && numbers.size() == 2;
+        if (fIsTurned || !(isPlace || isStep))
+            return {};
+        if (!isBehindMark)
+            fLetter = fLast;
+        double scale = fScale == 0 ? 1 : fScale;
+        if (isPlace)
+            scale = numbers[1] == 0 ? numbers[3] : NAN; // a turned line stays as it is
+        const QPointF move(numbers.end()[-2], numbers.back());
+        const double moved = isPlace ? move.y() : fLast.Line + move.y() * scale;
+        fLast.Place = isPlace ? move : fLast.Place + move * scale;
+        fLast.Line = scale == fScale && IsOnLine(scale * fSize) ? fLetter.Line : fLast.Place.y();
+        fScale = scale;
+        fHasRises = fHasRises || std::abs(fLast.Line - fLast.Place.y()) > 0.01;
+        const double missing = (fLast.Line - moved) / scale;
+        return std::isnormal(missing) ? " 0 " + Number(missing) + " Td" : std::string();
+    }
+
+    bool HasRises() const { return fHasRises; } // whether a line has letters at different heights
+
+private:
+    // Letters that are further apart belong to other lines or columns.
+    bool IsOnLine(double size) const {
+        const QPointF step = (fLast.Place - fLetter.Place) / size;
+        return std::abs(step.x()) < 2 && step.y() < 0.9 && (fLast.Place.y() - fLetter.Line) / size > -0.7;
+    }
+
+    struct TShape {
+        QPointF Place = {};
+        double Line = 0; // its height
+    };
+    TShape fLast, fLetter; // the last shape, and the last one of the letter before
+    double fScale = 0;     // of the text's matrix, in which places are; 0 before the first shape
+    double fSize = 0;      // of the font
+    bool fIsTurned = false;
+    bool fHasRises = false;
+};
 
 // Changes the letters that a page spells out. The engine tells each text in the order in which its letters
 // are drawn, and puts texts in the order in which they are seen. So a text is divided where it jumps.
 class TContentFilter final : public TObject::TokenFilter {
 public:
+    TContentFilter(const TObject& fonts, const TBlanks& blanks, bool makesLevel)
+        : fFonts(fonts), fBlanks(blanks), fMakesLevel(makesLevel) {}
+
     void handleToken(const QPDFTokenizer::Token& token) override {
+        const auto kind = token.getType();
+        const std::string& value = token.getValue();
+        std::string behind;
+        if (kind == QPDFTokenizer::tt_integer || kind == QPDFTokenizer::tt_real) {
+            fNumbers.push_back(QByteArray::fromStdString(value).toDouble());
+        } else if (kind == QPDFTokenizer::tt_name) {
+            fName = value;
+        } else if (kind == QPDFTokenizer::tt_word) {
+            const std::string levelling = fLines.Levelling(value, fNumbers, !fShape.empty());
+            if (fMakesLevel)
+                behind = levelling;
+            if (value == "Tf") {
+                const auto blank = fBlanks.find(Key(Key(fFonts, fName), "/ToUnicode").getObjGen());
+                fBlank = blank == fBlanks.end() ? 0 : blank->second;
+            } else if (value == "Tz" && !fNumbers.empty()) {
+                fStretch = fNumbers.back();
+            }
+        }
+        if (fIsLetter)
+            ReadLetter(token, behind);
+        else
+            Read(token, behind);
+        if (kind == QPDFTokenizer::tt_word)
+            fNumbers.clear();
+    }
+
+    void handleEOF() override { write(fShape + fBehindShape); }
+
+    bool HasRises() const { return fLines.HasRises(); }
+
+private:
+    // `behind` is written after the token.
+    void Read(const QPDFTokenizer::Token& token, const std::string& behind) {
         constexpr double Jump = 200; // in thousandths of the font's size
         const auto kind = token.getType();
         const std::string& value = token.getValue();
-        if (fIsLetter)
-            return ReadLetter(token);
         if (kind == QPDFTokenizer::tt_space)
             return writeToken(token);
-        const bool isSpelledOut = std::exchange(fSpellsOut, value == "/ActualText");
+        const bool isSpelledOut = std::exchange(fSpellsOut, value == "/ActualText"),
+                   isBehindOperator = std::exchange(fIsBehindOperator, kind == QPDFTokenizer::tt_word);
         if (kind == QPDFTokenizer::tt_integer || kind == QPDFTokenizer::tt_real) {
-            fNumbers.push_back(QByteArray::fromStdString(value).toDouble());
             if (fIsBehindText && std::abs(fNumbers.back()) > Jump)
                 write("] TJ [");
         } else if (kind == QPDFTokenizer::tt_string) {
             if (isSpelledOut) {
-                const QString letters = TextOf(TObject::newString(value));
-                fIsLetter = IsLetterWithMarks(letters);
-                return write(NewText(WithStandIns(letters)).unparseBinary());
+                fSpelled = TextOf(TObject::newString(value));
+                fIsLetter = IsLetter(fSpelled);
+                return write(NewText(WithStandIns(fSpelled)).unparseBinary());
             }
             fIsBehindText = true;
+            if (isBehindOperator)
+                TellBlank(value);
             // Programs for scans write the letters themselves, and draw Hebrew and Arabic words in mirror
             // writing.
             const QString word = fIsMirrored ? TextOf(TObject::newString("\xFE\xFF" + value)) : QString();
@@ -76,23 +184,22 @@ public:
         } else {
             if (value == "Tm" && fNumbers.size() == 6)
                 fIsMirrored = fNumbers[0] < 0 && fNumbers[3] > 0;
-            fNumbers.clear();
+            else if (value == "EMC")
+                fSpelled.clear();
             fIsBehindText = false;
         }
         writeToken(token);
+        write(behind);
     }
 
-    void handleEOF() override { write(fShape + fBehindShape); }
-
-private:
-    // Browsers spell out a letter and its vowel marks together, but draw them one by one at different
+    // Browsers spell out a letter and its dots or vowel marks together, but draw them one by one at different
     // heights. The engine takes such a mark for a word or line of its own. So only the letter is drawn, which
     // comes last.
-    void ReadLetter(const QPDFTokenizer::Token& token) {
+    void ReadLetter(const QPDFTokenizer::Token& token, const std::string& behind) {
         const std::string& value = token.getValue();
         if (token.getType() == QPDFTokenizer::tt_string)
             fStringAt = fBehindShape.size();
-        fBehindShape += token.getRawValue();
+        fBehindShape += token.getRawValue() + behind;
         if (value == "Tj") {
             const size_t start = std::exchange(fStringAt, 0);
             write(fBehindShape.substr(0, start));
@@ -102,7 +209,20 @@ private:
             write(std::exchange(fShape, {}) + std::exchange(fBehindShape, {}));
             fStringAt = 0;
             fIsLetter = false;
+            fSpelled.clear();
         }
+    }
+
+    // The engine leaves out a blank that is drawn alone, and doesn't see that a narrow gap parts two words.
+    // So the blank is also spelled out for the shape 0, which is visible in most fonts.
+    void TellBlank(const std::string& text) {
+        const bool isJoiner = fSpelled == Joiner;
+        if (fBlank == 0 || QByteArray::fromStdString(text).toHex().toUShort(nullptr, 16) != fBlank ||
+            !(isJoiner || (fMakesLevel && fSpelled.isEmpty())))
+            return;
+        write("/Span << /ActualText " + NewText(isJoiner ? Joiner : QChar(' ')).unparseBinary() +
+              " >> BDC 1 Tz <" + std::string(2 * text.size(), '0') + "> Tj " + Number(fStretch) + " Tz EMC ");
+        fSpelled.clear(); // the joiner has been told
     }
 
     void WriteApart(const QString& word) {
@@ -111,28 +231,42 @@ private:
                   ">] TJ [");
     }
 
+    const TObject fFonts;
+    const TBlanks& fBlanks;
+    const bool fMakesLevel;
+    TLines fLines;
     std::vector<double> fNumbers; // since the last operator
+    std::string fName;            // the last one
+    bool fIsBehindOperator = false;
     bool fIsBehindText = false;
     bool fIsMirrored = false;
+    ushort fBlank = 0;     // its shape in the font, or 0
+    double fStretch = 100; // of letters, in percent
     bool fSpellsOut = false;
-    bool fIsLetter = false;           // with vowel marks
+    QString fSpelled;                 // what the page spells out for what it draws
+    bool fIsLetter = false;           // this is a single one
     std::string fShape, fBehindShape; // the last one that is drawn for it, and what stands behind that
     size_t fStringAt = 0;             // in `fBehindShape`
 };
 
-}
-
-QByteArray ContentWithStandIns(const QByteArray& content) {
-    TContentFilter filter;
+// Returns the content, and whether a line has letters at different heights.
+std::pair<QByteArray, bool> Filtered(const QByteArray& content, const TObject& fonts, const TBlanks& blanks,
+                                     bool makesLevel) {
+    TContentFilter filter(fonts, blanks, makesLevel);
     TBytesPipeline changed;
     Pl_QPDFTokenizer tokens("content", &filter, &changed);
     tokens.write(reinterpret_cast<const unsigned char*>(content.constData()), size_t(content.size()));
     tokens.finish();
-    return changed.Bytes;
+    return {changed.Bytes, filter.HasRises()};
 }
 
-void UseStandIns(QPDF& document) {
-    constexpr int64_t MostBytes = 64 << 20; // a small file can hold streams that fill the memory
+}
+
+std::vector<QByteArray> UseStandIns(QPDF& document, const TObject& fonts,
+                                    const std::vector<QByteArray>& contents) {
+    constexpr int64_t MostBytes = 64 << 20;       // a small file can hold streams that fill the memory
+    constexpr qsizetype MostLevelBytes = 4 << 20; // a level content may be many times as long
+    TBlanks blanks;
     TLengthCheck length(MostBytes);
     for (TObject object : document.getAllObjects()) {
         TObject table = Key(object, "/ToUnicode");
@@ -142,14 +276,26 @@ void UseStandIns(QPDF& document) {
             continue;
         try {
             if (stream.pipeStreamData(&length, 0, qpdf_dl_generalized, true) && length.IsPassed()) {
-                const QByteArray bytes = BytesOf(stream),
-                                 changed = isTable ? TableWithStandIns(bytes) : ContentWithStandIns(bytes);
+                const QByteArray bytes = BytesOf(stream);
+                const QByteArray changed = isTable ? TableWithStandIns(bytes, blanks[stream.getObjGen()])
+                                                   : Filtered(bytes, TObject::newNull(), {}, false).first;
                 length.write(nullptr, size_t(changed.size()));
                 SetData(stream, changed, TObject::newNull(), TObject::newNull());
             }
         } catch (const std::exception&) { // a damaged or too long stream stays as it is
         }
     }
+    std::vector<QByteArray> level, onPage;
+    for (const QByteArray& content : contents) {
+        const auto [changed, hasRises] = Filtered(content, fonts, blanks, false);
+        onPage.push_back(changed);
+        level.push_back(hasRises && content.size() <= MostLevelBytes
+                            ? Filtered(content, fonts, blanks, true).first
+                            : changed);
+    }
+    if (level != onPage)
+        level.insert(level.end(), onPage.begin(), onPage.end());
+    return level;
 }
 
 }

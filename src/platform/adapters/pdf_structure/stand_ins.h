@@ -5,7 +5,10 @@
 
 namespace pixolan {
 
-QByteArray ContentWithStandIns(const QByteArray& content); // of a page or a part of one
-void UseStandIns(QPDF& document);                          // in all that its pages share
+// Uses stand-ins in all that the pages of a document share, and returns the contents of these pages with
+// them. Where the letters of a line stand at different heights, they are put on one height. The same contents
+// with the true heights then follow behind all others.
+std::vector<QByteArray> UseStandIns(QPDF& document, const TObject& fonts,
+                                    const std::vector<QByteArray>& contents);
 
 }
