@@ -226,6 +226,17 @@ TEST(Letters, OfOneEmojiComeFromOneFont) {
         }
 }
 
+TEST(Letters, OfEmojiHaveColours) {
+    if (!QFontDatabase::families().contains("Noto Color Emoji"))
+        GTEST_SKIP() << "the font isn't installed";
+    const QFont withoutColours("DejaVu Sans");
+    for (const QString emoji : {"😀", "⭐", "❤️", "😀🇩🇪👍🏽", "👩‍⚕"})
+        EXPECT_EQ(FontsOfLetters(emoji, withoutColours), QStringList("Noto Color Emoji"))
+            << emoji.toStdString();
+    for (const QString symbol : {"❤", "😀\uFE0E", "12", "©"})
+        EXPECT_EQ(FontsOfLetters(symbol, withoutColours), QStringList("DejaVu Sans")) << symbol.toStdString();
+}
+
 TEST(Letters, OfEmojiAreSeenBehindHindi) {
     const QString text = "हिन्दी 🏳️‍🌈";
     const QFont font("DejaVu Sans", 31); // no other test has loaded this size

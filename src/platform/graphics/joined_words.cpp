@@ -48,11 +48,11 @@ QString FontOfAll(const QString& letters, const QFont& font) {
 }
 
 // Returns the words that need another font, with one that has all letters of the word, or of all words if
-// there is such a font.
+// there is such a font. The font also has the letter `typical`.
 QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& font,
-                                             const QRegularExpression& pattern) {
+                                             const QRegularExpression& pattern, const QString& typical = {}) {
     QList<QTextLayout::FormatRange> words;
-    QString letters;
+    QString letters = typical;
     for (const QRegularExpressionMatch& word : pattern.globalMatch(text)) {
         words.push_back({int(word.capturedStart()), int(word.capturedLength()), {}});
         letters += word.captured();
@@ -61,7 +61,8 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         return words;
     const QString common = FontOfAll(letters, font);
     for (QTextLayout::FormatRange& word : words) {
-        const QString family = common.isEmpty() ? FontOfAll(text.mid(word.start, word.length), font) : common;
+        const QString family =
+            common.isEmpty() ? FontOfAll(typical + text.mid(word.start, word.length), font) : common;
         if (family.isEmpty())
             continue;
         word.format.setFontFamilies(QStringList(family) + font.families());
@@ -86,13 +87,16 @@ QStringList FontsOfLetters(const QString& text, const QFont& font) {
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QFont& font) {
     static const QString scripts = QStringLiteral(R"(\p{Arabic}\p{Syriac}\p{Nko}\p{Mongolian})");
     static const QRegularExpression joined('[' + scripts + "][" + scripts + R"(\p{M}\x{200C}\x{200D}]*)");
-    // A thumb with the colour of its skin, for example, or a digit on a key.
+    // A row of faces, for example, a thumb with the colour of its skin, or a digit on a key.
     static const QRegularExpression emoji(QStringLiteral(
-        R"(\p{Extended_Pictographic}(?:[\x{FE0F}\x{1F3FB}-\x{1F3FF}]|\x{200D}\p{Extended_Pictographic})+)"
+        R"((?:(?:\p{Emoji_Presentation}(?!\x{FE0E})|\x{200D}\p{Extended_Pictographic}|)"
+        R"(\p{Extended_Pictographic}(?=[\x{FE0F}\x{200D}\x{1F3FB}-\x{1F3FF}]))\x{FE0F}?)+)"
         R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
+    // Common fonts have faces, too, but without colours. Only fonts with colours have those of skins.
+    static const QString skin = QStringLiteral("\U0001F3FD");
     if (text.contains(joined))
         MendNastaliqFonts();
-    return FontsOfWords(text, font, joined) + FontsOfWords(text, font, emoji);
+    return FontsOfWords(text, font, joined) + FontsOfWords(text, font, emoji, skin);
 }
 
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph) {
