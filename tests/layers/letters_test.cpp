@@ -215,7 +215,8 @@ TEST(Letters, OfOneEmojiComeFromOneFont) {
     if (!QFontDatabase::families().contains("Noto Color Emoji"))
         GTEST_SKIP() << "the font isn't installed";
     for (const QString name : {"Cantarell", "DejaVu Sans", "Inter"})
-        for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀", "1️⃣", "🏳️‍🌈"}) {
+        for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀", "1️⃣", "🏳️‍🌈", "🇩🇪",
+                                    "🏴󠁧󠁢󠁥󠁮󠁧󠁿"}) {
             QTextLayout layout(emoji, name);
             layout.setFormats(FontsOfJoinedWords(emoji, name));
             layout.beginLayout();

@@ -209,6 +209,18 @@ TEST(LayersAsSvg, ColouredEmojiAreSeenInOtherPrograms) {
     EXPECT_EQ(shown.Pixels(30, 40), ColorToTRGB(clRed));
 }
 
+TEST(LayersAsSvg, LettersKeepMarksFromAnotherFont) {
+    TPixolanView view;
+    view.PXBitmap()->Allocate(400, 100, clWhite);
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 10, 10, 380, 80)));
+    text.SetEnableFormatting(true);
+    text.SetRichText(
+        "{\\rtf1{\\fonttbl{\\f0 Liberation Sans;}}\\f0\\fs40 The mean x\\u772? is 5, q\\u803?\\u771? too}");
+    TMemoryStream file;
+    view.IO().SaveToStream(file, ioSVG);
+    EXPECT_TRUE(file.Bytes().contains("x&#x0304;")) << file.Bytes().toStdString();
+}
+
 // A new view has a single pixel, and a picture may be as small.
 TEST(LayersAsSvg, APictureMayBeOnePixelWide) {
     for (const TSize size : {TSize{1, 1}, TSize{1, 9}, TSize{9, 1}}) {

@@ -85,7 +85,8 @@ public:
         }
         fPartsOf = isPart ? text : QString();
         fPartsEnd = start + QPointF(item.width(), 0);
-        const QRectF box(start.x(), start.y() - item.ascent(), std::max(item.width(), natural),
+        // Marks have no width.
+        const QRectF box(start.x(), start.y() - item.ascent(), std::max({item.width(), natural, 1.0}),
                          item.ascent() + item.descent());
         if (text.trimmed().isEmpty() || !IsSeen(box))
             return;

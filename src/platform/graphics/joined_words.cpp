@@ -47,19 +47,20 @@ QString FontOfAll(const QString& letters, const QFont& font) {
     return mixed.size() > 1 && complete != mixed.end() ? complete->familyName() : QString();
 }
 
-// Returns the words that need another font, with one that has all letters of the word, or of all words if
-// there is such a font. The font also has the letter `typical`.
+// Returns the words that need another font, with one that has all letters of the word. If `areAlike` is true
+// and a font has the letters of all words, it is that one. The font also has the letter `typical`.
 QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& font,
-                                             const QRegularExpression& pattern, const QString& typical = {}) {
+                                             const QRegularExpression& pattern, bool areAlike,
+                                             const QString& typical = {}) {
     QList<QTextLayout::FormatRange> words;
     QString letters = typical;
     for (const QRegularExpressionMatch& word : pattern.globalMatch(text)) {
         words.push_back({int(word.capturedStart()), int(word.capturedLength()), {}});
         letters += word.captured();
     }
-    if (words.isEmpty())
-        return words;
-    const QString common = FontOfAll(letters, font);
+    if (words.isEmpty() || UsedFonts(letters, font).size() < 2)
+        return {};
+    const QString common = areAlike ? FontOfAll(letters, font) : QString();
     for (QTextLayout::FormatRange& word : words) {
         const QString family =
             common.isEmpty() ? FontOfAll(typical + text.mid(word.start, word.length), font) : common;
@@ -87,16 +88,19 @@ QStringList FontsOfLetters(const QString& text, const QFont& font) {
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QFont& font) {
     static const QString scripts = QStringLiteral(R"(\p{Arabic}\p{Syriac}\p{Nko}\p{Mongolian})");
     static const QRegularExpression joined('[' + scripts + "][" + scripts + R"(\p{M}\x{200C}\x{200D}]*)");
+    // Marks from another font don't stand over their letter, such as the bar of a mean value.
+    static const QRegularExpression marked("(?![" + scripts + R"(])\p{L}\p{M}+)");
     // A row of faces, for example, a thumb with the colour of its skin, or a digit on a key.
     static const QRegularExpression emoji(QStringLiteral(
         R"((?:(?:\p{Emoji_Presentation}(?!\x{FE0E})|\x{200D}\p{Extended_Pictographic}|)"
-        R"(\p{Extended_Pictographic}(?=[\x{FE0F}\x{200D}\x{1F3FB}-\x{1F3FF}]))\x{FE0F}?)+)"
+        R"(\p{Extended_Pictographic}(?=[\x{FE0F}\x{200D}\x{1F3FB}-\x{1F3FF}]))[\x{FE0F}\x{E0020}-\x{E007F}]*)+)"
         R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
     // Common fonts have faces, too, but without colours. Only fonts with colours have those of skins.
     static const QString skin = QStringLiteral("\U0001F3FD");
     if (text.contains(joined))
         MendNastaliqFonts();
-    return FontsOfWords(text, font, joined) + FontsOfWords(text, font, emoji, skin);
+    return FontsOfWords(text, font, joined, true) + FontsOfWords(text, font, marked, false) +
+           FontsOfWords(text, font, emoji, true, skin);
 }
 
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph) {

@@ -1,5 +1,6 @@
 // Arabic letters and the like join only within one font. Where a font lacks a letter, Qt takes just that
-// letter from another one, and the word falls apart. So do emoji that consist of several letters.
+// letter from another one, and the word falls apart. So do emoji that consist of several letters, and letters
+// with marks.
 #pragma once
 
 #include <QFont>
