@@ -188,6 +188,17 @@ TEST_F(FolderView, AFileThatMovesToTheEndDoesntTakeTheListAlong) {
     EXPECT_EQ(view.ViewY(), place);
 }
 
+TEST_F(FolderView, AFileThatIsReplacedKeepsItsPlaceInTheOrderOfCreation) {
+    for (int i = 0; i < 3; ++i)
+        Save(QString("%1.bmp").arg(i), i);
+    view.SetSortOrder(pxsbCreateDate);
+    view.SetFolder(folder.path());
+    ASSERT_TRUE(QFile::remove(folder.filePath("0.bmp")));
+    Save("0.bmp", 7, 130, 90);
+    view.RefreshFileList();
+    EXPECT_EQ(NumberShown(0), 7);
+}
+
 TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {
     Save("1.bmp", 1);
     view.SetAutoRefresh(true);

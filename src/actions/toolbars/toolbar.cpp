@@ -73,6 +73,9 @@ int GetEffectiveLayerKind(const TPXLayer& layer) {
 TCustomPixolanToolbar::TCustomPixolanToolbar(QWidget* parent, bool wide)
     : QToolBar(parent), fWideToolbar(wide) {
     fUpdateTimer.OnTimer = [this] { RefreshState(); };
+    // Qt's picture on the button that unfolds the toolbar can't be seen on a dark desktop.
+    if (auto* unfold = findChild<QToolButton*>("qt_toolbar_ext_button"))
+        unfold->setArrowType(isRightToLeft() ? Qt::LeftArrow : Qt::RightArrow);
     UpdateSize();
     PXGlobalSettings().RegisterToolbar(*this);
 }

@@ -268,7 +268,8 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
         info.SourceType = file.Kind;
         info.IsArchive = file.Kind == pxstFolderIcon && !file.IsFolder;
         info.FileSize = file.Size;
-        info.CreateDate = file.Created;
+        // Programs that save a file replace it by a new one. It keeps its place among the others.
+        info.CreateDate = info.CreateDate == 0 ? file.Created : std::min(info.CreateDate, file.Created);
         info.EditDate = file.Edited;
         if (!file.Caption.isEmpty())
             info.BottomText = file.Caption;
