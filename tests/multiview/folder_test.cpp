@@ -188,15 +188,18 @@ TEST_F(FolderView, AFileThatMovesToTheEndDoesntTakeTheListAlong) {
     EXPECT_EQ(view.ViewY(), place);
 }
 
-TEST_F(FolderView, AFileThatIsReplacedKeepsItsPlaceInTheOrderOfCreation) {
+TEST_F(FolderView, CopiesAndSavedFilesKeepTheirPlaceInTheOrderOfCreation) {
     for (int i = 0; i < 3; ++i)
         Save(QString("%1.bmp").arg(i), i);
+    QFile copy(folder.filePath("2.bmp"));
+    ASSERT_TRUE(copy.open(QIODevice::ReadWrite) &&
+                copy.setFileTime(QDateTime({2020, 1, 1}, {}), QFileDevice::FileModificationTime));
     view.SetSortOrder(pxsbCreateDate);
     view.SetFolder(folder.path());
     ASSERT_TRUE(QFile::remove(folder.filePath("0.bmp")));
     Save("0.bmp", 7, 130, 90);
     view.RefreshFileList();
-    EXPECT_EQ(NumberShown(0), 7);
+    EXPECT_EQ((std::vector{NumberShown(0), NumberShown(1), NumberShown(2)}), (std::vector{2, 7, 1}));
 }
 
 TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {

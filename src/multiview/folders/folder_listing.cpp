@@ -268,8 +268,10 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
         info.SourceType = file.Kind;
         info.IsArchive = file.Kind == pxstFolderIcon && !file.IsFolder;
         info.FileSize = file.Size;
-        // Programs that save a file replace it by a new one. It keeps its place among the others.
-        info.CreateDate = info.CreateDate == 0 ? file.Created : std::min(info.CreateDate, file.Created);
+        // For the disk, a copy was created when it was copied, and a saved picture when it was saved. Both
+        // keep their place among photographs, which are sorted by when they were taken.
+        const double created = std::min(file.Created, file.Edited);
+        info.CreateDate = info.CreateDate == 0 ? created : std::min(info.CreateDate, created);
         info.EditDate = file.Edited;
         if (!file.Caption.isEmpty())
             info.BottomText = file.Caption;
