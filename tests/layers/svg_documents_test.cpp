@@ -373,6 +373,25 @@ TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
     }
 }
 
+// Returns lines that cross each other so often that the engine would take a minute for them.
+static QString Tangle(int points) {
+    QString path = "M0 0";
+    for (int i = 1; i < points; ++i)
+        path += QString("L%1 %2").arg(i * 739 % 1999).arg(i * 1201 % 1997);
+    return path;
+}
+
+TEST(LayersFromSvg, ATangleOfLinesIsAPictureWithoutTheEngine) {
+    for (const char* rule : {"nonzero", "evenodd"}) {
+        TPixolanView view;
+        const QString drawing = QString("<svg width='2000' height='2000'><circle r='9'/>"
+                                        "<path fill='red' fill-rule='%1' d='%2'/></svg>")
+                                    .arg(rule, Tangle(12'000));
+        ASSERT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 2);
+        EXPECT_EQ(view.GetLayer(2).Kind(), pxlkImage);
+    }
+}
+
 TEST(LayersFromSvg, AFadingGroupIsOnePictureOfWhatLiesOnThePage) {
     TPixolanView view;
     const QString box = "<rect width='9' height='9'/>",
@@ -492,6 +511,9 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
                    "<path id='used' d='M10 10H60V60z' fill='url(#g)'/>"
                    "<style>#named{fill:green} polygon{fill:orange} .a .b{fill:purple} .b{fill:red!important}"
                    "g>rect{stroke:none}</style>";
+    const QByteArray manyPoints = "<path transform='translate(-9 30)' fill='teal' stroke='red' stroke-width='5' "
+                                  "stroke-dasharray='9 4' opacity='.5' d='M0 0V30" +
+                                  QByteArray("l.01 0").repeated(6000) + "V5z'/>";
     const std::pair<const char*, int> cases[] = {
         {"<rect x='10.5' y='20.3' width='50.2' height='30.9' fill='teal'/>", 0},
         {"<rect x='10.3' y='20.3' width='50' height='30' rx='9' fill='teal' stroke='red' stroke-width='4'/>",
@@ -547,6 +569,7 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         {"<g shape-rendering='crispEdges'><path d='M10 10L90 13L50 51z'/><path d='M10 10L50 51L12 90z'/></g>",
          1},
         {"<g shape-rendering='crispEdges'><path d='M10 20V80' stroke='red' stroke-width='2'/></g>", 0},
+        {manyPoints.constData(), 1},
         {"<g transform='translate(10 10) scale(.5)'><svg width='99' height='99' viewBox='0 0 50 50'>"
          "<rect width='90' height='90' fill='url(#g)'/></svg></g>",
          1}};

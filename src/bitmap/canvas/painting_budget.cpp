@@ -99,6 +99,8 @@ bool TPaintingBudget::TakeEdges(const QPainterPath& figure, int weight, bool isE
         if (!figure.elementAt(i).isMoveTo())
             length += std::clamp(std::hypot(to.x() - from.x(), to.y() - from.y()) - FreeEdge, 0.0, longest);
     }
+    // Edges that are crowded into few pixels are painted together, in half the time.
+    length -= std::max(length - SeenOf(figure.controlPointRect()), 0.0) / 2;
     isEasy |= figure.elementCount() <= MostPointsOfEasy;
     return Take(length, weight * (isEasy ? EasyEdgeWeight : EdgeWeight));
 }

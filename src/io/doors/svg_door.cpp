@@ -33,10 +33,10 @@ static QByteArray MendedSVG(const QString& text, int64_t countedSize) {
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
-// Draws the document with the engine. If drawing takes endless time, returns what was drawn until then; if
-// that is nothing, the load fails. Returns a null image when the engine is missing or gives up early, or when
-// the document is damaged: then the parser draws a part of it. `text` is the document as the parser has read
-// it, which tolerates more errors than the engine.
+// Draws the document with the engine. If drawing takes endless time, returns what was drawn until then.
+// Returns a null image when that is nothing, when the engine is missing, and when the document is damaged:
+// then the parser draws what it can. It is much faster with lines that cross each other thousands of times.
+// `text` is the document as the parser has read it, which tolerates more errors than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
                         int64_t countedSize, TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };
@@ -49,11 +49,7 @@ static QImage DrawWhole(const QByteArray& document, const QString& text, QSize p
     if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text, countedSize); !mended.isEmpty())
         return DrawWhole(mended, {}, picture, page, countedSize, progress, isPartial);
     ReportFailureReason(error.Text());
-    if (!withoutEnd)
-        return {};
-    if (withoutEnd->IsLate && withoutEnd->Part.isNull() && progress.Aborting)
-        *progress.Aborting = true; // the parser would take as long again
-    return withoutEnd->Part;
+    return withoutEnd ? withoutEnd->Part : QImage();
 }
 
 static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {

@@ -86,7 +86,7 @@ void DrawFigure(QPainter& painter, QPainterPath figure, TSVGShapeStyle style, co
         pen.setColor(ToQColor(style.StrokeColor, UnitFloatToByte(opacity * style.StrokeOpacity)));
         if (style.IsOutlined() && !budget->TakeStroke(figure, pen))
             style.StrokeColor = clNone;
-        if (fadesAsOne && !budget->TakeLayer(figure))
+        if ((!style.IsFilled() && !style.IsOutlined()) || (fadesAsOne && !budget->TakeLayer(figure)))
             return;
     }
     if (context.Covered)
@@ -112,7 +112,8 @@ void DrawLetterPicture(QPainter& painter, const QGlyphRun& letters, QPointF corn
     // This comes first, as even measuring them is slow.
     if (context.Painted && !context.Painted->TakeLetterPictures(letters.glyphIndexes().size()))
         return;
-    const QRectF area = letters.boundingRect().translated(corner).toAlignedRect(),
+    const QRectF window = placed.inverted().mapRect(QRectF(painter.window())),
+                 area = (letters.boundingRect().translated(corner) & window).toAlignedRect(),
                  place = placed.mapRect(area);
     const double scale = std::min(1.0, std::sqrt(std::abs(placed.determinant())));
     if (area.isEmpty() || !place.intersects(painter.window()) ||
@@ -229,6 +230,22 @@ bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& cont
     TSmoothPainting painting(target.PXCanvas());
     painting.UsePixelCorners();
     return DrawSVGTag(*painting, tag, context);
+}
+
+QImage PictureOfSVGFigure(const TSVGOutline& figure, const QRectF& page, QPoint& place) {
+    const QPainterPath path = FormattedPath(figure.Path.Points, figure.Path.Formats);
+    const QRect area = (CoveredBy(path, figure.Style) & page).toAlignedRect();
+    place = area.topLeft();
+    QImage image(area.size(), QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull())
+        return image;
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setWindow(area);
+    DrawFigure(painter, path, figure.Style, {});
+    painter.end();
+    return std::move(image).convertToFormat(QImage::Format_ARGB32);
 }
 
 bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,

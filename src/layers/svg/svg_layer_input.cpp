@@ -229,9 +229,7 @@ void TPXPolylineLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& c
     TSVGOutline outline{StyleOf(*this)};
     RequireRead(ReadSVGFigure(tag, context, outline));
     TSVGPathData& path = outline.Path;
-    if (int64_t(path.Points.size()) >
-            int64_t(PXGlobalSettings().SVGParams().MaxPointCount) * (tag.TagType == pxstPath ? 1 : 2) &&
-        context.Part != TSVGContext::PaintedOutline)
+    if (outline.HasTooManyPoints(tag.TagType) && context.Part != TSVGContext::PaintedOutline)
         throw ESVGBeyondLayers("Point count exceeded");
 
     // Polylines that this program has written are restored exactly.

@@ -17,7 +17,7 @@
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
 #include "platform/desktop/gui_application.h"
-#include "platform/engines/engine.h"
+#include "platform/engines/svg_engine.h"
 #include "platform/files/streams.h"
 
 namespace pixolan {
@@ -187,7 +187,10 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             } catch (const EEngineMissing&) {
                 return false; // the part is then shown as well as layers can
             } catch (const EPlatformError& error) {
-                throw ESVGBeyondLayers(error.Text());
+                ESVGBeyondLayers beyond(error.Text());
+                const auto* withoutEnd = dynamic_cast<const ESvgWithoutEnd*>(&error);
+                beyond.IsLate = withoutEnd && withoutEnd->IsLate;
+                throw beyond;
             }
             destination.TakePicture(picture.Image, picture.Place, look);
             ++fSvgTagCount;
@@ -256,6 +259,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
     QSize wanted;
     TDestination destination;
     bool isDrawn = false; // by `DrawDocument`
+    bool isBlank = true;
     // A page that is too large to be painted may hold a single picture, which is then taken as it is.
     bool mayBeOnePicture = false;
     std::optional<std::pair<TPXSVGTag, TSVGContext>> onlyPicture;
@@ -288,6 +292,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         context.Painted = &*painted;
         context.Covered = &drawing.Covered();
         DrawSVGTag(drawing.Painter(), tag, context);
+        isBlank = isBlank && drawing.Covered().isEmpty();
         if (blends)
             drawing.EndGroup();
     };
@@ -324,7 +329,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         ReadPageOfOnePicture(onlyPicture->first, onlyPicture->second, drawing.Size(), wanted, bitmap))
         return true;
     paintWaiting();
-    if (!drawing.IsBegun())
+    if (!drawing.IsBegun() || (!isWhole && !isDrawn && isBlank))
         return false;
     const QImage image = drawing.Take();
     // Cropping needs an alpha channel.

@@ -8,8 +8,6 @@
 #include <QScopeGuard>
 #include <QScopedValueRollback>
 
-#include "foundation/pxsettings.h"
-#include "layers/svg/svg_path.h"
 #include "layers/svg/svg_tags.h"
 #include "layers/svg/svg_values.h"
 #include "platform/budget.h"
@@ -120,7 +118,7 @@ private:
         for (const auto marker : {TSVGStyle::MarkerStart, TSVGStyle::MarkerMid, TSVGStyle::MarkerEnd})
             if (canHaveMarkers && IsReference(style[marker]))
                 return true;
-        return type == pxstPath && HasTooManyPoints(element.Attribute(u"d"));
+        return false;
     }
 
     // Whether the group is a surface of facets without soft edges. As layers they would have some, and what
@@ -162,15 +160,6 @@ private:
         return std::ranges::any_of(text.Children, [&](const TSVGElement& part) {
             return part.Name == u"tspan" && HoldsMoreThanLetters(part, style.For(part), placed);
         });
-    }
-
-    static bool HasTooManyPoints(QStringView path) {
-        const int most = PXGlobalSettings().SVGParams().MaxPointCount;
-        try {
-            return path.size() / 2 > most && int64_t(ReadSVGPath(path).Points.size()) > most;
-        } catch (const EPXException&) {
-            return false;
-        }
     }
 
     const TSVGDocument& fDocument;

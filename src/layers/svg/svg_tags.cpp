@@ -175,6 +175,11 @@ TPXLayerKind LayerKindOfSVGTag(const TPXSVGTag& tag, const TSVGContext& context)
                : pxlkShape;
 }
 
+bool TSVGOutline::HasTooManyPoints(TPXSVGTagType type) const {
+    const size_t most = size_t(std::max(PXGlobalSettings().SVGParams().MaxPointCount, 0));
+    return Path.Points.size() > (type == pxstPath ? most : 2 * most);
+}
+
 bool TSVGOutline::IsPolylineOnPixels() const {
     constexpr double nearly = 0.1, widestWithoutCorners = 1;
     if (Path.Points.size() < 3 || std::any_of(Path.Formats.begin() + 1, Path.Formats.end(),

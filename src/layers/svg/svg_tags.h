@@ -55,6 +55,8 @@ TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
 // Raised if layers can't show the document, or would be too slow to work with.
 struct ESVGBeyondLayers : EPXException {
     using EPXException::EPXException;
+
+    bool IsLate = false; // drawing the document as one picture would take too long as well
 };
 
 // An element with everything that it inherits from its containers.
@@ -88,6 +90,8 @@ struct TSVGOutline {
     // Whether a polyline layer would look the same without the formats of the path. It has round corners, and
     // fills only closed figures, by the even-odd rule.
     bool IsPolylineOnPixels() const;
+    // Whether a layer with so many points would be slow to work with.
+    bool HasTooManyPoints(TPXSVGTagType type) const;
 };
 
 // A rectangle of the file, and the transform to its place.

@@ -41,7 +41,7 @@ public:
     using EPlatformError::EPlatformError;
 
     QImage Part;         // what was drawn until then; null when nothing was
-    bool IsLate = false; // drawing it in another way would take as long again
+    bool IsLate = false; // it has used up its time
 };
 
 class ISvgEngine : public IEngine {

@@ -10,6 +10,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_merge.h"
+#include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
 #include "platform/graphics/bitmap.h"
@@ -165,6 +166,11 @@ void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
     const std::optional<TSVGOutline> outline = OutlineOf(tag, context);
     if (outline)
         CountPainting(*outline);
+    if (outline && outline->HasTooManyPoints(tag.TagType)) {
+        QPoint place;
+        const QImage picture = PictureOfSVGFigure(*outline, fPage, place);
+        return TakePicture(picture, place, {tag.Title, tag.Link, tag.BlendMode});
+    }
     const bool isPainted = outline && NeedsPaintedOutline(*outline, tag.TagType);
     if (!outline || !outline->Style.IsOutlined() ||
         (!isPainted && (!outline->Style.IsFilled() || outline->Style.StrokeOpacity == 1)))

@@ -9,6 +9,7 @@
 #include <QScopedValueRollback>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "foundation/pxwords.h"
 #include "io/component/operation.h"
 #include "io/pixolanio.h"
@@ -118,7 +119,9 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
                                .EndGroup = std::bind_front(&TFigureCollector::EndGroup, &collector),
                                .TakePicture = std::bind_front(&TFigureCollector::TakePicture, &collector)});
             figures = collector.Release();
-        } catch (const ESVGBeyondLayers&) {
+        } catch (const ESVGBeyondLayers& error) {
+            if (error.IsLate)
+                return ReportFailureReason(error.Text());
             collector.Release(); // makes room for the picture
             figures.push_back(PictureOf(*view, fPacked.isEmpty() ? AsFile(content) : fPacked));
             isWhole = figures.front() != nullptr;
