@@ -213,7 +213,8 @@ TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     QByteArray path = "M0 0";
     for (int i = 1; i < 8000; ++i)
         path += "L" + QByteArray::number(i * 739 % 1999) + " " + QByteArray::number(i * 1201 % 1997);
-    TMemoryStream stream(Start + QByteArray("width='2000' height='2000'><path fill='red' d='") + path + "'/></svg>");
+    TMemoryStream stream(Start + QByteArray("width='2000' height='2000'><path fill='red' d='") + path +
+                         "'/></svg>");
     TPixolanIO io;
     EXPECT_FALSE(io.LoadFromStream(stream, ioSVG));
     ASSERT_EQ(io.PXBitmap()->Width(), 2000);

@@ -511,9 +511,10 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
                    "<path id='used' d='M10 10H60V60z' fill='url(#g)'/>"
                    "<style>#named{fill:green} polygon{fill:orange} .a .b{fill:purple} .b{fill:red!important}"
                    "g>rect{stroke:none}</style>";
-    const QByteArray manyPoints = "<path transform='translate(-9 30)' fill='teal' stroke='red' stroke-width='5' "
-                                  "stroke-dasharray='9 4' opacity='.5' d='M0 0V30" +
-                                  QByteArray("l.01 0").repeated(6000) + "V5z'/>";
+    const QByteArray manyPoints =
+        "<path transform='translate(-9 30)' fill='teal' stroke='red' stroke-width='5' "
+        "stroke-dasharray='9 4' opacity='.5' d='M0 0V30" +
+        QByteArray("l.01 0").repeated(6000) + "V5z'/>";
     const std::pair<const char*, int> cases[] = {
         {"<rect x='10.5' y='20.3' width='50.2' height='30.9' fill='teal'/>", 0},
         {"<rect x='10.3' y='20.3' width='50' height='30' rx='9' fill='teal' stroke='red' stroke-width='4'/>",
