@@ -420,9 +420,12 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     SetMultiSelectedImagesList(selected);
     if (files.contains(ShownFile()) && HasChanged(fView.IO().PictureSource.Holder))
         fWindow.OpenAgain();
+    constexpr int mostNamed = 20;
     if (!failures.isEmpty())
         ShowMessageBox(&fWindow, QMessageBox::Warning, "Workbench",
-                       LookupMsgWord(PXMsg_NotAllPicturesCouldBeTurned) + "\n\n" + failures.join('\n'),
+                       LookupMsgWord(PXMsg_NotAllPicturesCouldBeTurned) + "\n\n" +
+                           failures.mid(0, mostNamed).join('\n') +
+                           (failures.size() > mostNamed ? "\n..." : ""),
                        QMessageBox::Ok);
     return true;
 }
