@@ -162,7 +162,11 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %1 -an -c:v mpeg1video -bf 2 -g 12 bare.m1v
         tail -c 1200 bare.m1v > cut.m1v
         ffmpeg -v error -i %1 -an -c:v libx264 -x264opts open-gop=1:keyint=47:no-scenecut late_key.ts
+        ffmpeg -v error -r 1 -i %1 -an -r 1 -c:v libx264 -x264opts open-gop=1:keyint=47:no-scenecut slow.mp4
+        ffmpeg -v error -r 5 -i %1 -an -r 5 -c:v libx264 -x264opts intra-refresh=1:keyint=40:no-scenecut refreshed.mp4
         ffmpeg -v error -i %1 -an -c copy copied.avi
+        ffmpeg -v error -i %1 -an -c copy -copytb 1 ticks.avi # as newer versions copy it
+        ffmpeg -v error -i %7 -c copy decoded.mp4 # tells only when pictures are decoded
         for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
         ffmpeg -v error -i %1 -an -c copy -frames:v 3 short.avi
@@ -181,7 +185,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %6 -c copy -bsf:v 'setts=ts=TS-1900*eq(N\,2)' early.mp4 # one picture comes too soon
         cp %5 %6 .)")
                              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
-                                  Film("fields.mts"), Film("telecine.vob"), Film("mixed.mts")));
+                                  Film("fields.mts"), Film("telecine.vob"), Film("mixed.mts"), Film("mpeg4.avi")));
     const struct {
         const char* Name;
         int Count, Length, First = 0;
@@ -192,7 +196,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         {"half.mp4", 11, 12},    {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},
         {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.vob", 1, 1},
         {"single.avi", 1, 1},    {"short.avi", 3, 3},      {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
-        {"early.mp4", 12, 12},   {"late_key.ts", 50, 50}};
+        {"early.mp4", 12, 12},   {"late_key.ts", 50, 50},   {"slow.mp4", 50, 50},
+        {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},  {"decoded.mp4", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -20,6 +20,8 @@ namespace {
 
 // A picture this near ahead is reached sooner by decoding than by a jump.
 constexpr TMediaTime NearAhead = MediaSecond / 2;
+// A picture is missing if it isn't reached by decoding from so long before it.
+constexpr TMediaTime FarthestBack = 10 * MediaSecond;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
 constexpr int64_t LargestFetchedFilm = int64_t(2) << 30;
@@ -581,18 +583,25 @@ bool TFilmReader::Seek(TMediaTime time) {
     // film can't start in the middle, the library takes the place where it lands for the wanted one.
     const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
+    // If a film ends soon after the place of a jump, the H.264 decoder leaves out the last pictures. It needs
+    // some more before them.
+    const auto lacksPictures = [&] {
+        return fEnd && fDuration && time + half < *fDuration &&
+               (fSamples.empty() || fSamples.front().Time < time - half);
+    };
     // After an error, only a jump lets the film go on.
     if (ReadsOnlyPictures() && fLastPicture && fEnd != TReadResult::Error &&
         time >= fLastPicture->Time - half && (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
-        return DecodeUpTo(time, std::exchange(fLastPicture, {}));
-    // Sound may be stored some way before its picture. If a film ends soon after the place of a jump, the
-    // H.264 decoder may leave out the pictures that it still holds back.
-    const bool isHeldBack = fDuration && time > *fDuration - 3 * fDecodingDelay;
-    for (TMediaTime back = ReadsOnlyPictures() && !isHeldBack ? 0 : MediaSecond; mayJump && back < time;
+        if (const bool isReached = DecodeUpTo(time, std::exchange(fLastPicture, {}));
+            !mayJump || !lacksPictures())
+            return isReached;
+    // Sound may be stored some way before its picture.
+    for (TMediaTime back = ReadsOnlyPictures() ? 0 : MediaSecond; mayJump && back < time;
          back = back * 3 + MediaSecond)
         if (Jump(time - back))
             if (const auto first = NextPictureTime(); first && *first <= time + half)
-                return DecodeUpTo(time, {});
+                if (const bool isReached = DecodeUpTo(time, {}); back > FarthestBack || !lacksPictures())
+                    return isReached;
     return Rewind() && DecodeUpTo(time, {});
 }
 

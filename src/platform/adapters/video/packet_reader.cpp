@@ -96,9 +96,15 @@ TOwned<AVPacket> TPacketReader::Next() {
         return nullptr;
     if (fPictures >= 0 && MayConsistOfSeveral())
         fClock.Correct(*packet, packet->stream_index == fPictures, Is("mpeg"));
+    // AVI films only tell when pictures are decoded. Programs that copy MPEG-4 films from there into other
+    // containers give them the same time for both.
+    const bool isPicture = packet->stream_index == fPictures;
+    if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
+        fTellsOnlyDecoding =
+            Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
     // Without a container, the library has to guess when pictures are shown, and does so only for some of
     // them.
-    if (Is("mpegvideo"))
+    if ((isPicture && fTellsOnlyDecoding) || Is("mpegvideo"))
         packet->pts = AV_NOPTS_VALUE;
     return packet;
 }

@@ -133,7 +133,7 @@ bool TPictureCounter::HasFieldPairs() {
 // the index has a constant rate, only its end is read: a film that was cut without encoding it anew may lack
 // some pictures between its last ones.
 TPictureSurvey TPictureCounter::ReadIndex() {
-    TPictureSurvey survey;
+    TPictureSurvey survey(fDelay);
     // A part of the header isn't enough.
     if (!fPackets.OpenHeader(*fBytes, {}, AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN) || fBytes->error < 0 ||
         fFile.IsCalledOff())

@@ -1,7 +1,7 @@
 // Describes the streams of a container.
 #include <cmath>
 
-#include "platform/adapters/video/ffmpeg.h"
+#include "platform/adapters/video/picture_survey.h"
 
 extern "C" {
 #include <libavutil/display.h>
@@ -66,10 +66,25 @@ static bool CountsFields(AVStream& stream) {
     return count > 1;
 }
 
+// An AVI film counts all frames, also empty ones that only repeat the picture before them. Programs that copy
+// films may count the ticks of another clock instead, and put a picture at some of them.
+static AVRational FrameRateOfAVI(AVStream& stream) {
+    constexpr double FastestFilm = 300;
+    const AVRational frames = av_inv_q(stream.time_base);
+    const int last = avformat_index_get_entries_count(&stream) - 1;
+    if (last > 0 && av_q2d(frames) > FastestFilm) {
+        const int64_t tick = std::max<int64_t>(avformat_index_get_entry(&stream, last)->timestamp, 1);
+        AVRational mean;
+        av_reduce(&mean.num, &mean.den, int64_t(last) * frames.num, tick * frames.den, INT_MAX);
+        if (IsIndexEven(stream, {mean.num, mean.den}))
+            return mean;
+    }
+    return av_div_q(frames, {CountsFields(stream) ? 2 : 1, 1});
+}
+
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
-    // AVI counts all frames, also those that only repeat the picture before them.
     if (container.iformat == av_find_input_format("avi"))
-        return av_div_q(av_inv_q(stream.time_base), {CountsFields(stream) ? 2 : 1, 1});
+        return FrameRateOfAVI(stream);
     // The library's guess follows the shortest step between two pictures, which is far too fast for a film
     // with an uneven rate.
     const AVRational guess = av_guess_frame_rate(&container, &stream, nullptr), mean = stream.avg_frame_rate;
