@@ -147,7 +147,8 @@ TEST_F(Films, AllPicturesAreReachedWhereverTheClockJumps) {
 // What broadcasters, camcorders and DVDs make, and what becomes of it when it is cut, joined or damaged. The
 // pictures of each recording are numbered from 0.
 TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
-    Shell(folder.path(), QString(R"(
+    Shell(folder.path(),
+          QString(R"(
         ffmpeg -v error -i %1 -an -c copy now.ts
         ffmpeg -v error -i %1 -an -c:v libx264 -bf 0 simple.ts
         cat now.ts simple.ts now.ts > orders.ts # the pictures of the first are shown later than those of the second
@@ -184,20 +185,21 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %6 -c copy -frames:v 18 half.mp4 # ends between two fields
         ffmpeg -v error -i %6 -c copy -bsf:v 'setts=ts=TS-1900*eq(N\,2)' early.mp4 # one picture comes too soon
         cp %5 %6 .)")
-                             .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"),
-                                  Film("fields.mts"), Film("telecine.vob"), Film("mixed.mts"), Film("mpeg4.avi")));
+              .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"), Film("fields.mts"),
+                   Film("telecine.vob"), Film("mixed.mts"), Film("mpeg4.avi")));
     const struct {
         const char* Name;
         int Count, Length, First = 0;
-    } films[] = {
-        {"orders.ts", 150, 50},  {"ahead.ts", 100, 50},    {"ahead.mpg", 100, 50},   {"hole.ts", 50, 50},
-        {"fields.mts", 24, 12},  {"fields.mp4", 12, 12},   {"pieces.mp4", 12, 12},   {"uneven.mp4", 50, 50},
-        {"uneven.mkv", 50, 50},  {"mixed.mts", 12, 12},    {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
-        {"half.mp4", 11, 12},    {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50}, {"bare.m1v", 50, 50},
-        {"cut.m1v", 26, 50, 24}, {"copied.avi", 50, 50},   {"single.mpg", 1, 1},     {"single.vob", 1, 1},
-        {"single.avi", 1, 1},    {"short.avi", 3, 3},      {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
-        {"early.mp4", 12, 12},   {"late_key.ts", 50, 50},   {"slow.mp4", 50, 50},
-        {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},  {"decoded.mp4", 50, 50}};
+    } films[] = {{"orders.ts", 150, 50},    {"ahead.ts", 100, 50},    {"ahead.mpg", 100, 50},
+                 {"hole.ts", 50, 50},       {"fields.mts", 24, 12},   {"fields.mp4", 12, 12},
+                 {"pieces.mp4", 12, 12},    {"uneven.mp4", 50, 50},   {"uneven.mkv", 50, 50},
+                 {"mixed.mts", 12, 12},     {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
+                 {"half.mp4", 11, 12},      {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50},
+                 {"bare.m1v", 50, 50},      {"cut.m1v", 26, 50, 24},  {"copied.avi", 50, 50},
+                 {"single.mpg", 1, 1},      {"single.vob", 1, 1},     {"single.avi", 1, 1},
+                 {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
+                 {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
+                 {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
@@ -207,6 +209,26 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                 ASSERT_TRUE(io.LoadFromMediaFile(frame));
                 ASSERT_EQ(NumberShown(picture), first + frame % length) << frame << " in steps of " << step;
             }
+    }
+}
+
+// A part that was cut without encoding it anew begins with hidden pictures. Some programs that join it to
+// another film show them, with times in a wrong order.
+TEST_F(Films, WrongTimesInTheMiddleMoveNoOtherPicture) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -c:v libx264 -bf 2 whole.mp4
+        ffmpeg -v error -ss 1.8 -i whole.mp4 -c copy part.mp4
+        printf "file whole.mp4\nfile part.mp4\n" > parts.txt
+        ffmpeg -v error -f concat -i parts.txt -c copy joined.mp4)")
+                             .arg(Film("h264.mp4")));
+    const int count = io.OpenMediaFile(folder.filePath("joined.mp4"));
+    ASSERT_GT(count, 50);
+    for (int frame = 0; frame < count; ++frame)
+        ASSERT_TRUE(io.LoadFromMediaFile(frame));
+    EXPECT_EQ(NumberShown(picture), 49);
+    for (int frame = 45; frame >= 0; frame -= 5) {
+        ASSERT_TRUE(io.LoadFromMediaFile(frame));
+        EXPECT_EQ(NumberShown(picture), frame);
     }
 }
 

@@ -100,8 +100,7 @@ TOwned<AVPacket> TPacketReader::Next() {
     // containers give them the same time for both.
     const bool isPicture = packet->stream_index == fPictures;
     if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
-        fTellsOnlyDecoding =
-            Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
+        fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
     // Without a container, the library has to guess when pictures are shown, and does so only for some of
     // them.
     if ((isPicture && fTellsOnlyDecoding) || Is("mpegvideo"))

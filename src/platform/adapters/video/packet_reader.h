@@ -51,7 +51,7 @@ private:
     AVFormatContext* fContainer = nullptr;
     int fPictures = -1;
     TSteadyClock fClock;
-    bool fTellsOnlyDecoding = false; // when pictures are decoded, but not when they are shown
+    bool fTellsOnlyDecoding = false;    // when pictures are decoded, but not when they are shown
     TLanding fLanding = TLanding::Sure; // of the last jump
 };
 

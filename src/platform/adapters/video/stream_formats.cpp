@@ -73,9 +73,8 @@ static AVRational FrameRateOfAVI(AVStream& stream) {
     const AVRational frames = av_inv_q(stream.time_base);
     const int last = avformat_index_get_entries_count(&stream) - 1;
     if (last > 0 && av_q2d(frames) > FastestFilm) {
-        const int64_t tick = std::max<int64_t>(avformat_index_get_entry(&stream, last)->timestamp, 1);
-        AVRational mean;
-        av_reduce(&mean.num, &mean.den, int64_t(last) * frames.num, tick * frames.den, INT_MAX);
+        const int64_t tick = avformat_index_get_entry(&stream, last)->timestamp;
+        const AVRational mean = av_d2q(last * av_q2d(frames) / double(std::max<int64_t>(tick, 1)), INT_MAX);
         if (IsIndexEven(stream, {mean.num, mean.den}))
             return mean;
     }

@@ -80,7 +80,9 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
 }
 
 void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) {
-    if (const auto time = ToMediaTime(frame->best_effort_timestamp, fUnit))
+    // The library's best guess doesn't trust any time after some wrong ones, as joined films have.
+    if (const auto time =
+            ToMediaTime(frame->pts != AV_NOPTS_VALUE ? frame->pts : frame->best_effort_timestamp, fUnit))
         fNextTime = time;
     if (!fNextTime)
         return;
