@@ -442,10 +442,14 @@ double SVGTextWidth(const QString& text, const TSVGTextStyle& style) {
 }
 
 QString SVGBlanks(QStringView text, const TSVGStyle& style) {
+    constexpr int mostMarks = 100; // the time to place them grows with the square of their number
+    int marks = 0;
     QString shown;
-    for (QChar c : text)
-        if (c > u' ' || style.KeepsBlanks() || !shown.endsWith(u' '))
+    for (QChar c : text) {
+        marks = c.isMark() ? marks + 1 : 0;
+        if (marks <= mostMarks && (c > u' ' || style.KeepsBlanks() || !shown.endsWith(u' ')))
             shown += c > u' ' ? c : u' ';
+    }
     return shown;
 }
 

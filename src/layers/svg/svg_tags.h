@@ -149,7 +149,8 @@ bool ReadSVGImageTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGImage
 inline constexpr int SVGLayoutSize = 256;
 // Returns the width in the units of the font size, including trailing blanks.
 double SVGTextWidth(const QString& text, const TSVGTextStyle& style);
-// Replaces tabs and line ends by blanks, and several blanks by one, unless the style keeps them.
+// Replaces tabs and line ends by blanks, and several blanks by one, unless the style keeps them. Leaves out
+// marks that are stacked absurdly high on a letter.
 QString SVGBlanks(QStringView text, const TSVGStyle& style);
 
 }
