@@ -349,7 +349,7 @@ public:
     void DeleteImageAt(int idx);
     void StoreImageBitmap(int idx, const TPXBitmap& bitmap);
     void CopyImageToBitmap(int idx, TPXBitmap& bitmap); // at full resolution
-    // Returns null for a file that can't be read. Raises std::bad_alloc when there is too little memory for
+    // Returns null for a file that can't be read. Raises EPXException when there is too little memory for
     // it, so that a job doesn't go on without this image.
     TPXBitmap* AccessImageBitmap(int idx, bool fullResolution);
     void ReleaseImageBitmap(int idx, bool saveChanges);

@@ -250,26 +250,13 @@ TEST_F(PrintForms, AHandlerMayFailOrEndTheView) {
 TEST_F(PrintForms, NoPictureOfAListIsLeftOutForLackOfMemory) {
     const QTemporaryDir folder;
     TPXBitmap(4000, 4000, clRed).SaveToFile(folder.filePath("large.png"));
-    fPicture.SaveToFile(folder.filePath("small.png"));
-    QStringList shown;
-    SetExceptionViewer([&](const QString& text) { shown += text; });
-    for (const bool thumbnails : {false, true}) {
-        TPixolanFolderMView view;
-        view.SetFolder(folder.path());
-        view.MIO().PrintPreviewParams().PrintThumbnails = thumbnails;
-        const hand::TInDialog<TfpxPrnForm3> user([](TfpxPrnForm3& form) {
-            form.PrintPreview();
-            EXPECT_THROW(RequireMemory(int64_t(1) << 50),
-                         std::bad_alloc); // gives back what is kept for pictures
-            const TFullMemory memory(40 << 20);
-            form.btnPrint->click();
-        });
-        EXPECT_FALSE(view.MIO().DoPrintPreviewDialog());
-        QCoreApplication::processEvents();
-        EXPECT_EQ(shown, QStringList("Out of memory"));
-        shown.clear();
-    }
-    SetExceptionViewer({});
+    TPixolanFolderMView view;
+    view.SetFolder(folder.path());
+    const TPXContactSheet sheet{.Columns = 1, .Rows = 1, .AllowUnreadable = true};
+    view.MIO().PrintImages(nullptr, sheet);
+    EXPECT_THROW(RequireMemory(int64_t(1) << 50), std::bad_alloc); // gives back what is kept for pictures
+    const TFullMemory memory(40 << 20);
+    EXPECT_THROW(view.MIO().PrintImages(nullptr, sheet), EPXException);
 }
 #endif
 

@@ -201,7 +201,7 @@ void TPXPrintForm::accept() {
             return TPXDialogForm::accept();
     } catch (const EPlatformError& error) {
         ShowErrorMessage(this, error.Text());
-    } catch (...) { // of a handler, which may also have ended the view and this form
+    } catch (...) { // also the failure of a handler, which may have ended the view and this form
         ReportCaughtException();
     }
     if (alive && previewWaits)

@@ -122,7 +122,7 @@ TPXBitmap* TPixolanMIO::AccessImageBitmap(int idx, bool fullResolution) {
     constexpr int64_t mostBytesPerPixel = 16; // while a file is read
     if (!bitmap && fullResolution && info &&
         !TMemory(TakeMemory(mostBytesPerPixel * info->ImageOriginalWidth * info->ImageOriginalHeight, false)))
-        throw std::bad_alloc();
+        throw EPXException(JoinWithSeparator(info->Filename, "Out of memory", ": "));
     return bitmap;
 }
 
