@@ -200,6 +200,9 @@ TEST_F(FolderView, CopiesAndSavedFilesKeepTheirPlaceInTheOrderOfCreation) {
     Save("0.bmp", 7, 130, 90);
     view.RefreshFileList();
     EXPECT_EQ((std::vector{NumberShown(0), NumberShown(1), NumberShown(2)}), (std::vector{2, 7, 1}));
+    Shell(folder.path(), "python3 -m zipfile -c all.zip 0.bmp 1.bmp 2.bmp"); // stores no time of creation
+    view.SetFolder(folder.filePath("all.zip"));
+    EXPECT_EQ(Names().substr(0, 5), "2.bmp");
 }
 
 TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {

@@ -138,8 +138,9 @@ std::optional<TArchiveMember> TReader::Next() {
         member.Path = NameOf(path, format);
     if (archive_entry_size_is_set(entry))
         member.Size = archive_entry_size(entry);
-    member.Created = TimeOf(archive_entry_birthtime_is_set(entry), archive_entry_birthtime(entry));
     member.Modified = TimeOf(archive_entry_mtime_is_set(entry), archive_entry_mtime(entry));
+    member.Created = archive_entry_birthtime_is_set(entry) ? TimeOf(true, archive_entry_birthtime(entry))
+                                                           : member.Modified;
     const mode_t type = archive_entry_filetype(entry);
     member.Kind = type == AE_IFDIR                                     ? TArchiveMember::Folder
                   : type == AE_IFREG && !archive_entry_hardlink(entry) ? TArchiveMember::File

@@ -18,7 +18,7 @@ struct TArchiveMember {
 
     QString Path;      // as it is stored; empty for the content of a file that is only compressed
     int64_t Size = -1; // as declared in the archive; -1 when it isn't
-    QDateTime Created;
+    QDateTime Created; // the modification time if the archive stores no other
     QDateTime Modified;
     TKind Kind = File;
     bool IsEncrypted = false;
