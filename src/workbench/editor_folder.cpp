@@ -420,7 +420,7 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     SetMultiSelectedImagesList(selected);
     if (files.contains(ShownFile()) && HasChanged(fView.IO().PictureSource.Holder))
         fWindow.OpenAgain();
-    constexpr int mostNamed = 20;
+    constexpr int mostNamed = 10; // each may take two lines
     if (!failures.isEmpty())
         ShowMessageBox(&fWindow, QMessageBox::Warning, "Workbench",
                        LookupMsgWord(PXMsg_NotAllPicturesCouldBeTurned) + "\n\n" +
