@@ -1,5 +1,6 @@
 #include <QClipboard>
 #include <QColorDialog>
+#include <QDockWidget>
 #include <QEventLoop>
 #include <QListWidget>
 #include <QMenuBar>
@@ -126,6 +127,7 @@ TEST_F(ViewCommands, AKeyThatIsPressedAsADialogOpensIsNoCommandOfTheWindowBelow)
 }
 
 TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
+    QDockWidget panel(&window);
     TPXRichEdit edit(&window);
     edit.resize(300, 50);
     view.resize(300, 200);
@@ -165,16 +167,19 @@ TEST_F(ViewCommands, OfCommandsWithOneKeyThatOfTheFocusedControlRuns) {
     }
     EXPECT_THAT(ran, testing::ElementsAre(&ofText));
 
-    // Neither is a text in a closed panel meant, even if it is larger than the picture.
+    // Neither is a text meant that is hidden or in a panel, even if it is larger than the picture.
     ran.clear();
     ofText.BindTo(&edit);
-    edit.resize(600, 400);
-    edit.hide();
-    Focus(files);
-    TPXAction::UpdateAll();
-    QShortcutEvent key(QKeySequence("Ctrl+O"), 0);
-    QApplication::sendEvent(&ofText, &key);
-    EXPECT_THAT(ran, testing::IsEmpty());
+    for (QWidget* parent : std::vector<QWidget*>{&window, &panel}) {
+        edit.setParent(parent);
+        edit.setVisible(parent == &panel);
+        edit.resize(600, 400);
+        Focus(files);
+        TPXAction::UpdateAll();
+        QShortcutEvent key(QKeySequence("Ctrl+O"), 0);
+        QApplication::sendEvent(&ofText, &key);
+        EXPECT_THAT(ran, testing::IsEmpty());
+    }
 }
 
 TEST_F(ViewCommands, CommandsWithoutOwnerChangeTheirLanguageToo) {

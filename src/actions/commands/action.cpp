@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QCursor>
+#include <QDockWidget>
 #include <QShortcutEvent>
 #include <QToolButton>
 
@@ -20,6 +21,12 @@ bool HoldsFocus(const QWidget& control) {
     return focused && (focused == &control || control.isAncestorOf(focused));
 }
 
+bool IsInPanel(const QWidget* control) {
+    while (control && !qobject_cast<const QDockWidget*>(control))
+        control = control->parentWidget();
+    return control;
+}
+
 // Returns the window that a command belongs to, even if it is in a menu or a hover toolbar.
 QWidget* OwnersWindow(const QObject& action) {
     for (QObject* owner = action.parent(); owner; owner = owner->parent()) {
@@ -31,12 +38,12 @@ QWidget* OwnersWindow(const QObject& action) {
 }
 
 // Returns, of the commands with this key, the one for the focused control. If there is none, for example
-// because a list of files has the focus, it is the one for the largest control, which is the main one of the
-// window. A disabled command keeps the key from other controls: the key for saving a picture must not save
-// the text beside it.
+// because a list of files has the focus, it is the one for the main control of the window: the largest one
+// that isn't in a panel. A disabled command keeps the key from other controls: the key for saving a picture
+// must not save the text beside it.
 TPXAction* ActionForKey(const QKeySequence& key) {
     TPXAction* chosen = nullptr;
-    std::tuple<bool, int64_t, bool> best{false, -1, false};
+    std::tuple<bool, bool, int64_t, bool> best{false, false, -1, false};
     for (const QPointer<TPXAction>& action : TActionList::Instance().Actions()) {
         // Keys work only for commands that are attached to a widget.
         if (!action || !action->shortcuts().contains(key) || action->associatedObjects().isEmpty())
@@ -45,7 +52,8 @@ TPXAction* ActionForKey(const QKeySequence& key) {
         if (!target || !target->isVisible() || !target->isActiveWindow())
             continue;
         const bool isFocused = HoldsFocus(*target);
-        const std::tuple rank(isFocused, isFocused ? 0 : int64_t(target->width()) * target->height(),
+        const std::tuple rank(isFocused, isFocused || !IsInPanel(target),
+                              isFocused ? 0 : int64_t(target->width()) * target->height(),
                               action->isEnabled());
         if (rank > best) {
             best = rank;
