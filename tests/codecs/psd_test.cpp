@@ -219,6 +219,15 @@ TEST_F(Psd, HasItsLargestSideFromItsForm) {
     }
 }
 
+// GIMP reports an error if a nameless layer has no text that is terminated with a zero.
+TEST_F(Psd, NamesOfLayersAreTerminated) {
+    TPXBitmap merged(1, 1, clWhite);
+    TPXImageLayer ground(nullptr, std::make_unique<TPXBitmap>(merged));
+    TMemoryStream stream;
+    PsdWriteStream(stream, merged, fParams, fProgress, {&ground});
+    EXPECT_TRUE(stream.Bytes().contains(QByteArray("8BIMluni\0\0\0\x8\0\0\0\1\0\0", 18)));
+}
+
 TEST_F(Psd, LayersAreWrittenFromCopies) {
     TPXBitmap merged(8, 8, px48RGB, clWhite);
     TPXImageLayer ground(nullptr, std::make_unique<TPXBitmap>(merged));

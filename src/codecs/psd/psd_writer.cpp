@@ -189,14 +189,15 @@ void TPsdWriter::WriteRectangle(const TRect& bounds) {
         WriteBigEndian<int32_t>(fStream, side);
 }
 
-// Returns the block with the full name, or nothing if the short name can be read everywhere.
+// Returns the block with the full name, or nothing if the short name can be read everywhere. GIMP reports an
+// error when a document without names has no such block, or no zero at the end of the name.
 static QByteArray UnicodeName(const QString& name) {
-    if (std::ranges::all_of(name, [](QChar c) { return c.unicode() < 128; }) &&
+    if (!name.isEmpty() && std::ranges::all_of(name, [](QChar c) { return c.unicode() < 128; }) &&
         name.size() <= LongestShortName)
         return {};
     TMemoryStream text;
-    WriteBigEndian<uint32_t>(text, uint32_t(name.size()));
-    for (const QChar character : name)
+    WriteBigEndian<uint32_t>(text, uint32_t(name.size() + 1));
+    for (const QChar character : name + QChar::Null)
         WriteBigEndian<uint16_t>(text, character.unicode());
     const QByteArray bytes = text.Bytes() + QByteArray(-text.Size() & 3, '\0');
     TMemoryStream block;
