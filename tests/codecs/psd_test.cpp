@@ -219,6 +219,33 @@ TEST_F(Psd, HasItsLargestSideFromItsForm) {
     }
 }
 
+TEST_F(Psd, LayersFadeAndDisappearWithTheirGroups) {
+    TPXBitmap merged(1, 1, clWhite);
+    std::vector<std::unique_ptr<TPXImageLayer>> layers;
+    std::vector<TPXLayer*> stack;
+    // The length of a terminated name stands where a group has its kind: 3 for its end, 2 for its start.
+    for (const QString name : {"Ground", "éé", "Within", "é", "Above"}) {
+        layers.push_back(std::make_unique<TPXImageLayer>(nullptr, std::make_unique<TPXBitmap>(merged)));
+        layers.back()->SetName(name);
+        stack.push_back(layers.back().get());
+    }
+    for (const bool isVisible : {true, false}) {
+        stack[2]->SetOpacity(0.8);
+        stack[3]->SetOpacity(0.5);
+        stack[3]->SetVisible(isVisible);
+        TMemoryStream file;
+        PsdWriteStream(file, merged, fParams, fProgress, stack);
+        TMemoryStream grouped;
+        grouped.WriteBytes(QByteArray(file.Bytes()).replace("8BIMluni", "8BIMlsct"));
+        Read(grouped, true);
+        ASSERT_EQ(fLayers.size(), 5);
+        EXPECT_NEAR(fLayers[2]->Opacity(), 0.4, 0.01);
+        EXPECT_EQ(fLayers[2]->Visible(), isVisible);
+        for (const int outside : {0, 4})
+            EXPECT_TRUE(fLayers[outside]->Visible() && fLayers[outside]->Opacity() == 1);
+    }
+}
+
 // GIMP reports an error if a nameless layer has no text that is terminated with a zero.
 TEST_F(Psd, NamesOfLayersAreTerminated) {
     TPXBitmap merged(1, 1, clWhite);

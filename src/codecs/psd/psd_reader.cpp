@@ -37,7 +37,12 @@ struct TLayerRecord {
     uint8_t MaskOutside = 0; // value of the mask outside its rectangle
     QByteArray ShortName;
     QString Name;
+    uint32_t GroupPart = 0;
 };
+
+// A group is stored as an empty layer behind its layers, which has its properties, and another one before
+// them.
+enum : uint32_t { PsdOpenGroup = 1, PsdClosedGroup = 2, PsdGroupEnd = 3 };
 
 // The last unclipped layer, for the layers that are clipped to it. What all its pixels tell is found out
 // once.
@@ -63,7 +68,7 @@ private:
     bool FindLayerCount(int64_t end);
     bool ReadLayers(int count, TPsdLayers& layers, bool isForAlpha);
     bool ReadLayerSection(TPsdLayers* layers, bool loadLayers);
-    std::optional<QString> ReadUnicodeName(int64_t end);
+    void ReadNamedBlocks(TLayerRecord& record, int64_t end);
     TLayerRecord ReadLayerRecord();
     bool IsSelected(const TLayerRecord& record) const;
     void CheckLayers(const std::vector<TLayerRecord>& records) const;
@@ -192,8 +197,8 @@ static TRect ReadRectangle(TStream& stream) {
     return right > left && bottom > top ? TRect{left, top, right, bottom} : TRect{};
 }
 
-// Searches the named blocks at the end of a layer's record for its full name.
-std::optional<QString> TPSDReaderContext::ReadUnicodeName(int64_t end) {
+// Reads the layer's full name and its part in a group from the end of its record.
+void TPSDReaderContext::ReadNamedBlocks(TLayerRecord& record, int64_t end) {
     constexpr int SmallestBlock = 12;
     while (end - fStream.Position() >= SmallestBlock) {
         const QByteArray name = fStream.ReadBytes(8);
@@ -203,16 +208,17 @@ std::optional<QString> TPSDReaderContext::ReadUnicodeName(int64_t end) {
         const int64_t next = fStream.Position() + length;
         if (next > end)
             break;
+        if (name.endsWith("lsct") && length >= 4)
+            record.GroupPart = ReadBigEndian<uint32_t>(fStream);
         if (name.endsWith("luni") && length >= 4) {
             const int64_t count = std::min<int64_t>(ReadBigEndian<uint32_t>(fStream), (length - 4) / 2);
             QString text;
             for (int64_t i = 0; i < count; ++i)
                 text += QChar(ReadBigEndian<uint16_t>(fStream));
-            return text.left(text.indexOf(QChar::Null));
+            record.Name = text.left(text.indexOf(QChar::Null));
         }
         fStream.SetPosition(next);
     }
-    return std::nullopt;
 }
 
 TLayerRecord TPSDReaderContext::ReadLayerRecord() {
@@ -240,7 +246,8 @@ TLayerRecord TPSDReaderContext::ReadLayerRecord() {
         const int nameLength = fStream.ReadValue<uint8_t>();
         record.ShortName = fStream.ReadBytes(nameLength);
         fStream.ReadBytes(-(nameLength + 1) & 3);
-        record.Name = ReadUnicodeName(end).value_or(AnsiToText(record.ShortName));
+        record.Name = AnsiToText(record.ShortName);
+        ReadNamedBlocks(record, end);
     }
     fStream.SetPosition(end);
     return record;
@@ -429,6 +436,22 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
     }
 }
 
+// Groups aren't read, but their layers fade and disappear with them.
+static void ApplyGroups(std::vector<TLayerRecord>& records) {
+    std::vector<const TLayerRecord*> groups;
+    for (auto record = records.rbegin(); record != records.rend(); ++record) {
+        if (record->GroupPart == PsdGroupEnd && !groups.empty())
+            groups.pop_back();
+        if (!groups.empty()) {
+            record->Flags |= groups.back()->Flags & PsdHiddenFlag;
+            if (!record->Clipping) // a clipped layer fades with the one below it
+                record->Opacity = uint8_t(std::lround(record->Opacity * groups.back()->Opacity / 255.0));
+        }
+        if (record->GroupPart == PsdOpenGroup || record->GroupPart == PsdClosedGroup)
+            groups.push_back(&*record);
+    }
+}
+
 // Returns false when the caller wants to stop.
 bool TPSDReaderContext::ReadLayers(int count, TPsdLayers& layers, bool isForAlpha) {
     std::vector<TLayerRecord> records;
@@ -439,6 +462,7 @@ bool TPSDReaderContext::ReadLayers(int count, TPsdLayers& layers, bool isForAlph
             rowCount += IsSelected(record) ? BoundsOf(record, channel).Height() : 0;
     }
     CheckLayers(records);
+    ApplyGroups(records);
     // Reading a layer only for its transparency reports no progress: the merged picture, which follows, does.
     TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
     TRowProgress progress(isForAlpha ? silent : fProgress, rowCount);
