@@ -12,6 +12,7 @@
 #include "platform/controls/guarded_events.h"
 #include "platform/controls/last_window.h"
 #include "platform/graphics/emoji_fonts.h"
+#include "platform/graphics/letter_weight.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -89,6 +90,7 @@ void LibraryStaticInitialize() {
             SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
+            KeepWeightOfLetters();
             KeepEmojiInReach();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)

@@ -9,6 +9,8 @@
 #include <QThread>
 #include <QtEndian>
 
+#include "platform/graphics/letter_weight.h"
+
 namespace pixolan {
 
 namespace {
@@ -116,6 +118,7 @@ void MendNastaliqFonts() {
             if (!font.fontTable("glyf").isEmpty() && MendJoints(positions))
                 QFontDatabase::addApplicationFontFromData(FileOf(font, positions.Bytes()));
         }
+    KeepWeightOfLetters();
 }
 
 }
