@@ -220,7 +220,8 @@ public:
     };
     std::vector<TPart> RenderParts(int page, TSize size, bool withAnnotations) const;
 
-    // Text. Boxes are in page points.
+    // Text. Boxes are in page points. Dots and vowel marks may lie outside them, so a bar that hides a word must
+    // be higher.
     const TPdfText& PageText(int page) const;
     TPdfText TextOf(int page, TPdfTextRange range) const;
     // Turns page points so that the lines run horizontally.
@@ -260,7 +261,7 @@ private:
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        bool IsSideways = false;  // the text runs sideways, as the page is turned
+        bool IsSideways = false;  // the text is upright in the file, but not on the turned page
         bool IsFromRight = false; // some letters are written from right to left
         TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};
@@ -286,7 +287,8 @@ private:
     IPdfDisplay& Display() const;
     // Returns the document that the text of the page is read from, and the page's index there.
     std::pair<IPdfDisplay&, int> TextSource(int page) const;
-    QTransform UserToReading(int page) const; // to the page as the source of its text shows it
+    QTransform UserToReading(int page) const; // from user space of this source to the page as it shows it
+    QTransform ReadToPage(int page) const;    // from there to page points
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order = {});

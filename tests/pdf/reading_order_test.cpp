@@ -75,7 +75,7 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         {"/G 20 Tf (ba) Tj", "אב"},                             // a font without a table
         {"/H 20 Tf -1 0 0 1 100 50 Tm [<05D005D1>] TJ", "אב"}}; // mirror writing, as in scans
     for (const auto& [drawn, words] : cases)
-        for (const char* turn : {"0", "90", "270"}) {
+        for (const char* turn : {"0", "90", "180", "270"}) {
             const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
                              letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
                                        "7 beginbfchar <20> <0020> <6C> <06440627> <6D> <0645>\n<73> <0633>"
@@ -112,27 +112,37 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
 }
 
 TEST_F(PdfReadingOrder, LettersAtDifferentHeightsAreMarkedWhereTheyStand) {
-    TFileStream(file, fmCreate)
-        .WriteBytes(
-            "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
-            "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
-            "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 100] /Contents 4 0 R /Resources"
-            " << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 5 0 R >>"
-            " >> >> >> endobj\n4 0 obj << /Length 70 >> stream\n"
-            "BT /F 20 Tf 50 50 Td (aa) Tj 23 9 Td (aba) Tj 34 -9 Td (a) Tj ET       \nendstream endobj\n"
-            "5 0 obj << /Length 43 >> stream\n1 beginbfrange <61> <62> <05D0> endbfrange \nendstream"
-            " endobj\ntrailer << /Root 1 0 R /Size 6 >>\n%%EOF\n");
-    TPdfDocument document;
-    document.LoadFromFile(file);
-    EXPECT_EQ(document.PageText(0).Text.toStdString(), "אאבאאא");
-    const std::optional<TPdfTextRange> hit = document.Find(0, {"ב"}, 0);
-    ASSERT_TRUE(hit);
-    const TPdfText raised = document.TextOf(0, *hit);
-    ASSERT_EQ(raised.Boxes.size(), 1u);
-    EXPECT_NEAR(raised.Boxes[0].bottom(), 41, 1);
-    EXPECT_NEAR(document.PageText(0).Boxes[0].bottom(), 50, 1);
-    ASSERT_FALSE(document.Objects(0).empty());
-    EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Top, 27, 1);
+    // Both pages look alike, but the second one is stored on its side.
+    for (const auto& [frame, turn] :
+         {std::pair("[0 0 300 100] /Rotate 0", ""), {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm"}}) {
+        SCOPED_TRACE(frame);
+        const QByteArray content =
+            QByteArray(turn) + " BT /F 20 Tf 50 50 Td (aa) Tj 23 9 Td (aba) Tj 34 -9 Td (a) Tj ET";
+        TFileStream(file, fmCreate)
+            .WriteBytes(
+                "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+                "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox " +
+                QByteArray(frame) +
+                " /Contents 4 0 R /Resources"
+                " << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 5 0 R >>"
+                " >> >> >> endobj\n4 0 obj << /Length " +
+                QByteArray::number(content.size()) + " >> stream\n" + content +
+                "\nendstream endobj\n"
+                "5 0 obj << /Length 43 >> stream\n1 beginbfrange <61> <62> <05D0> endbfrange \nendstream"
+                " endobj\ntrailer << /Root 1 0 R /Size 6 >>\n%%EOF\n");
+        TPdfDocument document;
+        document.LoadFromFile(file);
+        EXPECT_EQ(document.PageText(0).Text.toStdString(), "אאבאאא");
+        const std::optional<TPdfTextRange> hit = document.Find(0, {"ב"}, 0);
+        ASSERT_TRUE(hit);
+        const TPdfText raised = document.TextOf(0, *hit);
+        ASSERT_EQ(raised.Boxes.size(), 1u);
+        EXPECT_NEAR(raised.Boxes[0].bottom(), 41, 1);
+        EXPECT_NEAR(document.PageText(0).Boxes[0].bottom(), 50, 1);
+        ASSERT_FALSE(document.Objects(0).empty());
+        EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Top, 27, 1);
+    }
 }
 
 TEST_F(PdfReadingOrder, AWordIsFoundInItsPlaceBehindShapesWithoutLetters) {

@@ -5,6 +5,7 @@
 
 #include "pdf/document/page_space.h"
 #include "pdf/document/reading_order.h"
+#include "pdf/parts/text_blocks.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -62,7 +63,7 @@ QPointF Nearest(QPointF point, const QRectF& box) {
 }
 
 TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
-    const QTransform toPage = UserToPage(page);
+    const QTransform toPage = ReadToPage(page);
     for (QRectF& box : text.Boxes)
         box = toPage.mapRect(box);
     return text;
@@ -74,6 +75,15 @@ const TPdfText& TPdfDocument::PageText(int page) const {
         TPdfText text = Display().Text(page, UserToPage(page));
         known.IsSideways = GetPageRotation(page) % 2 == 1 && RunsDown(InPagePoints(page, text));
         known.IsFromRight = HasLettersFromRight(text.Text);
+        // Words with such letters are torn or told back to front if this is wrong, so the content decides.
+        if (known.IsFromRight && GetPageRotation(page) != 0) {
+            const TPdfTextBlocks content(Structure(), page);
+            const auto isUpright = [](const TPdfTextBlock& block) {
+                return block.Style.Baseline.m22() > std::abs(block.Style.Baseline.m21());
+            };
+            if (const auto& blocks = content.Blocks(); !blocks.empty())
+                known.IsSideways = 2 * std::ranges::count_if(blocks, isUpright) > std::ssize(blocks);
+        }
         const auto [source, index] = TextSource(page);
         if (known.IsFromRight)
             std::tie(text, known.Order) = ReadWithStandIns(source, index, 1, UserToReading(page), text.Text);
@@ -90,10 +100,17 @@ QTransform TPdfDocument::PageToReading(int page) const {
 }
 
 QTransform TPdfDocument::UserToReading(int page) const {
+    const TPage& known = Page(page);
     TPdfPageFrame frame = Structure().Frame(page);
-    if (Page(page).IsSideways)
+    if (known.IsFromRight && !known.IsSideways)
+        frame.Box = QTransform().rotate(-90 * frame.Quarters).mapRect(frame.Box);
+    if (known.IsFromRight || known.IsSideways)
         frame.Quarters = 0;
     return pixolan::UserToPage(frame);
+}
+
+QTransform TPdfDocument::ReadToPage(int page) const {
+    return Page(page).IsSideways ? UserToPage(page) : UserToReading(page);
 }
 
 TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
@@ -137,7 +154,7 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
     if (box == text.Boxes.front() && read.y() < line.top() - line.height())
         return 0;
     const auto [source, index] = TextSource(page);
-    const QTransform toReading = UserToReading(page), toUser = UserToPage(page).inverted();
+    const QTransform toReading = UserToReading(page), toUser = ReadToPage(page).inverted();
     TPdfText first;
     for (int i = 0; first.Text.trimmed().isEmpty() && i < text.Text.size(); ++i)
         first = InPagePoints(page, source.Text(index, toReading, i, 1));

@@ -29,20 +29,21 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
             unknown.push_back(block.Alone);
     if (!unknown.empty()) {
         const QString shown = PageText(page).Text;
-        const bool isFromRight = HasLettersFromRight(shown);
-        const auto variants =
-            Engine<IPdfDisplayEngine>().Open(Structure().WriteVariants(page, unknown, true, isFromRight), {});
-        const QTransform toShown = pixolan::UserToPage({Structure().Frame(page).Box});
-        for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i)
-            known.BlockTexts.insert(
-                unknown[size_t(i)],
-                isFromRight ? ReadWithStandIns(*variants, i, int(unknown.size()), toShown, shown).first
-                            : variants->Text(i, toShown));
+        const bool isFromRight = known.IsFromRight;
+        const auto variants = Engine<IPdfDisplayEngine>().Open(
+            Structure().WriteVariants(page, unknown, known.IsSideways, isFromRight), {});
+        const QTransform toReading = UserToReading(page);
+        for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i) {
+            const TPdfText text =
+                isFromRight ? ReadWithStandIns(*variants, i, int(unknown.size()), toReading, shown).first
+                            : variants->Text(i, toReading);
+            known.BlockTexts.insert(unknown[size_t(i)], InPagePoints(page, text));
+        }
     }
     std::vector<TPdfObject> objects;
     for (size_t i = 0; i < content.Blocks().size(); ++i) {
         const TPdfTextBlock& block = content.Blocks()[i];
-        const TPdfText text = InPagePoints(page, known.BlockTexts.value(block.Alone));
+        const TPdfText text = known.BlockTexts.value(block.Alone);
         TPdfObject object;
         object.fDocument = this;
         object.fPage = page;

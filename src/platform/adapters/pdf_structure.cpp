@@ -386,13 +386,16 @@ public:
             std::vector<QByteArray> shown = contents.empty() ? std::vector{own.Bytes} : contents;
             if (usesStandIns)
                 shown = UseStandIns(variants.fPdf, Key(resources, "/Font"), shown);
+            const int quarters = upright ? 0 : frame.Quarters;
+            const QTransform turn = QTransform().rotate(usesStandIns ? -90 * quarters : 0);
             for (const QByteArray& content : shown) {
                 const TObject variant = TObject::newDictionary(
                     {{"/Type", TObject::newName("/Page")},
-                     {"/MediaBox", NewBox(frame.Box)},
-                     {"/Rotate", TObject::newInteger(upright ? 0 : 90 * frame.Quarters)},
+                     {"/MediaBox", NewBox(turn.mapRect(frame.Box))},
+                     {"/Rotate", TObject::newInteger(usesStandIns ? 0 : 90 * quarters)},
                      {"/Resources", resources},
-                     {"/Contents", variants.fPdf.newStream(content.toStdString())}});
+                     {"/Contents",
+                      variants.fPdf.newStream(MatrixOf(turn).unparse() + " cm\n" + content.toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
             return variants.Write();

@@ -212,6 +212,8 @@ public:
     // (see `StandInFor`), each line is told from left to right. Readers have orders of their own for a line
     // with letters that are written from right to left. Letters at different heights, which readers take for
     // lines, are put on one height. Copies with their true heights then follow behind all others.
+    // Readers also take lines apart that run up or down before their page is turned. So with stand-ins the
+    // content is turned, and not the page.
     virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
                                      bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.

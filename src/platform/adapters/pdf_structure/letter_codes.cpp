@@ -59,7 +59,7 @@ TLetterTable ReadTable(const QByteArray& table) {
                 if (next.isEmpty())
                     continue;
                 letters.try_emplace(ushort(shape), next);
-                next.back() = QChar(next.back().unicode() + 1);
+                next.back() = QChar(ushort(next.back().unicode() + 1));
             }
         }
     }

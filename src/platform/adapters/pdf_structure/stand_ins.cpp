@@ -67,11 +67,7 @@ public:
     // shape of the same letter.
     std::string Levelling(const std::string& operation, const std::vector<double>& numbers,
                           bool isBehindMark) {
-        if (operation == "cm" && numbers.size() == 6) {
-            fIsTurned = fIsTurned || numbers[1] != 0;
-        } else if (operation == "Q") {
-            fIsTurned = false;
-        } else if (operation == "Tf" && !numbers.empty()) {
+        if (operation == "Tf" && !numbers.empty()) {
             fSize = numbers.back();
         } else if (operation == "BT") {
             fLast = {};
@@ -79,7 +75,7 @@ public:
         }
         const bool isPlace = operation == "Tm" && numbers.size() == 6,
                    isStep = (operation == "Td" || operation == "TD") && numbers.size() == 2;
-        if (fIsTurned || !(isPlace || isStep))
+        if (!isPlace && !isStep)
             return {};
         if (!isBehindMark)
             fLetter = fLast;
@@ -101,6 +97,8 @@ public:
 private:
     // Letters that are further apart belong to other lines or columns.
     bool IsOnLine(double size) const {
+        if (!std::isnormal(size))
+            return false;
         const QPointF step = (fLast.Place - fLetter.Place) / size;
         return std::abs(step.x()) < 2 && step.y() < 0.9 && (fLast.Place.y() - fLetter.Line) / size > -0.7;
     }
@@ -112,7 +110,6 @@ private:
     TShape fLast, fLetter; // the last shape, and the last one of the letter before
     double fScale = 0;     // of the text's matrix, in which places are; 0 before the first shape
     double fSize = 0;      // of the font
-    bool fIsTurned = false;
     bool fHasRises = false;
 };
 
