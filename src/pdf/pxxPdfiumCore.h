@@ -220,8 +220,8 @@ public:
     };
     std::vector<TPart> RenderParts(int page, TSize size, bool withAnnotations) const;
 
-    // Text. Boxes are in page points. Dots and vowel marks may lie outside them, so a bar that hides a word must
-    // be higher.
+    // Text. Boxes are in page points. Dots and vowel marks may lie outside them, so a bar that hides a word
+    // must be higher.
     const TPdfText& PageText(int page) const;
     TPdfText TextOf(int page, TPdfTextRange range) const;
     // Turns page points so that the lines run horizontally.
