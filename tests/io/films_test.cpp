@@ -1,3 +1,5 @@
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include <QElapsedTimer>
@@ -229,6 +231,24 @@ TEST_F(Films, WrongTimesInTheMiddleMoveNoOtherPicture) {
     for (int frame = 45; frame >= 0; frame -= 5) {
         ASSERT_TRUE(io.LoadFromMediaFile(frame));
         EXPECT_EQ(NumberShown(picture), frame);
+    }
+}
+
+// Their times only tell when pictures are decoded, or belong to other pictures.
+TEST_F(Films, CopiedFromAVIFilesLoseNoPicturesOnTheWay) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -c:v libx264 -x264opts bframes=3:b-adapt=0 x264.avi
+        ffmpeg -v error -i x264.avi -c copy x264.mp4
+        ffmpeg -v error -i %1 -an -c:v libxvid -bf 2 packed.avi # with two pictures in some packets
+        ffmpeg -v error -fflags +genpts -i packed.avi -c copy packed.mkv)")
+                             .arg(Film("h264.mp4")));
+    for (const char* name : {"x264.mp4", "packed.mkv"}) {
+        std::set<int> numbers;
+        for (int frame = 0, count = io.OpenMediaFile(folder.filePath(name)); frame < count; ++frame) {
+            ASSERT_TRUE(io.LoadFromMediaFile(frame));
+            numbers.insert(NumberShown(picture));
+        }
+        EXPECT_GE(numbers.size(), 46u) << name; // the first and the last ones may be missing
     }
 }
 

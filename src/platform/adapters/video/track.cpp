@@ -43,6 +43,7 @@ void TTrack::Restart(bool atBeginning) {
         avcodec_flush_buffers(fDecoder.get());
     fResampler.reset();
     fAwaitsKey = !atBeginning && fParameters->codec_type == AVMEDIA_TYPE_VIDEO;
+    fLastStamp = AV_NOPTS_VALUE;
     fNextTime = atBeginning ? std::optional<TMediaTime>(0) : std::nullopt;
 }
 
@@ -69,6 +70,9 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
                            .Bytes = QByteArray(reinterpret_cast<const char*>(packet->data), packet->size)});
         return;
     }
+    // Where an MPEG-4 film has two pictures in one packet, the times of its packets belong to other pictures.
+    if (packet && packet->pts != AV_NOPTS_VALUE && fParameters->codec_id != AV_CODEC_ID_MPEG4)
+        fTellsOrder |= packet->pts < std::exchange(fLastStamp, packet->pts);
     // Errors are ignored, as a damaged packet only costs its own picture. Others may wait behind it.
     avcodec_send_packet(fDecoder.get(), packet);
     for (int result = 0; result == 0 || result == AVERROR_INVALIDDATA;) {
@@ -80,9 +84,10 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
 }
 
 void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) {
-    // The library's best guess doesn't trust any time after some wrong ones, as joined films have.
-    if (const auto time =
-            ToMediaTime(frame->pts != AV_NOPTS_VALUE ? frame->pts : frame->best_effort_timestamp, fUnit))
+    // The library's best guess doesn't trust any time after some wrong ones, as joined films have. But it is
+    // needed for films that were copied from AVI files, whose times only tell when pictures are decoded.
+    const bool isSure = fTellsOrder && frame->pts != AV_NOPTS_VALUE;
+    if (const auto time = ToMediaTime(isSure ? frame->pts : frame->best_effort_timestamp, fUnit))
         fNextTime = time;
     if (!fNextTime)
         return;

@@ -45,6 +45,8 @@ private:
     std::shared_ptr<TScaler> fScaler = std::make_shared<TScaler>();
     TOwned<SwrContext> fResampler;
     bool fAwaitsKey = false;
+    int64_t fLastStamp = AV_NOPTS_VALUE; // of the last packet since a jump
+    bool fTellsOrder = false;            // whether some pictures are stored after others that are shown later
     std::optional<TMediaTime> fNextTime = 0; // for frames without a time
 };
 
