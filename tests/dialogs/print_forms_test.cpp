@@ -271,6 +271,7 @@ TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
         if (!open || !open->isVisible())
             return;
         proposed = open->findChild<QLineEdit*>("filename")->text();
+        EXPECT_FALSE(open->findChild<QWidget*>("copies")->isEnabled()) << "for a file";
         open->reject();
     });
     user.start(1);

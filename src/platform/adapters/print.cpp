@@ -91,6 +91,12 @@ private:
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
+        // Files get one copy of each page, in the usual order.
+        auto* outputs = dialog.findChild<QComboBox*>("printers");
+        if (auto* copies = dialog.findChild<QWidget*>("copies"); copies && outputs)
+            QObject::connect(
+                outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
+                [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;
@@ -111,8 +117,8 @@ private:
         if (!before.OutputFile.isEmpty())
             QMetaObject::invokeMethod(
                 &dialog,
-                [&dialog] {
-                    if (auto* outputs = dialog.findChild<QComboBox*>("printers"))
+                [outputs] {
+                    if (outputs)
                         outputs->setCurrentIndex(outputs->count() - 1);
                 },
                 Qt::QueuedConnection);
