@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include <QPainterPath>
+#include <QThread>
 
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/paper_painting.h"
@@ -394,9 +395,12 @@ void TCanvas::DrawImage(const TRect& dest, const QImage& image, const TRect& sou
         return;
     TPainting painting(*this, dest.ToQt());
     painting->setCompositionMode(ToQt(fCopyMode));
-    if (TakesOnlyOutlines(*painting)) { // Qt leaves a picture out when there is no memory for its copies
+    if (TakesOnlyOutlines(*painting)) {
+        // With too little memory, Qt leaves the picture out, or waits forever for a thread that can't start.
+        constexpr int64_t bytesPerThread = 8 << 20;
         const int64_t bytesPerPixel = image.depth() == 1 ? 1 : 16;
-        RequireMemory(bytesPerPixel * sourceRect.Width() * sourceRect.Height());
+        RequireMemory(bytesPerPixel * sourceRect.Width() * sourceRect.Height() +
+                      bytesPerThread * QThread::idealThreadCount());
     }
     painting->drawImage(dest.ToQt(), Opaque(image), sourceRect.ToQt());
 }
