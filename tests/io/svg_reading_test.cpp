@@ -300,7 +300,8 @@ TEST(SvgReading, HostileDocumentsEnd) {
         {"</rect>", false},
         {hugeLetters + "</g>", true},
         {"<text y='20'>" + QString("wide words ").repeated(20000) + "</text>", true},
-        {"<text y='20'>a" + QString(400'000, QChar(0x301)) + "</text>", true}, // accents on one letter
+        // Signs on one letter; each of them takes two characters.
+        {"<text y='20'>a" + QString("\U0001D167").repeated(400'000) + "</text>", true},
         {"<style>" + QString(".a{fill:red}").repeated(64) + "</style><defs><g id='a' class='" +
              QString("a ").repeated(990) + "'/><g id='b'>" + QString("<use href='#a'/>").repeated(100) +
              "</g></defs>" + QString("<use href='#b'/>").repeated(400),

@@ -515,6 +515,9 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         "<path transform='translate(-9 30)' fill='teal' stroke='red' stroke-width='5' "
         "stroke-dasharray='9 4' opacity='.5' d='M0 0V30" +
         QByteArray("l.01 0").repeated(6000) + "V5z'/>";
+    const QByteArray fineLines = "<path transform='scale(4 .5)' fill='none' stroke='red' stroke-width='.1' "
+                                 "d='M3 9L20 180L3 9L20 90L9 9" +
+                                 QByteArray("l.001 0").repeated(6000) + "'/>";
     const std::pair<const char*, int> cases[] = {
         {"<rect x='10.5' y='20.3' width='50.2' height='30.9' fill='teal'/>", 0},
         {"<rect x='10.3' y='20.3' width='50' height='30' rx='9' fill='teal' stroke='red' stroke-width='4'/>",
@@ -571,6 +574,7 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
          1},
         {"<g shape-rendering='crispEdges'><path d='M10 20V80' stroke='red' stroke-width='2'/></g>", 0},
         {manyPoints.constData(), 1},
+        {fineLines.constData(), 1},
         {"<g transform='translate(10 10) scale(.5)'><svg width='99' height='99' viewBox='0 0 50 50'>"
          "<rect width='90' height='90' fill='url(#g)'/></svg></g>",
          1}};

@@ -232,19 +232,45 @@ bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& cont
     return DrawSVGTag(*painting, tag, context);
 }
 
-QImage PictureOfSVGFigure(const TSVGOutline& figure, const QRectF& page, QPoint& place) {
-    const QPainterPath path = FormattedPath(figure.Path.Points, figure.Path.Formats);
-    const QRect area = (CoveredBy(path, figure.Style) & page).toAlignedRect();
+QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page, QPoint& place) {
+    QRectF covered;
+    bool hasLine = false;
+    std::vector<std::pair<QPainterPath, TSVGShapeStyle>> figures;
+    // A pen would draw fine lines too wide, and wouldn't be stretched with its line.
+    for (const auto part : {TSVGContext::Filling, TSVGContext::PaintedOutline}) {
+        context.Part = part;
+        TSVGOutline figure;
+        if (!ReadSVGFigure(tag, context, figure) || !figure.Style.IsFilled())
+            continue;
+        figures.emplace_back(FormattedPath(figure.Path.Points, figure.Path.Formats), figure.Style);
+        covered |= CoveredBy(figures.back().first, figure.Style);
+        hasLine = part == TSVGContext::PaintedOutline;
+    }
+    const QRect area = (covered & page).toAlignedRect();
     place = area.topLeft();
     QImage image(area.size(), QImage::Format_ARGB32_Premultiplied);
     if (image.isNull())
         return image;
     image.fill(Qt::transparent);
-    QPainter painter(&image);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.setWindow(area);
-    DrawFigure(painter, path, figure.Style, {});
-    painter.end();
+    // The painter adds up what lines cover in a pixel, also where they lie upon each other. So it gets
+    // smaller pixels for them, a strip at a time.
+    constexpr int finePixels = 1 << 24;
+    const int finer = hasLine ? 3 : 1;
+    const int rows = std::clamp(finePixels / (finer * finer * area.width()), 1, area.height());
+    QImage strip(finer * area.width(), finer * rows, QImage::Format_ARGB32_Premultiplied);
+    QPainter whole(&image);
+    for (int top = 0; top < area.height(); top += rows) {
+        strip.fill(Qt::transparent);
+        QPainter painter(&strip);
+        painter.setRenderHint(QPainter::Antialiasing);
+        const QTransform placed(finer, 0, 0, finer, -finer * area.left(), -finer * (area.top() + top));
+        for (const auto& [figure, style] : figures)
+            DrawFigure(painter, placed.map(figure), style, {});
+        painter.end();
+        whole.drawImage(0, top,
+                        strip.scaled(area.width(), rows, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    }
+    whole.end();
     return std::move(image).convertToFormat(QImage::Format_ARGB32);
 }
 

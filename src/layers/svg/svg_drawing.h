@@ -16,8 +16,9 @@ namespace pixolan {
 bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& context);
 bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context);
 
-// Returns a picture of the figure, as far as it lies on the page, and sets the place of its corner.
-QImage PictureOfSVGFigure(const TSVGOutline& figure, const QRectF& page, QPoint& place);
+// Returns a picture of the figure without its opacity, as far as it lies on the page, and sets the place of
+// its corner.
+QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page, QPoint& place);
 
 // Returns true if the tag is an opaque picture of the size `pixels` that fills the page, which is drawn
 // smaller. The picture can then be used as it is.

@@ -299,7 +299,7 @@ static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context,
     TSVGContext asWritten = context;
     asWritten.Part = TSVGContext::Outline;
     asWritten.Transform = asWritten.RaisesThinLines = false;
-    if (!ReadSVGFigure(tag, asWritten, outline))
+    if (!ReadSVGFigure(tag, asWritten, outline) || !outline.Style.IsOutlined())
         return false;
     // The stroker needs sizes of at least some pixels.
     const QTransform placed = TTagReader(tag, context).Transform;
@@ -350,7 +350,7 @@ bool ReadSVGFigure(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline
     constexpr double dotInWidths = 0.002;
     if (outline.Style.IsOutlined() && outline.Style.Caps != Qt::FlatCap)
         LengthenDots(outline.Path, dotInWidths * outline.Style.StrokeWidth);
-    constexpr double mostDashes = 5000;
+    const double mostDashes = std::max(5000.0, 5.0 * double(outline.Path.Points.size()));
     QList<qreal>& dashes = outline.Style.Dashes;
     if (!dashes.isEmpty() && FormattedPath(outline.Path.Points, outline.Path.Formats).length() >
                                  mostDashes * std::accumulate(dashes.begin(), dashes.end(), 0.0))
@@ -445,10 +445,10 @@ QString SVGBlanks(QStringView text, const TSVGStyle& style) {
     constexpr int mostMarks = 100; // the time to place them grows with the square of their number
     int marks = 0;
     QString shown;
-    for (QChar c : text) {
-        marks = c.isMark() ? marks + 1 : 0;
-        if (marks <= mostMarks && (c > u' ' || style.KeepsBlanks() || !shown.endsWith(u' ')))
-            shown += c > u' ' ? c : u' ';
+    for (char32_t c : text.toUcs4()) {
+        marks = QChar::isMark(c) ? marks + 1 : 0;
+        if (marks <= mostMarks && (c > U' ' || style.KeepsBlanks() || !shown.endsWith(u' ')))
+            shown += QStringView(QChar::fromUcs4(std::max(c, U' ')));
     }
     return shown;
 }

@@ -168,8 +168,10 @@ void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
         CountPainting(*outline);
     if (outline && outline->HasTooManyPoints(tag.TagType)) {
         QPoint place;
-        const QImage picture = PictureOfSVGFigure(*outline, fPage, place);
-        return TakePicture(picture, place, {tag.Title, tag.Link, tag.BlendMode});
+        const QImage picture = PictureOfSVGFigure(tag, context, fPage, place);
+        BeginGroup({outline->Style.Opacity, tag.BlendMode});
+        TakePicture(picture, place, {tag.Title, tag.Link});
+        return EndGroup();
     }
     const bool isPainted = outline && NeedsPaintedOutline(*outline, tag.TagType);
     if (!outline || !outline->Style.IsOutlined() ||
