@@ -252,6 +252,19 @@ TEST_F(Films, CopiedFromAVIFilesLoseNoPicturesOnTheWay) {
     }
 }
 
+// Newer versions of ffmpeg let copied films count the ticks of a fast clock.
+TEST_F(Films, APauseInACopiedAVIFileRepeatsOnlyThePictureBeforeIt) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -vf "select='not(between(n,20,29))'" -fps_mode vfr -c:v libx264 -bf 0 pause.mp4
+        ffmpeg -v error -i pause.mp4 -c copy -copytb 1 pause.avi)")
+                             .arg(Film("h264.mp4")));
+    ASSERT_EQ(io.OpenMediaFile(folder.filePath("pause.avi")), 50);
+    for (int frame = 0; frame < 50; ++frame) {
+        ASSERT_TRUE(io.LoadFromMediaFile(frame));
+        EXPECT_EQ(NumberShown(picture), frame >= 20 && frame < 30 ? 19 : frame);
+    }
+}
+
 // Reading the pictures would take long on a slow disk or over a network.
 TEST_F(Films, WithAnUnevenRateAreOpenedWithoutReadingTheirPictures) {
     Shell(folder.path(), QString(R"(

@@ -67,18 +67,23 @@ static bool CountsFields(AVStream& stream) {
 }
 
 // An AVI film counts all frames, also empty ones that only repeat the picture before them. Programs that copy
-// films may count the ticks of another clock instead, and put a picture at some of them.
+// films may count the ticks of another clock instead, and put a picture at some of them. The film then has
+// the mean rate of its pictures, or if they are uneven, the rate of the two that are nearest to each other.
 static AVRational FrameRateOfAVI(AVStream& stream) {
     constexpr double FastestFilm = 300;
-    const AVRational frames = av_inv_q(stream.time_base);
+    const AVRational ticks = av_inv_q(stream.time_base);
     const int last = avformat_index_get_entries_count(&stream) - 1;
-    if (last > 0 && av_q2d(frames) > FastestFilm) {
-        const int64_t tick = avformat_index_get_entry(&stream, last)->timestamp;
-        const AVRational mean = av_d2q(last * av_q2d(frames) / double(std::max<int64_t>(tick, 1)), INT_MAX);
-        if (IsIndexEven(stream, {mean.num, mean.den}))
-            return mean;
-    }
-    return av_div_q(frames, {CountsFields(stream) ? 2 : 1, 1});
+    if (last <= 0 || av_q2d(ticks) <= FastestFilm)
+        return av_div_q(ticks, {CountsFields(stream) ? 2 : 1, 1});
+    const auto tickOf = [&](int entry) { return avformat_index_get_entry(&stream, entry)->timestamp; };
+    const AVRational mean =
+        av_d2q(last * av_q2d(ticks) / double(std::max<int64_t>(tickOf(last), 1)), INT_MAX);
+    if (IsIndexEven(stream, {mean.num, mean.den}))
+        return mean;
+    int64_t shortest = INT_MAX;
+    for (int i = 1; i <= last; ++i)
+        shortest = std::min(shortest, tickOf(i) - tickOf(i - 1));
+    return av_div_q(ticks, {int(std::max<int64_t>(shortest, 1)), 1});
 }
 
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
