@@ -12,7 +12,6 @@
 #include "platform/controls/guarded_events.h"
 #include "platform/controls/last_window.h"
 #include "platform/graphics/emoji_fonts.h"
-#include "platform/graphics/letter_weight.h"
 #include "platform/text/questions.h"
 
 namespace pixolan {
@@ -90,7 +89,6 @@ void LibraryStaticInitialize() {
             SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
-            KeepWeightOfLetters();
             KeepEmojiInReach();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)

@@ -115,23 +115,6 @@ TEST(Letters, OfPlainTextAreWholeToo) {
     }
 }
 
-TEST(Letters, AreAsThickInSmallSizes) {
-    if (!QFontDatabase::families().contains("Noto Sans CJK JP"))
-        GTEST_SKIP() << "the font isn't installed";
-    const auto inkOfSize = [](int pixels) {
-        TPXTextLayer layer(nullptr);
-        TFont font;
-        font.SetName("Noto Sans CJK JP");
-        font.SetHeight(-pixels);
-        layer.SetFont(font);
-        layer.SetEnableFormatting(true);
-        layer.SetRichText("日本語");
-        layer.SizeToText();
-        return double(InkOfLook(*LookOf(layer, nullptr, {1, 1}, {}))) / (pixels * pixels);
-    };
-    EXPECT_NEAR(inkOfSize(12) / inkOfSize(120), 1, 0.05);
-}
-
 TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {
     TWriting writing{"DejaVu Sans", false, "VIET"};
     const auto plain = LayerOf(writing, true);

@@ -13,7 +13,6 @@
 #include "layers/rich_text/decorations.h"
 #include "layers/rtf/rtf.h"
 #include "platform/graphics/joined_words.h"
-#include "platform/graphics/letter_weight.h"
 #include "platform/graphics/paper_painting.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
@@ -97,7 +96,6 @@ QString WithoutStructure(QString text) {
 }
 
 TPXRichText::TPXRichText() {
-    KeepWeightOfLetters();
     static TLayoutDevice device;
     fDocument->setUndoRedoEnabled(false);
     fDocument->setDefaultFont(ToQFont(TFont()));

@@ -9,8 +9,6 @@
 #include <QThread>
 #include <QtEndian>
 
-#include "platform/graphics/letter_weight.h"
-
 namespace pixolan {
 
 namespace {
@@ -118,7 +116,6 @@ void MendNastaliqFonts() {
             if (!font.fontTable("glyf").isEmpty() && MendJoints(positions))
                 QFontDatabase::addApplicationFontFromData(FileOf(font, positions.Bytes()));
         }
-    KeepWeightOfLetters();
 }
 
 }
