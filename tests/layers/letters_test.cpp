@@ -267,6 +267,13 @@ TEST(Letters, OfNastaliqClimb) {
     EXPECT_LT(ink.bottom() - baseline, (baseline - ink.top()) / 2) << "only dots and bows lie lower";
 }
 
+TEST(Letters, HaveTheirAccentsRightAboveThem) {
+    const QFont font("DejaVu Sans", 30);
+    const double height = TTextLayout("\u00F3", font).Ink().height(); // a single letter with its accent
+    for (const QString letter : {"x\u0302", "а\u0301", "v\u030C", "ɔ\u0300"})
+        EXPECT_LT(TTextLayout(letter, font).Ink().height(), height * 1.1) << letter.toStdString();
+}
+
 // The editor covers the layer, so its letters have to be as whole, and in the same place.
 TEST(Letters, StayWhereTheyAreWhenTheyAreEdited) {
     for (const int zoom : {100, 83, 200}) {

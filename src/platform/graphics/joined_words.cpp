@@ -4,12 +4,13 @@
 #include <vector>
 
 #include <QGlyphRun>
+#include <QHash>
 #include <QRawFont>
 #include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextDocument>
 
-#include "platform/graphics/nastaliq_fonts.h"
+#include "platform/graphics/font_joints.h"
 
 namespace pixolan {
 
@@ -53,25 +54,33 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
                                              const QRegularExpression& pattern, bool areAlike,
                                              const QString& typical = {}) {
     QList<QTextLayout::FormatRange> words;
+    QHash<QString, QTextCharFormat> formats; // of each different word, as texts have many of the same
     QString letters = typical;
     for (const QRegularExpressionMatch& word : pattern.globalMatch(text)) {
         words.push_back({int(word.capturedStart()), int(word.capturedLength()), {}});
-        letters += word.captured();
+        if (!formats.contains(word.captured())) {
+            formats[word.captured()] = {};
+            letters += word.captured();
+        }
     }
-    if (words.isEmpty() || UsedFonts(letters, font).size() < 2)
+    if (words.isEmpty())
+        return words;
+    MendFontJoints();
+    if (UsedFonts(letters, font).size() < 2)
         return {};
     const QString common = areAlike ? FontOfAll(letters, font) : QString();
-    for (QTextLayout::FormatRange& word : words) {
-        const QString family =
-            common.isEmpty() ? FontOfAll(typical + text.mid(word.start, word.length), font) : common;
+    for (auto [word, format] : formats.asKeyValueRange()) {
+        const QString family = common.isEmpty() ? FontOfAll(typical + word, font) : common;
         if (family.isEmpty())
             continue;
-        word.format.setFontFamilies(QStringList(family) + font.families());
+        format.setFontFamilies(QStringList(family) + font.families());
         // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
-        word.format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
+        format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
         // Behind Hindi letters, Qt finds a font without such letters only if it is loaded already.
-        QRawFont::fromFont(word.format.font().resolve(font));
+        QRawFont::fromFont(format.font().resolve(font));
     }
+    for (QTextLayout::FormatRange& word : words)
+        word.format = formats[text.mid(word.start, word.length)];
     words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
     return words;
 }
@@ -97,8 +106,6 @@ QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QF
         R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
     // Common fonts have faces, too, but without colours. Only fonts with colours have those of skins.
     static const QString skin = QStringLiteral("\U0001F3FD");
-    if (text.contains(joined))
-        MendNastaliqFonts();
     return FontsOfWords(text, font, joined, true) + FontsOfWords(text, font, marked, false) +
            FontsOfWords(text, font, emoji, true, skin);
 }

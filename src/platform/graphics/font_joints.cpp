@@ -1,4 +1,4 @@
-#include "platform/graphics/nastaliq_fonts.h"
+#include "platform/graphics/font_joints.h"
 
 #include <utility>
 #include <vector>
@@ -6,6 +6,7 @@
 #include <QFontDatabase>
 #include <QGuiApplication>
 #include <QRawFont>
+#include <QRegularExpression>
 #include <QThread>
 #include <QtEndian>
 
@@ -34,13 +35,13 @@ private:
     QByteArray fBytes;
 };
 
-// Takes the points of the outlines out of one table of joints. A joint in format 2 is one in format 1 with
-// the number of a point behind it. Returns whether there were any.
-bool MendJoints(TFontTable& positions, int64_t table) {
+// Takes the points of the outlines out of `count` joints of a table. `list` has the place of a joint in each
+// `step` bytes. A joint in format 2 is one in format 1 with the number of a point behind it. Returns whether
+// there were any.
+bool MendJoints(TFontTable& positions, int64_t table, int64_t list, int64_t count, int step = 2) {
     bool isMended = false;
-    const int joints = 2 * positions.Short(table + 4); // each letter has one at either side
-    for (int i = 0; i < joints; ++i)
-        if (const int joint = positions.Short(table + 6 + 2 * i);
+    for (int64_t i = 0; i < count; ++i)
+        if (const int joint = positions.Short(list + step * i);
             joint > 0 && positions.Short(table + joint) == 2) {
             positions.SetShort(table + joint, 1);
             isMended = true;
@@ -48,8 +49,16 @@ bool MendJoints(TFontTable& positions, int64_t table) {
     return isMended;
 }
 
+// Each letter has a joint for each of the `classes` of accents.
+bool MendAccents(TFontTable& positions, int64_t table) {
+    const int64_t classes = positions.Short(table + 6);
+    const int64_t accents = table + positions.Short(table + 8), letters = table + positions.Short(table + 10);
+    const bool isMended = MendJoints(positions, accents, accents + 4, positions.Short(accents), 4);
+    return MendJoints(positions, letters, letters + 2, classes * positions.Short(letters)) || isMended;
+}
+
 bool MendJoints(TFontTable& positions) {
-    constexpr int Joints = 3, Far = 9; // kinds of lookups; the second leads to a table of any kind
+    constexpr int Joints = 3, Accents = 4, Far = 9; // kinds of lookups; the last leads to a table of any kind
     bool isMended = false;
     const int64_t lookups = positions.Short(8);
     for (int i = 0; i < positions.Short(lookups); ++i) {
@@ -62,7 +71,9 @@ bool MendJoints(TFontTable& positions) {
                 table += positions.Long(table + 4);
             }
             if (kind == Joints)
-                isMended |= MendJoints(positions, table);
+                isMended |= MendJoints(positions, table, table + 6, 2 * positions.Short(table + 4));
+            if (kind == Accents)
+                isMended |= MendAccents(positions, table);
         }
     }
     return isMended;
@@ -102,14 +113,14 @@ QByteArray FileOf(const QRawFont& font, const QByteArray& positions) {
 
 }
 
-void MendNastaliqFonts() {
+void MendFontJoints() {
     const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance());
     if (!program || program->thread() != QThread::currentThread())
         return;
     static bool isDone = false; // set first, as texts are laid out anew when fonts change
     if (std::exchange(isDone, true))
         return;
-    for (const QString& family : QFontDatabase::families().filter("Nasta"))
+    for (const QString& family : QFontDatabase::families().filter(QRegularExpression("Nasta|DejaVu")))
         for (const QString& style : QFontDatabase::styles(family)) {
             const QRawFont font = QRawFont::fromFont(QFontDatabase::font(family, style, 12));
             TFontTable positions(font.fontTable("GPOS"));

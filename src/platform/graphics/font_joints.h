@@ -1,0 +1,13 @@
+// Fonts tell where an accent stands on its letter, and where the letters of Nastaliq join, the usual hand of
+// Urdu, in which each word climbs from its last letter to its first.
+#pragma once
+
+namespace pixolan {
+
+// Qt draws accents far above their letters, and Nastaliq letters upon each other, if the font names points of
+// their outlines as the places where they join. The first call replaces the common fonts that do so, for this
+// program, by copies that name only the coordinates. It takes some hundredths of a second, so it comes with
+// the first letters that need it. Other threads than that of the GUI do nothing.
+void MendFontJoints();
+
+}
