@@ -91,12 +91,15 @@ private:
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
-        // Files get one copy of each page, in the usual order.
+        // Only a spooler makes copies and changes the order. The setup also leaves the choice of pages to it.
         auto* outputs = dialog.findChild<QComboBox*>("printers");
-        if (auto* copies = dialog.findChild<QWidget*>("copies"); copies && outputs)
-            QObject::connect(
-                outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
-                [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
+        const bool asksForPages = dialog.testOption(QPrintDialog::PrintPageRange);
+        auto* choice = dialog.findChild<QWidget*>(asksForPages ? "copies" : "gbPrintRange");
+        if (outputs && choice)
+            QObject::connect(outputs, &QComboBox::currentIndexChanged, choice->parentWidget(), [=](int index) {
+                const bool isFile = index == outputs->count() - 1;
+                choice->parentWidget()->setDisabled(isFile);
+            });
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;
