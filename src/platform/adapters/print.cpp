@@ -96,10 +96,11 @@ private:
         const bool asksForPages = dialog.testOption(QPrintDialog::PrintPageRange);
         auto* choice = dialog.findChild<QWidget*>(asksForPages ? "copies" : "gbPrintRange");
         if (outputs && choice)
-            QObject::connect(outputs, &QComboBox::currentIndexChanged, choice->parentWidget(), [=](int index) {
-                const bool isFile = index == outputs->count() - 1;
-                choice->parentWidget()->setDisabled(isFile);
-            });
+            QObject::connect(outputs, &QComboBox::currentIndexChanged, choice->parentWidget(),
+                             [=](int index) {
+                                 const bool isFile = index == outputs->count() - 1;
+                                 choice->parentWidget()->setDisabled(isFile);
+                             });
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;
