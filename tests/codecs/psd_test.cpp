@@ -243,6 +243,11 @@ TEST_F(Psd, LayersFadeAndDisappearWithTheirGroups) {
         EXPECT_EQ(fLayers[2]->Visible(), isVisible);
         for (const int outside : {0, 4})
             EXPECT_TRUE(fLayers[outside]->Visible() && fLayers[outside]->Opacity() == 1);
+        fParams.PSD_SelectLayer = "Within";
+        Read(grouped, true);
+        EXPECT_TRUE(fLayers[0]->Visible());
+        EXPECT_NEAR(fLayers[0]->Opacity(), 0.8, 0.01);
+        fParams.PSD_SelectLayer.clear();
     }
 }
 

@@ -38,6 +38,7 @@ struct TLayerRecord {
     QByteArray ShortName;
     QString Name;
     uint32_t GroupPart = 0;
+    double GroupOpacity = 1; // of all groups around the layer
 };
 
 // A group is stored as an empty layer behind its layers, which has its properties, and another one before
@@ -371,7 +372,8 @@ bool TPSDReaderContext::ReadLayer(const TLayerRecord& record, TPsdLayers& layers
     const size_t index = layers.size();
     TPXLayer& layer = *layers.emplace_back(MakeLayer(std::move(pictures.Image), record.Bounds));
     layer.SetOperation(record.Operation);
-    layer.SetOpacity(record.Opacity / 255.0);
+    const bool fadesWithBase = isClipped && fClippingBase;
+    layer.SetOpacity(record.Opacity / 255.0 * (fadesWithBase ? 1 : record.GroupOpacity));
     layer.SetName(record.Name);
     layer.SetVisible(!(record.Flags & PsdHiddenFlag));
     if (pictures.Mask)
@@ -444,8 +446,7 @@ static void ApplyGroups(std::vector<TLayerRecord>& records) {
             groups.pop_back();
         if (!groups.empty()) {
             record->Flags |= groups.back()->Flags & PsdHiddenFlag;
-            if (!record->Clipping) // a clipped layer fades with the one below it
-                record->Opacity = uint8_t(std::lround(record->Opacity * groups.back()->Opacity / 255.0));
+            record->GroupOpacity = groups.back()->GroupOpacity * groups.back()->Opacity / 255.0;
         }
         if (record->GroupPart == PsdOpenGroup || record->GroupPart == PsdClosedGroup)
             groups.push_back(&*record);
@@ -462,7 +463,8 @@ bool TPSDReaderContext::ReadLayers(int count, TPsdLayers& layers, bool isForAlph
             rowCount += IsSelected(record) ? BoundsOf(record, channel).Height() : 0;
     }
     CheckLayers(records);
-    ApplyGroups(records);
+    if (fParams.PSD_SelectLayer.isEmpty()) // a layer that the caller picks is seen as it is
+        ApplyGroups(records);
     // Reading a layer only for its transparency reports no progress: the merged picture, which follows, does.
     TProgressRec silent = InitProgressRecNoEventPtr(fProgress.Aborting, false);
     TRowProgress progress(isForAlpha ? silent : fProgress, rowCount);
