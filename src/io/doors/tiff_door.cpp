@@ -27,21 +27,23 @@ static bool IsOfSource(TPixolanIO& io) {
     return !isAnother && CheckFileExists(source.FileName);
 }
 
-// Returns the scales of the smaller copies that the page of the picture has in its file, so that the saved
-// page gets new ones. If that page has tiles, `written` gets its form.
-static std::vector<TDPoint> SmallerCopiesFor(TPixolanIO& io, TTIFFWrittenParts* written = nullptr) try {
+// What a saved page takes over from the page that the picture was read from
+struct TPageBefore {
+    std::vector<TDPoint> SmallerCopies; // their scales
+    std::vector<TTIFFPlaneForm> TiledForms; // from FormsOfTIFFPages, without strips
+};
+
+static TPageBefore PageBefore(TPixolanIO& io) try {
     const TPixolanIO::TPictureSource& source = io.PictureSource;
     if (!IsOfSource(io))
         return {};
     TFileStream file(source.FileName, fmOpenRead);
     if (IsTIFFCameraRaw(file)) // its smaller pictures are previews
         return {};
-    if (written) {
-        TTIFFPageTable pages;
-        written->Forms = FormsOfTIFFPages(file, source.ImageIndex, pages);
-        std::erase_if(written->Forms, [](const TTIFFPlaneForm& form) { return form.TileWidth == 0; });
-    }
-    return PicturesBelowTIFFPage(file, source.ImageIndex).SmallerCopies;
+    TTIFFPageTable pages;
+    std::vector<TTIFFPlaneForm> forms = FormsOfTIFFPages(file, source.ImageIndex, pages);
+    std::erase_if(forms, [](const TTIFFPlaneForm& form) { return form.TileWidth == 0; });
+    return {PicturesBelowTIFFPage(file, source.ImageIndex, &pages).SmallerCopies, std::move(forms)};
 } catch (const EPlatformError&) {
     return {};
 }
@@ -72,10 +74,11 @@ static const TCodecFormat TIFFFormat = {
         [](TCodecSave& save) {
             const TTemporarily description(save.Params.EXIF_ImageDescription,
                                            DescriptionFor(save.IO, save.Params));
+            const TPageBefore before = PageBefore(save.IO);
             TTIFFWrittenParts written;
-            const std::vector<TDPoint> smallerCopies = SmallerCopiesFor(save.IO, &written);
+            written.Forms = before.TiledForms;
             TiffWriteStream(save.Stream, false, save.Bitmap, save.Params, save.Progress,
-                            save.HasHeader ? toFromStream : toFromHeader, smallerCopies, &written);
+                            save.HasHeader ? toFromStream : toFromHeader, before.SmallerCopies, &written);
         },
     .HeaderUse = shWhenAsked,
     .HeaderTag = "TIFF",
@@ -97,7 +100,7 @@ static int InsertPicture(TPixolanIO& io, TStream& stream) {
     written.OldPlaces = [] { return std::vector<int>(); };
     stream.SetPosition(0);
     const int pages = TiffWriteStream(stream, true, picture.Bitmap(), picture.Params(), progress,
-                                      toFromHeader, SmallerCopiesFor(io), &written);
+                                      toFromHeader, PageBefore(io).SmallerCopies, &written);
     if (pages > 0) {
         stream.SetPosition(0);
         DivideUnlikeTIFFPages(stream);
@@ -116,7 +119,7 @@ static std::shared_ptr<TStream> PictureAlone(TPixolanIO& io, TStream& document) 
     written.BytesToCome = document.Size();
     written.Forms = FormsOfTIFFPages(document, io.Params().TIFF_ImageIndex(), io.Params().TIFF_Pages);
     const bool isWritten = TiffWriteStream(*file, false, picture.Bitmap(), picture.Params(), progress,
-                                           toFromHeader, SmallerCopiesFor(io), &written) > 0;
+                                           toFromHeader, PageBefore(io).SmallerCopies, &written) > 0;
     return isWritten ? file : nullptr;
 }
 
