@@ -29,7 +29,7 @@ static bool IsOfSource(TPixolanIO& io) {
 
 // What a saved page takes over from the page that the picture was read from
 struct TPageBefore {
-    std::vector<TDPoint> SmallerCopies; // their scales
+    std::vector<TDPoint> SmallerCopies;     // their scales
     std::vector<TTIFFPlaneForm> TiledForms; // from FormsOfTIFFPages, without strips
 };
 
