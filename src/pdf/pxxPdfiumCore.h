@@ -261,8 +261,8 @@ private:
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        bool IsSideways = false;  // the text is upright in the file, but not on the turned page
-        bool IsFromRight = false; // some letters are written from right to left
+        QTransform UserToSource = {}; // to user space of `TextSource`
+        bool IsFromRight = false;     // some letters are written from right to left
         TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};
         std::optional<std::vector<TPdfAnnotation>> Annotations = {};
@@ -287,8 +287,9 @@ private:
     IPdfDisplay& Display() const;
     // Returns the document that the text of the page is read from, and the page's index there.
     std::pair<IPdfDisplay&, int> TextSource(int page) const;
-    QTransform UserToReading(int page) const; // from user space of this source to the page as it shows it
-    QTransform ReadToPage(int page) const;    // from there to page points
+    // From user space of this source to the page as it shows it, with upright text, and to page points.
+    QTransform SourceToReading(int page) const;
+    QTransform SourceToPage(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order = {});

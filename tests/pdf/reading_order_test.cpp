@@ -48,6 +48,38 @@ TEST_F(PdfReadingOrder, LinesInTwoDirectionsAreReadFoundAndMarkedAsTheyWereWritt
         const int left = document.CaretAt(0, {box.left() + 0.1, box.center().y()});
         const int right = document.CaretAt(0, {box.right() - 0.1, box.center().y()});
         EXPECT_EQ(text.mid(std::min(left, right), std::abs(right - left)).toStdString(), word);
+        document.SetPageRotation(0, pxpr90Clockwise);
+        EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), line);
+    }
+}
+
+TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTurned) {
+    // The first three pages look alike. The last one is seen upside down.
+    const std::tuple<const char*, const char*, int> pages[] = {
+        {"[0 0 300 100] /Rotate 0", "", 151},
+        {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm", 151},
+        {"[0 0 300 100] /Rotate 180", "-1 0 0 -1 300 100 cm", 151},
+        {"[0 0 300 100] /Rotate 180", "", 99}};
+    for (const auto& [frame, turn, left] : pages) {
+        SCOPED_TRACE(std::string(frame) + ' ' + turn);
+        const QByteArray content = QByteArray(turn) +
+                                   " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
+                                   " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET";
+        TFileStream(file, fmCreate)
+            .WriteBytes("%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                        "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+                        "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox " +
+                        QByteArray(frame) +
+                        " /Contents 4 0 R /Resources << /Font << /F << /Type /Font /Subtype /Type1"
+                        " /BaseFont /Helvetica >> >> >> >> endobj\n4 0 obj << /Length " +
+                        QByteArray::number(content.size()) + " >> stream\n" + content +
+                        "\nendstream endobj\ntrailer << /Root 1 0 R /Size 5 >>\n%%EOF\n");
+        TPdfDocument document;
+        document.LoadFromFile(file);
+        EXPECT_EQ(document.PageText(0).Text.toStdString(), "Quick");
+        ASSERT_EQ(document.Objects(0).size(), 1u);
+        EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), "Quick");
+        EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Left, left, 2);
     }
 }
 

@@ -46,14 +46,31 @@ struct TSearchable {
 };
 
 // Each letter may have a box of its own, so the steps between them count, too.
-bool RunsDown(const TPdfText& text) {
+bool RunsAcross(const TPdfText& text) {
     double across = 0, down = 0;
     for (size_t i = 0; i < text.Boxes.size(); ++i) {
         const QPointF step = text.Boxes[i].center() - text.Boxes[i > 0 ? i - 1 : 0].center();
         across += text.Boxes[i].width() + std::abs(step.x());
         down += text.Boxes[i].height() + std::abs(step.y());
     }
-    return down > across;
+    return across > down;
+}
+
+// Returns whether the text of a turned page is upright in the file.
+bool IsUpright(IPdfStructure& structure, int page, const TPdfText& text) {
+    const int quarters = structure.Frame(page).Quarters;
+    // The boxes don't tell what is upside down, and those of torn Hebrew and Arabic words may be wrong. Only
+    // then is the content asked, as that of a large plan takes seconds to read. It has no blocks for the
+    // unseen text of a scan.
+    if (quarters == 2 || HasLettersFromRight(text.Text)) {
+        const TPdfTextBlocks content(structure, page);
+        const auto isUpright = [](const TPdfTextBlock& block) {
+            return block.Style.Baseline.m22() > std::abs(block.Style.Baseline.m21());
+        };
+        if (const auto& blocks = content.Blocks(); !blocks.empty())
+            return 2 * std::ranges::count_if(blocks, isUpright) > std::ssize(blocks);
+    }
+    return quarters % 2 == 1 && RunsAcross(text);
 }
 
 QPointF Nearest(QPointF point, const QRectF& box) {
@@ -63,7 +80,7 @@ QPointF Nearest(QPointF point, const QRectF& box) {
 }
 
 TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
-    const QTransform toPage = ReadToPage(page);
+    const QTransform toPage = SourceToPage(page);
     for (QRectF& box : text.Boxes)
         box = toPage.mapRect(box);
     return text;
@@ -73,22 +90,23 @@ const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
     if (!known.Text) {
         TPdfText text = Display().Text(page, UserToPage(page));
-        known.IsSideways = GetPageRotation(page) % 2 == 1 && RunsDown(InPagePoints(page, text));
         known.IsFromRight = HasLettersFromRight(text.Text);
-        // Words with such letters are torn or told back to front if this is wrong, so the content decides.
-        if (known.IsFromRight && GetPageRotation(page) != 0) {
-            const TPdfTextBlocks content(Structure(), page);
-            const auto isUpright = [](const TPdfTextBlock& block) {
-                return block.Style.Baseline.m22() > std::abs(block.Style.Baseline.m21());
-            };
-            if (const auto& blocks = content.Blocks(); !blocks.empty())
-                known.IsSideways = 2 * std::ranges::count_if(blocks, isUpright) > std::ssize(blocks);
+        const int quarters = text.Text.isEmpty() ? 0 : GetPageRotation(page);
+        if (quarters != 0 && !IsUpright(Structure(), page, text)) {
+            // The engine only sees which way lines run if they have positive coordinates. In user space, a
+            // page is turned the other way, as y points upwards.
+            const QRectF box = Structure().Frame(page).Box;
+            known.UserToSource =
+                QTransform::fromTranslate(-box.left(), -box.top()) * QuarterTurns(-quarters, box.size());
         }
-        const auto [source, index] = TextSource(page);
-        if (known.IsFromRight)
-            std::tie(text, known.Order) = ReadWithStandIns(source, index, 1, UserToReading(page), text.Text);
-        else if (known.IsSideways)
-            text = source.Text(index, UserToReading(page));
+        if (known.IsFromRight || quarters != 0) {
+            const auto [source, index] = TextSource(page);
+            if (known.IsFromRight)
+                std::tie(text, known.Order) =
+                    ReadWithStandIns(source, index, 1, SourceToReading(page), text.Text);
+            else
+                text = source.Text(index, SourceToReading(page));
+        }
         known.Text = InPagePoints(page, text);
     }
     return *known.Text;
@@ -96,21 +114,15 @@ const TPdfText& TPdfDocument::PageText(int page) const {
 
 QTransform TPdfDocument::PageToReading(int page) const {
     PageText(page);
-    return QuarterTurns(Page(page).IsSideways ? -GetPageRotation(page) : 0, PageSize(page));
+    return SourceToPage(page).inverted() * SourceToReading(page);
 }
 
-QTransform TPdfDocument::UserToReading(int page) const {
-    const TPage& known = Page(page);
-    TPdfPageFrame frame = Structure().Frame(page);
-    if (known.IsFromRight && !known.IsSideways)
-        frame.Box = QTransform().rotate(-90 * frame.Quarters).mapRect(frame.Box);
-    if (known.IsFromRight || known.IsSideways)
-        frame.Quarters = 0;
-    return pixolan::UserToPage(frame);
+QTransform TPdfDocument::SourceToReading(int page) const {
+    return pixolan::UserToPage({Page(page).UserToSource.mapRect(Structure().Frame(page).Box)});
 }
 
-QTransform TPdfDocument::ReadToPage(int page) const {
-    return Page(page).IsSideways ? UserToPage(page) : UserToReading(page);
+QTransform TPdfDocument::SourceToPage(int page) const {
+    return Page(page).UserToSource.inverted() * UserToPage(page);
 }
 
 TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
@@ -123,7 +135,7 @@ TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
     TPdfText text{PageText(page).Text.mid(first, count), {}};
     const auto [source, index] = TextSource(page);
     for (const auto& [start, end] : Page(page).Order.Told(first, first + count)) {
-        const TPdfText told = source.Text(index, UserToReading(page), start, end - start);
+        const TPdfText told = source.Text(index, SourceToReading(page), start, end - start);
         for (const QRectF& box : told.Boxes)
             text.Boxes.push_back(Page(page).Order.OnPage(box));
     }
@@ -154,7 +166,7 @@ int TPdfDocument::CaretAt(int page, QPointF point) const {
     if (box == text.Boxes.front() && read.y() < line.top() - line.height())
         return 0;
     const auto [source, index] = TextSource(page);
-    const QTransform toReading = UserToReading(page), toUser = ReadToPage(page).inverted();
+    const QTransform toReading = SourceToReading(page), toUser = SourceToPage(page).inverted();
     TPdfText first;
     for (int i = 0; first.Text.trimmed().isEmpty() && i < text.Text.size(); ++i)
         first = InPagePoints(page, source.Text(index, toReading, i, 1));

@@ -284,7 +284,7 @@ QTransform TPdfDocument::UserToPage(int page) const {
 // their text is read from a copy of the page where they are neither turned nor written from right to left.
 std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
     const TPage& known = Page(page);
-    if (!known.IsSideways && !known.IsFromRight)
+    if (GetPageRotation(page) == 0 && !known.IsFromRight)
         return {Display(), page};
     if (!fCopyForText || fCopiedPage != page) {
         IPdfStructure* source = &Structure();
@@ -294,7 +294,7 @@ std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
                 Engine<IPdfStructureEngine>().Open(WithFormOnPages(fBytes, *source), fPassword.toUtf8());
             source = withForm.get();
         }
-        const QByteArray copy = source->WriteVariants(page, {}, known.IsSideways, known.IsFromRight);
+        const QByteArray copy = source->WriteVariants(page, {}, known.UserToSource, known.IsFromRight);
         fCopyForText = Engine<IPdfDisplayEngine>().Open(copy, {}, fGoesOn);
         fCopyForText->SetPatience(fPatience);
         fCopiedPage = page;

@@ -31,8 +31,8 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
         const QString shown = PageText(page).Text;
         const bool isFromRight = known.IsFromRight;
         const auto variants = Engine<IPdfDisplayEngine>().Open(
-            Structure().WriteVariants(page, unknown, known.IsSideways, isFromRight), {});
-        const QTransform toReading = UserToReading(page);
+            Structure().WriteVariants(page, unknown, known.UserToSource, isFromRight), {});
+        const QTransform toReading = SourceToReading(page);
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i) {
             const TPdfText text =
                 isFromRight ? ReadWithStandIns(*variants, i, int(unknown.size()), toReading, shown).first

@@ -188,8 +188,7 @@ TPageInParts TakeApart(IPdfStructure& document, int page, const QImage& whole, Q
     std::vector<QByteArray> contents;
     for (const TPdfPortion& portion : portions)
         contents.push_back(portion.Content);
-    const auto pages =
-        Engine<IPdfDisplayEngine>().Open(document.WriteVariants(page, contents, false), {}, goesOn);
+    const auto pages = Engine<IPdfDisplayEngine>().Open(document.WriteVariants(page, contents), {}, goesOn);
 
     result.Background.fill(paper);
     int64_t pixels = 0;

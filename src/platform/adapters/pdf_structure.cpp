@@ -368,8 +368,8 @@ public:
         });
     }
 
-    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
-                             bool usesStandIns) override {
+    QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents,
+                             const std::optional<QTransform>& toUpright, bool usesStandIns) override {
         const TPdfPageFrame frame = Frame(page);
         return Guarded([&] {
             TQpdfStructure variants;
@@ -386,16 +386,15 @@ public:
             std::vector<QByteArray> shown = contents.empty() ? std::vector{own.Bytes} : contents;
             if (usesStandIns)
                 shown = UseStandIns(variants.fPdf, Key(resources, "/Font"), shown);
-            const int quarters = upright ? 0 : frame.Quarters;
-            const QTransform turn = QTransform().rotate(usesStandIns ? -90 * quarters : 0);
+            const QTransform place = toUpright.value_or(QTransform());
             for (const QByteArray& content : shown) {
                 const TObject variant = TObject::newDictionary(
                     {{"/Type", TObject::newName("/Page")},
-                     {"/MediaBox", NewBox(turn.mapRect(frame.Box))},
-                     {"/Rotate", TObject::newInteger(usesStandIns ? 0 : 90 * quarters)},
+                     {"/MediaBox", NewBox(place.mapRect(frame.Box))},
+                     {"/Rotate", TObject::newInteger(toUpright ? 0 : 90 * frame.Quarters)},
                      {"/Resources", resources},
                      {"/Contents",
-                      variants.fPdf.newStream(MatrixOf(turn).unparse() + " cm\n" + content.toStdString())}});
+                      variants.fPdf.newStream(MatrixOf(place).unparse() + " cm\n" + content.toStdString())}});
                 variants.fPdf.addPage(variants.fPdf.makeIndirectObject(variant), false);
             }
             return variants.Write();
@@ -422,7 +421,7 @@ public:
             return TPdfTextStyle{TextOf(style[0]),
                                  NumberOf(style[1]),
                                  QRgb(std::clamp(NumberOf(style[2]), 0.0, double(0xFFFFFF))),
-                                 {m.a, m.b, m.c, m.d, m.e, m.f}};
+                                 {m.a, m.b, -m.c, -m.d, m.e, m.f}}; // stored with y downwards
         });
     }
 

@@ -208,13 +208,14 @@ public:
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;
     // Writes an unprotected document with a copy of the page for each of the contents, or with one that keeps
-    // its content. The copies are upright or turned like the page, and have no annotations. With stand-ins
-    // (see `StandInFor`), each line is told from left to right. Readers have orders of their own for a line
-    // with letters that are written from right to left. Letters at different heights, which readers take for
-    // lines, are put on one height. Copies with their true heights then follow behind all others.
-    // Readers also take lines apart that run up or down before their page is turned. So with stand-ins the
-    // content is turned, and not the page.
-    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents, bool upright,
+    // its content. The copies have no annotations. They are turned like the page, or `toUpright` turns their
+    // content instead: readers take lines apart that run up or down before their page is turned.
+    // With stand-ins (see `StandInFor`), each line is told from left to right. Readers have orders of their
+    // own for a line with letters that are written from right to left. Letters at different heights, which
+    // readers take for lines, are put on one height. Copies with their true heights then follow behind all
+    // others.
+    virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents,
+                                     const std::optional<QTransform>& toUpright = {},
                                      bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.
     virtual QString FontName(int page, const QByteArray& font) = 0;
