@@ -248,6 +248,18 @@ TEST_F(Psd, LayersFadeAndDisappearWithTheirGroups) {
         EXPECT_TRUE(fLayers[0]->Visible());
         EXPECT_NEAR(fLayers[0]->Opacity(), 0.8, 0.01);
         fParams.PSD_SelectLayer.clear();
+
+        // The top layer is seen only on the group, which has no pixels of its own.
+        QByteArray clipped = grouped.Bytes();
+        const qsizetype top = clipped.lastIndexOf("8BIMnorm"), group = clipped.lastIndexOf("8BIMnorm", top - 1);
+        clipped[top + 9] = 1;
+        clipped.replace(clipped.lastIndexOf(QByteArray::fromHex("0000000100000001"), group), 8,
+                        QByteArray(8, '\0'));
+        TMemoryStream withClipped(clipped);
+        Read(withClipped, true);
+        ASSERT_EQ(fLayers.size(), 4);
+        EXPECT_EQ(fLayers[3]->Visible(), isVisible);
+        EXPECT_NEAR(fLayers[3]->Opacity(), 0.5, 0.01);
     }
 }
 

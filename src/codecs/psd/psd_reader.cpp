@@ -438,7 +438,8 @@ void TPSDReaderContext::CheckLayers(const std::vector<TLayerRecord>& records) co
     }
 }
 
-// Groups aren't read, but their layers fade and disappear with them.
+// Groups aren't read, but their layers fade and disappear with them, and so do the layers that are clipped to
+// a group.
 static void ApplyGroups(std::vector<TLayerRecord>& records) {
     std::vector<const TLayerRecord*> groups;
     for (auto record = records.rbegin(); record != records.rend(); ++record) {
@@ -448,8 +449,13 @@ static void ApplyGroups(std::vector<TLayerRecord>& records) {
             record->Flags |= groups.back()->Flags & PsdHiddenFlag;
             record->GroupOpacity = groups.back()->GroupOpacity * groups.back()->Opacity / 255.0;
         }
-        if (record->GroupPart == PsdOpenGroup || record->GroupPart == PsdClosedGroup)
-            groups.push_back(&*record);
+        if (record->GroupPart != PsdOpenGroup && record->GroupPart != PsdClosedGroup)
+            continue;
+        groups.push_back(&*record);
+        for (auto clipped = record.base(); clipped != records.end() && clipped->Clipping; ++clipped) {
+            clipped->Flags |= record->Flags & PsdHiddenFlag;
+            clipped->GroupOpacity *= record->Opacity / 255.0;
+        }
     }
 }
 
