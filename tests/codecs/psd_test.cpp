@@ -251,7 +251,8 @@ TEST_F(Psd, LayersFadeAndDisappearWithTheirGroups) {
 
         // The top layer is seen only on the group, which has no pixels of its own.
         QByteArray clipped = grouped.Bytes();
-        const qsizetype top = clipped.lastIndexOf("8BIMnorm"), group = clipped.lastIndexOf("8BIMnorm", top - 1);
+        const qsizetype top = clipped.lastIndexOf("8BIMnorm"),
+                        group = clipped.lastIndexOf("8BIMnorm", top - 1);
         clipped[top + 9] = 1;
         clipped.replace(clipped.lastIndexOf(QByteArray::fromHex("0000000100000001"), group), 8,
                         QByteArray(8, '\0'));
