@@ -575,6 +575,10 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         {"<g shape-rendering='crispEdges'><path d='M10 20V80' stroke='red' stroke-width='2'/></g>", 0},
         {manyPoints.constData(), 1},
         {fineLines.constData(), 1},
+        // The coordinates of a map: metres from a distant point.
+        {"<path transform='translate(-500000 -5400000)' fill='none' stroke='red' stroke-width='3' "
+         "stroke-dasharray='9 4' d='M500009 5400009L500090 5400040V5400090'/>",
+         0},
         {"<g transform='translate(10 10) scale(.5)'><svg width='99' height='99' viewBox='0 0 50 50'>"
          "<rect width='90' height='90' fill='url(#g)'/></svg></g>",
          1}};

@@ -145,7 +145,7 @@ struct TSVGContext {
     const TSVGDefinitions* Definitions = nullptr; // borrowed
     QSizeF ViewBox{0, 0};                         // what percentages refer to
     double ScaleX = 1, ScaleY = 1;
-    bool Transform = true;       // apply the transforms and the scale
+    bool Stretches = true;       // stretch and turn figures, besides moving and reducing them
     bool Reset = true;           // begin with the defaults instead of the caller's values
     bool RaisesThinLines = true; // to the width of a pixel
     // Filling and outline can be read separately, and then don't fade with the whole figure. PaintedOutline

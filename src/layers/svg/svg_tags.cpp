@@ -32,17 +32,25 @@ static_assert(std::size(TagNames) == pxstOther);
 // A rectangle with smaller corners doesn't become a rounded layer.
 constexpr double LeastRoundCorner = 3;
 
+// Returns what is left of the transform after a figure was moved to its place, and reduced if the transform
+// reduces it. The coordinates of maps would exceed the limit without that, as they are metres from a distant
+// point.
+QTransform AfterPlacing(const QTransform& m) {
+    const double reduced = std::clamp(GetSVGTransformScale(m).Mean(), 1e-9, 1.0);
+    return {m.m11() / reduced, m.m12() / reduced, m.m21() / reduced, m.m22() / reduced, 0, 0};
+}
+
 // A tag's element, with its final style and transform.
 class TTagReader {
 public:
     TTagReader(const TPXSVGTag& tag, const TSVGContext& context)
         : fDocument(tag.Content), fContext(context), Element(fDocument.Root()),
           Type(SVGTagTypeOf(Element.Name)), Style(ReadSVGStyle(tag.InheritedStyles).For(Element)) {
-        if (!context.Transform)
-            return;
         Transform = ApplySVGTransformList(tag.ActiveTransforms,
                                           QTransform::fromScale(context.ScaleX, context.ScaleY));
         Transform = ApplySVGTransformList(Element.Attribute(u"transform"), Transform);
+        if (!context.Stretches)
+            Transform *= AfterPlacing(Transform).inverted();
     }
 
     double Across(QStringView name, double absent = 0) const {
@@ -293,24 +301,24 @@ bool ReadSVGShapeTag(const TPXSVGTag& tag, const TSVGContext& context, TSVGShape
     return true;
 }
 
-// Reads the area that a pen covers when it draws the outline in the units of the file. So the lines of a
-// stretched figure are stretched, too.
+// Reads the area that a pen covers when it draws the outline before the figure is stretched. So its lines
+// are stretched, too.
 static bool ReadPaintedOutline(const TPXSVGTag& tag, const TSVGContext& context, TSVGOutline& outline) {
-    TSVGContext asWritten = context;
-    asWritten.Part = TSVGContext::Outline;
-    asWritten.Transform = asWritten.RaisesThinLines = false;
-    if (!ReadSVGFigure(tag, asWritten, outline) || !outline.Style.IsOutlined())
+    TSVGContext unstretched = context;
+    unstretched.Part = TSVGContext::Outline;
+    unstretched.Stretches = unstretched.RaisesThinLines = false;
+    if (!ReadSVGFigure(tag, unstretched, outline) || !outline.Style.IsOutlined())
         return false;
     // The stroker needs sizes of at least some pixels.
-    const QTransform placed = TTagReader(tag, context).Transform;
-    const double scale = std::max(GetSVGTransformScale(placed).Mean(), 1e-9);
+    const QTransform left = AfterPlacing(TTagReader(tag, context).Transform);
+    const double scale = std::max(GetSVGTransformScale(left).Mean(), 1e-9);
     constexpr double leastWidth = 1e-3;
     QPen pen = outline.Style.Pen(leastWidth / scale);
     pen.setWidthF(pen.widthF() * scale);
     const QPainterPath line =
         QTransform::fromScale(scale, scale).map(FormattedPath(outline.Path.Points, outline.Path.Formats));
     outline.Path = PathDataOf(QPainterPathStroker(pen).createStroke(line));
-    TransformSVGPoints(outline.Path, QTransform::fromScale(1 / scale, 1 / scale) * placed);
+    TransformSVGPoints(outline.Path, QTransform::fromScale(1 / scale, 1 / scale) * left);
     const TSVGShapeStyle& style = outline.Style;
     outline.Style = {
         .Opacity = style.Opacity, .FillOpacity = style.StrokeOpacity, .FillColor = style.StrokeColor};
