@@ -173,8 +173,9 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
         ffmpeg -v error -i %1 -an -c copy -frames:v 3 short.avi
-        ffmpeg -v error -i %1 -an -c:v mjpeg -pix_fmt yuvj420p camera.mov
-        ffmpeg -v error -i camera.mov -c copy camera.avi
+        ffmpeg -v error -i %1 -c:v mjpeg -pix_fmt yuvj420p -c:a pcm_s16le camera.mov
+        ffmpeg -v error -i camera.mov -an -c copy camera.avi
+        ffmpeg -v error -i camera.mov -c copy -copytb 1 sound.avi
         ffmpeg -v error -i %1 -an -c:v libxvid -bf 1 -g 8 packed.avi
         ffmpeg -v error -i packed.avi -c copy -bsf:v setts=ts=N -frames:v 41 marked.avi
         cat %4 %4 > fields.mts
@@ -201,7 +202,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"single.mpg", 1, 1},      {"single.vob", 1, 1},     {"single.avi", 1, 1},
                  {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
                  {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
-                 {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50}};
+                 {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
+                 {"sound.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

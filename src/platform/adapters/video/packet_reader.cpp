@@ -99,6 +99,8 @@ TOwned<AVPacket> TPacketReader::Next() {
     // AVI films only tell when pictures are decoded. Programs that copy MPEG-4 films from there into other
     // containers give them the same time for both.
     const bool isPicture = packet->stream_index == fPictures;
+    if (isPicture && Is("avi"))
+        TakeTimeFromIndex(*packet);
     if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
         fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
     // Without a container, the library has to guess when pictures are shown, and does so only for some of
@@ -106,6 +108,21 @@ TOwned<AVPacket> TPacketReader::Next() {
     if ((isPicture && fTellsOnlyDecoding) || Is("mpegvideo"))
         packet->pts = AV_NOPTS_VALUE;
     return packet;
+}
+
+// After a jump in an AVI film, the library counts some empty frames twice if sound is stored before them. All
+// times are then too late. The index tells the right ones.
+void TPacketReader::TakeTimeFromIndex(AVPacket& packet) const {
+    constexpr int ChunkHeader = 8;
+    const auto entry = [&](int i) { return avformat_index_get_entry(&Pictures(), i); };
+    int i = av_index_search_timestamp(&Pictures(), packet.dts, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
+    while (i > 0 && packet.pos >= 0 && entry(i)->pos >= packet.pos)
+        --i;
+    if (i < 0 || entry(i)->pos + ChunkHeader != packet.pos)
+        return;
+    if (packet.pts != AV_NOPTS_VALUE)
+        packet.pts -= packet.dts - entry(i)->timestamp;
+    packet.dts = entry(i)->timestamp;
 }
 
 // A program stream is cut into packs without regard to pictures, and a pack's time is that of the first

@@ -46,6 +46,7 @@ private:
 
     int Read(AVPacket& packet) const;
     bool HasDoubtfulTime(const AVPacket& packet);
+    void TakeTimeFromIndex(AVPacket& packet) const;
 
     TContainers fContainers;
     AVFormatContext* fContainer = nullptr;
