@@ -579,6 +579,10 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         {"<path transform='translate(-500000 -5400000)' fill='none' stroke='red' stroke-width='3' "
          "stroke-dasharray='9 4' d='M500009 5400009L500090 5400040V5400090'/>",
          0},
+        // A chart of milliseconds and shares.
+        {"<path transform='translate(55 90) scale(.00004 -50)' fill='none' stroke='red' stroke-width='.06' "
+         "d='M0 0L450000 1L900000 .2'/>",
+         0},
         {"<g transform='translate(10 10) scale(.5)'><svg width='99' height='99' viewBox='0 0 50 50'>"
          "<rect width='90' height='90' fill='url(#g)'/></svg></g>",
          1}};
