@@ -308,6 +308,7 @@ private:
     mutable std::unique_ptr<IPdfDisplay> fDisplay;     // null until a page is shown
     mutable std::unique_ptr<IPdfDisplay> fCopyForText; // of one page
     mutable int fCopiedPage = 0;
+    mutable std::unique_ptr<IPdfStructure> fWithForm; // for these copies, with the form fields on the pages
     std::function<bool()> fGoesOn;
     std::optional<int> fPatience;
     mutable std::vector<TPage> fPages;

@@ -53,6 +53,19 @@ TEST_F(PdfReadingOrder, LinesInTwoDirectionsAreReadFoundAndMarkedAsTheyWereWritt
     }
 }
 
+TEST_F(PdfReadingOrder, CopiesForReadingTextLeaveOutPictures) {
+    TPXBitmap noise(200, 200, clWhite);
+    for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < 200; ++x)
+            noise.SetPixels(x, y, {uint8_t(x * x * y), uint8_t(x * y * y >> 3), uint8_t(x * x + 7 * y * y)});
+    TPixolanView view;
+    view.Assign(noise);
+    view.IO().SaveToFile(file, 0);
+    const auto structure = Engine<IPdfStructureEngine>().Open(ReadFile(file), {});
+    EXPECT_GT(structure->WriteVariants(0, {}).size(), 10000);
+    EXPECT_LT(structure->WriteVariants(0, {}, QTransform()).size(), 2000);
+}
+
 TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTurned) {
     // The first three pages look alike. The last one is seen upside down.
     const std::tuple<const char*, const char*, int> pages[] = {

@@ -159,6 +159,7 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     fIsSigned = isSigned;
     fHasLostSignature = false;
     fCopyForText.reset();
+    fWithForm.reset();
     fStructure = std::move(structure);
     fBytes = bytes;
     fFile = std::move(file);
@@ -181,6 +182,7 @@ void TPdfDocument::Close() {
     fOrderInFile.clear();
     fDisplay.reset();
     fCopyForText.reset();
+    fWithForm.reset();
     fStructure.reset();
     fBytes.clear();
     fFile.reset();
@@ -288,11 +290,11 @@ std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
         return {Display(), page};
     if (!fCopyForText || fCopiedPage != page) {
         IPdfStructure* source = &Structure();
-        std::unique_ptr<IPdfStructure> withForm;
         if (source->HasForm()) {
-            withForm =
-                Engine<IPdfStructureEngine>().Open(WithFormOnPages(fBytes, *source), fPassword.toUtf8());
-            source = withForm.get();
+            if (!fWithForm)
+                fWithForm =
+                    Engine<IPdfStructureEngine>().Open(WithFormOnPages(fBytes, *source), fPassword.toUtf8());
+            source = fWithForm.get();
         }
         const QByteArray copy = source->WriteVariants(page, {}, known.UserToSource, known.IsFromRight);
         fCopyForText = Engine<IPdfDisplayEngine>().Open(copy, {}, fGoesOn);
@@ -319,6 +321,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
             throw DamagedPages();
         fDisplay = std::move(display);
         fCopyForText.reset();
+        fWithForm.reset();
         fBytes = bytes;
         fHasLostSignature = fHasLostSignature || std::exchange(fIsSigned, false);
     } catch (...) {

@@ -375,6 +375,15 @@ public:
             TQpdfStructure variants;
             TObject shared = Resources(page);
             shared = shared.isDictionary() ? shared.shallowCopy() : TObject::newDictionary();
+            // Pages may share one list of all pictures in the document. Copying it for the text of each page
+            // would take minutes.
+            if (TObject drawn = Key(shared, "/XObject"); toUpright && drawn.isDictionary()) {
+                TObject others = TObject::newDictionary();
+                for (const auto& [name, object] : drawn.getDictAsMap())
+                    if (NameOf(Key(object, "/Subtype")) != "/Image")
+                        others.replaceKey(name, object);
+                shared.replaceKey("/XObject", others);
+            }
             const TObject resources = variants.fPdf.copyForeignObject(fPdf.makeIndirectObject(shared));
             // These properties say which of the optional contents are hidden.
             if (TObject optional = Key(fPdf.getRoot(), "/OCProperties"); optional.isDictionary())

@@ -209,7 +209,8 @@ public:
     virtual void SetContent(int page, const QByteArray& content) = 0;
     // Writes an unprotected document with a copy of the page for each of the contents, or with one that keeps
     // its content. The copies have no annotations. They are turned like the page, or `toUpright` turns their
-    // content instead: readers take lines apart that run up or down before their page is turned.
+    // content instead: readers take lines apart that run up or down before their page is turned. Such copies
+    // are for reading text, and have no pictures.
     // With stand-ins (see `StandInFor`), each line is told from left to right. Readers have orders of their
     // own for a line with letters that are written from right to left. Letters at different heights, which
     // readers take for lines, are put on one height. Copies with their true heights then follow behind all
