@@ -663,6 +663,9 @@ TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
         document.Objects(page)[0].SetText("Привет");
         EXPECT_TRUE(TextOf(Saved()).contains("|Привет|"));
         ASSERT_EQ(document.Objects(page).size(), 1u);
+        const auto reopened = document.Copy();
+        reopened->Objects(page)[0].SetText("Again");
+        EXPECT_EQ(reopened->Objects(page)[0].GetText(), "Again");
         document.Objects(page)[0].SetText(text);
         EXPECT_FALSE(TextOf(Saved()).contains("Привет"));
         const QRectF after = ToQRect(document.Objects(page)[0].GetBoundsEx());

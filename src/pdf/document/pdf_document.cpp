@@ -333,6 +333,8 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         fOrder = order;
     } else {
         Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
+        // A text that was written here is a form, and a new one may get the name of one that was removed.
+        Page(page).BlockTexts.removeIf([](const auto& known) { return known.key().endsWith("Do"); });
     }
     CallHandler(OnChange, page);
 }
