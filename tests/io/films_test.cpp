@@ -216,6 +216,24 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
     }
 }
 
+// Their index counts pictures, but the library may time these by another clock.
+TEST_F(Films, FromDVTapesWithSoundInsideThePicturesKeepTheirSpeed) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -r 25 -i %1 -an -c:v dvvideo -s 720x576 -pix_fmt yuv420p tape.avi
+        LC_ALL=C sed -i s/vidsdvsd/iavsdvsd/ tape.avi
+        head -c 3M tape.avi > cut.avi)")
+                             .arg(Film("h264.mp4")));
+    for (const char* name : {"tape.avi", "cut.avi"}) {
+        SCOPED_TRACE(name);
+        EXPECT_GT(io.OpenMediaFile(folder.filePath(name)), 10);
+        for (int frame = 0; frame < 10; ++frame) {
+            ASSERT_TRUE(io.LoadFromMediaFile(frame));
+            EXPECT_EQ(NumberShown(picture), frame);
+            EXPECT_EQ(io.Params().MEDIAFILE_FrameDelayTime, 40);
+        }
+    }
+}
+
 // A part that was cut without encoding it anew begins with hidden pictures. Some programs that join it to
 // another film show them, with times in a wrong order.
 TEST_F(Films, WrongTimesInTheMiddleMoveNoOtherPicture) {

@@ -93,6 +93,9 @@ TVideoPicture CopyPicture(const TPictureRows& rows);
 std::unique_ptr<IPictureDecoder> CreateDecoder(uint32_t coding, TSize size, int step);
 
 int QuarterTurns(const AVStream& stream);
+// Whether the pictures of a DV film in an AVI file contain its sound. The library then gives them times on a
+// clock of their own, while the index goes on counting pictures.
+bool HasSoundInPictures(const AVStream& stream);
 TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
 
 std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);

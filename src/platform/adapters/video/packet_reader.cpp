@@ -99,7 +99,7 @@ TOwned<AVPacket> TPacketReader::Next() {
     // AVI films only tell when pictures are decoded. Programs that copy MPEG-4 films from there into other
     // containers give them the same time for both.
     const bool isPicture = packet->stream_index == fPictures;
-    if (isPicture && Is("avi"))
+    if (isPicture && Is("avi") && !HasSoundInPictures(Pictures()))
         TakeTimeFromIndex(*packet);
     if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
         fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;

@@ -66,10 +66,16 @@ static bool CountsFields(AVStream& stream) {
     return count > 1;
 }
 
+bool HasSoundInPictures(const AVStream& stream) {
+    return stream.codecpar->codec_id == AV_CODEC_ID_DVVIDEO && stream.codecpar->codec_tag == 0;
+}
+
 // An AVI film counts all frames, also empty ones that only repeat the picture before them. Programs that copy
 // films may count the ticks of another clock instead, and put a picture at some of them. The film then has
 // the mean rate of its pictures, or if they are uneven, the rate of the two that are nearest to each other.
 static AVRational FrameRateOfAVI(AVStream& stream) {
+    if (HasSoundInPictures(stream))
+        return stream.r_frame_rate;
     constexpr double FastestFilm = 300;
     const AVRational ticks = av_inv_q(stream.time_base);
     const int last = avformat_index_get_entries_count(&stream) - 1;
