@@ -197,10 +197,7 @@ bool TfpxPrnForm4::Execute() {
         !isVisible())
         return false;
     const TPXBusyCursor busy;
-    mio.PrintImagesToFile(edtBaseFilename->text(), fCoding, SheetSize(), sheet, -1);
-    const bool isSaved = !mio.Aborting();
-    SelectInSource();
-    return isSaved;
+    return RunJob([&] { mio.PrintImagesToFile(edtBaseFilename->text(), fCoding, SheetSize(), sheet, -1); });
 }
 
 }

@@ -194,7 +194,12 @@ TPXContactSheet TPXImageSelector::NewSheet(int style) {
     return sheet;
 }
 
-void TPXImageSelector::SelectInSource() {
+bool TPXImageSelector::RunJob(const std::function<void()>& job) {
+    const std::weak_ptr<const void> life = mio.Life();
+    job();
+    if (life.expired()) // a handler has ended the opener's view
+        return false;
+    const bool isDone = !mio.Aborting();
     auto* view = dynamic_cast<TPXCustomMView*>(mio.AttachedMView());
     if (const std::optional<std::vector<int>> subset = Subset(); subset && view) {
         const bool wasEnabled = view->EnableMultiSelect();
@@ -202,6 +207,7 @@ void TPXImageSelector::SelectInSource() {
         view->SetMultiSelectedImagesList(*subset);
         view->SetEnableMultiSelect(wasEnabled);
     }
+    return isDone;
 }
 
 }

@@ -44,8 +44,9 @@ protected:
     std::vector<int> ChosenImages();
     // Creates a sheet with the settings that depend on this column and the style.
     TPXContactSheet NewSheet(int style);
-    // Selects the printed images in the opener's view.
-    void SelectInSource();
+    // Runs a job for the chosen images, and then selects them in the opener's view. Returns whether the job
+    // was done.
+    bool RunJob(const std::function<void()>& job);
 
     TPixolanMIO& mio;
 

@@ -122,10 +122,7 @@ bool TfpxPrnForm3::Print() {
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
     if (!PrintsThumbnails())
         return PrintOneByOne();
-    mio.PrintImages(nullptr, Sheet());
-    const bool isPrinted = !mio.Aborting();
-    SelectInSource();
-    return isPrinted;
+    return RunJob([this] { mio.PrintImages(nullptr, Sheet()); });
 }
 
 }
