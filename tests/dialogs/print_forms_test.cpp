@@ -272,6 +272,10 @@ TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
             return;
         proposed = open->findChild<QLineEdit*>("filename")->text();
         EXPECT_FALSE(open->findChild<QWidget*>("copies")->isEnabled()) << "for a file";
+        // A choice that was made for a printer would otherwise stay, and OK might refuse it.
+        open->findChild<QAbstractButton*>("pagesRadioButton")->setChecked(true);
+        open->findChild<QComboBox*>("printers")->insertItem(0, "A printer"); // the file becomes the second
+        EXPECT_TRUE(open->findChild<QAbstractButton*>("printAll")->isChecked());
         open->reject();
     });
     user.start(1);

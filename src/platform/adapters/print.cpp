@@ -95,11 +95,14 @@ private:
         auto* outputs = dialog.findChild<QComboBox*>("printers");
         const bool asksForPages = dialog.testOption(QPrintDialog::PrintPageRange);
         auto* choice = dialog.findChild<QWidget*>(asksForPages ? "copies" : "gbPrintRange");
+        auto* allPages = asksForPages ? nullptr : dialog.findChild<QAbstractButton*>("printAll");
         if (outputs && choice)
             QObject::connect(outputs, &QComboBox::currentIndexChanged, choice->parentWidget(),
                              [=](int index) {
                                  const bool isFile = index == outputs->count() - 1;
                                  choice->parentWidget()->setDisabled(isFile);
+                                 if (isFile && allPages)
+                                     allPages->setChecked(true);
                              });
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
