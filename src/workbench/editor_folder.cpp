@@ -18,6 +18,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/text/texts.h"
 #include "io/archives/archive_paths.h"
 #include "io/picture/picture_facts.h"
 #include "layers/model/layer_look.h"
@@ -420,12 +421,9 @@ bool TEditorFolder::TurnSelected(TPixolanMViewTurnAction& turn) {
     SetMultiSelectedImagesList(selected);
     if (files.contains(ShownFile()) && HasChanged(fView.IO().PictureSource.Holder))
         fWindow.OpenAgain();
-    constexpr int mostNamed = 10; // each may take two lines
     if (!failures.isEmpty())
         ShowMessageBox(&fWindow, QMessageBox::Warning, "Workbench",
-                       LookupMsgWord(PXMsg_NotAllPicturesCouldBeTurned) + "\n\n" +
-                           failures.mid(0, mostNamed).join('\n') +
-                           (failures.size() > mostNamed ? "\n..." : ""),
+                       LookupMsgWord(PXMsg_NotAllPicturesCouldBeTurned) + "\n\n" + JoinFirstLines(failures),
                        QMessageBox::Ok);
     return true;
 }

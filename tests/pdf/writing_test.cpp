@@ -914,8 +914,6 @@ TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
     EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
 }
 
-}
-
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(PdfWriting, ADocumentWithoutMemoryLeavesTheOldFile) {
     TPixolanView view;
@@ -934,3 +932,5 @@ TEST_F(PdfWriting, ADocumentWithoutMemoryLeavesTheOldFile) {
     EXPECT_NE(PictureOf(file), before);
 }
 #endif
+
+}

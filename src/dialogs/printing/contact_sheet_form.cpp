@@ -9,6 +9,7 @@
 #include "dialogs/printing/list_forms.h"
 #include "dialogs/pxxColorButton.h"
 #include "foundation/desktop/file_names.h"
+#include "foundation/text/texts.h"
 #include "io/pxmio.h"
 #include "platform/desktop/message_box.h"
 #include "viewer/pixolanview.h"
@@ -175,17 +176,14 @@ TPXPrintForm::TPreviewPage TfpxPrnForm4::DrawPreview(TBitmap& page, TSize) {
 }
 
 bool TfpxPrnForm4::MayReplace(int sheetCount) {
-    constexpr int MostNamed = 10;
     QStringList existing;
     for (int page = 0; page < sheetCount; ++page)
         if (const QString name = ContactSheetFileName(edtBaseFilename->text(), page); CheckFileExists(name))
             existing += ExtractFileName(name);
     if (existing.isEmpty())
         return true;
-    const QString names =
-        existing.mid(0, MostNamed).join('\n') + (existing.size() > MostNamed ? "\n..." : "");
     return ShowMessageBox(this, QMessageBox::Warning, DialogCaption(),
-                          LookupMsgWord(PXMsg_ReplaceTheExistingFiles) + "\n\n" + names,
+                          LookupMsgWord(PXMsg_ReplaceTheExistingFiles) + "\n\n" + JoinFirstLines(existing),
                           QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 

@@ -29,6 +29,11 @@ QString JoinWithSeparator(const QString& a, const QString& b, const QString& sep
     return a.isEmpty() || b.isEmpty() ? a + b : a + separator + b;
 }
 
+QString JoinFirstLines(const QStringList& lines) {
+    constexpr int most = 10; // each may take two lines on the screen
+    return lines.mid(0, most).join('\n') + (lines.size() > most ? "\n..." : "");
+}
+
 TPXUrlProtocol GetURLProtocol(const QString& text) {
     if (text.startsWith("http://", Qt::CaseInsensitive))
         return pxurlHttp;

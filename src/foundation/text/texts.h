@@ -4,6 +4,7 @@
 #include <optional>
 
 #include <QString>
+#include <QStringList>
 #include <QUuid>
 
 #include "foundation/definitions/records.h"
@@ -18,6 +19,8 @@ QString RemoveControlChars(const QString& text);
 QString TrimChars(const QString& text, const QString& characters);
 // Adds the separator only when neither text is empty.
 QString JoinWithSeparator(const QString& a, const QString& b, const QString& separator);
+// Returns the first lines for a message that has to fit the screen, and dots for the others.
+QString JoinFirstLines(const QStringList& lines);
 
 enum TPXUrlProtocol : uint8_t { pxurlNone, pxurlHttp, pxurlHttps, pxurlFtp };
 TPXUrlProtocol GetURLProtocol(const QString& text);

@@ -94,13 +94,13 @@ private:
         // Only a spooler makes copies and changes the order. The setup also leaves the choice of pages to it.
         auto* outputs = dialog.findChild<QComboBox*>("printers");
         const bool asksForPages = dialog.testOption(QPrintDialog::PrintPageRange);
-        auto* choice = dialog.findChild<QWidget*>(asksForPages ? "copies" : "gbPrintRange");
+        auto* forSpooler = dialog.findChild<QWidget*>(asksForPages ? "copies" : "gbPrintRange");
         auto* allPages = asksForPages ? nullptr : dialog.findChild<QAbstractButton*>("printAll");
-        if (outputs && choice)
-            QObject::connect(outputs, &QComboBox::currentIndexChanged, choice->parentWidget(),
+        if (outputs && forSpooler)
+            QObject::connect(outputs, &QComboBox::currentIndexChanged, forSpooler->parentWidget(),
                              [=](int index) {
                                  const bool isFile = index == outputs->count() - 1;
-                                 choice->parentWidget()->setDisabled(isFile);
+                                 forSpooler->parentWidget()->setDisabled(isFile);
                                  if (isFile && allPages)
                                      allPages->setChecked(true);
                              });

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/adapters/pdf_structure/letter_codes.h"
+#include "platform/adapters/pdf_structure/letter_lines.h"
 
 #include <QRegularExpression>
 
@@ -53,65 +54,6 @@ bool IsLetter(const QString& letters) {
         R"(^(?:\x{644}\p{M}*[\x{622}\x{623}\x{625}\x{627}]|(?=\p{L})[\x{590}-\x{8FF}])\p{M}*$)"));
     return pattern.match(letters).hasMatch();
 }
-
-std::string Number(double value) {
-    return QByteArray::number(value, 'f', 5).toStdString();
-}
-
-// Finds the line of each letter. In some scripts the letters of a word stand at different heights, which the
-// engine takes for lines of their own.
-class TLines {
-public:
-    // Reads an operator. If it moves to a letter of a line that has begun, the result moves this letter to
-    // the height of the line's first one. Either all results are written or none. Behind a mark comes another
-    // shape of the same letter.
-    std::string Levelling(const std::string& operation, const std::vector<double>& numbers,
-                          bool isBehindMark) {
-        if (operation == "Tf" && !numbers.empty()) {
-            fSize = numbers.back();
-        } else if (operation == "BT") {
-            fLast = {};
-            fScale = 0;
-        }
-        const bool isPlace = operation == "Tm" && numbers.size() == 6,
-                   isStep = (operation == "Td" || operation == "TD") && numbers.size() == 2;
-        if (!isPlace && !isStep)
-            return {};
-        if (!isBehindMark)
-            fLetter = fLast;
-        double scale = fScale == 0 ? 1 : fScale;
-        if (isPlace)
-            scale = numbers[1] == 0 ? numbers[3] : NAN; // a turned line stays as it is
-        const QPointF move(numbers.end()[-2], numbers.back());
-        const double moved = isPlace ? move.y() : fLast.Line + move.y() * scale;
-        fLast.Place = isPlace ? move : fLast.Place + move * scale;
-        fLast.Line = scale == fScale && IsOnLine(scale * fSize) ? fLetter.Line : fLast.Place.y();
-        fScale = scale;
-        fHasRises = fHasRises || std::abs(fLast.Line - fLast.Place.y()) > 0.01;
-        const double missing = (fLast.Line - moved) / scale;
-        return std::isnormal(missing) ? " 0 " + Number(missing) + " Td" : std::string();
-    }
-
-    bool HasRises() const { return fHasRises; } // whether a line has letters at different heights
-
-private:
-    // Letters that are further apart belong to other lines or columns.
-    bool IsOnLine(double size) const {
-        if (!std::isnormal(size))
-            return false;
-        const QPointF step = (fLast.Place - fLetter.Place) / size;
-        return std::abs(step.x()) < 2 && step.y() < 0.9 && (fLast.Place.y() - fLetter.Line) / size > -0.7;
-    }
-
-    struct TShape {
-        QPointF Place = {};
-        double Line = 0; // its height
-    };
-    TShape fLast, fLetter; // the last shape, and the last one of the letter before
-    double fScale = 0;     // of the text's matrix, in which places are; 0 before the first shape
-    double fSize = 0;      // of the font
-    bool fHasRises = false;
-};
 
 // Changes the letters that a page spells out. The engine tells each text in the order in which its letters
 // are drawn, and puts texts in the order in which they are seen. So a text is divided where it jumps.
@@ -218,7 +160,8 @@ private:
             !(isJoiner || (fMakesLevel && fSpelled.isEmpty())))
             return;
         write("/Span << /ActualText " + NewText(isJoiner ? Joiner : QChar(' ')).unparseBinary() +
-              " >> BDC 1 Tz <" + std::string(2 * text.size(), '0') + "> Tj " + Number(fStretch) + " Tz EMC ");
+              " >> BDC 1 Tz <" + std::string(2 * text.size(), '0') + "> Tj " +
+              QByteArray::number(fStretch, 'f', 5).toStdString() + " Tz EMC ");
         fSpelled.clear(); // the joiner has been told
     }
 
@@ -231,7 +174,7 @@ private:
     const TObject fFonts;
     const TBlanks& fBlanks;
     const bool fMakesLevel;
-    TLines fLines;
+    TLetterLines fLines;
     std::vector<double> fNumbers; // since the last operator
     std::string fName;            // the last one
     bool fIsBehindOperator = false;
