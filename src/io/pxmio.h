@@ -5,7 +5,7 @@
 //   the pages that its images come from             entry_pages.h
 //   films                                           mio_films.cpp
 //   loading and saving by type or extension         mio_dispatch.cpp
-//   readers and writers by format                   mio_readers.cpp, mio_writers.cpp
+//   readers and writers by format                   mio_readers.cpp, mio_writers.cpp, mio_tiff.cpp
 //   archives                                        archives/mio_archives.cpp
 //   PDF                                             pdf/files/mio_pdf.cpp
 //   scanners and cameras                            acquisition/front/mio_acquisition.cpp

@@ -230,11 +230,10 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
         TSourceFile& file = fileOf(frame);
         const TPXDicomTags& others = file.Params.DICOM_Tags();
         const std::optional<TDicomElementHeader>& otherPixels = file.Reader.Pixels();
+        // In a big-endian file, the type tells the order of the bytes.
         if (file.Aborting || !otherPixels || otherPixels->IsBigEndian != pixels.IsBigEndian ||
-            (pixels.IsBigEndian &&
-             otherPixels->DataType != pixels.DataType) || // tells the order of the bytes
-            file.Reader.IsNative() == areCompressed ||
-            !file.Reader.HasSeparateFrames() ||
+            (pixels.IsBigEndian && otherPixels->DataType != pixels.DataType) ||
+            file.Reader.IsNative() == areCompressed || !file.Reader.HasSeparateFrames() ||
             !HaveEqualValues(MeaningOfPixels(others, areCompressed), meaning) || HasValuesOfFrames(others))
             return false;
         for (const uint32_t number : ofSlice)

@@ -13,8 +13,8 @@
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
+#include "codecs/tiff/tiff_description.h"
 #include "codecs/tiff/tiff_imagej.h"
-#include "codecs/tiff/tiff_sides.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
@@ -244,9 +244,8 @@ void RemoveResolution(TTIFFDirectory& page) {
 
 // ImageJ reads the resolution in the unit that the description names. The fields have it in inches.
 void TellUnitsOfImageJ(TTIFFDirectory& page, const TIOParams& params, bool littleEndian) {
-    const TTIFFEntry* const unit = page.Find(ResolutionUnit);
     const double perInch = ImageJUnitsPerInch(params.EXIF_ImageDescription);
-    const bool isInInches = unit && unit->Integer(0, littleEndian) == ruInch;
+    const bool isInInches = page.Integer(ResolutionUnit, littleEndian) == ruInch;
     if (!isInInches || params.EXIF_ResolutionUnit == ruNone || perInch == 0 || perInch == 1)
         return;
     for (const auto& [tag, dpi] :
@@ -372,9 +371,8 @@ bool RemoveOutdated(TTIFFDirectory& page, const TIOParams& params) {
 // whether it was added.
 bool TellUnit(TTIFFTree& tree, const TIOParams& params) {
     TTIFFDirectory& page = tree.Pages[0];
-    const TTIFFEntry* const unit = page.Find(ResolutionUnit);
-    if (params.FileTypeAsRead() != ioTIFF || params.EXIF_ResolutionUnit != ruInch || !unit ||
-        unit->Integer(0, tree.LittleEndian) != ruNone)
+    if (params.FileTypeAsRead() != ioTIFF || params.EXIF_ResolutionUnit != ruInch ||
+        page.Integer(ResolutionUnit, tree.LittleEndian) != ruNone)
         return false;
     page.Put({ResolutionUnit, tdShort, TiffBytes(uint16_t(ruInch), tree.LittleEndian)});
     return true;
@@ -656,9 +654,11 @@ TMetadataBlocks MetadataOfFile(const QByteArray& file) {
 
 TExifPictureFacts PictureFactsOfExif(const QByteArray& block) {
     const TTIFFTree tree = ReadBlock(IsExifMarker(block) ? block.mid(MarkerHeaderSize) : block);
-    const TTIFFEntry* orientation = tree.Pages.empty() ? nullptr : tree.Pages[0].Find(Orientation);
-    return {.Orientation = orientation ? int(orientation->Integer(0, tree.LittleEndian)) : 1,
-            .HasSize = !tree.Pages.empty() && tree.Pages[0].Find(ImageWidth),
+    if (tree.Pages.empty())
+        return {};
+    const TTIFFDirectory& page = tree.Pages[0];
+    return {.Orientation = int(page.Integer(Orientation, tree.LittleEndian, 1)),
+            .HasSize = page.Find(ImageWidth) != nullptr,
             .HasThumbnail = tree.Pages.size() > 1};
 }
 

@@ -74,8 +74,8 @@ bool IsHDPhotoStream(TStream& stream);
 int TiffPageCount(TStream& stream);
 // Whether the transparency of a page has 16 bits, and needs them. The file begins with the stream.
 bool HasFineTIFFTransparency(TStream& stream, int index);
-// The header is at the stream's position; offsets count from the stream's beginning. `pages` saves following
-// the chain of the pages again.
+// The header is at the stream's position; offsets count from the stream's beginning. `pages` remembers where
+// the pages are, for further calls.
 bool OpenTIFFPageIFD(TStream& stream, int& imageCount, int imageIndex, TPXTIFFIFDReader& reader,
                      TTIFFPageTable* pages = nullptr);
 

@@ -139,8 +139,7 @@ constexpr uint16_t Compression = 259;
 
 // Returns a value of a big-endian directory, for tags that are 1 when they are missing.
 int64_t ValueOf(const TTIFFDirectory& directory, uint16_t tag) {
-    const TTIFFEntry* entry = directory.Find(tag);
-    return entry ? entry->Integer(0, false) : 1;
+    return directory.Integer(tag, /*littleEndian=*/false, 1);
 }
 
 // Returns the number type that has the size of a big-endian page's samples; 0 if the samples are the same in

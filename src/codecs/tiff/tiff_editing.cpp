@@ -10,8 +10,8 @@
 #include "codecs/metadata_blocks.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_description.h"
 #include "codecs/tiff/tiff_imagej.h"
-#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_stack.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/io_params.h"
@@ -101,33 +101,29 @@ struct TPageForm {
 
 static TPageForm FormOf(const TTIFFDirectory& page, bool littleEndian) {
     constexpr int Reduced = 1, Mask = 4;
-    const auto number = [&](uint16_t tag) {
-        const TTIFFEntry* entry = page.Find(tag);
-        return entry ? entry->Integer(0, littleEndian) : 0;
-    };
+    const auto number = [&](uint16_t tag) { return page.Integer(tag, littleEndian); };
     return {number(256), number(257), (number(254) & Reduced) != 0, (number(254) & Mask) != 0};
 }
 
 void DivideUnlikeTIFFPages(TStream& stream) {
-    constexpr uint16_t Description = 270;
     const auto file = std::make_shared<TShiftedStream>(stream, stream.Position());
     const std::optional<TTIFFLayout> header = ReadTIFFHeader(*file);
     TPXTIFFIFDReader first;
     first.Stream = file.get();
     if (!header || !first.LoadIFD(header->FirstIFD))
         return;
-    const QByteArray before = first.ReadString(Description, true), divided = WithoutStack(before);
+    const QByteArray before = first.ReadString(DescriptionTag, true), divided = WithoutStack(before);
     if (divided == before)
         return;
     const std::optional<TTIFFTree> tree = ReadTIFFTree(file);
     if (!tree || DescribesPages(before, *tree))
         return;
     const int64_t end = file->Size() + file->Size() % 2,
-                  entry = header->FirstIFD + 2 + first.FindTAG(Description) * int64_t(sizeof(TTIFFTAG));
+                  entry = header->FirstIFD + 2 + first.FindTAG(DescriptionTag) * int64_t(sizeof(TTIFFTAG));
     file->SetPosition(end);
     file->WriteBytes(divided + '\0');
     file->SetPosition(entry);
-    file->WriteValue(TTIFFTAG{Description, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
+    file->WriteValue(TTIFFTAG{DescriptionTag, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
 // ImageJ stops at a page whose pixels don't lie behind those of the page before.
@@ -145,19 +141,16 @@ static bool LieInOrder(TPXTIFFIFDReader page, const TTIFFPageTable& pages) {
 // colours of channels, a page that shares its pixels, or all that its first page tells, when that isn't the
 // first one of the file
 static bool HasScatteredStack(TStream& stream) {
-    constexpr uint16_t Description = 270;
     return PeekStream(stream, false, [&] {
         TShiftedStream file(stream, stream.Position());
-        const std::optional<TTIFFLayout> header = ReadTIFFHeader(file);
         TPXTIFFIFDReader page;
-        page.Stream = &file;
         TTIFFPageTable pages;
         int count = 0;
-        if (!header || !page.ReadIFD(0, header->FirstIFD, count, pages))
+        if (!OpenTIFFPageIFD(file, count, 0, page, &pages))
             return false;
         for (const int64_t offset : pages.Offsets) {
             page.LoadIFD(offset);
-            const QByteArray text = page.ReadString(Description, true);
+            const QByteArray text = page.ReadString(DescriptionTag, true);
             if (!DescribesStackOfImageJ(text))
                 continue;
             if (offset == pages.Offsets[0])

@@ -160,10 +160,8 @@ bool NamesMorePages(const QByteArray& omeDescription, int pages) {
 bool DescribesPages(const QByteArray& description, const TTIFFTree& file) {
     std::vector<TTIFFPlaneForm> pages;
     for (const TTIFFDirectory& page : file.Pages)
-        pages.push_back(PlaneFormOf([&](uint16_t tag, int64_t usual) {
-            const TTIFFEntry* const entry = page.Find(tag);
-            return entry ? entry->Integer(0, file.LittleEndian) : usual;
-        }));
+        pages.push_back(PlaneFormOf(
+            [&](uint16_t tag, int64_t usual) { return page.Integer(tag, file.LittleEndian, usual); }));
     const std::vector<TOmePicture> pictures = PicturesOfOme(description, pages.size());
     if (pictures.empty()) // ImageJ writes no XML
         return std::ranges::all_of(pages, [&](const TTIFFPlaneForm& page) { return page == pages[0]; });

@@ -11,6 +11,7 @@
 #include "codecs/exif/exif_block.h"
 #include "codecs/guard.h"
 #include "codecs/tiff/tiff_context.h"
+#include "codecs/tiff/tiff_description.h"
 #include "foundation/pxsettings.h"
 #include "params/exif/maker_note.h"
 #include "params/exif/resolution_unit.h"
@@ -410,13 +411,13 @@ static void GPSTagsToParams(const TPXTIFFIFDReader& gps, TIOParams& params) {
 
 // ImageJ describes each page of a stack. Python's tifffile only does so with the first one. A page with
 // another resolution isn't one of the stack.
-static QByteArray DescriptionOf(const TPXTIFFIFDReader& page, const TIOParams& params) {
-    constexpr uint16_t Description = 270, ResolutionX = 282, ResolutionUnit = 296;
-    if (page.HasTag(Description) || params.TIFF_ImageIndex() == 0 || params.TIFF_Pages.Offsets.empty())
-        return page.ReadString(Description, true);
+static QByteArray DescriptionFor(const TPXTIFFIFDReader& page, const TIOParams& params) {
+    constexpr uint16_t ResolutionX = 282, ResolutionUnit = 296;
+    if (page.HasTag(DescriptionTag) || params.TIFF_ImageIndex() == 0 || params.TIFF_Pages.Offsets.empty())
+        return page.ReadString(DescriptionTag, true);
     TPXTIFFIFDReader first = page;
     first.LoadIFD(params.TIFF_Pages.Offsets[0]);
-    const QByteArray ofStack = first.ReadString(Description, true);
+    const QByteArray ofStack = first.ReadString(DescriptionTag, true);
     const bool isOfStack = ReadInt(page, ResolutionUnit, ruInch) == ReadInt(first, ResolutionUnit, ruInch) &&
                            page.ReadURational(ResolutionX, 0, 0) == first.ReadURational(ResolutionX, 0, 0);
     return isOfStack && ImageJUnitsPerInch(ofStack) > 0 ? ofStack : QByteArray();
@@ -503,7 +504,7 @@ void TIFFTagsToParams(const TTIFFReaderContext& page, int pageCount) {
     params.TIFF_PlanarConf = page.PlanarConfiguration;
     params.TIFF_FillOrder = page.FillOrder;
     params.TIFF_DocumentName = text(269);
-    params.EXIF_ImageDescription = DescriptionOf(ifd, params);
+    params.EXIF_ImageDescription = DescriptionFor(ifd, params);
     params.TIFF_PageName = text(285);
     params.TIFF_PageNumber = ReadInt(ifd, 297, -1, 0);
     params.TIFF_PageCount = ReadInt(ifd, 297, -1, 1);

@@ -55,6 +55,8 @@ struct TTIFFDirectory {
 
     int IndexOf(uint16_t tag) const; // -1 when there is none
     const TTIFFEntry* Find(uint16_t tag) const;
+    // Returns the first value of an entry, or `otherwise` if there is no such entry.
+    int64_t Integer(uint16_t tag, bool littleEndian, int64_t otherwise = 0) const;
     void Remove(uint16_t tag);
     // Replaces the entry with the same tag. The new one goes to the end.
     void Put(TTIFFEntry entry);

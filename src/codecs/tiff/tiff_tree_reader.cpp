@@ -49,6 +49,11 @@ const TTIFFEntry* TTIFFDirectory::Find(uint16_t tag) const {
     return index < 0 ? nullptr : &Entries[size_t(index)];
 }
 
+int64_t TTIFFDirectory::Integer(uint16_t tag, bool littleEndian, int64_t otherwise) const {
+    const TTIFFEntry* const entry = Find(tag);
+    return entry ? entry->Integer(0, littleEndian) : otherwise;
+}
+
 void TTIFFDirectory::Remove(uint16_t tag) {
     std::erase_if(Entries, [=](const TTIFFEntry& entry) { return entry.Tag == tag; });
 }

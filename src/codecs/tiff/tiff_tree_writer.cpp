@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "codecs/guard.h"
-#include "codecs/tiff/tiff_sides.h"
+#include "codecs/tiff/tiff_description.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "params/exif/maker_note.h"
 #include "params/shifted_stream.h"

@@ -14,9 +14,9 @@
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/tiff/tiff.h"
+#include "codecs/tiff/tiff_description.h"
 #include "codecs/tiff/tiff_imagej.h"
 #include "codecs/tiff/tiff_page.h"
-#include "codecs/tiff/tiff_sides.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -60,7 +60,7 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
                          WriteTIFFValues(stream, entry, written));
 }
 
-// Writes a resolution that is none for paper, and takes it out of `exif`. It tells how many pixels show a
+// Writes a resolution that isn't meant for paper, and takes it out of `exif`. It tells how many pixels show a
 // unit that isn't known, or is too low for paper, as in maps. It therefore follows the size of the picture.
 void WriteGrownScale(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFDirectory& exif,
                      const TIOParams& params, const TPXTurns& turns) {

@@ -6,7 +6,7 @@
 #include "codecs/guard.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
-#include "codecs/tiff/tiff_sides.h"
+#include "codecs/tiff/tiff_description.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
@@ -135,12 +135,11 @@ static int PutIntoCopy(TPixolanIO& io, TStream& source, TStream& target, const s
 // BigTIFF must be converted.
 static bool CanAppend(TPixolanIO& io, TStream& file) {
     return PeekStream(file, false, [&] {
-        constexpr uint16_t Description = 270;
         int pages = 0;
         TPXTIFFIFDReader first;
         return OpenTIFFPageIFD(file, pages, 0, first) && first.LittleEndian && !first.IsBigTIFF &&
                io.Params().TIFF_ImageIndex() >= pages &&
-               !DescribesStackOfImageJ(first.ReadString(Description, true));
+               !DescribesStackOfImageJ(first.ReadString(DescriptionTag, true));
     });
 }
 

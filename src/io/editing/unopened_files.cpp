@@ -8,7 +8,7 @@
 #include "codecs/failure_reasons.h"
 #include "codecs/rewriting.h"
 #include "codecs/tiff/tiff.h"
-#include "codecs/tiff/tiff_sides.h"
+#include "codecs/tiff/tiff_description.h"
 #include "codecs/tiff/tiff_tree.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"

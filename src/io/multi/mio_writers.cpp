@@ -9,25 +9,18 @@
 #include "codecs/dicom/dicom.h"
 #include "codecs/gif/gif.h"
 #include "codecs/guard.h"
-#include "codecs/metadata_blocks.h"
 #include "codecs/simple/pcx.h"
 #include "codecs/simple/postscript.h"
-#include "codecs/tiff/tiff.h"
-#include "codecs/tiff/tiff_imagej.h"
-#include "codecs/tiff/tiff_sides.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "io/formats/detection.h"
 #include "io/multi/entry_pages.h"
 #include "io/multi/stored_dicom.h"
 #include "io/multi/stored_icon.h"
-#include "io/multi/stored_tiff.h"
 #include "io/multi/whole_frames.h"
 #include "io/picture/image_index.h"
-#include "io/picture/written_picture.h"
 #include "io/pxmio.h"
 #include "params/buffered_streams.h"
-#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -64,102 +57,6 @@ private:
     TPXCustomMultiBitmap& fList;
     std::map<QString, TSize> fScreens; // by the names of files
 };
-
-void TPixolanMIO::SaveToStreamTIFF(TStream& stream, bool selectedOnly) {
-    const int64_t start = stream.Position();
-    TTIFFPageTable pages;
-    TTIFFWrittenParts written, copied;
-    const std::vector<int> images = ImagesToWrite(selectedOnly);
-    written.PagesInAll = copied.PagesInAll = int(images.size());
-    int current = 0; // the image that is being written
-    written.OldPlaces = copied.OldPlaces = [&] { return fPages->PlacesInFileOf(current, images); };
-    std::map<const TStoredTIFF*, std::optional<TTIFFDirectory>> firstPages; // of files with copied pages
-    std::map<std::shared_ptr<TStoredTIFF>, TBudget> codedAnew;              // in pixels of each file
-    const auto append = [&](int index, TIOParams& params, const auto& write) {
-        stream.SetPosition(start);
-        current = images[size_t(index)];
-        params.SetImageIndex(index);
-        params.TIFF_Pages = std::move(pages);
-        write(index > 0);
-        pages = std::exchange(params.TIFF_Pages, {});
-    };
-    std::shared_ptr<TStoredTIFF> likeThoseOf; // the file that `written` has the forms of pages from
-    const auto write = [&](TPXImageWrite& page) {
-        const TPXPictureMaker original = fPages->Original(page.Source, ioTIFF);
-        const auto* const stored = original.target<TStoredTIFFPage>();
-        if (stored && std::exchange(likeThoseOf, stored->File) != stored->File)
-            written.Forms = stored->File->FormsBeside(stored->Index);
-        const std::vector<TDPoint> smallerCopies =
-            stored ? stored->File->SmallerCopiesOf(stored->Index) : std::vector<TDPoint>();
-        append(page.Index, page.Params, [&](bool insert) {
-            TiffWriteStream(stream, insert, page.Bitmap, page.Params, page.Progress, toFromHeader,
-                            smallerCopies, &written);
-        });
-    };
-    const auto copy = [&](const TPXImageCopy& page) {
-        const auto* stored = page.Pending.target<TStoredTIFFPage>();
-        // The readable part of a malformed page is written as a valid page.
-        if (!stored || stored->AllowMalformed)
-            return false;
-        const std::optional<TStoredTIFF::TChanges> changes =
-            fPages->HasParamsOfPage(images[size_t(page.Index)])
-                ? TStoredTIFF::TChanges()
-                : stored->File->ChangesFor(*stored, page.Params);
-        if (!changes)
-            return false;
-        const std::lock_guard locked(stored->File->Lock);
-        if (std::optional<TTIFFDirectory> found = stored->File->PageToCopy(stored->Index)) {
-            const auto [begun, isFirst] = firstPages.try_emplace(stored->File.get());
-            if (isFirst)
-                begun->second = stored->Index > 0 ? stored->File->PageToCopy(0) : found;
-            if (const std::optional<TTIFFDirectory>& first = begun->second) {
-                TakeDescriptionOfStack(*found, *first, isFirst && page.Index == 0);
-                if (isFirst && (page.Index == 0 || IsOfStackOfImageJ(*first)))
-                    TakeImageJItems(*found, *first);
-            }
-            if (changes->EXIF)
-                PutMetadataIntoPage(*found, page.Params, *changes);
-            append(page.Index, page.Params, [&](bool insert) {
-                TiffCopyPage(stream, insert, *found, copied, page.Params, page.Progress);
-            });
-            return true;
-        }
-        // A page that can't be copied is coded anew, in its own depth and colours.
-        TIOParams own;
-        own.SetImageIndex(stored->Index);
-        own.NativePixelFormat = true;
-        own.TIFF_Normalize32fImages = false;
-        own.TIFF_EnableAdjustOrientation = stored->IsUpright;
-        const std::unique_ptr<TPXBitmap> bitmap = stored->File->Decode(own, false);
-        if (!bitmap)
-            return false;
-        // Pages that share their strips can be thousands in a small file.
-        constexpr TDocumentCost inOneSave{DecodedPixels.AlwaysFree, 2000};
-        TBudget& work = codedAnew.try_emplace(stored->File, inOneSave, stored->File->Size()).first->second;
-        if (!work.Take(WorkOfTIFFPage(*bitmap)))
-            throw EPXException(QStringLiteral("Image %1: those before it take more work than a file of this "
-                                              "size may")
-                                   .arg(page.Index + 1));
-        TakeMetadata(page.Params, own);
-        TWrittenPicture picture(*bitmap, own, ioTIFF);
-        append(page.Index, own, [&](bool insert) {
-            TiffWriteStream(stream, insert, picture.Bitmap(), own, page.Progress, toFromHeader, {}, &written);
-        });
-        return true;
-    };
-    const auto repeat = [&](const TPXImageCopy& page) {
-        append(page.Index, page.Params, [&](bool) { TiffRepeatPage(stream, page.Params, page.Progress); });
-        return true;
-    };
-    const auto close = [&] {
-        if (images.size() == 1)
-            return;
-        stream.SetPosition(start);
-        FinishTIFFPages(stream);
-        stream.SetPosition(stream.Size());
-    };
-    SaveImages(ioTIFF, selectedOnly, write, close, copy, repeat);
-}
 
 // Gives the frames of an animation whole hundredths of a second. All together they last as long as the
 // pictures of the list.
@@ -439,13 +336,5 @@ PX_FILE_WRITER(DCX)
 PX_FILE_WRITER(DICOM)
 PX_FILE_WRITER(ICO)
 PX_FILE_WRITER(PS)
-
-void TPixolanMIO::SaveToFileTIFF(const QString& fileName, bool selectedOnly) {
-    SaveFile(fileName, [&](TStream& file) {
-        if (fPages->LackPlanesOf(fileName))
-            throw EPXException("The file holds more than its pages. Save them under another name");
-        SaveToStreamTIFF(file, selectedOnly);
-    });
-}
 
 }

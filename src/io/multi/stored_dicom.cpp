@@ -20,12 +20,10 @@ void TDicomFrames::Read(TPXBitmap* bitmap, TIOParams& frame) {
     fFile.GetImage(bitmap, frame);
 }
 
-std::shared_ptr<TStoredDICOM> TStoredDICOM::CopyOf(TStream& stream) {
-    try {
-        return std::make_shared<TStoredDICOM>(stream);
-    } catch (const EPlatformError&) {
-        return nullptr;
-    }
+std::shared_ptr<TStoredDICOM> TStoredDICOM::CopyOf(TStream& stream) try {
+    return std::make_shared<TStoredDICOM>(stream);
+} catch (const EPlatformError&) {
+    return nullptr;
 }
 
 bool TStoredDICOM::Read(TPXBitmap* bitmap, TIOParams& frame) {

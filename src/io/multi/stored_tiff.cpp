@@ -13,12 +13,10 @@
 
 namespace pixolan {
 
-std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) {
-    try {
-        return std::make_shared<TStoredTIFF>(stream);
-    } catch (const EPlatformError&) {
-        return nullptr;
-    }
+std::shared_ptr<TStoredTIFF> TStoredTIFF::CopyOf(TStream& stream) try {
+    return std::make_shared<TStoredTIFF>(stream);
+} catch (const EPlatformError&) {
+    return nullptr;
 }
 
 int64_t WorkOfTIFFPage(const TPXBitmap& page) {

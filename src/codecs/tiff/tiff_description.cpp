@@ -1,4 +1,4 @@
-#include "codecs/tiff/tiff_sides.h"
+#include "codecs/tiff/tiff_description.h"
 
 #include <algorithm>
 #include <ranges>
@@ -13,7 +13,7 @@
 
 namespace pixolan {
 
-static constexpr uint16_t Description = 270, ResolutionX = 282, ResolutionY = 283, ResolutionUnit = 296;
+static constexpr uint16_t ResolutionX = 282, ResolutionY = 283, ResolutionUnit = 296;
 
 static bool DescribesOtherSides(const QByteArray& description, TSize page, int samplesPerPixel) {
     // As Python's tifffile writes them: among other keys in an object, or alone in old files.
@@ -161,31 +161,27 @@ QByteArray OmeDescriptionAfter(QByteArray description, const TPXTurns& turns, TS
     return description;
 }
 
-static void ReplaceDescription(TTIFFDirectory& page, const QByteArray& before, const QByteArray& now) {
-    if (now.isEmpty())
-        page.Remove(Description);
-    else if (now != before)
-        page.Put({Description, tdAscii, now});
+static QByteArray DescriptionOf(const TTIFFDirectory& page) {
+    const TTIFFEntry* const entry = page.Find(DescriptionTag);
+    return entry ? entry->Values : QByteArray();
 }
 
-static int IntegerOf(const TTIFFDirectory& page, uint16_t tag, bool littleEndian) {
-    const TTIFFEntry* const entry = page.Find(tag);
-    return entry ? int(entry->Integer(0, littleEndian)) : 0;
+static void SetDescription(TTIFFDirectory& page, const QByteArray& text) {
+    if (text.isEmpty())
+        page.Remove(DescriptionTag);
+    else if (text != DescriptionOf(page))
+        page.Put({DescriptionTag, tdAscii, text});
 }
 
 static TSize SidesOf(const TTIFFDirectory& page, bool littleEndian) {
     constexpr uint16_t Width = 256, Height = 257;
-    return {IntegerOf(page, Width, littleEndian), IntegerOf(page, Height, littleEndian)};
+    return {int(page.Integer(Width, littleEndian)), int(page.Integer(Height, littleEndian))};
 }
 
 void FitDescription(TTIFFDirectory& page, bool littleEndian, const TTIFFWrittenParts& file) {
     constexpr uint16_t SamplesPerPixel = 277;
-    if (const TTIFFEntry* const entry = page.Find(Description)) {
-        const QByteArray before = entry->Values;
-        ReplaceDescription(page, before,
-                           FittingDescription(before, SidesOf(page, littleEndian),
-                                              IntegerOf(page, SamplesPerPixel, littleEndian), file));
-    }
+    SetDescription(page, FittingDescription(DescriptionOf(page), SidesOf(page, littleEndian),
+                                            int(page.Integer(SamplesPerPixel, littleEndian)), file));
 }
 
 bool DescribesStack(const QByteArray& description) {
@@ -193,27 +189,26 @@ bool DescribesStack(const QByteArray& description) {
 }
 
 void DivideUnlikePages(TTIFFTree& file) {
-    const TTIFFEntry* const entry = file.Pages[0].Find(Description);
-    const QByteArray before = entry ? entry->Values : QByteArray(), divided = WithoutStack(before);
+    const QByteArray before = DescriptionOf(file.Pages[0]), divided = WithoutStack(before);
     if (divided != before && !DescribesPages(before, file))
-        ReplaceDescription(file.Pages[0], before, divided);
+        SetDescription(file.Pages[0], divided);
 }
 
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first, bool isFirstNow) {
-    const TTIFFEntry* const entry = first.Find(Description);
-    if (!entry || page.Find(Description) || !DescribesStack(entry->Values))
+    const QByteArray text = DescriptionOf(first);
+    if (page.Find(DescriptionTag) || !DescribesStack(text))
         return;
     const auto hasSame = [&](uint16_t tag) {
         const TTIFFEntry *const own = page.Find(tag), *const ofFirst = first.Find(tag);
         return own && ofFirst ? own->Values == ofFirst->Values : own == ofFirst;
     };
-    if (IsOfOme(entry->Values) ? isFirstNow : hasSame(ResolutionX) && hasSame(ResolutionUnit))
-        page.Put(*entry);
+    if (IsOfOme(text) ? isFirstNow : hasSame(ResolutionX) && hasSame(ResolutionUnit))
+        page.Put(*first.Find(DescriptionTag));
 }
 
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns) {
-    if (const TTIFFEntry* const entry = page.Find(Description); entry && DescribesStack(entry->Values))
-        turned.Put({Description, tdAscii, OmeDescriptionAfter(entry->Values, turns, SidesOf(turned, true))});
+    if (const QByteArray text = DescriptionOf(page); DescribesStack(text))
+        SetDescription(turned, OmeDescriptionAfter(text, turns, SidesOf(turned, true)));
 }
 
 bool DescribesStackOfImageJ(const QByteArray& description) {
@@ -221,36 +216,34 @@ bool DescribesStackOfImageJ(const QByteArray& description) {
 }
 
 bool IsOfStackOfImageJ(const TTIFFDirectory& page) {
-    const TTIFFEntry* const entry = page.Find(Description);
-    return entry && DescribesStackOfImageJ(entry->Values);
+    return DescribesStackOfImageJ(DescriptionOf(page));
 }
 
 void CountPlanes(TTIFFTree& file) {
     constexpr uint16_t BitsPerSample = 258, Compression = 259, StripOffsets = 273;
     TTIFFDirectory& first = file.Pages.at(0);
-    const TTIFFEntry *const entry = first.Find(Description), *const strips = first.Find(StripOffsets);
-    if (!entry || !entry->Values.contains("\nmode=") || !strips || file.Pages.size() < 2 ||
-        IntegerOf(first, Compression, file.LittleEndian) > 1)
+    const QByteArray text = DescriptionOf(first);
+    const TTIFFEntry* const strips = first.Find(StripOffsets);
+    if (!text.contains("\nmode=") || !strips || file.Pages.size() < 2 ||
+        first.Integer(Compression, file.LittleEndian) > 1)
         return;
     int64_t size = 0;
     for (const TTIFFPiece& strip : strips->Pieces)
         size += strip.Size;
     const TSize sides = SidesOf(first, file.LittleEndian);
-    const int bytes = IntegerOf(first, BitsPerSample, file.LittleEndian) / 8;
-    if (size == int64_t(sides.Width) * sides.Height * bytes && DescribesPages(entry->Values, file))
-        first.Put(
-            {Description, tdAscii,
-             WithoutPlanes(entry->Values)
-                 .insert(entry->Values.indexOf('\n'), "\nimages=" + QByteArray::number(file.Pages.size()))});
+    const int64_t bytes = first.Integer(BitsPerSample, file.LittleEndian) / 8;
+    if (size == int64_t(sides.Width) * sides.Height * bytes && DescribesPages(text, file))
+        SetDescription(first, WithoutPlanes(text).insert(
+                                  text.indexOf('\n'), "\nimages=" + QByteArray::number(file.Pages.size())));
 }
 
 // Returns pixels per inch; 0 if the page doesn't tell.
 static double ResolutionOf(const TTIFFDirectory& page, bool littleEndian) {
-    const TTIFFEntry *const text = page.Find(Description), *const pixels = page.Find(ResolutionX);
+    const TTIFFEntry* const pixels = page.Find(ResolutionX);
     if (!pixels || pixels->Type != tdRational || pixels->Count() != 1)
         return 0;
-    const double ofImageJ = text ? ImageJUnitsPerInch(text->Values) : 0;
-    const int unit = IntegerOf(page, ResolutionUnit, littleEndian);
+    const double ofImageJ = ImageJUnitsPerInch(DescriptionOf(page));
+    const int64_t unit = page.Integer(ResolutionUnit, littleEndian);
     const double perInch = unit == ruCentimetre ? 2.54 : ofImageJ > 0 ? ofImageJ : unit == ruInch ? 1 : 0;
     const char* const value = pixels->Values.constData();
     return perInch * TiffNumber<uint32_t>(value, littleEndian) /
@@ -272,11 +265,11 @@ void LeadStackOfImageJ(TTIFFTree& file) {
     if (stack == file.Pages.end() || !DescribesPages({}, file) ||
         HasOtherScale(first, *stack, file.LittleEndian))
         return;
-    QByteArray text = stack->Find(Description)->Values;
-    if (const TTIFFEntry* const own = first.Find(Description);
-        own && !IsOfStackOfImageJ(first) && own->Values != WithoutStack(text))
-        text = QByteArray(text.constData()).trimmed() + '\n' + own->Values;
-    first.Put({Description, tdAscii, text});
+    QByteArray text = DescriptionOf(*stack);
+    if (const QByteArray own = DescriptionOf(first);
+        !own.isEmpty() && !IsOfStackOfImageJ(first) && own != WithoutStack(text))
+        text = QByteArray(text.constData()).trimmed() + '\n' + own;
+    SetDescription(first, text);
     for (const uint16_t tag : {ResolutionX, ResolutionY, ResolutionUnit}) {
         first.Remove(tag);
         if (const TTIFFEntry* const entry = stack->Find(tag))
@@ -290,10 +283,7 @@ void LeadStackOfImageJ(TTIFFTree& file) {
 }
 
 void ForgetPlanes(TTIFFDirectory& page) {
-    if (const TTIFFEntry* const entry = page.Find(Description)) {
-        const QByteArray before = entry->Values;
-        ReplaceDescription(page, before, WithoutPlanes(before));
-    }
+    SetDescription(page, WithoutPlanes(DescriptionOf(page)));
 }
 
 }

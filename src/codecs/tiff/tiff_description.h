@@ -6,6 +6,8 @@
 // them one directly behind the other. Here, each page follows its own tags.
 #pragma once
 
+#include <cstdint>
+
 #include <QByteArray>
 
 #include "foundation/definitions/records.h"
@@ -16,6 +18,8 @@ struct TPXTurns;
 struct TTIFFDirectory;
 struct TTIFFTree;
 struct TTIFFWrittenParts;
+
+constexpr uint16_t DescriptionTag = 270;
 
 // Returns the description of a page for a file that gets the other pages that `file` tells. It is empty if it
 // gave sides that aren't just those of this page.
