@@ -2,6 +2,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 
@@ -99,7 +100,7 @@ void TPXMask::DrawOutline(TCanvas& dest, const TPXRectangle& destRect, const TPX
 
     // The outline at the edges of the visible part depends on the pixels around it.
     TRect area = dest.ClipRect();
-    TRect part = VisiblePart(destRect, {area.Left - 1, area.Top - 1, area.Right + 1, area.Bottom + 1});
+    TRect part = VisiblePart(destRect, Inflated(area, 1));
     if (!StretchMaskRect(destRect, maskRect, part))
         return;
     drawn = {std::max(drawn.Left, part.Left), std::max(drawn.Top, part.Top),

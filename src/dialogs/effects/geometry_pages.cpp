@@ -5,6 +5,7 @@
 #include "dialogs/effects/effect_page.h"
 #include "dialogs/forms/number_field.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -60,9 +61,7 @@ public:
         fFrame = CroppedRect(Effect(), SourceSize());
         const int reach = RoundCoordinate(5 * devicePixelRatioF() * 100 / fOwner.SourceView().Zoom());
         const auto near = [reach](int a, int b) { return std::abs(a - b) <= reach; };
-        const bool inside =
-            TRect{fFrame.Left - reach, fFrame.Top - reach, fFrame.Right + reach, fFrame.Bottom + reach}
-                .Contains(at);
+        const bool inside = Inflated(fFrame, reach).Contains(at);
         const bool left = inside && near(at.X, fFrame.Left), top = inside && near(at.Y, fFrame.Top);
         fMoves = {left, top, inside && !left && near(at.X, fFrame.Right),
                   inside && !top && near(at.Y, fFrame.Bottom)};

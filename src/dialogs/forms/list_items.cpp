@@ -2,6 +2,7 @@
 
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/shapes/shapes.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/text/texts.h"
 
 namespace pixolan {
@@ -60,8 +61,7 @@ void DrawGradientComboItem(TCanvas& canvas, const TRect& rect, bool enabled, con
         // The gradient is a pixel larger than the visible box, so that its smoothed edge is clipped.
         const TCanvas::TState state = canvas.SaveState();
         canvas.IntersectClip(box);
-        TPXCanvas(canvas).GradientFillRect({box.Left - 1, box.Top - 1, box.Right + 1, box.Bottom + 1},
-                                           fromColor, toColor, direction);
+        TPXCanvas(canvas).GradientFillRect(Inflated(box, 1), fromColor, toColor, direction);
         canvas.RestoreState(state);
     }
     canvas.Brush() = brush;

@@ -1,4 +1,4 @@
-// Rectangles: corners in order, the box around two, conversions, and where a line leaves one.
+// Rectangles: corners in order, the box around two, margins, conversions, and where a line leaves one.
 #pragma once
 
 #include <algorithm>
@@ -27,6 +27,10 @@ inline TRect BoxAround(const TRect& a, const TRect& b) {
         return a.IsEmpty() ? b : a;
     return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right),
             std::max(a.Bottom, b.Bottom)};
+}
+
+constexpr TRect Inflated(const TRect& r, int margin) {
+    return {r.Left - margin, r.Top - margin, r.Right + margin, r.Bottom + margin};
 }
 
 // Returns the offset that moves `box` into `bounds`. If it doesn't fit, at least its left and top edges are

@@ -11,6 +11,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
 #include "layers/model/layer_border.h"
 #include "layers/model/layer_shadows.h"
@@ -400,8 +401,7 @@ TRect PartToDraw(TPXLayer& layer, TDPoint scale, const TLookOptions& how) {
                                     .ToRect(),
                                 size, layer.Flip());
     const int reach = ReachOfEffects(layer, (scale.X + scale.Y) / 2, how);
-    const TRect part =
-        Intersection(whole, {seen.Left - reach, seen.Top - reach, seen.Right + reach, seen.Bottom + reach});
+    const TRect part = Intersection(whole, Inflated(seen, reach));
     return part.IsEmpty() ? Bounds(0, 0, 1, 1) : part;
 }
 

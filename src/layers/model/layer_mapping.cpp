@@ -9,6 +9,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/measuring.h"
+#include "foundation/geometry/rectangles.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
 #include "processing/transparency/shadows.h"
@@ -91,7 +92,7 @@ TRect TPXLayer::PaintedArea() {
         reach += RoundCoordinate(
             CalcShadowExtent(SoftShadow.OffsetX(), SoftShadow.OffsetY(), SoftShadow.Radius) * pixel / 2);
     }
-    return {area.Left - reach, area.Top - reach, area.Right + reach, area.Bottom + reach};
+    return Inflated(area, reach);
 }
 
 void TPXLayer::SetClientAreaBox(const TRect& box) {

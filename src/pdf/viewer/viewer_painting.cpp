@@ -4,6 +4,7 @@
 #include <QRegion>
 
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
 #include "pdf/document/page_space.h"
 #include "pdf/pdf_viewer.h"
 #include "viewer/pixolanview.h"
@@ -147,8 +148,7 @@ std::optional<TPXPdfViewer::TRenderedPart> TPXPdfViewer::Rendered(int page, cons
             return old;
     TRect part{0, 0, size.Width, size.Height};
     if (part.Area() > WholePagePixels)
-        part = Intersection(part, {needed.Left - RenderMargin, needed.Top - RenderMargin,
-                                   needed.Right + RenderMargin, needed.Bottom + RenderMargin});
+        part = Intersection(part, Inflated(needed, RenderMargin));
     try {
         return TRenderedPart{page, size, part, fDocument->RenderPart(page, RenderingAt(size), part)};
     } catch (const EPdfBusy&) {

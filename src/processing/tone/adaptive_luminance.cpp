@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
 #include "processing/filters/hidden_colors.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/color_passes.h"
@@ -83,8 +84,7 @@ private:
 class TTile {
 public:
     TTile(const TPXBitmap& lumas, const TRect& tile, int margin)
-        : fArea(ClipToBitmap(
-              {tile.Left - margin, tile.Top - margin, tile.Right + margin, tile.Bottom + margin}, lumas)),
+        : fArea(ClipToBitmap(Inflated(tile, margin), lumas)),
           fValues(size_t(fArea.Width()) * size_t(fArea.Height())) {
         auto value = fValues.begin();
         for (int y = fArea.Top; y < fArea.Bottom; ++y)

@@ -6,6 +6,7 @@
 
 #include "bitmap/mask/mask.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
 #include "processing/analysis/statistics.h"
 #include "processing/filters/noise.h"
 #include "processing/rows/allocation.h"
@@ -222,10 +223,7 @@ void RemoveChromaKeyInRect(TPXBitmap& bitmap, const TRect& region, bool inEllips
     }
     const int feather = key.FeatherEdges;
     if (feather > 0)
-        FeatherAlphaEdgesRect(
-            bitmap,
-            {region.Left - feather, region.Top - feather, region.Right + feather, region.Bottom + feather},
-            feather, false);
+        FeatherAlphaEdgesRect(bitmap, Inflated(region, feather), feather, false);
     channel.SetFull(false);
 }
 

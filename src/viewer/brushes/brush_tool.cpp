@@ -5,6 +5,7 @@
 
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/geometry/rectangles.h"
 #include "layers/model/layer_look.h"
 #include "processing/analysis/statistics.h"
 #include "processing/effects/distortion.h"

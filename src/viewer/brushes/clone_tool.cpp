@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "foundation/colors/color_spaces.h"
+#include "foundation/geometry/rectangles.h"
 #include "viewer/brushes/dabs.h"
 #include "viewer/pixolanview.h"
 

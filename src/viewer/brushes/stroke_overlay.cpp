@@ -25,10 +25,6 @@ void CopyPart(const TPXBitmap& source, const TRect& sourcePlace, TPXBitmap& targ
 
 }
 
-TRect Inflated(const TRect& rect, int margin) {
-    return {rect.Left - margin, rect.Top - margin, rect.Right + margin, rect.Bottom + margin};
-}
-
 void TStrokeOverlay::Cover(const TRect& rect, const std::function<void(const TRect&)>& color) {
     const TRect area = BoxAround(fArea, rect);
     if (area.IsEmpty() || area == fArea)

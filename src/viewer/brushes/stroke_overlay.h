@@ -8,8 +8,6 @@
 
 namespace pixolan {
 
-TRect Inflated(const TRect& rect, int margin);
-
 // All coordinates are pixels of the picture. Rectangles exclude their right column and bottom row.
 class TStrokeOverlay {
 public:

@@ -8,6 +8,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/colors/gradient_fill.h"
 #include "foundation/geometry/fitting.h"
+#include "foundation/geometry/rectangles.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
 #include "viewer/painting/shading.h"
@@ -196,7 +197,7 @@ void DrawStyledBackground(TCanvas& canvas, TBitmap* bitmap, const TPXBackground&
         if (image.Width() > 1 || image.Height() > 1) {
             canvas.Pen() = {};
             canvas.Brush().SetStyle(bsClear);
-            canvas.Rectangle({image.Left - 1, image.Top - 1, image.Right + 1, image.Bottom + 1});
+            canvas.Rectangle(Inflated(image, 1));
             canvas.Brush().SetStyle(bsSolid);
         }
         Chessboard(canvas, bitmap, background, image, color, color2, forceCanvas);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
@@ -42,7 +43,7 @@ void DrawCropShadow(TBitmap& bitmap, const TRect& image) {
 
 void DrawSoftShadowAround(TBitmap& bitmap, const TRect& image) {
     constexpr int Border = 5;
-    const TRect around{image.Left - Border, image.Top - Border, image.Right + Border, image.Bottom + Border};
+    const TRect around = Inflated(image, Border);
     const TRect seen = Intersection(around, {0, 0, bitmap.Width(), bitmap.Height()});
     if (seen.IsEmpty())
         return;

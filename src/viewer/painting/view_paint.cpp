@@ -5,6 +5,7 @@
 
 #include "bitmap/pxgdiplus.h"
 #include "foundation/desktop/dialogs.h"
+#include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
 #include "platform/graphics/bitmap.h"
 #include "viewer/input/layer_mouse.h"
@@ -262,7 +263,7 @@ TRect TPixolanView::PaintZoneCursor(TCanvas& canvas, TPXCursorShape shape, TPoin
     canvas.Pen() = pen;
     canvas.Brush() = brush;
     const int grow = fMouseInteractGeneral.Has(miCloneTool) ? 12 : cursorBitmap ? 5 : 0;
-    return {box.Left - grow, box.Top - grow, box.Right + grow, box.Bottom + grow};
+    return Inflated(box, grow);
 }
 
 }

@@ -29,8 +29,7 @@ TKeptLayers LayersSavedIn(const QString& fileName, TPixolanView& view) {
 
 THidingLayers HidingLayers(TPixolanView& view) {
     TPXLayer& background = view.GetLayer(0);
-    const TRect all =
-        RectangleToRect(view.LayersRect(false, false)); // there may be no picture below the layers
+    const TRect all = RectangleToRect(view.LayersRect(false, false)); // counts if there is no picture below
     return HidingLayers(*background.Bitmap(), CroppingRect(background).value_or(all), view);
 }
 
@@ -41,12 +40,12 @@ static bool HasOneColor(const TPXBitmap& picture) {
 // The part excludes its right column and bottom row.
 static bool HasOneColor(const TPXBitmap& picture, const TRect& part) {
     constexpr int Step = 16; // photographs differ within a few rows, so they needn't be copied
-    bool hasOne = true;
-    for (int top = part.Top; hasOne && !part.IsEmpty() && top < part.Bottom; top += Step) {
+    for (int top = part.Top; !part.IsEmpty() && top < part.Bottom; top += Step) {
         const int last = std::min(top + Step, part.Bottom - 1); // the next step begins with this row
-        hasOne = HasOneColor(TPXBitmap(picture, {part.Left, top, part.Right - 1, last}));
+        if (!HasOneColor(TPXBitmap(picture, {part.Left, top, part.Right - 1, last})))
+            return false;
     }
-    return hasOne;
+    return true;
 }
 
 // Returns the part of the view's picture in which a text or a pasted picture lies, without its plain margins.
@@ -56,8 +55,7 @@ static TRect ContentRect(TPXLayer& layer) {
         return whole;
     const TPXBitmap& bitmap = *layer.Bitmap();
     const int width = bitmap.Width(), height = bitmap.Height();
-    constexpr int Step =
-        8; // each strip has a row or column of the next one, as both must have the same color
+    constexpr int Step = 8; // each strip also has a row or column of the next one, to compare their colors
     int left = 0, top = 0, right = width, bottom = height;
     while (top < bottom && HasOneColor(bitmap, {0, top, width, std::min(top + Step + 1, bottom)}))
         top += Step;
@@ -95,8 +93,7 @@ THidingLayers HidingLayers(const TPXBitmap& picture, const TRect& place, TPixola
         return std::ranges::any_of(below,
                                    [&](const TRect& each) { return !Intersection(each, covered).IsEmpty(); });
     };
-    const TRect kept{place.Left - letterHeight, place.Top - letterHeight, place.Right + letterHeight,
-                     place.Bottom + letterHeight};
+    const TRect kept = Inflated(place, letterHeight);
     THidingLayers hiding;
     for (int i = 1; i < view.LayersCount(); ++i) {
         TPXLayer& layer = view.GetLayer(i);
