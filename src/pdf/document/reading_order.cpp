@@ -70,6 +70,39 @@ void Turn(std::span<TLetter> piece, const QString& text) {
     std::ranges::reverse(piece);
 }
 
+// Some programs tell the brackets between these letters as they are seen, others as they were written. If the
+// line doesn't show which, `areSeen` counts, as it was found for the lines before.
+void WriteBrackets(std::span<TLetter> line, bool& areSeen) {
+    QString brackets;
+    for (const TLetter& letter : line)
+        if (letter.FromRight && letter.Sign.hasMirrored())
+            brackets += letter.Sign;
+    if (const auto more = brackets.count(QStringLiteral(")(")) - brackets.count(QStringLiteral("()"));
+        more != 0)
+        areSeen = more > 0;
+    for (TLetter& letter : line)
+        if (letter.FromRight && areSeen)
+            letter.Sign = letter.Sign.mirroredChar();
+}
+
+// Moves the boxes to their true heights, and returns where each was and how far it was moved. `onPage` has
+// the boxes of the same letters there.
+std::vector<std::pair<QRectF, double>> Raise(std::vector<QRectF>& boxes, std::vector<QRectF> onPage) {
+    std::vector<std::pair<QRectF, double>> rises;
+    std::ranges::sort(onPage, {}, &QRectF::left);
+    for (QRectF& box : boxes) {
+        const auto distance = [&](const QRectF& other) {
+            return 1000 * std::abs(other.width() - box.width()) + std::abs(other.top() - box.top());
+        };
+        const auto alike = std::ranges::equal_range(onPage, box.left(), {}, &QRectF::left);
+        const auto found = std::ranges::min_element(alike, {}, distance);
+        rises.emplace_back(box, found == alike.end() ? 0 : found->top() - box.top());
+        box.translate(0, rises.back().second);
+    }
+    std::ranges::sort(rises, {}, [](const auto& known) { return known.first.left(); });
+    return rises;
+}
+
 }
 
 bool HasLettersFromRight(const QString& text) {
@@ -113,7 +146,7 @@ std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int pa
         letters.push_back({sign, int(letters.size())});
     }
     const bool isPageFromRight = MainDirection(shown) >= 0;
-    bool areBracketsSeen = false; // some programs tell them as they are seen, others as they were written
+    bool areBracketsSeen = false;
     for (const QRegularExpressionMatch& found : lines.globalMatch(text.Text)) {
         const QString line = found.captured();
         // Some old fonts have no table for stand-ins. The engine has put their letters in order.
@@ -125,32 +158,11 @@ std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int pa
              (IsLineFromRight(line, isPageFromRight) ? lines : pieces).globalMatch(line))
             Turn(ordered.subspan(size_t(piece.capturedStart()), size_t(piece.capturedLength())),
                  piece.captured());
-        QString brackets;
-        for (const TLetter& letter : ordered)
-            if (letter.FromRight && letter.Sign.hasMirrored())
-                brackets += letter.Sign;
-        if (const auto more = brackets.count(QStringLiteral(")(")) - brackets.count(QStringLiteral("()"));
-            more != 0)
-            areBracketsSeen = more > 0;
-        for (TLetter& letter : ordered)
-            if (letter.FromRight && areBracketsSeen)
-                letter.Sign = letter.Sign.mirroredChar();
+        WriteBrackets(ordered, areBracketsSeen);
     }
     TReadingOrder order;
-    if (display.PageCount() > count) {
-        std::vector<QRectF> boxes = display.Text(count + page, toShown).Boxes;
-        std::ranges::sort(boxes, {}, &QRectF::left);
-        for (QRectF& box : text.Boxes) {
-            const auto distance = [&](const QRectF& other) {
-                return 1000 * std::abs(other.width() - box.width()) + std::abs(other.top() - box.top());
-            };
-            const auto alike = std::ranges::equal_range(boxes, box.left(), {}, &QRectF::left);
-            const auto onPage = std::ranges::min_element(alike, {}, distance);
-            order.Rises.emplace_back(box, onPage == alike.end() ? 0 : onPage->top() - box.top());
-            box.translate(0, order.Rises.back().second);
-        }
-        std::ranges::sort(order.Rises, {}, [](const auto& known) { return known.first.left(); });
-    }
+    if (display.PageCount() > count)
+        order.Rises = Raise(text.Boxes, display.Text(count + page, toShown).Boxes);
     order.Carets.resize(letters.size());
     for (int i = 0; i < int(letters.size()); ++i) {
         const TLetter& letter = letters[size_t(i)];

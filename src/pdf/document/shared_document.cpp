@@ -20,7 +20,7 @@
 namespace pixolan {
 
 struct TSharedDocument::TOpenFile {
-    TFileVersion Identity = {}; // only of a file that stays open
+    TFileVersion Version = {}; // only of a file that stays open
     QString Password;
     std::timed_mutex Turn;
     std::atomic<std::thread::id> Reader;    // whose turn it is
@@ -48,12 +48,12 @@ public:
     }
 
     // Returns null for a short file, unless it has been kept.
-    std::shared_ptr<TOpenFile> Open(const TFileVersion& identity, const QString& password, bool isLong) {
+    std::shared_ptr<TOpenFile> Open(const TFileVersion& version, const QString& password, bool isLong) {
         const std::lock_guard locked(fLock);
-        if (!fFile || fFile->Identity != identity || fFile->Password != password) {
+        if (!fFile || fFile->Version != version || fFile->Password != password) {
             if (!isLong)
                 return nullptr;
-            fFile = std::shared_ptr<TOpenFile>(new TOpenFile{identity, password});
+            fFile = std::shared_ptr<TOpenFile>(new TOpenFile{version, password});
         }
         ++fUses;
         return fFile;
@@ -104,9 +104,9 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     constexpr int64_t LongFile = 32 << 20;
     constexpr int ManyPages = 2000;
     const TFileStream* const file = FileOf(stream);
-    const std::optional<TFileVersion> identity = file ? VersionOf(*file) : std::nullopt;
-    if (identity)
-        fFile = TLastFile::Instance().Open(*identity, password, file->Size() >= LongFile);
+    const std::optional<TFileVersion> version = file ? VersionOf(*file) : std::nullopt;
+    if (version)
+        fFile = TLastFile::Instance().Open(*version, password, file->Size() >= LongFile);
     // A progress handler may load a page while this thread is loading another one.
     if (!fFile || fFile->Reader == std::this_thread::get_id())
         fFile = std::shared_ptr<TOpenFile>(new TOpenFile);
@@ -137,8 +137,8 @@ TSharedDocument::TSharedDocument(TStream& stream, const QString& password, const
     document->LoadFromStream(stream, password, fileName);
     fFile->Document = std::move(document);
     leave.dismiss();
-    if (identity && fFile->Identity == TFileVersion() && fFile->Document->PageCount() >= ManyPages) {
-        fFile->Identity = *identity;
+    if (version && fFile->Version == TFileVersion() && fFile->Document->PageCount() >= ManyPages) {
+        fFile->Version = *version;
         fFile->Password = password;
         TLastFile::Instance().Keep(fFile);
     }
@@ -148,7 +148,7 @@ TSharedDocument::~TSharedDocument() {
     fFile->Document->SetGoesOn({});
     fFile->Reader = std::thread::id();
     fTurn.unlock();
-    if (fFile->Identity != TFileVersion())
+    if (fFile->Version != TFileVersion())
         TLastFile::Instance().CloseSoon();
 }
 

@@ -341,70 +341,80 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
     return told + content.mid(end);
 }
 
-}
+using TFonts = std::map<QPDFObjGen, TFontLetters>;
 
-void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts) {
-    std::map<QPDFObjGen, TFontLetters> fonts;
-    for (const TObject& object : document.getAllObjects())
-        if (Key(object, "/ToUnicode").isStream())
-            fonts[object.getObjGen()] = ReadFont(object);
-    struct TPage {
-        TObject Object, Fonts;
-        QByteArray Content;
-        std::vector<TTextObject> Texts;
-    };
-    std::vector<TPage> pages;
+struct TPageWithTexts {
+    TObject Page, FontNames;
+    QByteArray Content;
+    std::vector<TTextObject> Texts;
+};
+
+// Returns the pages that have texts in these fonts.
+std::vector<TPageWithTexts> ReadPages(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts,
+                                      TFonts& fonts) {
+    std::vector<TPageWithTexts> pages;
     for (size_t i = 0; const TObject& object : document.getAllPages()) {
         TBytesPipeline content;
         TObject(object).pipePageContents(&content);
-        TPage page{object, Key(Key(object, "/Resources"), "/Font"), content.Bytes, {}};
+        TPageWithTexts page{object, Key(Key(object, "/Resources"), "/Font"), content.Bytes, {}};
         for (TTextObject& text : TextObjects(content.Bytes, texts.at(i++))) {
-            const auto font = fonts.find(Key(page.Fonts, text.FontName.toStdString()).getObjGen());
+            const auto font = fonts.find(Key(page.FontNames, text.FontName.toStdString()).getObjGen());
             if (font == fonts.end())
                 continue;
             text.Font = &font->second;
             text.Words = WordsOf(text);
             page.Texts.push_back(std::move(text));
         }
-        pages.push_back(std::move(page));
+        if (!page.Texts.empty())
+            pages.push_back(std::move(page));
     }
+    return pages;
+}
+
+void WriteTables(QPDF& document, TFontLetters& font) {
+    for (auto& [shape, letters] : font.Letters)
+        if (letters.isRightToLeft()) { // readers reverse the whole line
+            std::u32string codes = letters.toStdU32String();
+            std::ranges::reverse(codes);
+            letters = QString::fromStdU32String(codes);
+        }
+    SetDeflated(Key(font.Font, "/ToUnicode"), LetterCodes(font.Letters, 2));
+    if (font.Blanks.empty())
+        return;
+    TObject table = document.newStream();
+    SetDeflated(table, LetterCodes(font.Blanks, 2));
+    font.BlankFont = document.makeIndirectObject(font.Font.shallowCopy());
+    font.BlankFont.replaceKey("/ToUnicode", table);
+}
+
+}
+
+void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts) {
+    TFonts fonts;
+    for (const TObject& object : document.getAllObjects())
+        if (Key(object, "/ToUnicode").isStream())
+            fonts[object.getObjGen()] = ReadFont(object);
+    std::vector<TPageWithTexts> pages = ReadPages(document, texts, fonts);
     for (int round = 0; round < 2; ++round) // a shape may be found out in a word that comes later
-        for (const TPage& page : pages)
+        for (const TPageWithTexts& page : pages)
             for (const TTextObject& text : page.Texts)
                 for (const TWord& word : text.Words)
                     Learn(word, text.Font->Letters);
     TUnseenLetters unseen;
-    std::vector<const TPage*> changed;
-    for (TPage& page : pages)
-        if (!page.Texts.empty()) {
-            TObject content = document.newStream();
-            SetDeflated(content, WithToldWords(page.Content, page.Texts, unseen));
-            page.Object.replaceKey("/Contents", content);
-            changed.push_back(&page);
-        }
-    for (auto& [id, font] : fonts) {
-        for (auto& [shape, letters] : font.Letters)
-            if (letters.isRightToLeft()) { // readers reverse the whole line
-                std::u32string codes = letters.toStdU32String();
-                std::ranges::reverse(codes);
-                letters = QString::fromStdU32String(codes);
-            }
-        SetDeflated(Key(font.Font, "/ToUnicode"), LetterCodes(font.Letters, 2));
-        if (font.Blanks.empty())
-            continue;
-        TObject table = document.newStream();
-        SetDeflated(table, LetterCodes(font.Blanks, 2));
-        font.BlankFont = document.makeIndirectObject(font.Font.shallowCopy());
-        font.BlankFont.replaceKey("/ToUnicode", table);
+    for (TPageWithTexts& page : pages) {
+        TObject content = document.newStream();
+        SetDeflated(content, WithToldWords(page.Content, page.Texts, unseen));
+        page.Page.replaceKey("/Contents", content);
     }
+    for (auto& [id, font] : fonts)
+        WriteTables(document, font);
     const std::vector<TObject> unseenFonts = unseen.Fonts(document);
-    for (const TPage* page : changed) {
-        TObject names = page->Fonts;
-        for (const TTextObject& text : page->Texts)
+    for (TPageWithTexts& page : pages) {
+        for (const TTextObject& text : page.Texts)
             if (text.Font->BlankFont.isInitialized())
-                names.replaceKey((text.FontName + ForBlanks).toStdString(), text.Font->BlankFont);
+                page.FontNames.replaceKey((text.FontName + ForBlanks).toStdString(), text.Font->BlankFont);
         for (size_t i = 0; i < unseenFonts.size(); ++i)
-            names.replaceKey(TUnseenLetters::FontName(i).toStdString(), unseenFonts[i]);
+            page.FontNames.replaceKey(TUnseenLetters::FontName(i).toStdString(), unseenFonts[i]);
     }
 }
 
