@@ -27,7 +27,7 @@ public:
     void Reset();
     void Assign(const TPXCanvasTextStyling& source);
 
-    // Whether letters are anything else than opaque, and without an outline.
+    // Whether the letters have an outline, a gradient or transparent parts.
     bool IsStyled() const {
         return (fBorderWidth > 0 && BorderColor != clNone) || FillGradient != gpgNone ||
                FillTransparency1 < 255;

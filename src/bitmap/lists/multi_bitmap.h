@@ -146,7 +146,7 @@ public:
 
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
-    // Raises EPXException after one of them has returned null. Its text names a full disk if that is why.
+    // For a caller to whom they have returned null. Raises EPXException, and names a full disk if that is why.
     [[noreturn]] void RaiseUnavailable();
     virtual void ReleaseBitmap(int idx, bool saveChanges = true);
     bool IsLent(int idx) const;

@@ -12,8 +12,8 @@ namespace pixolan {
 int GetProcessorCoreCount();
 
 // Returns into how many bands an operation on an image of this size should be divided: 1 below the settings'
-// ImageProcThreadsMinSize. If `isQuick`, a pixel takes about a nanosecond, and threads pay only for more of
-// them.
+// ImageProcThreadsMinSize. `isQuick` means that a pixel takes about a nanosecond, so that threads only help
+// with larger images.
 int GetImageProcThreadCount(int width, int height, bool isQuick = false);
 
 // Runs `work` for the rows 0 to `height` - 1, divided into GetImageProcThreadCount bands. Band 0 runs on the

@@ -83,10 +83,6 @@ bool TPXLayer::MayKeepLooks(int layerIndex) const {
     return fRulerMode == pxrmNone && !fOwner->HasBeforeDrawLayer();
 }
 
-// Layers that the view's LayersCaching allows keep their whole look. Other pictures keep it while there is
-// plenty of memory, as it takes about as much as the picture and is slow to make. Beyond that they keep only
-// what the screen shows, which serves until the view changes. Other drawn layers, whose look changes with the
-// zoom, keep little, except while the user drags layers: then only the dragged ones are drawn again.
 double TPXLayer::MostKeptPixels() const {
     constexpr double little = 32e6, plenty = 256e6;
     return OwnBitmap() || fOwner->IsLayerTransforming() ? plenty : little;
@@ -107,6 +103,10 @@ double TPXLayer::KeptPixelsWith(double look, int layerIndex) const {
     return pixels;
 }
 
+// Layers that the view's LayersCaching allows keep their whole look. Other pictures keep it while there is
+// plenty of memory, as it takes about as much as the picture and is slow to make. Beyond that they keep only
+// what the screen shows, which serves until the view changes. Other drawn layers, whose look changes with the
+// zoom, keep little, except while the user drags layers: then only the dragged ones are drawn again.
 void TPXLayer::LimitKeptLooks(int layerIndex) {
     constexpr size_t mostLooks = 4; // which differ by a pixel in width or height
     constexpr int bytesOfPixel = 4;

@@ -26,7 +26,23 @@ struct TPixolanFolderMView::TListed {
     double Created = 0;
     double Edited = 0;
     QString Caption;
+
+    void Describe(TPXImageInfo& info) const;
 };
+
+void TPixolanFolderMView::TListed::Describe(TPXImageInfo& info) const {
+    info.Filename = FileName;
+    info.SourceType = Kind;
+    info.IsArchive = Kind == pxstFolderIcon && !IsFolder;
+    info.FileSize = Size;
+    // For the disk, a copy was created when it was copied, and a saved picture when it was saved. Both
+    // keep their place among photographs, which are sorted by when they were taken.
+    const double created = std::min(Created, Edited);
+    info.CreateDate = info.CreateDate == 0 ? created : std::min(info.CreateDate, created);
+    info.EditDate = Edited;
+    if (!Caption.isEmpty())
+        info.BottomText = Caption;
+}
 
 namespace {
 
@@ -263,19 +279,6 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
     for (const TListed& each : listed)
         unseen.insert(each.FileName, &each);
 
-    auto describe = [&](TPXImageInfo& info, const TListed& file) {
-        info.Filename = file.FileName;
-        info.SourceType = file.Kind;
-        info.IsArchive = file.Kind == pxstFolderIcon && !file.IsFolder;
-        info.FileSize = file.Size;
-        // For the disk, a copy was created when it was copied, and a saved picture when it was saved. Both
-        // keep their place among photographs, which are sorted by when they were taken.
-        const double created = std::min(file.Created, file.Edited);
-        info.CreateDate = info.CreateDate == 0 ? created : std::min(info.CreateDate, created);
-        info.EditDate = file.Edited;
-        if (!file.Caption.isEmpty())
-            info.BottomText = file.Caption;
-    };
     const TControlScope lock = LockedUpdate();
     KeepingPlace([&] {
         std::vector<TCellRef> cells;
@@ -292,14 +295,14 @@ void TPixolanFolderMView::ShowFiles(bool unlocks) {
                     DeleteImage(idx);
             } else if (file->Size != info.FileSize || file->Edited != info.EditDate ||
                        (fIsInArchive && GetImageType(idx) == pxftFile)) { // its password may be known by now
-                describe(info, *file);
+                file->Describe(info);
                 ForgetFile(idx);
             }
         }
         for (const TListed& file : listed)
             if (isLatest() && unseen.remove(file.FileName)) {
                 const TControlScope complete = list.Filling(); // so that handlers get a complete entry
-                describe(*list.GetImageInfo(list.AppendImage()), file);
+                file.Describe(*list.GetImageInfo(list.AppendImage()));
             }
         if (isLatest())
             SortAgain();

@@ -22,8 +22,8 @@ QString LibraryFolder() {
     QFile parts("/proc/self/maps");
     if (!parts.open(QIODevice::ReadOnly))
         return {};
-    for (const QByteArray& part :
-         parts.readAll().split('\n')) { // "first-end access offset device number file"
+    // Each line is "first-end access offset device number file".
+    for (const QByteArray& part : parts.readAll().split('\n')) {
         const QByteArrayList range = part.left(part.indexOf(' ')).split('-');
         if (range.size() == 2 && own >= range[0].toULongLong(nullptr, 16) &&
             own < range[1].toULongLong(nullptr, 16))

@@ -1,5 +1,5 @@
-// Fonts tell where an accent stands on its letter, and where the letters of Nastaliq join, the usual hand of
-// Urdu, in which each word climbs from its last letter to its first.
+// Fonts tell where an accent stands on its letter, and where letters join in Nastaliq, the usual script of
+// Urdu, in which the letters of a word climb from the last to the first.
 #pragma once
 
 namespace pixolan {

@@ -7,8 +7,8 @@
 
 namespace pixolan {
 
-// Returns null when the engine, the file or the film in it is missing. `failure` receives an error of the
-// disk, also later, as the film then only seems to end. It must exist as long as the film.
+// Returns null when the engine, the file or the film in it is missing. When the disk fails, now or later, the
+// film only seems to end, and `failure` receives the error. It must exist as long as the film.
 std::unique_ptr<IFilm> OpenFilmFile(const QString& fileName, TContainers containers = TContainers::Films,
                                     std::exception_ptr* failure = nullptr);
 
