@@ -211,18 +211,22 @@ TEST(Letters, OfTheFirstLineInAnEditorAreAsHighAsOthers) {
     EXPECT_EQ(height("ỄẲ"), height("\nỄẲ"));
 }
 
+QList<QGlyphRun> RunsOf(const QString& text, const QFont& font) {
+    QTextLayout layout(text, font);
+    layout.setFormats(FontsOfJoinedWords(text, font));
+    layout.beginLayout();
+    layout.createLine();
+    layout.endLayout();
+    return layout.glyphRuns();
+}
+
 TEST(Letters, OfOneEmojiComeFromOneFont) {
     if (!QFontDatabase::families().contains("Noto Color Emoji"))
         GTEST_SKIP() << "the font isn't installed";
     for (const QString name : {"Cantarell", "DejaVu Sans", "Inter"})
         for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀", "1️⃣", "🏳️‍🌈", "🇩🇪",
                                     "🏴󠁧󠁢󠁥󠁮󠁧󠁿"}) {
-            QTextLayout layout(emoji, name);
-            layout.setFormats(FontsOfJoinedWords(emoji, name));
-            layout.beginLayout();
-            layout.createLine();
-            layout.endLayout();
-            EXPECT_EQ(layout.glyphRuns().size(), 1) << name.toStdString() << ' ' << emoji.toStdString();
+            EXPECT_EQ(RunsOf(emoji, name).size(), 1) << name.toStdString() << ' ' << emoji.toStdString();
             EXPECT_EQ(FontsOfLetters(emoji, name).size(), 1) << "so do they in SVG files";
         }
 }
@@ -243,12 +247,7 @@ TEST(Letters, OfEmojiAreSeenBehindHindi) {
     const QFont font("DejaVu Sans", 31); // no other test has loaded this size
     if (!QFontDatabase::families().contains("Noto Color Emoji"))
         GTEST_SKIP() << "the font isn't installed";
-    QTextLayout layout(text, font);
-    layout.setFormats(FontsOfJoinedWords(text, font));
-    layout.beginLayout();
-    layout.createLine();
-    layout.endLayout();
-    for (const QGlyphRun& run : layout.glyphRuns())
+    for (const QGlyphRun& run : RunsOf(text, font))
         EXPECT_FALSE(run.glyphIndexes().contains(0)) << "a box";
 }
 

@@ -10,8 +10,25 @@ using namespace pixolan;
 
 namespace {
 
+QByteArray StreamOf(const QByteArray& bytes) {
+    return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes + "\nendstream endobj\n";
+}
+
+const QByteArray Helvetica = "/Type /Font /Subtype /Type1 /BaseFont /Helvetica";
+
 class PdfReadingOrder : public testing::Test {
 protected:
+    // Writes a document with one page. `frame` has its box and rotation. `objects` begin with number 5.
+    void WritePage(const QByteArray& frame, const QByteArray& fonts, const QByteArray& content,
+                   const QByteArray& objects = {}) {
+        TFileStream(file, fmCreate)
+            .WriteBytes("%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                        "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
+                        "3 0 obj << /Type /Page /Parent 2 0 R /Contents 4 0 R /MediaBox " +
+                        frame + " /Resources << /Font << " + fonts + " >> >> >> endobj\n4 0 obj " +
+                        StreamOf(content) + objects + "trailer << /Root 1 0 R /Size 12 >>\n%%EOF\n");
+    }
+
     const QTemporaryDir folder;
     const QString file = folder.filePath("lines.pdf");
 };
@@ -75,18 +92,9 @@ TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTu
         {"[0 0 300 100] /Rotate 180", "", 99}};
     for (const auto& [frame, turn, left] : pages) {
         SCOPED_TRACE(std::string(frame) + ' ' + turn);
-        const QByteArray content = QByteArray(turn) +
-                                   " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
-                                   " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET";
-        TFileStream(file, fmCreate)
-            .WriteBytes("%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
-                        "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
-                        "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox " +
-                        QByteArray(frame) +
-                        " /Contents 4 0 R /Resources << /Font << /F << /Type /Font /Subtype /Type1"
-                        " /BaseFont /Helvetica >> >> >> >> endobj\n4 0 obj << /Length " +
-                        QByteArray::number(content.size()) + " >> stream\n" + content +
-                        "\nendstream endobj\ntrailer << /Root 1 0 R /Size 5 >>\n%%EOF\n");
+        WritePage(frame, "/F << " + Helvetica + " >>",
+                  QByteArray(turn) + " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
+                                     " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET");
         TPdfDocument document;
         document.LoadFromFile(file);
         EXPECT_EQ(document.PageText(0).Text.toStdString(), "Quick");
@@ -121,34 +129,22 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         {"/H 20 Tf -1 0 0 1 100 50 Tm [<05D005D1>] TJ", "אב"}}; // mirror writing, as in scans
     for (const auto& [drawn, words] : cases)
         for (const char* turn : {"0", "90", "180", "270"}) {
-            const QByteArray content = QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
-                             letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
+            const QByteArray letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
                                        "7 beginbfchar <20> <0020> <6C> <06440627> <6D> <0645>\n<73> <0633>"
                                        " <64> <0664> <65> <066B> <66> <0666> endbfchar";
-            const auto stream = [](const QByteArray& bytes) {
-                return "<< /Length " + QByteArray::number(bytes.size()) + " >> stream\n" + bytes +
-                       "\nendstream endobj\n";
-            };
-            TFileStream(file, fmCreate)
-                .WriteBytes(
-                    "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
-                    "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
-                    "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R"
-                    " /Resources << /Font << /F 5 0 R /G 7 0 R /H 8 0 R >> >> /Rotate " +
-                    QByteArray(turn) + " >> endobj\n4 0 obj " + stream(content) +
-                    "5 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R"
-                    " /Encoding << /Differences [0 /a] >> >> endobj\n6 0 obj " +
-                    stream(letters) +
-                    "7 0 obj << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding"
-                    " << /Differences [97 /afii57664 /afii57665] >> >> endobj\n"
-                    "8 0 obj << /Type /Font /Subtype /Type0 /BaseFont /Helvetica /Encoding /Identity-H"
-                    " /ToUnicode 9 0 R /DescendantFonts [10 0 R] >> endobj\n"
-                    "10 0 obj << /Type /Font /Subtype /CIDFontType2 /BaseFont /Helvetica /DW 500"
-                    " /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>"
-                    " /CIDToGIDMap 11 0 R >> endobj\n9 0 obj " +
-                    stream("1 beginbfrange <05D0> <05D1> <05D0> endbfrange") + "11 0 obj " +
-                    stream(QByteArray("\0A", 2).repeated(0x5D2)) + // one shape for all letters
-                    "trailer << /Root 1 0 R /Size 12 >>\n%%EOF\n");
+            WritePage("[0 0 200 100] /Rotate " + QByteArray(turn), "/F 5 0 R /G 7 0 R /H 8 0 R",
+                      QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
+                      "5 0 obj << " + Helvetica +
+                          " /ToUnicode 6 0 R /Encoding << /Differences [0 /a] >> >> endobj\n6 0 obj " +
+                          StreamOf(letters) + "7 0 obj << " + Helvetica +
+                          " /Encoding << /Differences [97 /afii57664 /afii57665] >> >> endobj\n"
+                          "8 0 obj << /Type /Font /Subtype /Type0 /BaseFont /Helvetica /Encoding /Identity-H"
+                          " /ToUnicode 9 0 R /DescendantFonts [10 0 R] >> endobj\n"
+                          "10 0 obj << /Type /Font /Subtype /CIDFontType2 /BaseFont /Helvetica /DW 500"
+                          " /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >>"
+                          " /CIDToGIDMap 11 0 R >> endobj\n9 0 obj " +
+                          StreamOf("1 beginbfrange <05D0> <05D1> <05D0> endbfrange") + "11 0 obj " +
+                          StreamOf(QByteArray("\0A", 2).repeated(0x5D2))); // one shape for all letters
             TPdfDocument document;
             document.LoadFromFile(file);
             EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words)
@@ -161,21 +157,9 @@ TEST_F(PdfReadingOrder, LettersAtDifferentHeightsAreMarkedWhereTheyStand) {
     for (const auto& [frame, turn] :
          {std::pair("[0 0 300 100] /Rotate 0", ""), {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm"}}) {
         SCOPED_TRACE(frame);
-        const QByteArray content =
-            QByteArray(turn) + " BT /F 20 Tf 50 50 Td (aa) Tj 23 9 Td (aba) Tj 34 -9 Td (a) Tj ET";
-        TFileStream(file, fmCreate)
-            .WriteBytes(
-                "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
-                "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
-                "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox " +
-                QByteArray(frame) +
-                " /Contents 4 0 R /Resources"
-                " << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 5 0 R >>"
-                " >> >> >> endobj\n4 0 obj << /Length " +
-                QByteArray::number(content.size()) + " >> stream\n" + content +
-                "\nendstream endobj\n"
-                "5 0 obj << /Length 43 >> stream\n1 beginbfrange <61> <62> <05D0> endbfrange \nendstream"
-                " endobj\ntrailer << /Root 1 0 R /Size 6 >>\n%%EOF\n");
+        WritePage(frame, "/F << " + Helvetica + " /ToUnicode 5 0 R >>",
+                  QByteArray(turn) + " BT /F 20 Tf 50 50 Td (aa) Tj 23 9 Td (aba) Tj 34 -9 Td (a) Tj ET",
+                  "5 0 obj " + StreamOf("1 beginbfrange <61> <62> <05D0> endbfrange"));
         TPdfDocument document;
         document.LoadFromFile(file);
         EXPECT_EQ(document.PageText(0).Text.toStdString(), "אאבאאא");
@@ -191,15 +175,8 @@ TEST_F(PdfReadingOrder, LettersAtDifferentHeightsAreMarkedWhereTheyStand) {
 }
 
 TEST_F(PdfReadingOrder, AWordIsFoundInItsPlaceBehindShapesWithoutLetters) {
-    TFileStream(file, fmCreate)
-        .WriteBytes(
-            "%PDF-1.7\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
-            "2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj\n"
-            "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 100] /Contents 4 0 R /Resources"
-            " << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >> endobj\n"
-            "4 0 obj << /Length 62 >> stream\n"
-            "BT /F 20 Tf 10 50 Td (\\002ab\\002\\003) Tj 100 0 Td (secret) Tj ET  \nendstream endobj\n"
-            "trailer << /Root 1 0 R /Size 5 >>\n%%EOF\n");
+    WritePage("[0 0 300 100]", "/F << " + Helvetica + " >>",
+              "BT /F 20 Tf 10 50 Td (\\002ab\\002\\003) Tj 100 0 Td (secret) Tj ET");
     TPdfDocument document;
     document.LoadFromFile(file);
     const std::optional<TPdfTextRange> hit = document.Find(0, {"secret"}, 0);

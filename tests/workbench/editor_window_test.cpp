@@ -111,6 +111,16 @@ protected:
         });
         loop.exec();
     }
+    // Waits until this is true and the program waits for events.
+    static bool RestUntil(const std::function<bool()>& isTrue) {
+        return WaitUntil([&] {
+            Rest();
+            return isTrue();
+        });
+    }
+    bool BecomesShown(TRGB color) {
+        return RestUntil([&] { return Shown() == color; });
+    }
     QWidget* OpenMenuInFolder(const QString& name) {
         TPixolanFolderMView& files = window.Folder();
         const TRect cell = files.ImageRect(files.FilenameToIndex(folder.filePath(name)));
@@ -1653,19 +1663,19 @@ TEST_F(EditorWindow, KeysGiveUpAndGoOn) {
                                      {Qt::Key_End, Qt::Key_Home},
                                      {Qt::Key_Space, Qt::Key_Backspace}}) {
         hand.Key(next);
-        EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; })) << next;
+        EXPECT_TRUE(BecomesShown({.g = 255})) << next;
         hand.Key(back);
-        EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; })) << back;
+        EXPECT_TRUE(BecomesShown({.r = 255})) << back;
     }
     hand.Key(Qt::Key_End);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
+    EXPECT_TRUE(BecomesShown({.g = 255}));
     Rest();
     window.Folder().SetSelectedImage(-1); // like a click beside the pictures
     hand.Key(Qt::Key_Right);
     Rest();
     EXPECT_EQ(Shown(), TRGB{.g = 255}) << "the last one";
     hand.Key(Qt::Key_Home);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
+    EXPECT_TRUE(BecomesShown({.r = 255}));
     // In an enlarged photograph, the arrow keys scroll, whatever tool is active.
     view.SetMouseInteractGeneral({miRotateTool});
     view.SetZoom(100);
@@ -1691,13 +1701,13 @@ TEST_F(EditorWindow, TheNextPictureComesAlsoWhenAnotherProgramHasTakenThisOneAwa
     };
     takeAway("2.png");
     hand.Key(Qt::Key_Right);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
     takeAway("4.png"); // the last picture
     hand.Key(Qt::Key_Right);
     Rest();
     EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
     hand.Key(Qt::Key_Left);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
 }
 
 // The file may be a chart in full screen that is drawn again and again.
@@ -1709,10 +1719,7 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
     view.SetViewXY(300, 200);
     for (const TRGB next : {TRGB{.b = 255}, TRGB{.g = 255}}) {
         Put("1.png", next.b ? clBlue : clLime);
-        EXPECT_TRUE(WaitUntil([&] {
-            Rest();
-            return Shown() == next;
-        }));
+        EXPECT_TRUE(BecomesShown(next));
         EXPECT_EQ(std::tuple(view.Zoom(), view.ViewX(), view.ViewY()), std::tuple(80, 300, 200));
     }
     view.Proc().Negative();
@@ -1726,23 +1733,20 @@ TEST_F(EditorWindow, AFileThatAnotherProgramWritesAnewIsShownAlsoWithoutTheFolde
 
 TEST_F(EditorWindow, AFileThatIsRestoredFromABackupIsShown) {
     const QString name = folder.filePath("1.png"), backup = folder.filePath("1.bak");
-    const auto isShown = [&](TRGB color) {
-        Rest();
-        return Shown() == color;
-    };
     Put("1.png", clBlue);
     const QDateTime time = QFileInfo(name).lastModified();
-    ASSERT_TRUE(WaitUntil([&] { return isShown({.b = 255}); }));
+    ASSERT_TRUE(BecomesShown({.b = 255}));
     ASSERT_TRUE(QFile::copy(name, backup));
     Put("1.png", clLime);
     window.OpenAgain(); // as after a command that turns files
-    ASSERT_TRUE(isShown({.g = 255}));
+    Rest();
+    ASSERT_EQ(Shown(), (TRGB{.g = 255}));
     ASSERT_TRUE(QFile::remove(name) && QFile::copy(backup, name));
     QFile restored(name);
     ASSERT_TRUE(restored.open(QIODevice::ReadWrite) &&
                 restored.setFileTime(time, QFileDevice::FileModificationTime));
     restored.close();
-    EXPECT_TRUE(WaitUntil([&] { return isShown({.b = 255}); }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
 }
 
 TEST_F(EditorWindow, APictureThatAnotherProgramWritesAnewStaysUntilTheDialogIsClosed) {
@@ -1753,10 +1757,7 @@ TEST_F(EditorWindow, APictureThatAnotherProgramWritesAnewStaysUntilTheDialogIsCl
         Rest();
         EXPECT_EQ(Shown(), TRGB{.r = 255});
     });
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return Shown() == TRGB{.b = 255};
-    }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
 }
 
 TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
@@ -1769,10 +1770,7 @@ TEST_F(EditorWindow, OnlyPagesThatAreStillInTheFileAreOffered) {
     };
     const auto isAt = [&](int index, int count) {
         const TIOParams& params = view.IO().Params();
-        return WaitUntil([&] {
-            Rest();
-            return params.ImageIndex() == index && params.ImageCount() == count;
-        });
+        return RestUntil([&] { return params.ImageIndex() == index && params.ImageCount() == count; });
     };
     for (const bool isEdited : {true, false}) { // and saved, so that it has undo steps
         SCOPED_TRACE(isEdited);
@@ -1811,10 +1809,7 @@ TEST_F(EditorWindow, ADownloadThatWasChosenTooEarlyIsShownWhenItIsComplete) {
         EXPECT_FALSE(Notice().isEmpty());
         file.write(bytes.sliced(10));
         file.close();
-        EXPECT_TRUE(WaitUntil([&] {
-            Rest();
-            return Notice().isEmpty() && Shown() == TRGB{.g = 255};
-        }));
+        EXPECT_TRUE(RestUntil([&] { return Notice().isEmpty() && Shown() == TRGB{.g = 255}; }));
         EXPECT_EQ(list.MultiSelectedImagesCount(), isAlone ? 1 : 2);
     }
 }
@@ -1829,10 +1824,7 @@ TEST_F(EditorWindow, ADamagedFileThatIsDeletedAndWrittenAnewIsMarkedAgain) {
     ASSERT_TRUE(file.remove());
     EXPECT_TRUE(WaitUntil([&] { return window.Folder().ImageCount() == 2; }));
     Put("1b.png", clBlue);
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return Shown() == TRGB{.b = 255};
-    }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
     EXPECT_EQ(window.Folder().SelectedFilename(), file.fileName()) << "Delete would remove its neighbour";
 }
 
@@ -1846,10 +1838,7 @@ TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     };
     const auto follow = [&](int count) {
         write(count);
-        EXPECT_TRUE(WaitUntil([&] {
-            Rest();
-            return view.IO().Params().ImageCount() == count;
-        }));
+        EXPECT_TRUE(RestUntil([&] { return view.IO().Params().ImageCount() == count; }));
     };
     write(6);
     ASSERT_TRUE(window.Open(file, 4));
@@ -1942,10 +1931,10 @@ TEST_F(EditorWindow, ButtonsForFramesLeadFromAPhotographToTheNextOne) {
     next.SetPixolanView(&view);
     prior.SetPixolanView(&view);
     EXPECT_TRUE(next.Execute());
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; }));
+    EXPECT_TRUE(BecomesShown({.g = 255}));
     EXPECT_FALSE(next.Execute());
     EXPECT_TRUE(prior.Execute());
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.r = 255}; }));
+    EXPECT_TRUE(BecomesShown({.r = 255}));
     EXPECT_FALSE(prior.Execute()) << "there is only a folder before it";
 }
 
@@ -1969,10 +1958,7 @@ TEST_F(EditorWindow, AMenuInTheFolderAsksNothingAboutTheOpenPicture) {
     files.RefreshFileList();
     Rest();
     menu->close();
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return Shown() == TRGB{.b = 255};
-    }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
     EXPECT_EQ(files.SelectedFilename(), folder.filePath("1.png"));
 
     view.Proc().Negative();
@@ -2053,10 +2039,7 @@ TEST_F(EditorWindow, AMenuInAnotherFolderLeavesTheOpenPicture) {
     ASSERT_TRUE(menu);
     menu->close();
     EXPECT_TRUE(files.MoveSelectedFilesToFolder(otherFolder));
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return Shown() == TRGB{.g = 255};
-    }));
+    EXPECT_TRUE(BecomesShown({.g = 255}));
 }
 
 TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
@@ -2102,18 +2085,12 @@ TEST_F(EditorWindow, AnArchiveThatAnotherProgramReplacesIsFollowed) {
     ASSERT_EQ(Shown(), (TRGB{.g = 255}));
     Put("2.png", clRed);
     pack({first, second, third});
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return Shown() == TRGB{.r = 255};
-    }));
+    EXPECT_TRUE(BecomesShown({.r = 255}));
     pack({first, third});
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return window.Folder().ImageCount() == 2;
-    }));
+    EXPECT_TRUE(RestUntil([&] { return window.Folder().ImageCount() == 2; }));
     EXPECT_EQ(Shown(), (TRGB{.r = 255})) << "it may be saved elsewhere";
     hand.Key(Qt::Key_Right);
-    EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.b = 255}; }));
+    EXPECT_TRUE(BecomesShown({.b = 255}));
 
     ASSERT_TRUE(QFile::resize(second, 20));
     pack({first, second});
@@ -2122,10 +2099,7 @@ TEST_F(EditorWindow, AnArchiveThatAnotherProgramReplacesIsFollowed) {
     EXPECT_FALSE(Notice().isEmpty());
     Put("2.png", clLime);
     pack({first, second});
-    EXPECT_TRUE(WaitUntil([&] {
-        Rest();
-        return Notice().isEmpty() && Shown() == TRGB{.g = 255};
-    }));
+    EXPECT_TRUE(RestUntil([&] { return Notice().isEmpty() && Shown() == TRGB{.g = 255}; }));
 }
 
 TEST_F(EditorWindow, WhoBrowsesByKeysIsNotHeldByAnAnimation) {
@@ -2143,7 +2117,7 @@ TEST_F(EditorWindow, WhoBrowsesByKeysIsNotHeldByAnAnimation) {
             }
         else
             hand.Key(Qt::Key_Space);
-        EXPECT_TRUE(WaitUntil([&] { return Shown() == TRGB{.g = 255}; })) << moves;
+        EXPECT_TRUE(BecomesShown({.g = 255})) << moves;
     }
 }
 
