@@ -146,7 +146,8 @@ public:
 
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
-    // For a caller to whom they have returned null. Raises EPXException, and names a full disk if that is why.
+    // For a caller to whom they have returned null. Raises EPXException, and names a full disk if that is
+    // why.
     [[noreturn]] void RaiseUnavailable();
     virtual void ReleaseBitmap(int idx, bool saveChanges = true);
     bool IsLent(int idx) const;
