@@ -1,6 +1,7 @@
 // Tests writing the small formats, and loading and saving them through the IO component. Reading is compared
 // with other programs in codecs/pictures_test.cpp.
 #include <QDateTime>
+#include <QImage>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -8,6 +9,7 @@
 #include "foundation/desktop/file_names.h"
 #include "io/formats/detection.h"
 #include "io/pixolanio.h"
+#include "io/pxmio.h"
 #include "support/printing.h"
 #include "support/shell.h"
 #include "tiny_format.h"
@@ -288,6 +290,25 @@ TEST(SimpleFormats, PostScriptPlacesThePictureAndRunsNoTitle) {
     for (const char* line : {"%%Title: a  (x) deletefile", "%%Pages: 1     ", "%%Page: 1 1", "595 -238 scale",
                              "1000 400 1", "showpage", "%%EOF"})
         EXPECT_EQ(lines.count(line), 1) << line;
+}
+
+TEST(SimpleFormats, AnIconIsTransparentInQtPrograms) {
+    for (const int samples : {1, 3}) {
+        TPixolanIO io;
+        Paint(*io.PXBitmap(), 60);
+        io.PXBitmap()->SetAlpha(3, 1, 0);
+        io.Params().SamplesPerPixel = samples;
+        TPixolanMIO list;
+        list.PXMBitmap()->AppendImage(*io.PXBitmap());
+        list.Params(0)->SamplesPerPixel = samples;
+        TMemoryStream several;
+        list.SaveToStreamICO(several);
+        for (const QByteArray& file : {Saved(io, ioICO), several.Bytes()}) {
+            const QImage seen = QImage::fromData(file, "ICO");
+            EXPECT_EQ(seen.pixelColor(3, 1).alpha(), 0) << samples;
+            EXPECT_EQ(seen.pixelColor(4, 1).alpha(), 255) << samples;
+        }
+    }
 }
 
 TEST(SimpleFormats, AnIconWithoutSizesIsEachPictureAsItIs) {

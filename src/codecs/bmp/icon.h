@@ -32,6 +32,10 @@ void CurReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
 // Loads the icon that the desktop shows for a file. Returns false when there is none.
 bool LoadShellIconToBitmap(const QString& fileName, TPXBitmap& bitmap);
 
+// Whether the image has to be written with 32 bits a pixel. Otherwise a mask tells which pixels are clear. It
+// would turn everything that isn't quite opaque into holes, and Qt ignores it in images with 24 bits.
+bool NeedsIconWithAlpha(const TPXBitmap& image, const TIOParams& params);
+
 // Writes the bitmap once for each size, with the colour depth of the same index.
 void IcoWriteStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, std::span<const int> bitCounts,
                     std::span<const TSize> sizes, TProgressRec& progress);

@@ -178,6 +178,11 @@ void FitToIcon(TPXBitmap& image) {
     ResizeImage(image, FitIcon({image.Width(), image.Height()}));
 }
 
+bool NeedsIconWithAlpha(const TPXBitmap& image, const TIOParams& params) {
+    const TPXBitmap* alpha = image.AlphaChannelOpt();
+    return alpha && !alpha->Full() && (params.SamplesPerPixel > 1 || HasPartialAlpha(image));
+}
+
 // ---- The directory ----
 
 // A side of 256 or more is stored as 0; the image itself contains the right size.
@@ -311,7 +316,7 @@ void IcoWriteMultiStream(TStream& stream, const std::vector<TIconImage>& images,
             FitToIcon(image);
             if (image.PixelFormat() == px1g) {
                 params.BitsPerSample = params.SamplesPerPixel = 1;
-            } else if (image.PixelFormat() != px8p && HasPartialAlpha(image)) {
+            } else if (image.PixelFormat() != px8p && NeedsIconWithAlpha(image, params)) {
                 params.BitsPerSample = 8;
                 params.SamplesPerPixel = 4;
             }

@@ -14,7 +14,6 @@
 #include "io/doors/door.h"
 #include "io/doors/jpeg_metadata.h"
 #include "io/picture/file_background.h"
-#include "processing/convert/color_reduction.h"
 
 namespace pixolan {
 
@@ -64,10 +63,9 @@ static const TCodecFormat ICOFormat = {
             TIOParams& params = save.Params;
             auto sizes = params.ICO_Sizes;
             auto bitCounts = params.ICO_BitCount;
-            // A mask would turn everything that isn't quite opaque into holes.
             if (sizes[0].Width <= 0) {
                 sizes = {TSize{save.Bitmap.Width(), save.Bitmap.Height()}};
-                bitCounts[0] = HasPartialAlpha(save.Bitmap) ? 32 : 0;
+                bitCounts[0] = NeedsIconWithAlpha(save.Bitmap, params) ? 32 : 0;
             }
             const auto unused =
                 std::find_if(sizes.begin(), sizes.end(), [](TSize size) { return size.Width <= 0; });
