@@ -84,23 +84,35 @@ TEST_F(PdfReadingOrder, CopiesForReadingTextLeaveOutPictures) {
 }
 
 TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTurned) {
-    // The first three pages look alike. The last one is seen upside down.
-    const std::tuple<const char*, const char*, int> pages[] = {
-        {"[0 0 300 100] /Rotate 0", "", 151},
-        {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm", 151},
-        {"[0 0 300 100] /Rotate 180", "-1 0 0 -1 300 100 cm", 151},
-        {"[0 0 300 100] /Rotate 180", "", 99}};
-    for (const auto& [frame, turn, left] : pages) {
-        SCOPED_TRACE(std::string(frame) + ' ' + turn);
-        WritePage(frame, "/F << " + Helvetica + " >>",
-                  QByteArray(turn) + " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
-                                     " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET");
+    // The first three pages look alike, and so do those with a vertical line. The others are seen upside
+    // down, one of them with the unseen letters of a scan.
+    const QByteArray across = " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
+                              " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET",
+                     down = " BT /F 20 Tf 150 80 Td (Q) Tj 0 -16 Td (u) Tj 0 -16 Td"
+                            " (i) Tj 0 -16 Td (c) Tj 0 -16 Td (k) Tj ET";
+    const std::tuple<const char*, QByteArray, size_t, int> pages[] = {
+        {"[0 0 300 100] /Rotate 0", across, 1, 151},
+        {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm" + across, 1, 151},
+        {"[0 0 300 100] /Rotate 180", "-1 0 0 -1 300 100 cm" + across, 1, 151},
+        {"[0 0 300 100] /Rotate 0", down, 5, 151},
+        {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm" + down, 5, 151},
+        {"[0 0 300 100] /Rotate 180", across, 1, 99},
+        {"[0 0 300 100] /Rotate 180", "3 Tr" + across, 0, 99}};
+    for (const auto& [frame, content, objects, left] : pages) {
+        SCOPED_TRACE(std::string(frame) + ' ' + content.toStdString());
+        WritePage(frame, "/F << " + Helvetica + " >>", content);
         TPdfDocument document;
         document.LoadFromFile(file);
         EXPECT_EQ(document.PageText(0).Text.toStdString(), "Quick");
-        ASSERT_EQ(document.Objects(0).size(), 1u);
-        EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), "Quick");
-        EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Left, left, 2);
+        QRectF box;
+        for (const QRectF& part : document.PageText(0).Boxes)
+            box |= part;
+        EXPECT_NEAR(box.left(), left, 2);
+        ASSERT_EQ(document.Objects(0).size(), objects);
+        if (objects == 1) {
+            EXPECT_EQ(document.Objects(0)[0].GetText().toStdString(), "Quick");
+            EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Left, left, 2);
+        }
     }
 }
 
@@ -128,12 +140,13 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
         {"/G 20 Tf (ba) Tj", "אב"},                             // a font without a table
         {"/H 20 Tf -1 0 0 1 100 50 Tm [<05D005D1>] TJ", "אב"}}; // mirror writing, as in scans
     for (const auto& [drawn, words] : cases)
-        for (const char* turn : {"0", "90", "180", "270"}) {
+        for (const auto& [turn, place] :
+             {std::pair("0", ""), {"90", ""}, {"180", ""}, {"270", ""}, {"0", "-1 0 0 -1 200 100 cm "}}) {
             const QByteArray letters = "2 beginbfrange <61> <63> <05D0>\n<80> <FF> <0560> endbfrange\n"
                                        "7 beginbfchar <20> <0020> <6C> <06440627> <6D> <0645>\n<73> <0633>"
                                        " <64> <0664> <65> <066B> <66> <0666> endbfchar";
             WritePage("[0 0 200 100] /Rotate " + QByteArray(turn), "/F 5 0 R /G 7 0 R /H 8 0 R",
-                      QByteArray("BT /F 20 Tf 100 50 Td ") + drawn + " ET",
+                      QByteArray(place) + "BT /F 20 Tf 100 50 Td " + drawn + " ET",
                       "5 0 obj << " + Helvetica +
                           " /ToUnicode 6 0 R /Encoding << /Differences [0 /a] >> >> endobj\n6 0 obj " +
                           StreamOf(letters) + "7 0 obj << " + Helvetica +
@@ -148,7 +161,7 @@ TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
             TPdfDocument document;
             document.LoadFromFile(file);
             EXPECT_EQ(document.PageText(0).Text.trimmed().toStdString(), words)
-                << drawn << " turned by " << turn;
+                << place << drawn << " turned by " << turn;
         }
 }
 

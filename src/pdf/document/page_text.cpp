@@ -5,7 +5,6 @@
 
 #include "pdf/document/page_space.h"
 #include "pdf/document/reading_order.h"
-#include "pdf/parts/text_blocks.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -45,34 +44,6 @@ struct TSearchable {
     }
 };
 
-// Each letter may have a box of its own, so the steps between them count, too.
-bool RunsAcross(const TPdfText& text) {
-    double across = 0, down = 0;
-    for (size_t i = 0; i < text.Boxes.size(); ++i) {
-        const QPointF step = text.Boxes[i].center() - text.Boxes[i > 0 ? i - 1 : 0].center();
-        across += text.Boxes[i].width() + std::abs(step.x());
-        down += text.Boxes[i].height() + std::abs(step.y());
-    }
-    return across > down;
-}
-
-// Returns whether the text of a turned page is upright in the file.
-bool IsUpright(IPdfStructure& structure, int page, const TPdfText& text) {
-    const int quarters = structure.Frame(page).Quarters;
-    // The boxes don't tell what is upside down, and those of torn Hebrew and Arabic words may be wrong. Only
-    // then is the content asked, as that of a large plan takes seconds to read. It has no blocks for the
-    // unseen text of a scan.
-    if (quarters == 2 || HasLettersFromRight(text.Text)) {
-        const TPdfTextBlocks content(structure, page);
-        const auto isUpright = [](const TPdfTextBlock& block) {
-            return block.Style.Baseline.m22() > std::abs(block.Style.Baseline.m21());
-        };
-        if (const auto& blocks = content.Blocks(); !blocks.empty())
-            return 2 * std::ranges::count_if(blocks, isUpright) > std::ssize(blocks);
-    }
-    return quarters % 2 == 1 && RunsAcross(text);
-}
-
 QPointF Nearest(QPointF point, const QRectF& box) {
     return {std::clamp(point.x(), box.left(), box.right()), std::clamp(point.y(), box.top(), box.bottom())};
 }
@@ -88,28 +59,21 @@ TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
 
 const TPdfText& TPdfDocument::PageText(int page) const {
     TPage& known = Page(page);
-    if (!known.Text) {
-        TPdfText text = Display().Text(page, UserToPage(page));
+    if (known.Text)
+        return *known.Text;
+    TPdfText text;
+    if (!known.IsFromRight) { // it is known if reading was interrupted
+        const auto [source, index] = TextSource(page);
+        text = source.Text(index, SourceToReading(page));
         known.IsFromRight = HasLettersFromRight(text.Text);
-        const int quarters = text.Text.isEmpty() ? 0 : GetPageRotation(page);
-        if (quarters != 0 && !IsUpright(Structure(), page, text)) {
-            // The engine only sees which way lines run if they have positive coordinates. In user space, a
-            // page is turned the other way, as y points upwards.
-            const QRectF box = Structure().Frame(page).Box;
-            known.UserToSource =
-                QTransform::fromTranslate(-box.left(), -box.top()) * QuarterTurns(-quarters, box.size());
-        }
-        if (known.IsFromRight || quarters != 0) {
-            const auto [source, index] = TextSource(page);
-            if (known.IsFromRight)
-                std::tie(text, known.Order) =
-                    ReadWithStandIns(source, index, 1, SourceToReading(page), text.Text);
-            else
-                text = source.Text(index, SourceToReading(page));
-        }
-        known.Text = InPagePoints(page, text);
+        if (known.IsFromRight)
+            fCopyForText.reset();
     }
-    return *known.Text;
+    if (known.IsFromRight) {
+        const auto [source, index] = TextSource(page);
+        std::tie(text, known.Order) = ReadWithStandIns(source, index, 1, SourceToReading(page));
+    }
+    return *(known.Text = InPagePoints(page, text));
 }
 
 QTransform TPdfDocument::PageToReading(int page) const {

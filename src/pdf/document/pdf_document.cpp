@@ -17,6 +17,7 @@
 #include "params/io_params.h"
 #include "pdf/document/form_text.h"
 #include "pdf/document/page_space.h"
+#include "pdf/parts/content_state.h"
 #include "pdf/pxpdf.h"
 #include "platform/events.h"
 #include "platform/files/files.h"
@@ -282,13 +283,17 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
-// The engine mixes up lines that run down the page, and those with Hebrew or Arabic letters among others. So
-// their text is read from a copy of the page where they are neither turned nor written from right to left.
+// The engine mixes up lines that are turned, and those with Hebrew or Arabic letters among others. So their
+// text is read from a copy of the page where they are neither turned nor written from right to left.
 std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
-    const TPage& known = Page(page);
+    TPage& known = Page(page);
     if (GetPageRotation(page) == 0 && !known.IsFromRight)
         return {Display(), page};
     if (!fCopyForText || fCopiedPage != page) {
+        // The engine only sees which way lines run if they have positive coordinates.
+        const QRectF box = Structure().Frame(page).Box;
+        known.UserToSource = QTransform::fromTranslate(-box.left(), -box.top()) *
+                             QuarterTurns(-TextQuarters(Structure(), page), box.size());
         IPdfStructure* source = &Structure();
         if (source->HasForm()) {
             if (!fWithForm)
@@ -297,6 +302,7 @@ std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
             source = fWithForm.get();
         }
         const QByteArray copy = source->WriteVariants(page, {}, known.UserToSource, known.IsFromRight);
+        fCopyForText.reset(); // so that its process reads the next copy
         fCopyForText = Engine<IPdfDisplayEngine>().Open(copy, {}, fGoesOn);
         fCopyForText->SetPatience(fPatience);
         fCopiedPage = page;

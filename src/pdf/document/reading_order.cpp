@@ -145,7 +145,7 @@ std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int pa
         sign = LetterBehind(sign);
         letters.push_back({sign, int(letters.size())});
     }
-    const bool isPageFromRight = MainDirection(shown) >= 0;
+    const bool isPageFromRight = MainDirection(shown.isEmpty() ? text.Text : shown) >= 0;
     bool areBracketsSeen = false;
     for (const QRegularExpressionMatch& found : lines.globalMatch(text.Text)) {
         const QString line = found.captured();

@@ -26,9 +26,9 @@ struct TReadingOrder {
 
 bool HasLettersFromRight(const QString& text);
 // Reads a page of a document with stand-ins (see `StandInFor`), whose lines are told from left to right.
-// Returns its text as it was written. `shown` has the letters of the whole page without stand-ins, in any
-// order. Behind `count` pages, the document may have others with the true heights of letters.
+// Returns its text as it was written. `shown` has the letters of all that the page shows, in any order, if
+// this is a part of it. Behind `count` pages, the document may have others with the true heights of letters.
 std::pair<TPdfText, TReadingOrder> ReadWithStandIns(IPdfDisplay& display, int page, int count,
-                                                    const QTransform& toShown, const QString& shown);
+                                                    const QTransform& toShown, const QString& shown = {});
 
 }
