@@ -93,6 +93,8 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
         EXPECT_LT(time.elapsed(), 100'000);
     }
     EXPECT_EQ(Drawn(Document("<rect width='100' height='50' fill='green'/>")).pixel(9, 9), Green);
+    // To find the area, no filter has to be drawn.
+    EXPECT_EQ(Engine<ISvgEngine>().Open(Turbulences())->PaintedArea(), QRectF(0, 0, 200, 100));
 }
 
 TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {

@@ -147,10 +147,12 @@ private:
         return fPixels;
     }
 
-    // The library measures a document at its own size, whatever size it is given.
+    // The library measures a document that has a size at that size, whatever size it is given. A small one
+    // saves it the work of the filters.
     QRectF PaintedArea(const QByteArray& element) {
-        const QSizeF size = Size();
-        const RsvgRectangle whole{0, 0, size.width(), size.height()};
+        RsvgRectangle whole{0, 0, 1, 1};
+        if (!rsvg_handle_get_intrinsic_size_in_pixels(fDocument.get(), nullptr, nullptr))
+            whole = {0, 0, ViewBox().width(), ViewBox().height()};
         RsvgRectangle painted{};
         TFailure failure;
         failure.Check(rsvg_handle_get_geometry_for_layer(
