@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxxBitmaps.h"
+#include "codecs/failure_reasons.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "params/io_params.h"
@@ -213,10 +214,14 @@ TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     QByteArray path = "M0 0";
     for (int i = 1; i < 8000; ++i)
         path += "L" + QByteArray::number(i * 739 % 1999) + " " + QByteArray::number(i * 1201 % 1997);
-    TMemoryStream stream(Start + QByteArray("width='2000' height='2000'><path fill='red' d='") + path +
-                         "'/></svg>");
+    const QTemporaryDir folder;
+    WriteFile(folder.filePath("a.svg"),
+              Start + QByteArray("width='2000' height='2000'><path fill='red' d='") + path + "'/></svg>");
+    const TFailureReasons reasons;
     TPixolanIO io;
-    EXPECT_FALSE(io.LoadFromStream(stream, ioSVG));
+    ASSERT_TRUE(io.LoadDocument(folder.filePath("a.svg")));
     ASSERT_EQ(io.PXBitmap()->Width(), 2000);
     EXPECT_LT(io.PXBitmap()->Pixels(1000, 1000).g, 9);
+    ASSERT_EQ(reasons.Texts.size(), 1); // and the file isn't said to be damaged
+    EXPECT_TRUE(reasons.Texts[0].contains("takes too long")) << reasons.Texts[0].toStdString();
 }

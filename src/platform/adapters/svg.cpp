@@ -77,7 +77,9 @@ private:
     } catch (const EReaderMissing&) {
         throw;
     } catch (EReaderEnded& error) {
-        ESvgWithoutEnd withoutEnd(QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
+        ESvgWithoutEnd withoutEnd(error.IsLate
+                                      ? QStringLiteral("SVG: the drawing takes too long")
+                                      : QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
         withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
         withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
