@@ -355,11 +355,12 @@ TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {
 
 // Drawing all pictures would take seconds.
 TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
-    for (const auto& [height, areTooLarge] : {std::pair(4000, true), {100, false}}) {
+    for (const auto& [count, height, areTooLarge] :
+         {std::tuple(20, 4000, true), {100, 800, true}, {20, 100, false}}) {
         const QString figure = QString("<rect width='4000' height='%1' fill='url(#g)'/>").arg(height);
         TSVGDocument document("<svg><linearGradient id='g'><stop/><stop offset='1' stop-color='red'/>"
                               "</linearGradient>" +
-                              figure.repeated(20) + "</svg>");
+                              figure.repeated(count) + "</svg>");
         TSVGPictures pictures(document, TSVGDefinitions(document, true), {0, 0, 4000, 4000}, {4000, 4000},
                               {});
         for (const TSVGElement& child : document.Root().Children)
@@ -371,6 +372,16 @@ TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
         else
             EXPECT_EQ(pictures.Draw(last).Image.height(), height);
     }
+}
+
+// Drawing it as one picture would take as long again.
+TEST(LayersFromSvg, ADrawingThatTakesTooLongIsRefusedAtOnce) {
+    const QString fog = "<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
+                        QString("<rect width='100' height='100' filter='url(#f)'/>").repeated(150);
+    TPixolanView view;
+    const TFailureReasons reasons;
+    EXPECT_EQ(Import(view, fog), -1);
+    EXPECT_EQ(reasons.Texts, QStringList("SVG: the drawing takes too long"));
 }
 
 // Returns lines that cross each other so often that the engine would take a minute for them.

@@ -5,7 +5,6 @@
 #include <span>
 
 #include <QHash>
-#include <QScopeGuard>
 #include <QScopedValueRollback>
 
 #include "layers/svg/svg_tags.h"
@@ -211,7 +210,10 @@ void SetAttribute(TSVGElement& element, const QString& name, const QString& valu
 
 TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,
                            QSizeF page, std::function<bool()> goesOn)
-    : fGoesOn([this, goesOn = std::move(goesOn)] { return !fEnd.hasExpired() && (!goesOn || goesOn()); }),
+    : fGoesOn([this, goesOn = std::move(goesOn)] {
+          CheckTime();
+          return !goesOn || goesOn();
+      }),
       fPage(page.toSize()) {
     const QSizeF shown =
         FitSVGViewBox(viewBox.size(), page, document.Root().Attribute(u"preserveAspectRatio")).size();
@@ -237,11 +239,20 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
     for (const TSVGElement& child : document.Root().Children)
         text += document.Content(child);
     fDocument = (text + QLatin1String("</svg>")).toUtf8();
-    constexpr int64_t least = 5000, bytesOfMillisecond = 1000;
-    fMillisecondsLeft = least + document.CountedSize() / bytesOfMillisecond;
+    // A small file opens within 5 s or not at all.
+    constexpr int64_t least = 4800, bytesOfMillisecond = 1000;
+    fEnd.setRemainingTime(least + document.CountedSize() / bytesOfMillisecond);
 }
 
 TSVGPictures::~TSVGPictures() = default;
+
+void TSVGPictures::CheckTime() const {
+    if (!fEnd.hasExpired())
+        return;
+    ESvgWithoutEnd late(QStringLiteral("SVG: the drawing takes too long"));
+    late.IsLate = true;
+    throw late;
+}
 
 QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
     constexpr int longestSide = 256;
@@ -254,8 +265,7 @@ QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
 }
 
 void TSVGPictures::Expect(const TSVGElement& element) {
-    constexpr size_t most = 50;
-    if (fExpected.size() < most)
+    if (int(fExpected.size()) < MostPictures)
         fExpected.push_back(element.Attribute(u"id").toString());
 }
 
@@ -274,10 +284,7 @@ void TSVGPictures::CheckArea() {
 }
 
 TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
-    if (fMillisecondsLeft <= 0)
-        throw EPlatformError(QStringLiteral("SVG: the drawing takes too long"));
-    fEnd.setRemainingTime(fMillisecondsLeft);
-    const auto count = qScopeGuard([&] { fMillisecondsLeft = fEnd.remainingTime(); });
+    CheckTime();
     if (!fDrawing) {
         fDrawing = Engine<ISvgEngine>().Open(fDocument, fGoesOn);
         CheckArea();

@@ -46,12 +46,12 @@ private:
     // pixels of the sketch.
     QRectF InkOnSketch(const QString& id, int margin);
     void CheckArea();
+    void CheckTime() const; // raises ESvgWithoutEnd when the time is up
 
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
-    int64_t fMillisecondsLeft = 0; // for all pictures together
-    QDeadlineTimer fEnd;           // the end of that time, while a picture is drawn
+    QDeadlineTimer fEnd; // of the time for the whole document
     QSize fPage;
     std::vector<QString> fExpected; // ids of the first ones
 };

@@ -56,7 +56,7 @@ TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
 struct ESVGBeyondLayers : EPXException {
     using EPXException::EPXException;
 
-    bool IsLate = false; // drawing the document as one picture would take too long as well
+    bool IsLate = false; // no time is left to draw the document as one picture
 };
 
 // An element with everything that it inherits from its containers.
