@@ -87,7 +87,7 @@ void TDrawingLevels::Begin(TSize size, TColor background) {
 }
 
 bool TDrawingLevels::HasRoomForLevel() const {
-    constexpr int64_t mostAtOnce = int64_t(1) << 30, // bytes
+    constexpr int64_t mostAtOnce = int64_t(3) << 28, // bytes
         mostLaidDown = int64_t(1) << 30;             // pixels: some seconds
     const int64_t bytes = int64_t(Size().width()) * Size().height() * PixelBytes;
     return fLaidDown < mostLaidDown && bytes * int64_t(fLevels.size()) <= mostAtOnce &&
