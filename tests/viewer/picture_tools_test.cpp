@@ -439,6 +439,24 @@ TEST_F(PictureTools, AFillStartsUnderTheMouseAlsoInASelection) {
     EXPECT_EQ(Picture().Alpha(190, 190), 255);
 }
 
+TEST_F(PictureTools, AFillColorsTheChosenLayerWhereAllAreTransparent) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    Picture().AlphaFill(0);
+    TPXBitmap cutOut(400, 300, clLime);
+    cutOut.AlphaFillRect(0, 0, 199, 299, 0);
+    view.LayersAdd(cutOut, 0, 0);
+    view.SetMouseInteractGeneral({miColorFill});
+    view.FillTool().ColorFillValue = clRed;
+    for (const int chosen : {1, 0}) {
+        view.SetLayersCurrent(chosen);
+        view.Repaint();
+        Click({50, 50});
+        for (const int layer : {0, 1})
+            EXPECT_EQ(view.GetLayer(layer).Bitmap()->Alpha(50, 50), layer == chosen ? 255 : 0) << chosen;
+        view.Proc().Undo();
+    }
+}
+
 TEST_F(PictureTools, ThePickerReadsTheLayerUnderTheMouseAndHandsTheMouseBack) {
     TPXBitmap patch(20, 20, clLime);
     view.LayersAdd(patch, 300, 200);

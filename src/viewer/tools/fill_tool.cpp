@@ -56,19 +56,24 @@ void TPXFillToolInteraction::SetEnabled(bool enabled) {
 }
 
 std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
+    const auto in = [&](int index) -> std::optional<TTarget> {
+        if (index < 0)
+            return {};
+        const TPXLayer& layer = fParent.GetLayer(index);
+        const TPoint pixel = layer.PixelAt({x, y});
+        if ((layer.Kind() != pxlkImage && fMode != pxftmColorPicker) ||
+            !TRect{0, 0, layer.OriginalWidth(), layer.OriginalHeight()}.Contains(pixel))
+            return {};
+        return TTarget{index, pixel};
+    };
     fParent.WaitForImageReady();
-    int index = fParent.FindLayerAt(x, y, true, false);
-    // Where a layer is transparent, the fill goes to the layer that shows through, if there is one.
-    if (index < 0 && fMode != pxftmColorPicker)
-        index = fParent.FindLayerAt(x, y, true, true);
-    if (index < 0)
-        return {};
-    const TPXLayer& layer = fParent.GetLayer(index);
-    const TPoint pixel = layer.PixelAt({x, y});
-    if ((layer.Kind() != pxlkImage && fMode != pxftmColorPicker) ||
-        !TRect{0, 0, layer.OriginalWidth(), layer.OriginalHeight()}.Contains(pixel))
-        return {};
-    return TTarget{index, pixel};
+    // Where a layer is transparent, the fill goes to the layer that shows through.
+    const int shown = fParent.FindLayerAt(x, y, true, false);
+    if (shown >= 0 || fMode == pxftmColorPicker)
+        return in(shown);
+    // If there is none, the fill goes to the current layer, which may be the empty one behind a cut-out.
+    const std::optional<TTarget> current = in(fParent.LayersCurrent());
+    return current ? current : in(fParent.FindLayerAt(x, y, true, true));
 }
 
 TColor TPXFillToolInteraction::ColorOf(const TTarget& target) {
