@@ -451,8 +451,10 @@ TEST_F(PictureTools, AFillColorsTheChosenLayerWhereAllAreTransparent) {
         view.SetLayersCurrent(chosen);
         view.Repaint();
         Click({50, 50});
-        for (const int layer : {0, 1})
+        for (const int layer : {0, 1}) {
             EXPECT_EQ(view.GetLayer(layer).Bitmap()->Alpha(50, 50), layer == chosen ? 255 : 0) << chosen;
+            EXPECT_EQ(view.GetLayer(layer).Selected(), layer == chosen) << chosen;
+        }
         view.Proc().Undo();
     }
 }

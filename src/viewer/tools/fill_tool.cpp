@@ -130,7 +130,8 @@ void TPXFillToolInteraction::Pick(const TTarget& target, TMouseButton button) {
 }
 
 void TPXFillToolInteraction::Fill(const TTarget& target, TShiftState shift) {
-    fParent.SetLayersCurrent(target.Layer);
+    fParent.SetLayersCurrentEx(target.Layer, /*userAction=*/false, /*deselectOthers=*/true,
+                               /*doUpdate=*/true);
     auto [x, y] = target.Pixel;
     // The processing component counts from the corner of the selection.
     if (const TPXMask& mask = fParent.SelectionMask(); fParent.Selected() && !mask.IsEmpty()) {
