@@ -216,21 +216,28 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
     }
 }
 
-// Their index counts pictures, but the library may time these by another clock.
-TEST_F(Films, FromDVTapesWithSoundInsideThePicturesKeepTheirSpeed) {
+// Their index counts pictures, but the library may time these by another clock. A slow computer has left out
+// some pictures.
+TEST_F(Films, FromDVTapesWithSoundInsideThePicturesKeepTheirSpeedAndAllPictures) {
     Shell(folder.path(), QString(R"(
-        ffmpeg -v error -r 25 -i %1 -an -c:v dvvideo -s 720x576 -pix_fmt yuv420p tape.avi
-        LC_ALL=C sed -i s/vidsdvsd/iavsdvsd/ tape.avi
-        head -c 3M tape.avi > cut.avi)")
+        for frames in 'tape 1' 'dropped not(between(n,20,22))'; do
+            ffmpeg -v error -r 25 -i %1 -an -vf "select='${frames#* }'" -fps_mode vfr -c:v dvvideo -s 720x576 \
+                -pix_fmt yuv420p ${frames% *}.avi
+            LC_ALL=C sed -i s/vidsdvsd/iavsdvsd/ ${frames% *}.avi
+        done
+        head -c 6M tape.avi > cut.avi)")
                              .arg(Film("h264.mp4")));
-    for (const char* name : {"tape.avi", "cut.avi"}) {
+    for (const auto& [name, count] : {std::pair("tape.avi", 50), {"dropped.avi", 50}, {"cut.avi", 43}}) {
         SCOPED_TRACE(name);
-        EXPECT_GT(io.OpenMediaFile(folder.filePath(name)), 10);
-        for (int frame = 0; frame < 10; ++frame) {
-            ASSERT_TRUE(io.LoadFromMediaFile(frame));
-            EXPECT_EQ(NumberShown(picture), frame);
-            EXPECT_EQ(io.Params().MEDIAFILE_FrameDelayTime, 40);
-        }
+        ASSERT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
+        for (const int step : {1, count - 1, 7})
+            for (int i = 0; i < count; ++i) {
+                const int frame = i * step % count;
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                const bool isDropped = QString(name) == "dropped.avi" && frame >= 20 && frame <= 22;
+                EXPECT_EQ(NumberShown(picture), isDropped ? 19 : frame) << "in steps of " << step;
+                EXPECT_EQ(io.Params().MEDIAFILE_FrameDelayTime, 40);
+            }
     }
 }
 
@@ -272,16 +279,30 @@ TEST_F(Films, CopiedFromAVIFilesLoseNoPicturesOnTheWay) {
     }
 }
 
-// Newer versions of ffmpeg let copied films count the ticks of a fast clock.
-TEST_F(Films, APauseInACopiedAVIFileRepeatsOnlyThePictureBeforeIt) {
+// Phones take fewer pictures in the dark. Copied films count the ticks of a fast clock, and are read without
+// an index after they were cut off.
+TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
     Shell(folder.path(), QString(R"(
-        ffmpeg -v error -i %1 -an -vf "select='not(between(n,20,29))'" -fps_mode vfr -c:v libx264 -bf 0 pause.mp4
-        ffmpeg -v error -i pause.mp4 -c copy -copytb 1 pause.avi)")
+        ffmpeg -v error -i %1 -f lavfi -i sine -t 2.2 -vf "settb=1/600,setpts='if(lte(N,20),20*N,25*N+100)'" \
+            -fps_mode vfr -enc_time_base 1/600 -c:v libx264 -bf 0 -g 12 -c:a pcm_s16le phone.mov
+        ffmpeg -v error -i phone.mov -c copy copied.avi
+        ffmpeg -v error -i phone.mov -c copy -copytb 1 ticks.avi # as newer versions copy it
+        head -c 62000 copied.avi > cut.avi)")
                              .arg(Film("h264.mp4")));
-    ASSERT_EQ(io.OpenMediaFile(folder.filePath("pause.avi")), 50);
-    for (int frame = 0; frame < 50; ++frame) {
-        ASSERT_TRUE(io.LoadFromMediaFile(frame));
-        EXPECT_EQ(NumberShown(picture), frame >= 20 && frame < 30 ? 19 : frame);
+    for (const char* name : {"phone.mov", "copied.avi", "ticks.avi", "cut.avi"}) {
+        SCOPED_TRACE(name);
+        const int count = io.OpenMediaFile(folder.filePath(name));
+        EXPECT_TRUE(QString(name) == "cut.avi" ? count > 30 && count < 49 : count == 49) << count;
+        for (const int step : {1, count - 1, 11})
+            for (int i = 0; i < count; ++i) {
+                const int frame = i * step % count;
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                EXPECT_EQ(NumberShown(picture), frame) << "in steps of " << step;
+                const int ticks = frame < 20 ? 20 : frame == 20 ? 225 : 25;
+                if (frame + 1 < count) {
+                    EXPECT_NEAR(io.Params().MEDIAFILE_FrameDelayTime, ticks / 0.6, 0.01) << frame;
+                }
+            }
     }
 }
 

@@ -18,11 +18,6 @@ TPXVideoState::~TPXVideoState() {
     }
 }
 
-static void DescribeAVI(TIOParams& params, const TFilmFrames& frames) {
-    params.SetImageCount(frames.Count());
-    params.AVI_FrameDelayTime = frames.Delay(0);
-}
-
 int TPixolanIO::OpenAVIFile(const QString& fileName) {
     CloseAVIFile();
     TPXVideoState& state = VideoState();
@@ -52,7 +47,8 @@ bool TPixolanIO::LoadFromAVI(int frameIndex) {
         TFilmFrames& frames = *fVideoState->AVIFrames;
         try {
             loaded = LoadPicture(fVideoState->AVIName, 0, [&](TPXBitmap& picture) {
-                DescribeAVI(Params(), frames);
+                Params().SetImageCount(frames.Count());
+                Params().AVI_FrameDelayTime = frames.Delay(frameIndex);
                 if (!ReadFilmFrame(frames, frameIndex, picture, Params()))
                     SetAborting(true);
             });

@@ -96,6 +96,9 @@ int QuarterTurns(const AVStream& stream);
 // Whether the pictures of a DV film in an AVI file contain its sound. The library then gives them times on a
 // clock of their own, while the index goes on counting pictures.
 bool HasSoundInPictures(const AVStream& stream);
+// An AVI film counts all frames, also empty ones that only repeat the picture before them. Programs that copy
+// films may count the ticks of a faster clock instead, and put a picture at some of them.
+bool CountsTicks(AVStream& stream);
 TStreamFormat DescribeStream(AVFormatContext& container, AVStream& stream);
 
 std::unique_ptr<IFilm> OpenFilm(std::unique_ptr<TStream> stream, TContainers containers);

@@ -80,6 +80,7 @@ private:
     bool Survey();
     void FindOrigin();
     TMediaTime MeasureDuration();
+    std::vector<TMediaTime> TimesInIndex() const;
     std::optional<TMediaTime> LastPacketTime();
 
     TRatio FrameRate() const { return fStreams[size_t(std::max(fMain, 0))].Format.FrameRate; }
@@ -113,7 +114,8 @@ private:
     TMediaTime fOrigin = 0;
     TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
-    TPictureTimes fTimes;   // without a count until somebody asks for it
+    std::vector<TMediaTime> fUnevenTimes; // of a copied AVI film
+    TPictureTimes fTimes;                 // without a count until somebody asks for it
     TPictureSurvey fSurvey; // only of a film that may consist of several, and only if it was read through
 
     std::deque<TOwned<AVPacket>> fReadAhead;
@@ -439,23 +441,46 @@ TMediaTime TFilmReader::MeasureDuration() {
     const TMediaTime claimed = ToMediaTime(fPackets.Container()->duration, {1, AV_TIME_BASE}).value_or(0);
     const TMediaTime frameTime = FrameTime();
     const TMediaTime resume = fLastPicture ? fLastPicture->Time + frameTime : fSoundFrom;
+    const auto indexSize = [&] {
+        return fPackets.Is("avi") ? avformat_index_get_entries_count(&MainStream()) : 0;
+    };
     std::optional<TMediaTime> last;
-    for (TMediaTime back = MediaSecond; !last; back *= 8) {
-        const bool whole = back >= claimed;
+    bool whole = false;
+    for (TMediaTime back = MediaSecond; !last && !whole; back *= 8) {
+        const int known = indexSize();
+        whole = back >= claimed;
         if (whole ? Rewind() : Jump(claimed - back))
             last = LastPacketTime();
-        if (whole)
-            break;
+        // The library makes an index for an AVI film without one, but with wrong times after a jump.
+        if (!whole && indexSize() > known) {
+            last.reset();
+            back = claimed;
+        }
     }
+    if (whole && indexSize() > 0)
+        fPackets.KeepIndex();
     Forget(false);
+    if (Rewind() && fPackets.Is("avi") && CountsTicks(MainStream()) &&
+        !IsIndexEven(MainStream(), FrameRate()))
+        fUnevenTimes = TimesInIndex();
     if (resume > 0)
         Seek(resume);
-    else
-        Rewind();
     if (!last || *last < fOrigin || frameTime == 0)
         return 0;
     const double steps = double(*last - fOrigin) * FrameRate().Value() / MediaSecond;
     return (std::llround(steps) + 1) * frameTime;
+}
+
+// Returns when the pictures of an AVI film are shown. Its index tells when they are decoded. The decoder
+// returns an earlier picture at that time, and the last ones at the end.
+std::vector<TMediaTime> TFilmReader::TimesInIndex() const {
+    std::vector<TMediaTime> times = IndexTimes(MainStream());
+    size_t heldBack = std::erase_if(times, [&](TMediaTime time) { return time < fOrigin; });
+    for (TMediaTime& time : times)
+        time -= fOrigin;
+    for (heldBack = std::min(heldBack, size_t(MainStream().codecpar->video_delay)); heldBack > 0; --heldBack)
+        times.push_back(times.empty() ? 0 : times.back() + FrameTime());
+    return times;
 }
 
 std::optional<TMediaTime> TFilmReader::LastPacketTime() {
@@ -498,8 +523,11 @@ TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
     std::vector<TMediaTime> times = survey->TimesSince(fOrigin);
     if (fPackets.MayConsistOfSeveral())
         fSurvey = std::move(*survey);
-    if (times.empty())
-        return TPictureTimes(FrameRate(), fTimes.PictureAt(Duration()));
+    if (times.empty()) {
+        const TMediaTime duration = Duration(); // measured together with the uneven times
+        return fUnevenTimes.empty() ? TPictureTimes(FrameRate(), fTimes.PictureAt(duration))
+                                    : TPictureTimes(fUnevenTimes, FrameRate());
+    }
     AVStream& stream = MainStream();
     // Of an MP4 film with a constant rate, only the last pictures were surveyed. A damaged one may name any
     // time for them.

@@ -1,8 +1,11 @@
 #include "platform/adapters/video/packet_reader.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace pixolan {
+
+constexpr int ChunkHeader = 8; // bytes before each picture of an AVI film
 
 static const char* Whitelist(TContainers containers) {
     constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
@@ -47,11 +50,35 @@ bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interr
         fContainers == TContainers::ProgramStream ? av_find_input_format("mpeg") : SkipHole(bytes);
     if (avformat_open_input(&fContainer, "", known, &options) < 0)
         return false;
+    RestoreIndex();
     // A picture that was half written when the file was cut off doesn't count. Streams are cut into packets
     // without regard to pictures.
     if (!Is("mpegts") && !Is("mpeg"))
         fContainer->flags |= AVFMT_FLAG_DISCARD_CORRUPT;
     return true;
+}
+
+void TPacketReader::KeepIndex() {
+    const int64_t end = avio_size(fContainer->pb);
+    for (unsigned stream = 0; stream < fContainer->nb_streams; ++stream)
+        for (int i = 0; i < avformat_index_get_entries_count(fContainer->streams[stream]); ++i)
+            if (const AVIndexEntry& entry = *avformat_index_get_entry(fContainer->streams[stream], i);
+                entry.size <= end - ChunkHeader - entry.pos) // the last picture may be half written
+                fKeptIndex.emplace_back(stream, entry);
+}
+
+void TPacketReader::RestoreIndex() {
+    for (const auto& [stream, entry] : fKeptIndex)
+        if (stream < fContainer->nb_streams)
+            av_add_index_entry(fContainer->streams[stream], entry.pos, entry.timestamp, entry.size,
+                               entry.min_distance, entry.flags);
+    // If a film with sound inside its pictures has no index, the library makes a wrong one, in which every
+    // picture is the first. It only adds pictures that are stored behind those of the index, so an entry that
+    // is far away keeps it from that.
+    constexpr int64_t FarAway = int64_t(1) << 60, FarAhead = int64_t(1) << 40;
+    for (AVStream* stream : std::span(fContainer->streams, fContainer->nb_streams))
+        if (Is("avi") && HasSoundInPictures(*stream) && avformat_index_get_entries_count(stream) == 0)
+            av_add_index_entry(stream, FarAway, FarAhead, 0, 0, 0);
 }
 
 bool TPacketReader::Open(AVIOContext& bytes, const AVIOInterruptCB& interrupt, bool looksAtEnd) {
@@ -99,7 +126,7 @@ TOwned<AVPacket> TPacketReader::Next() {
     // AVI films only tell when pictures are decoded. Programs that copy MPEG-4 films from there into other
     // containers give them the same time for both.
     const bool isPicture = packet->stream_index == fPictures;
-    if (isPicture && Is("avi") && !HasSoundInPictures(Pictures()))
+    if (isPicture && Is("avi"))
         TakeTimeFromIndex(*packet);
     if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
         fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
@@ -110,19 +137,31 @@ TOwned<AVPacket> TPacketReader::Next() {
     return packet;
 }
 
-// After a jump in an AVI film, the library counts some empty frames twice if sound is stored before them. All
-// times are then too late. The index tells the right ones.
+// After a jump in an AVI film, the library counts some empty frames twice if sound is stored before them. In
+// a film with sound inside its pictures, it doesn't count them at all until it jumps. The index tells the
+// right times.
 void TPacketReader::TakeTimeFromIndex(AVPacket& packet) const {
-    constexpr int ChunkHeader = 8;
-    const auto entry = [&](int i) { return avformat_index_get_entry(&Pictures(), i); };
-    int i = av_index_search_timestamp(&Pictures(), packet.dts, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
-    while (i > 0 && packet.pos >= 0 && entry(i)->pos >= packet.pos)
-        --i;
-    if (i < 0 || entry(i)->pos + ChunkHeader != packet.pos)
-        return;
-    if (packet.pts != AV_NOPTS_VALUE)
-        packet.pts -= packet.dts - entry(i)->timestamp;
-    packet.dts = entry(i)->timestamp;
+    AVStream& pictures = Pictures();
+    const int64_t chunk = packet.pos - ChunkHeader;
+    int i = 0;
+    for (int end = avformat_index_get_entries_count(&pictures); i < end;) {
+        const int middle = std::midpoint(i, end);
+        if (avformat_index_get_entry(&pictures, middle)->pos < chunk)
+            i = middle + 1;
+        else
+            end = middle;
+    }
+    const bool hasSound = HasSoundInPictures(pictures);
+    const AVRational unit = hasSound ? av_inv_q(pictures.r_frame_rate) : pictures.time_base;
+    if (const AVIndexEntry* entry = avformat_index_get_entry(&pictures, i); entry && entry->pos == chunk) {
+        const int64_t time = av_rescale_q(entry->timestamp, unit, pictures.time_base);
+        if (packet.pts != AV_NOPTS_VALUE)
+            packet.pts -= packet.dts - time;
+        packet.dts = time;
+    } else if (hasSound && packet.pos >= 0) {
+        av_add_index_entry(&pictures, chunk, av_rescale_q(packet.dts, pictures.time_base, unit), packet.size,
+                           0, AVINDEX_KEYFRAME);
+    }
 }
 
 // A program stream is cut into packs without regard to pictures, and a pack's time is that of the first

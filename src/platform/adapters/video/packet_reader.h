@@ -30,6 +30,10 @@ public:
     // Whether the film may consist of several recordings. Discs have a clock of their own.
     bool MayConsistOfSeveral() const;
 
+    // Keeps the index that the library has made for an AVI film without one, as later calls of Open would
+    // lose it. Must be called after reading from the beginning to the end.
+    void KeepIndex();
+
     // Chooses the pictures that set the clock. -1: there are none.
     void FollowPictures(int stream) { fPictures = stream; }
     AVStream& Pictures() const { return *fContainer->streams[fPictures]; }
@@ -44,6 +48,7 @@ public:
 private:
     enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
 
+    void RestoreIndex();
     int Read(AVPacket& packet) const;
     bool HasDoubtfulTime(const AVPacket& packet);
     void TakeTimeFromIndex(AVPacket& packet) const;
@@ -51,6 +56,7 @@ private:
     TContainers fContainers;
     AVFormatContext* fContainer = nullptr;
     int fPictures = -1;
+    std::vector<std::pair<unsigned, AVIndexEntry>> fKeptIndex; // entries and their streams
     TSteadyClock fClock;
     bool fTellsOnlyDecoding = false;    // when pictures are decoded, but not when they are shown
     TLanding fLanding = TLanding::Sure; // of the last jump

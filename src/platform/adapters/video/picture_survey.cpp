@@ -64,13 +64,17 @@ bool IsCutOff(const AVFormatContext& container, AVStream& stream) {
     return last && last->pos + last->size > avio_size(container.pb);
 }
 
-bool IsIndexEven(AVStream& stream, TRatio rate) {
-    std::vector<TMediaTime> times; // of decoding, but these are even, too
+std::vector<TMediaTime> IndexTimes(AVStream& stream) {
+    std::vector<TMediaTime> times;
     for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i)
         if (const AVIndexEntry& entry = *avformat_index_get_entry(&stream, i);
             !(entry.flags & AVINDEX_DISCARD_FRAME))
             times.push_back(ToMediaTime(entry.timestamp, stream.time_base).value_or(0));
-    return TPictureTimes(std::move(times), rate).IsEven();
+    return times;
+}
+
+bool IsIndexEven(AVStream& stream, TRatio rate) {
+    return TPictureTimes(IndexTimes(stream), rate).IsEven();
 }
 
 }

@@ -45,7 +45,9 @@ private:
 bool HasWholeIndex(const AVFormatContext& container, AVStream& stream);
 // Whether the file ends before the last picture of its index, as after a download that broke off.
 bool IsCutOff(const AVFormatContext& container, AVStream& stream);
-// Whether that index has a constant rate.
+// Returns when the pictures in the container's index are decoded.
+std::vector<TMediaTime> IndexTimes(AVStream& stream);
+// Whether these times have a constant rate. Those of showing the pictures then have it, too.
 bool IsIndexEven(AVStream& stream, TRatio rate);
 
 }

@@ -56,40 +56,35 @@ static TFieldOrder FieldsOf(AVFieldOrder order) {
     }
 }
 
-// Whether an AVI film counts two fields for each frame, as films that were copied from other containers do.
-// Every second one is then empty.
-static bool CountsFields(AVStream& stream) {
-    const int count = avformat_index_get_entries_count(&stream);
-    for (int i = 0; i < count; ++i)
-        if (avformat_index_get_entry(&stream, i)->timestamp % 2 != 0)
-            return false;
-    return count > 1;
-}
-
 bool HasSoundInPictures(const AVStream& stream) {
     return stream.codecpar->codec_id == AV_CODEC_ID_DVVIDEO && stream.codecpar->codec_tag == 0;
 }
 
-// An AVI film counts all frames, also empty ones that only repeat the picture before them. Programs that copy
-// films may count the ticks of another clock instead, and put a picture at some of them. The film then has
-// the mean rate of its pictures, or if they are uneven, the rate of the two that are nearest to each other.
+// In a film that counts frames, many pictures follow each other directly, even if there are long pauses.
+bool CountsTicks(AVStream& stream) {
+    constexpr double FastestFilm = 300;
+    const int count = avformat_index_get_entries_count(&stream);
+    if (HasSoundInPictures(stream) || count < 2)
+        return false;
+    const auto tickOf = [&](int entry) { return avformat_index_get_entry(&stream, entry)->timestamp; };
+    int neighbours = 0;
+    for (int i = 1; i < count; ++i)
+        neighbours += tickOf(i) - tickOf(i - 1) < 2;
+    return neighbours <= count / 10 || av_q2d(stream.time_base) < 1 / FastestFilm;
+}
+
 static AVRational FrameRateOfAVI(AVStream& stream) {
     if (HasSoundInPictures(stream))
         return stream.r_frame_rate;
-    constexpr double FastestFilm = 300;
     const AVRational ticks = av_inv_q(stream.time_base);
+    if (!CountsTicks(stream))
+        return ticks;
     const int last = avformat_index_get_entries_count(&stream) - 1;
-    if (last <= 0 || av_q2d(ticks) <= FastestFilm)
-        return av_div_q(ticks, {CountsFields(stream) ? 2 : 1, 1});
-    const auto tickOf = [&](int entry) { return avformat_index_get_entry(&stream, entry)->timestamp; };
-    const AVRational mean =
-        av_d2q(last * av_q2d(ticks) / double(std::max<int64_t>(tickOf(last), 1)), INT_MAX);
-    if (IsIndexEven(stream, {mean.num, mean.den}))
-        return mean;
-    int64_t shortest = INT_MAX;
-    for (int i = 1; i <= last; ++i)
-        shortest = std::min(shortest, tickOf(i) - tickOf(i - 1));
-    return av_div_q(ticks, {int(std::max<int64_t>(shortest, 1)), 1});
+    const int64_t end = avformat_index_get_entry(&stream, last)->timestamp;
+    AVRational mean{};
+    av_reduce(&mean.num, &mean.den, int64_t(last) * ticks.num, std::max<int64_t>(end, 1) * ticks.den,
+              INT_MAX);
+    return mean;
 }
 
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
