@@ -43,12 +43,11 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     options.OffsetsFromHere = true;
     options.IsEXIFData = true;
     int pageCount = 0;
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
 
     TIOParams block;
     TiffReadStream(stream, nullptr, block, progress, pageCount, nullptr, options);
-    if (aborting)
+    if (progress.HasFailed)
         return false;
     CopyExifFields(block, params, false);
     params.SetEXIF_Orientation(block.EXIF_Orientation());
@@ -68,7 +67,7 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
     options.IsExifThumb = true;
     stream.SetPosition(0);
     TiffReadStream(stream, thumbnail.get(), page, progress, pageCount, nullptr, options);
-    if (!aborting && !thumbnail->IsEmpty()) {
+    if (!progress.HasFailed && !thumbnail->IsEmpty()) {
         ApplyExifOrientation(*thumbnail, params.EXIF_Orientation());
         params.SetEXIF_Bitmap(std::move(thumbnail));
     }

@@ -338,7 +338,7 @@ void TPictureForm::ChooseDepth() {
     ChooseColorSpaces(isCallers);
     if (isCallers)
         return;
-    // White is 0 in a fax. Not all programs know fractions like that.
+    // In a fax, white is 0. Not all programs expect that of fractions.
     if (fBitmap->PixelFormat() == px32f && fParams.BitsPerSample != needed.BitsPerSample)
         fParams.TIFF_PhotometInterpret = ioTIFF_BLACKISZERO;
     fParams.BitsPerSample = needed.BitsPerSample;

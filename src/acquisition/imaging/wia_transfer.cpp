@@ -101,10 +101,9 @@ static bool Decode(const QUuid& format, const QByteArray& bytes, TPXBitmap& bitm
     TPXMemStream stream(bytes.constData(), bytes.size());
     if (format != WiaImgFmt_MEMORYBMP)
         return bitmap.Read(stream, DetectStreamFormat(stream), &params);
-    std::atomic<bool> hasFailed = false;
-    TProgressRec progress = InitProgressRecNoEvent(hasFailed, true);
+    TSilentProgress progress;
     BmpReadStream(stream, &bitmap, params, progress, nullptr, {bytes.size(), true});
-    return !hasFailed && !bitmap.IsEmpty();
+    return !progress.HasFailed && !bitmap.IsEmpty();
 }
 
 static bool SaveBuffer(const QString& name, const char* extension, const QByteArray& bytes) try {

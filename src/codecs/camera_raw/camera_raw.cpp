@@ -167,13 +167,12 @@ private:
     // Leaves the bitmap empty when the preview is too small or damaged.
     void DecodePreview(QByteArrayView jpeg, TSize least, TPXBitmap& bitmap) {
         TMemoryStream stream(QByteArray::fromRawData(jpeg.data(), jpeg.size()));
-        std::atomic<bool> failed;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         TIOParams params;
         params.GetMetaData = false;
         params.SetEnableAdjustOrientation(false);
         JpegReadStream(stream, nullptr, params, progress);
-        if (failed || !IsEnough(params.OriginalWidth, params.OriginalHeight, least))
+        if (progress.HasFailed || !IsEnough(params.OriginalWidth, params.OriginalHeight, least))
             return;
         const bool isScaled = fParams.RAW_EmbeddedJpegLoading == pxrlScaled;
         if (isScaled && fParams.RAW_GetExifThumbnail)
@@ -185,7 +184,7 @@ private:
         JpegReadStream(stream, &bitmap, params, progress);
         if (isScaled)
             fParams.JPEG_Scale_Used = params.JPEG_Scale_Used;
-        if (failed)
+        if (progress.HasFailed)
             bitmap.Clear();
     }
 

@@ -62,14 +62,13 @@ public:
         for (const TCrwEntry& entry : fEntries) {
             if ((entry.Tag != 0x2007 && entry.Tag != 0x2008) || ++candidates > MostCandidates)
                 continue;
-            std::atomic<bool> failed;
-            TProgressRec silent = InitProgressRecNoEvent(failed, true);
+            TSilentProgress silent;
             TIOParams params;
             fStream.SetPosition(entry.Position);
             JpegReadStream(fStream, nullptr, params, silent);
             const bool isBetter = choice == Largest ? params.Width > width && params.Height > height
                                                     : params.Width < width && params.Height < height;
-            if (!failed && (!chosen || isBetter)) {
+            if (!silent.HasFailed && (!chosen || isBetter)) {
                 chosen = entry.Position;
                 width = params.Width;
                 height = params.Height;
@@ -193,9 +192,8 @@ void CrwReadMetadata(TStream& stream, TIOParams& params) {
     BuildMakerNote(records, params.EXIF_MakerNote());
 
     auto thumbnail = std::make_unique<TPXBitmap>();
-    std::atomic<bool> failed;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
-    const bool hasThumbnail = file.ReadJpeg(TCrwFile::Smallest, *thumbnail, progress) && !failed;
+    TSilentProgress progress;
+    const bool hasThumbnail = file.ReadJpeg(TCrwFile::Smallest, *thumbnail, progress) && !progress.HasFailed;
     params.SetEXIF_Bitmap(hasThumbnail ? std::move(thumbnail) : nullptr);
 }
 

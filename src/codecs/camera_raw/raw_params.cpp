@@ -144,8 +144,7 @@ TRawRequest LegacyRawRequestOf(const TIOParams& params) {
 // ---- Metadata ----
 
 static void ReadTiffMetadata(TStream& file, TIOParams& params) {
-    std::atomic<bool> failed;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     TIOParams tiff;
     int pageCount = 0;
     TiffReadStream(file, nullptr, tiff, progress, pageCount);

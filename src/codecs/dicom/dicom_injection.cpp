@@ -28,8 +28,7 @@ struct TSourceFile {
         Reader.ReadTags(Params);
     }
 
-    std::atomic<bool> Aborting = false;
-    TProgressRec Progress = InitProgressRecNoEvent(Aborting, true);
+    TSilentProgress Progress;
     TIOParams Params;
     TDicomReadContext Reader;
 };
@@ -94,7 +93,7 @@ static void KeepPixelDescription(TSourceFile& file, TIOParams& params) {
 bool DicomInjectTags(TStream& source, const TPXDicomTags* tags, TStream& destination) {
     TSourceFile file(source);
     TDicomReadContext& reader = file.Reader;
-    if (file.Aborting)
+    if (file.Progress.HasFailed)
         return false;
     const std::optional<TDicomElementHeader>& pixels = reader.Pixels();
     if (pixels && pixels->Length > 0 && reader.ImagePos() >= reader.Stream().Size())
@@ -231,7 +230,7 @@ static bool JoinTags(TPXDicomTags& tags, TSourceFile& first, std::span<const TDi
         const TPXDicomTags& others = file.Params.DICOM_Tags();
         const std::optional<TDicomElementHeader>& otherPixels = file.Reader.Pixels();
         // In a big-endian file, the type tells the order of the bytes.
-        if (file.Aborting || !otherPixels || otherPixels->IsBigEndian != pixels.IsBigEndian ||
+        if (file.Progress.HasFailed || !otherPixels || otherPixels->IsBigEndian != pixels.IsBigEndian ||
             (pixels.IsBigEndian && otherPixels->DataType != pixels.DataType) ||
             file.Reader.IsNative() == areCompressed || !file.Reader.HasSeparateFrames() ||
             !HaveEqualValues(MeaningOfPixels(others, areCompressed), meaning) || HasValuesOfFrames(others))
@@ -248,7 +247,7 @@ bool DicomCopyFrames(std::span<const TDicomStoredFrame> frames, TIOParams& param
                      const std::function<bool()>& goesOn) {
     const std::unique_ptr<TStream> stream = frames.front().File->OpenAgain();
     TSourceFile first(*stream);
-    if (first.Aborting || !first.Reader.Pixels())
+    if (first.Progress.HasFailed || !first.Reader.Pixels())
         return false;
     const int count = first.Reader.Image().FrameCount;
     std::vector<int> ofFirst;

@@ -47,11 +47,10 @@ bool DicomIsValidStream(TStream& stream) {
 
 int DicomImageCount(TStream& stream) {
     return PeekStream(stream, 0, [&] {
-        std::atomic<bool> aborting;
-        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        TSilentProgress progress;
         TIOParams params;
         DicomReadStream(stream, nullptr, params, progress);
-        return aborting ? 0 : params.ImageCount();
+        return progress.HasFailed ? 0 : params.ImageCount();
     });
 }
 
@@ -328,8 +327,7 @@ static void KeepLowBytes(TPXBitmap& bitmap) {
 static void CheckJ2kFrameSize(const QByteArray& data, const TDicomImage& image) {
     TMemoryStream stream(data);
     TIOParams frame;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     J2kReadStream(stream, nullptr, frame, progress);
     if (int64_t(frame.Width) * frame.Height > std::max<int64_t>(4ll * image.Width * image.Height, 1 << 22))
         throw EImageDataError("DICOM", FormatTextDot("a frame of %d x %d pixels in a picture of %d x %d",

@@ -467,10 +467,9 @@ QByteArray ThumbnailAsJpeg(const TPXBitmap& thumbnail) {
     TPXBitmap picture(thumbnail);
     TMemoryStream jpeg;
     TIOParams params;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     JpegWriteStream(jpeg, picture, params, progress);
-    if (failed)
+    if (progress.HasFailed)
         throw EImageDataError("EXIF", "the thumbnail can't be written");
     return jpeg.Bytes();
 }

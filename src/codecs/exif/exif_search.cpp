@@ -78,14 +78,13 @@ bool ReadExifTiffBlock(TStream& stream, TIOParams& params, bool readXMP) {
     const int64_t start = stream.Position();
     // Returns false when the page can't be read.
     auto read = [&](int index, TPXBitmap* bitmap, TIOParams& page) {
-        std::atomic<bool> aborting = false;
-        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        TSilentProgress progress;
         int pageCount = 0;
         page.SetImageIndex(index);
         TiffReadStream(stream, bitmap, page, progress, pageCount, nullptr,
                        {.OffsetsFromHere = true, .IsExifThumb = true, .IsEXIFData = true});
         stream.SetPosition(start);
-        return !aborting && (!bitmap || !bitmap->IsEmpty());
+        return !progress.HasFailed && (!bitmap || !bitmap->IsEmpty());
     };
 
     params.SetEXIF_Bitmap(nullptr);

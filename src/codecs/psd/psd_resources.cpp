@@ -57,10 +57,9 @@ static bool ReadThumbnail(const QByteArray& jpeg, TIOParams& params) {
     jpegParams.GetMetaData = false;
     auto read = [&](TPXBitmap* bitmap) {
         TMemoryStream stream(jpeg);
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         JpegReadStream(stream, bitmap, jpegParams, progress);
-        return !failed;
+        return !progress.HasFailed;
     };
     auto thumbnail = std::make_unique<TPXBitmap>();
     if (!read(nullptr) || std::max(jpegParams.Width, jpegParams.Height) > LongestSide ||

@@ -100,10 +100,9 @@ static int Decode(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOP
 int SharedFrameCount(TStream& stream, TIOFileType fileType) {
     TIOParams params;
     params.GetMetaData = false;
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     const int count = Decode(stream, fileType, nullptr, params, progress);
-    return aborting ? 0 : count;
+    return progress.HasFailed ? 0 : count;
 }
 
 static void ToSystemFormat(TPXBitmap& bitmap, const TIOParams& params) {
@@ -145,8 +144,7 @@ static void WriteJpeg(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TPr
     if (progress.Aborting && *progress.Aborting)
         return;
     plain.SetPosition(0);
-    std::atomic<bool> refused = false;
-    TProgressRec silent = InitProgressRecNoEvent(refused, true);
+    TSilentProgress silent;
     TMemoryStream described;
     const bool isDescribed = HasExifToWrite(params) && InjectEXIFIntoJpeg(plain, described, params, silent);
     stream.WriteBytes(isDescribed ? described.Bytes() : plain.Bytes());

@@ -81,8 +81,8 @@ private:
 
 }
 
-// Continues behind the end of an OME description, and removes the sign by which programs know a stack of
-// ImageJ. ImageJ itself reads the unit of the resolution without it.
+// Adds a line behind the end of an OME description, or removes the sign by which programs know a stack of
+// ImageJ. ImageJ itself reads the unit of the resolution without that.
 QByteArray WithoutStack(QByteArray description) {
     if (IsOfOme(description))
         return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ.");

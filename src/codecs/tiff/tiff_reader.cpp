@@ -223,8 +223,8 @@ bool HasFineTIFFTransparency(TStream& stream, int index) {
         int count = 0;
         TPXBitmap picture;
         std::unique_ptr<TPXMask> alpha;
-        std::atomic<bool> isFine = false, failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        std::atomic<bool> isFine = false;
+        TSilentProgress progress;
         params.SetImageIndex(index);
         stream.SetPosition(0);
         TiffReadStream(stream, &picture, params, progress, count, &alpha, {.HasFineAlpha = &isFine});

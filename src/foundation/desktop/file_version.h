@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// Becomes another one when somebody writes to the file, and when another file takes its name.
+// Changes when somebody writes to the file, and when another file takes its name.
 using TFileVersion = std::array<int64_t, 7>;
 
 inline std::optional<TFileVersion> VersionOf(const TFileStream& file) {

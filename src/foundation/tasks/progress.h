@@ -12,6 +12,13 @@ TProgressRec InitProgressRecPtr(void* sender, std::atomic<bool>* aborting, TPXPr
 // `clearAborting` resets an earlier abort first.
 TProgressRec InitProgressRecNoEvent(std::atomic<bool>& aborting, bool clearAborting);
 TProgressRec InitProgressRecNoEventPtr(std::atomic<bool>* aborting, bool clearAborting);
+// For work that nobody watches, and whose caller only wants to know whether it was done.
+struct TSilentProgress : TProgressRec {
+    TSilentProgress() { Aborting = &HasFailed; }
+    TSilentProgress(const TSilentProgress&) = delete;
+
+    std::atomic<bool> HasFailed = false;
+};
 
 // Reports `percent` when it differs from `lastPercent`. Returns false when the caller wants the work to stop.
 // An exception of the handler is ignored and never stops the work, except for EControlDestroyed: the object

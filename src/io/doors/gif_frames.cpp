@@ -63,12 +63,11 @@ private:
     static constexpr int BufferSize = 65536;
 
     void DrawNext() {
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         fStream.SetPosition(fStart);
         Params.SetImageIndex(++fIndex);
         ReadGIFFrame(fStream, Frame, Params, progress, fCount, &fBookmark);
-        if (failed || Frame.IsEmpty())
+        if (progress.HasFailed || Frame.IsEmpty())
             throw EImageDataError("GIF", "a frame after the changed one can't be read");
         fWork.Take(LooksForDecoding * AreaOf(Frame));
         Shown.Add(Frame,

@@ -104,8 +104,7 @@ static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& opt
 // space.
 static QByteArray TurnedLossless(const QByteArray& picture, TJpegTransform transform, bool updateEXIF) {
     for (const TJpegPacking packing : {TJpegPacking::Optimal, TJpegPacking::Progressive}) {
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         TMemoryStream input(picture), turned;
         const TJpegTransformOptions options{
             .Transform = transform, .KeepsWholePicture = true, .Packing = packing};
@@ -123,14 +122,13 @@ static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOpt
         if (const QByteArray turned = TurnedLossless(picture, options.Transform, updateEXIF);
             !turned.isEmpty())
             return turned;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     TMemoryStream stream(picture);
     TPXBitmap bitmap;
     TIOParams params;
     params.SetEnableAdjustOrientation(false);
     JpegReadStream(stream, &bitmap, params, progress);
-    if (failed)
+    if (progress.HasFailed)
         return picture; // not a picture of the photograph
     if (options.Transform == jtCrop)
         bitmap.Crop(ScaledCut(options.CutRect, photo, {bitmap.Width(), bitmap.Height()}));
@@ -147,10 +145,10 @@ static QByteArray Transformed(const QByteArray& picture, const TJpegTransformOpt
         params.JPEG_Quality = quality;
         JpegWriteStream(jpeg, bitmap, params, progress);
         result = jpeg.Bytes();
-        if (failed || result.size() <= picture.size())
+        if (progress.HasFailed || result.size() <= picture.size())
             break;
     }
-    return failed ? QByteArray() : result;
+    return progress.HasFailed ? QByteArray() : result;
 }
 
 void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
@@ -183,10 +181,9 @@ void CropJpegLossless(TStream& input, TStream& output, TProgressRec& progress,
 
 bool JpegTransformStream(TStream& input, TStream& output, const TJpegTransformOptions& options,
                          bool updateEXIF) {
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     CropJpegLossless(input, output, progress, options, updateEXIF);
-    return !aborting;
+    return !progress.HasFailed;
 }
 
 static bool TransformFile(const QString& inFileName, const QString& outFileName,

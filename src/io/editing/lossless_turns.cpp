@@ -116,8 +116,7 @@ bool TurnByTag(TStream& input, TStream& output, TIOParams& stored, const TPXTurn
     stored.EXIF_HasEXIFData = true;
     stored.SetEXIF_Orientation(orientation);
     stored.SetXMP_Info(FitXmpPacket(stored.XMP_Info(), size, orientation));
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     return InjectMetadataIntoJpeg(input, output, stored, {.XMP = !stored.XMP_Info().isEmpty()}, progress);
 }
 

@@ -181,13 +181,12 @@ static bool InjectAllIntoJpeg(TStream& input, TStream& output, TIOParams& writte
     written.EXIF_IsOffScale = !HasSameTags(written, file.EXIF_Block, IsMicroscopeScale);
     written.SetXMP_Info(WithAnnouncementsOf(file.XMP_Info(), written.XMP_Info()));
     written.JPEG_ColorSpace = file.JPEG_ColorSpace;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     UpdateJpegMarkers(written);
     TMemoryStream header;
     TPXBitmap speck(1, 1, px24RGB);
     JpegWriteStream(header, speck, written, progress);
-    return !failed && ReplaceJpegHeader(input, output, header.Bytes(), progress);
+    return !progress.HasFailed && ReplaceJpegHeader(input, output, header.Bytes(), progress);
 }
 
 bool InjectAll(TStream& input, TStream& output, TIOFileType fileType, const TIOParams& params) {

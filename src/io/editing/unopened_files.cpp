@@ -148,8 +148,7 @@ void TurnPages(const QString& fileName, const TPXTurns& turn, const TGoesOn& goe
     TTIFFWrittenParts written;
     written.PagesInAll = int(tree->Pages.size());
     TIOParams place;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     const TGoesOn pageGoesOn = [&](int) {
         return !goesOn || goesOn(place.ImageIndex() * 100 / int(tree->Pages.size()));
     };

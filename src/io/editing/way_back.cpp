@@ -178,7 +178,7 @@ bool IsSeenThroughWindow(TStream& dicom) {
     TPXBitmap shown, samples;
     TIOParams seen, stored;
     seen.NativePixelFormat = stored.NativePixelFormat = true;
-    seen.DICOM_Range = pxdrAdjust; // as files are written, however the program loads them
+    seen.DICOM_Range = pxdrAdjust; // files are written like this, however the program loads them
     stored.DICOM_Range = pxdrSetBlackWhite;
     const auto read = [&](TPXBitmap& bitmap, TIOParams& params) {
         dicom.SetPosition(0);

@@ -28,11 +28,10 @@ bool IsMIOWritableType(TIOFileType fileType) {
 static int CountGIFFrames(TStream& stream) {
     return PeekStream(stream, 0, [&] {
         TIOParams params;
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         int count = 0;
         GifReadStream(stream, nullptr, params, progress, count);
-        return failed ? 0 : count;
+        return progress.HasFailed ? 0 : count;
     });
 }
 

@@ -29,7 +29,8 @@ public:
     // Does the same as InFile, but returns null for a picture that was changed since it came from its file,
     // or that is lent and may be changed at any time.
     TPXPictureMaker Unchanged(int idx, TIOFileType fileType);
-    // Whether the entry has exactly the parameters of its page, as only this save has read them.
+    // Whether the entry has exactly the parameters of its page. Only this save has read them, so the program
+    // can't have changed any.
     bool HasParamsOfPage(int idx) const;
     // Returns the page of a TIFF or DICOM file that the entry's picture equals again, as all its changes were
     // undone. The page is only compared if it is finer than the picture.

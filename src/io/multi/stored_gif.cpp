@@ -1,7 +1,6 @@
 #include "io/multi/stored_gif.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "codecs/gif/gif.h"
 #include "foundation/tasks/progress.h"
@@ -19,12 +18,11 @@ TStoredGIF::TStoredGIF(TStream& stream, bool nativePixelFormat) : fNativePixelFo
 
 bool TStoredGIF::Describe(TIOParams& frame) {
     const std::lock_guard locked(fLock);
-    std::atomic<bool> isAborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TSilentProgress progress;
     int count = 0;
     fBytes->SetPosition(0);
     GifReadStream(*fBytes, nullptr, frame, progress, count, nullptr, &fDescribed);
-    if (isAborting || count < 2)
+    if (progress.HasFailed || count < 2)
         return false;
     DescribeWholeScreen(
         frame, {std::max(frame.Width, frame.GIF_WinWidth), std::max(frame.Height, frame.GIF_WinHeight)});
@@ -38,8 +36,7 @@ bool TStoredGIF::DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOP
                           const std::function<bool()>& goesOn) {
     if (!drawn || frame < drawn->Index)
         drawn.emplace();
-    std::atomic<bool> isAborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TSilentProgress progress;
     while (drawn->Index < frame) {
         if (goesOn && !goesOn()) // not under the lock, as a handler may wait for another thread
             return false;
@@ -50,7 +47,7 @@ bool TStoredGIF::DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOP
         int count = 0;
         fBytes->SetPosition(0);
         ReadGIFFrame(*fBytes, next, params, progress, count, &drawn->Bookmark);
-        if (isAborting || next.IsEmpty())
+        if (progress.HasFailed || next.IsEmpty())
             return false;
         drawn->Add(next, params, fBytes->Size());
     }

@@ -1,6 +1,5 @@
 #include "io/multi/stored_icon.h"
 
-#include <atomic>
 
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
@@ -14,8 +13,7 @@ namespace pixolan {
 
 // Without a bitmap, only reads the parameters. Returns False for a damaged image.
 static bool ReadIcon(const TStoredIcon& icon, TPXBitmap* bitmap, TIOParams& params) {
-    std::atomic<bool> isAborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TSilentProgress progress;
     TMemoryStream file(*icon.File);
     std::unique_ptr<TPXMask> alphaMask;
     params.SetImageIndex(icon.Index);
@@ -23,7 +21,7 @@ static bool ReadIcon(const TStoredIcon& icon, TPXBitmap* bitmap, TIOParams& para
     IcoReadStream(file, bitmap, params, progress, &alphaMask);
     if (alphaMask && !bitmap->IsEmpty())
         bitmap->AlphaChannel()->CopyFromTPXMask(alphaMask.get());
-    return !isAborting;
+    return !progress.HasFailed;
 }
 
 std::unique_ptr<TPXBitmap> TStoredIcon::operator()(TIOParams& read) const {

@@ -30,8 +30,7 @@ bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
     const std::lock_guard locked(Lock);
     fBytes->SetPosition(0);
     TPXBufferedReadStream bytes(*fBytes, bitmap ? ForPixels : ForTags, false);
-    std::atomic<bool> isAborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TSilentProgress progress;
     std::unique_ptr<TPXMask> alphaMask;
     int count = 0;
     std::swap(page.TIFF_Pages, fPages);
@@ -39,7 +38,7 @@ bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
     std::swap(page.TIFF_Pages, fPages);
     if (alphaMask && bitmap && !bitmap->IsEmpty())
         bitmap->AlphaChannel()->CopyFromTPXMask(alphaMask.get());
-    return !isAborting;
+    return !progress.HasFailed;
 }
 
 static TSize SizeAfterTurn(TSize size, int orientation) {

@@ -50,12 +50,11 @@ static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
 
 // Opens the document once. To open it for each of its pages takes minutes if there are thousands.
 static bool ReadDocument(TIOMultiParams& list, const QString& fileName, const TPXMultiFormatMethods& format) {
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     return RunCodec(progress, [&] {
         TPixolanMIO mio;
         const TPXPagesOfFile pages = format.PagesOf(mio, fileName);
-        failed = !ReadAllImages(list, StampOf(fileName).Size, [&](TPixolanIO& io) {
+        progress.HasFailed = !ReadAllImages(list, StampOf(fileName).Size, [&](TPixolanIO& io) {
             if (!pages) // a plug-in reads the pages one by one
                 return io.ParamsFromFile(fileName, ioPDF);
             const int index = io.Params().ImageIndex();

@@ -43,13 +43,12 @@ QByteArray BuildTagBlock(const TIOParams& params) {
 // Reads into separate parameters: the reader would apply the page number of `params` to the block, and change
 // their other values.
 bool ReadTagBlock(const QByteArray& block, TIOParams& params) {
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     TMemoryStream stream(block);
     TIOParams read;
     int pageCount = 0;
     TiffReadStream(stream, nullptr, read, progress, pageCount, nullptr, {.IsEXIFData = true});
-    if (aborting)
+    if (progress.HasFailed)
         return false;
     if (!read.EXIF_HasEXIFData)
         read.ResetEXIF();

@@ -136,8 +136,7 @@ void RenderPdfPageToBitmap(TPXBitmap* bitmap, const TPdfDocument& document, int 
 int RenderPdfStreamPageToBitmap(TStream& stream, int page, TPXBitmap* bitmap, TSize maxSize,
                                 TColor background, const QString& password, TIOParams& params,
                                 std::function<bool()> goesOn) {
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     int pageCount = -1;
     const bool rendered = RunCodec(progress, [&] {
         const TSharedDocument document(stream, password, params.Filename, std::move(goesOn));

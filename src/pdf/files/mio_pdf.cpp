@@ -41,8 +41,7 @@ struct TPageToRender {
 
     bool Read(TPXBitmap* bitmap, TIOParams& params) const {
         const std::lock_guard locked(Document->Turn);
-        std::atomic<bool> failed = false;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         return RunCodec(progress,
                         [&] { RenderPdfPageToBitmap(bitmap, *Document, Index, Size, clWhite, params); });
     }

@@ -287,10 +287,9 @@ TPXPDFBuilder::TRun& TPXPDFBuilder::NewRun() {
 
 void TPXPDFBuilder::AddImage(const TDRect& place, const TPXBitmap& bitmap, double rotation, double opacity,
                              const TIOParams& params) {
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     TPdfImage image = CodePdfImage(bitmap, params, progress);
-    if (failed)
+    if (progress.HasFailed)
         throw EPXException("The picture can't be compressed for the PDF document");
     AddCodedImage(place, std::move(image), rotation, opacity);
 }

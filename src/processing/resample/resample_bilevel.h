@@ -20,7 +20,7 @@ inline TStretch WholeStretch(const TPXBaseBitmap& source, const TPXBaseBitmap& t
 // Writes the mean of each block of bits as a grey px24RGB pixel.
 void Resample1BitToGray24(const TPXBaseBitmap& source, const TStretch& stretch, TPXBaseBitmap& target);
 
-// Does the same with a filter that mixes pixels, and into px8g. The target has its size.
+// Does the same with a filter that mixes pixels, and into px8g. The target must be allocated.
 void Resample1BitToGray8(const TPXBaseBitmap& source, const TStretch& stretch, TResampleFilter filter,
                          TPXBaseBitmap& target);
 

@@ -1,7 +1,6 @@
 #include "viewer/layers/layers_file.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
@@ -58,10 +57,9 @@ bool WriteWithMetadata(TStream& stream, TPXBitmap& thumbnail, TIOParams& params,
     CopyMetadata(metadata, params);
     params.IPTC_Info().SetUserChanged(true);
     UpdateJpegMarkers(params);
-    std::atomic<bool> isAborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TSilentProgress progress;
     JpegWriteStream(stream, thumbnail, params, progress);
-    return !isAborting;
+    return !progress.HasFailed;
 } catch (const EImageDataError&) {
     return false;
 }
@@ -94,12 +92,11 @@ bool WriteThumbnail(TStream& stream, const TLayersHeader& header, const TPXBitma
 
 // A damaged thumbnail does no harm: the metadata stays unknown.
 void ReadFacts(TStream& thumbnail, TLayersHeader& header) {
-    std::atomic<bool> isAborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(isAborting, true);
+    TSilentProgress progress;
     auto params = std::make_shared<TIOParams>();
     (ThumbnailType(header.Version) == ioJPEG ? JpegReadStream : PngReadStream)(thumbnail, nullptr, *params,
                                                                                progress);
-    if (!isAborting)
+    if (!progress.HasFailed)
         header.Metadata = std::move(params);
 }
 
