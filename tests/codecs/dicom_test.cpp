@@ -210,8 +210,7 @@ TEST_F(Dicom, PixelsThatArentSquareKeepTheirShapeWithoutASpacing) {
     EXPECT_EQ(turned.Params.DICOM_Tags().GetTagString(0x0028, 0x0034).trimmed(), "3\\4");
     EXPECT_EQ(turned.Params.DICOM_Tags().IndexOf(0x0028, 0x0030), -1);
 
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     TMemoryStream png;
     TIOParams found;
     PngWriteStream(png, turned.Bitmap, turned.Params, progress);

@@ -39,14 +39,13 @@ TEST(Jpeg2000, LosesNothingAtRateOneInTilesAndSlices) {
             if (format != px1g) // black-and-white pictures are always lossless
                 params.J2000_Rate = 1;
             params.J2000_ColorSpace = picture.ChannelCount() == 1 ? ioJ2000_GRAYLEV : ioJ2000_RGB;
-            std::atomic<bool> failed;
-            TProgressRec progress = InitProgressRecNoEvent(failed, true);
+            TSilentProgress progress;
             TMemoryStream stream;
             stream.WriteBytes("ahead");
             J2kWriteStream(stream, picture, params, progress, threshold == 5000 ? jkCodestream : jkFile);
             stream.SetPosition(5);
             J2kReadStream(stream, &loaded, params, progress);
-            EXPECT_FALSE(failed);
+            EXPECT_FALSE(progress.HasFailed);
             EXPECT_TRUE(BytesOf(loaded) == BytesOf(picture));
         }
     PXGlobalSettings().SetJPEG2000SliceMemoryThreshold(usual);
@@ -70,11 +69,10 @@ TEST(Jpeg2000, IsReducedAsFarAsTheFileAllows) {
 TEST(Jpeg2000, AFileThatIsCutOffFailsAndShowsWhatItHas) {
     TMemoryStream stream(TFileStream(TestData("jpeg2000/alpha.jp2"), fmOpenRead).ReadBytes(1500));
     TIOParams params;
-    std::atomic<bool> failed;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     TPXBitmap bitmap;
     J2kReadStream(stream, &bitmap, params, progress);
-    EXPECT_TRUE(failed);
+    EXPECT_TRUE(progress.HasFailed);
     EXPECT_EQ(bitmap.Width(), 45);
 }
 

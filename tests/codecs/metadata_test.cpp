@@ -34,17 +34,15 @@ namespace {
 using TReader = void (*)(TStream&, TPXBitmap*, TIOParams&, TProgressRec&);
 
 bool ReadParams(TReader read, TStream& stream, TIOParams& params) {
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     read(stream, nullptr, params, progress);
-    return !aborting;
+    return !progress.HasFailed;
 }
 
 void ReadPicture(TStream& stream, TPXBitmap& bitmap, TIOParams& params) {
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     JpegReadStream(stream, &bitmap, params, progress);
-    EXPECT_FALSE(aborting);
+    EXPECT_FALSE(progress.HasFailed);
 }
 
 QByteArray FileBytes(const QString& name) {
@@ -165,15 +163,14 @@ TEST(Metadata, TellsTheColorsOfPNG) {
         TIOParams params, readParams;
         params.SamplesPerPixel = isGray ? 1 : 3;
         TMemoryStream stream;
-        std::atomic<bool> aborting;
-        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        TSilentProgress progress;
         PngWriteStream(stream, bitmap, params, progress);
         constexpr int EndOfHeader = 33;
         TMemoryStream changed(QByteArray(stream.Bytes()).insert(EndOfHeader, chunks));
         PXGlobalSettings().SetEnableCMS(true);
         PngReadStream(changed, &read, readParams, progress);
         PXGlobalSettings().SetEnableCMS(false);
-        EXPECT_FALSE(aborting);
+        EXPECT_FALSE(progress.HasFailed);
         EXPECT_NEAR(read.Pixels(3, 3).g, shown, 1);
         EXPECT_EQ(readParams.SamplesPerPixel, isGray ? 1 : 3);
     }

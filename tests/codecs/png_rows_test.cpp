@@ -62,14 +62,13 @@ TEST(PngRows, ThatAreMissingAreTransparentWhereOthersMayBe) {
         TIOParams params;
         params.SamplesPerPixel = format == px8p ? 1 : 4;
         params.NativePixelFormat = true;
-        std::atomic<bool> failed;
-        TProgressRec progress = InitProgressRecNoEvent(failed, true);
+        TSilentProgress progress;
         TMemoryStream file;
         PngWriteStream(file, bitmap, params, progress);
         TMemoryStream half(file.Bytes().first(file.Size() / 2));
         TPXBitmap loaded;
         PngReadStream(half, &loaded, params, progress);
-        EXPECT_TRUE(failed);
+        EXPECT_TRUE(progress.HasFailed);
         ASSERT_TRUE(loaded.IsSize(300, 200, format));
         EXPECT_EQ(loaded.Alpha(9, 0), 77);
         EXPECT_EQ(loaded.Alpha(9, 199), 0);

@@ -33,7 +33,7 @@ protected:
         fLayers.clear();
         stream.SetPosition(0);
         PsdReadStream(stream, &fMerged, fParams, fProgress, &fLayers, loadLayers);
-        ASSERT_FALSE(fFailed);
+        ASSERT_FALSE(fProgress.HasFailed);
     }
     void WriteAndRead(TPXBitmap& merged, const std::vector<TPXLayer*>& layers) {
         TMemoryStream stream;
@@ -55,8 +55,7 @@ protected:
     TPXBitmap fMerged;
     TPsdLayers fLayers;
     TIOParams fParams;
-    std::atomic<bool> fFailed = false;
-    TProgressRec fProgress = InitProgressRecNoEvent(fFailed, true);
+    TSilentProgress fProgress;
 };
 
 QByteArray RowOf(TPXBitmap& bitmap) {
@@ -214,8 +213,8 @@ TEST_F(Psd, HasItsLargestSideFromItsForm) {
     for (const bool isLarge : {false, true}) {
         fParams.PSD_LargeDocumentFormat = isLarge;
         PsdWriteStream(stream, wide, fParams, fProgress, {});
-        EXPECT_EQ(fFailed, !isLarge);
-        fFailed = false;
+        EXPECT_EQ(fProgress.HasFailed, !isLarge);
+        fProgress.HasFailed = false;
     }
 }
 

@@ -35,11 +35,10 @@ static void ExpectExif(TIOParams& params) {
 TEST(TiffMetadata, OfAPage) {
     TFileStream stream(TestData("tiff/metadata.tif"), fmOpenRead);
     TIOParams params;
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     int pages = 0;
     TiffReadStream(stream, nullptr, params, progress, pages);
-    EXPECT_FALSE(aborting);
+    EXPECT_FALSE(progress.HasFailed);
     ExpectExif(params);
     EXPECT_EQ(params.Width, 8);
     // The file has 200 and 100 pixels per centimetre. The parameters are always in inches.

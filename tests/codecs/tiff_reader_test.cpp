@@ -18,11 +18,10 @@ namespace {
 
 bool Read(const char* name, TIOParams& params, TPXBitmap& bitmap) {
     TFileStream stream(TestData(name), fmOpenRead);
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     int pages = 0;
     TiffReadStream(stream, &bitmap, params, progress, pages);
-    return !aborting;
+    return !progress.HasFailed;
 }
 
 TRGB ColorAt(const QImage& image, int x, int y) {

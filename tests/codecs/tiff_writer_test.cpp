@@ -53,12 +53,11 @@ protected:
     void SetUp() override { PXGlobalSettings().SetUseCMYKProfile(false); }
 
     int Write(TStream& stream, bool insert, TPXBitmap& bitmap, TIOParams& params) {
-        fAborting = false;
+        fProgress.HasFailed = false;
         return TiffWriteStream(stream, insert, bitmap, params, fProgress);
     }
 
-    std::atomic<bool> fAborting = false;
-    TProgressRec fProgress = InitProgressRecNoEvent(fAborting, true);
+    TSilentProgress fProgress;
 };
 
 }
@@ -283,12 +282,12 @@ TEST_F(TiffWriter, LeavesAStreamAloneThatGetsNoPage) {
     for (const QByteArray& bytes : {"MM" + file.mid(2), "II+" + file.mid(3), file.chopped(20), looping}) {
         TMemoryStream stream(bytes);
         EXPECT_EQ(Write(stream, true, bitmap, params), 0);
-        EXPECT_TRUE(fAborting);
+        EXPECT_TRUE(fProgress.HasFailed);
         EXPECT_EQ(stream.Bytes(), bytes);
     }
 
     good.SetPosition(0);
-    fProgress.OnProgress = [&](void*, int percent) { fAborting = percent > 50; };
+    fProgress.OnProgress = [&](void*, int percent) { fProgress.HasFailed = percent > 50; };
     EXPECT_EQ(Write(good, true, bitmap, params), 0);
     EXPECT_EQ(good.Bytes(), file);
     QLoggingCategory::setFilterRules({});

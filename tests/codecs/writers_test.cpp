@@ -138,10 +138,9 @@ TEST(Writers, OthersSeeTheSamePicture) {
         params.JPEG_Quality = 98;
         c.Choose(params);
         TMemoryStream stream;
-        std::atomic<bool> aborting;
-        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        TSilentProgress progress;
         c.Write(stream, *bitmap, params, progress);
-        EXPECT_FALSE(aborting) << c.Name;
+        EXPECT_FALSE(progress.HasFailed) << c.Name;
 
         const QImage image = QImage::fromData(stream.Bytes());
         ASSERT_EQ(image.size(), QSize(Width, Height)) << c.Name;
@@ -154,8 +153,7 @@ TEST(Writers, OthersSeeTheSamePicture) {
 TEST(Writers, GiveAJpegOnlyAProfileOfItsColors) {
     TPXBitmap bitmap(8, 8, clRed);
     TIOParams params;
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     const auto hasProfile = [&](TIOJPEGColorspace colors) {
         TIOParams read;
         TMemoryStream stream;
@@ -178,8 +176,7 @@ TEST(Writers, GiveAJpegOnlyAProfileOfItsColors) {
 TEST(Writers, GivePNGFilesAProfileThatIsTooLong) {
     TPXBitmap bitmap(8, 8, clRed);
     TIOParams params, read;
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     params.InputICCProfile().Assign_AdobeRGB1998();
     const QByteArray profile = params.InputICCProfile().Raw();
     params.InputICCProfile().LoadFromBuffer(profile + QByteArray(2, '\0'));
@@ -199,8 +196,7 @@ TEST(Writers, KeepAll16BitsOfGreyPNG) {
     params.BitsPerSample = 16;
     params.SamplesPerPixel = 1;
     TMemoryStream stream;
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     PngWriteStream(stream, bitmap, params, progress);
 
     const QImage image = QImage::fromData(stream.Bytes());
@@ -228,8 +224,7 @@ TEST(Writers, KeepAll16BitsOfColorsInAPNG) {
     TMemoryStream stream(file.data()), again;
     TIOParams params;
     params.NativePixelFormat = true;
-    std::atomic<bool> aborting;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     TPXBitmap bitmap;
     PngReadStream(stream, &bitmap, params, progress);
     EXPECT_EQ(bitmap.PixelFormat(), px48RGB);
@@ -252,10 +247,9 @@ TEST(Writers, TellWhenTheStreamTakesNoMore) {
         TIOParams params;
         params.SamplesPerPixel = 1;
         TFullStream stream;
-        std::atomic<bool> aborting;
-        TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+        TSilentProgress progress;
         write(stream, bitmap, params, progress);
-        EXPECT_TRUE(aborting);
+        EXPECT_TRUE(progress.HasFailed);
     }
     QLoggingCategory::setFilterRules({});
 }
@@ -264,8 +258,7 @@ TEST(Writers, KeepTheAlphaOfABmpInItsOwnPixelFormat) {
     TPXBitmap bitmap(4, 4, clRed, 90);
     TIOParams params;
     params.NativePixelFormat = true;
-    std::atomic<bool> aborting = false;
-    TProgressRec progress = InitProgressRecNoEvent(aborting, true);
+    TSilentProgress progress;
     TMemoryStream bmp, png;
     BmpWriteStream(bmp, bitmap, params, progress, true);
     bmp.SetPosition(0);

@@ -9,7 +9,6 @@
 #include <gmock/gmock.h>
 
 #include "bitmap/color_profile/icc.h"
-#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/pixolanio.h"
 #include "io/pxxSevenZip.h"
@@ -19,6 +18,7 @@
 #include "processing/transitions/transitions.h"
 #include "support/numbered_pictures.h"
 #include "support/test_data.h"
+#include "support/typed_password.h"
 
 using namespace pixolan;
 using testing::ElementsAre;
@@ -115,14 +115,11 @@ TEST(MultiBitmap, ALoanChangesTheListOnlyWhenItIsSaved) {
 TEST(MultiBitmap, MayBeFilledAnewWhileAFileAsksForItsPassword) {
     const QString locked = TestData("archives/locked.zip");
     TPXMultiBitmap list;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            list.Clear();
-            list.AppendImage(NumberedPicture(7));
-            password = "open";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        list.Clear();
+        list.AppendImage(NumberedPicture(7));
+        return "open";
+    });
     SetLastArchivePassword({});
     list.AppendImage();
     list.SetImageFileName(0, locked);
@@ -141,13 +138,10 @@ TEST(MultiBitmap, MayBeFilledAnewWhileAFileAsksForItsPassword) {
 TEST(MultiBitmap, ListsMayEndWhileAPictureGoesFromOneToTheOther) {
     std::unique_ptr<TPXMultiBitmap> from, to;
     std::function<void()> harm;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            harm();
-            password = "open";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        harm();
+        return "open";
+    });
     const std::function<void()> harms[]{[&] { from->Clear(); }, [&] { to->Clear(); }, [&] { from.reset(); },
                                         [&] { to.reset(); }};
     const std::function<void()> ways[]{[&] { to->InsertImage(1, *from); },

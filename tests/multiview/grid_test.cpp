@@ -21,6 +21,7 @@
 #include "support/shell.h"
 #include "support/test_data.h"
 #include "support/test_server.h"
+#include "support/typed_password.h"
 #include "support/view_driver.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -922,11 +923,10 @@ TEST_F(Grid, WhatNoFileHoldsStaysSetAfterASave) {
 // Each attempt would ask for the password.
 TEST_F(Grid, AFileThatCannotBeReadIsTriedOnceForItsParameters) {
     int asked = 0;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword, [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
-            handled = true;
-            ++asked;
-        });
+    const TTypedPassword user([&] {
+        ++asked;
+        return "";
+    });
     view.SetImageFileName(view.AppendImage(), TestData("pdf/protected.pdf"));
     view.MIO().Params(0)->EXIF_Artist = "Ada";
     EXPECT_EQ(view.MIO().Params(0)->EXIF_Artist, "Ada");
@@ -938,13 +938,10 @@ TEST_F(Grid, AFileThatCannotBeReadIsTriedOnceForItsParameters) {
 
 TEST_F(Grid, AProtectedFileAsksTheViewersUserOnce) {
     int asked = 0;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            password = "sesame";
-            handled = true;
-            ++asked;
-        });
+    const TTypedPassword user([&] {
+        ++asked;
+        return "sesame";
+    });
     TPixolanView viewer;
     view.SetStoreType(pxtThumb);
     view.SetImageFileName(view.AppendImage(), TestData("pdf/protected.pdf"));
@@ -959,11 +956,10 @@ TEST_F(Grid, AProtectedFileAsksTheViewersUserOnce) {
 }
 
 TEST_F(Grid, WhoIsAskedForAPasswordMayEndTheGridThatWaitsForItsViewer) {
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword, [&](void*, const QString&, TIOFileType, QString&, bool& handled) {
-            handled = true;
-            owned.reset();
-        });
+    const TTypedPassword user([&] {
+        owned.reset();
+        return "";
+    });
     const QStringList files{Save("a.png", 10), Save("b.png", 20)};
     const QString secret = folder.filePath("secret.pdf"); // the password of this copy isn't known yet
     QFile::copy(TestData("pdf/protected.pdf"), secret);

@@ -28,6 +28,7 @@
 #include "support/printed_pages.h"
 #include "support/read_file.h"
 #include "support/shell.h"
+#include "support/typed_password.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -211,12 +212,7 @@ TEST(PdfLoading, ALongDocumentIsOpenedAnewWhileItsReaderWaits) {
     PutLongDocument(open, 100, 50);
     Shell(folder.path(), "qpdf --preserve-unreferenced --compress-streams=n "
                          "--encrypt sesame owner 256 -- book.pdf locked.pdf");
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([] { return "sesame"; });
     for (const QString& file : {open, locked}) {
         std::binary_semaphore isWaiting(0), isLoaded(0);
         bool isFree = false;
@@ -276,12 +272,7 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     TPixolanIO io;
     const QString locked = TestData("pdf/protected.pdf");
     QStringList answers{"wrong", "sesame", "wrong", "wrong"};
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            password = answers.takeFirst();
-            handled = true;
-        });
+    const TTypedPassword user([&] { return answers.takeFirst(); });
     EXPECT_TRUE(io.LoadFromFilePDF(locked, -1, -1, "sesame"));
     EXPECT_TRUE(io.LoadFromFile(locked, ioPDF));
     EXPECT_FALSE(io.LoadFromFile(locked, ioPDF));
@@ -294,14 +285,11 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
 
 TEST(PdfLoading, AListThatIsFilledAnewMeanwhileGivesNoPageToOthers) {
     TPXMultiBitmap from, to;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            from.Clear();
-            from.AppendImage(6, 4);
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        from.Clear();
+        from.AppendImage(6, 4);
+        return "sesame";
+    });
     for (const std::function<void()>& go : {std::function<void()>([&] { to.InsertImage(0, from); }),
                                             {[&] { to.InsertImage(0, from, 0); }},
                                             {[&] { from.AssignTo(0, to); }}}) {
@@ -318,13 +306,10 @@ TEST(PdfLoading, ADocumentIsOpenedOnceForTheParametersOfAllPages) {
     const QString locked = folder.filePath("locked.pdf");
     Shell(folder.path(), "qpdf --encrypt sesame owner 256 -- '" + Sample() + "' locked.pdf");
     int questions = 0;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            ++questions;
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        ++questions;
+        return "sesame";
+    });
     TIOMultiParams pages;
     ASSERT_TRUE(pages.Read(locked, ioPDF));
     EXPECT_EQ(questions, 1);

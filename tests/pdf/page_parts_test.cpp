@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
@@ -9,6 +8,7 @@
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
 #include "support/test_data.h"
+#include "support/typed_password.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
 
@@ -197,26 +197,20 @@ TEST(PdfPageAsLayers, AppendedOnesCanBeTakenBack) {
 
 TEST(PdfPageAsLayers, TheViewMayGoWhileAPasswordIsAskedFor) {
     auto view = std::make_unique<TPixolanView>();
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            view.reset();
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        view.reset();
+        return "sesame";
+    });
     EXPECT_FALSE(OpenPicture(*view, {.FileName = TestData("pdf/protected.pdf"), .AsLayers = true}));
     EXPECT_FALSE(view);
 }
 
 TEST(PdfPageAsLayers, NothingElseIsOpenedWhileAPasswordIsAskedFor) {
     TPixolanView view;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            EXPECT_THROW(OpenPicture(view, {.FileName = Sample()}), EPXException);
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        EXPECT_THROW(OpenPicture(view, {.FileName = Sample()}), EPXException);
+        return "sesame";
+    });
     EXPECT_TRUE(OpenPicture(view, {.FileName = TestData("pdf/protected.pdf"), .AsLayers = true}));
     EXPECT_EQ(view.IO().Params().Filename, TestData("pdf/protected.pdf"));
     EXPECT_TRUE(OpenPicture(view, {.FileName = Sample()})) << "the view is free again";

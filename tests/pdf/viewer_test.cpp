@@ -4,7 +4,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 
-#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
@@ -14,6 +13,7 @@
 #include "support/pictures.h"
 #include "support/printed_pages.h"
 #include "support/read_file.h"
+#include "support/typed_password.h"
 #include "support/view_driver.h"
 #include "support/waiting.h"
 #include "viewer/layers/plain_text_editor.h"
@@ -655,13 +655,10 @@ TEST_F(PdfViewer, ThePageAndItsNotesStayWhenAnotherFileCannotBeOpened) {
 TEST_F(PdfViewer, MayGoWhileItAsksForAPassword) {
     const QString locked = TestData("pdf/protected.pdf");
     std::unique_ptr<TPixolanView> doomed;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            doomed.reset();
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        doomed.reset();
+        return "sesame";
+    });
     const auto begin = [&]() -> TPixolanView& {
         doomed = std::make_unique<TPixolanView>();
         doomed->PdfViewer().SetEnabled(true);

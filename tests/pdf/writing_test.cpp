@@ -5,7 +5,6 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "codecs/tiff/tiff.h"
-#include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/progress.h"
 #include "io/pixolanio.h"
@@ -28,6 +27,7 @@
 #include "support/picture_font.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
+#include "support/typed_password.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -513,8 +513,7 @@ TEST_F(PdfWriting, AListBecomesPagesAndComesBack) {
 TEST_F(PdfWriting, APictureThatComesAgainStandsOnceInTheFile) {
     TMemoryStream pages;
     TIOParams place;
-    std::atomic<bool> failed = false;
-    TProgressRec progress = InitProgressRecNoEvent(failed, true);
+    TSilentProgress progress;
     TPXBitmap red(40, 30, clRed);
     TiffWriteStream(pages, false, red, place, progress);
     for (const int page : {1, 2, 3, 4}) {
@@ -633,14 +632,11 @@ TEST_F(PdfWriting, WhatBelongsToADocumentStaysWhenAGridSavesIt) {
 
 TEST_F(PdfWriting, PagesThatCameOnDemandStayPages) {
     std::function<void()> onQuestion;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            if (onQuestion)
-                onQuestion();
-            password = "sesame";
-            handled = true;
-        });
+    const TTypedPassword user([&] {
+        if (onQuestion)
+            onQuestion();
+        return "sesame";
+    });
     ASSERT_TRUE(QFile::copy(TestData("pdf/protected.pdf"), file));
     auto grid = std::make_unique<TPixolanMView>();
     ASSERT_TRUE(grid->LoadFromFileOnDemand(file));

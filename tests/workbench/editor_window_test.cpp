@@ -57,6 +57,7 @@
 #include "support/printed_pages.h"
 #include "support/read_file.h"
 #include "support/test_data.h"
+#include "support/typed_password.h"
 #include "support/view_driver.h"
 #include "viewer/brushes/brush_tool.h"
 #include "viewer/brushes/clone_tool.h"
@@ -425,18 +426,14 @@ TEST_F(EditorWindow, WhoCallsOffThePasswordMayChooseTheDocumentAgain) {
     const auto buttons = [&] { return window.findChild<QToolBar*>()->actions().size(); };
     const auto before = buttons();
     int asked = 0;
-    const TTemporarily<decltype(TPXGlobalSettings::OnPassword)> asking(
-        PXGlobalSettings().OnPassword,
-        [&](void*, const QString&, TIOFileType, QString& password, bool& handled) {
-            const int wait = 3 * PXGlobalSettings().ProcessingDelayInterval();
-            QEventLoop loop;
-            QTimer::singleShot(wait, &loop, &QEventLoop::quit);
-            loop.exec();
-            EXPECT_EQ(buttons(), before) << "nobody knows yet what comes";
-            handled = true;
-            if (++asked == 2)
-                password = "sesame";
-        });
+    const TTypedPassword user([&] {
+        const int wait = 3 * PXGlobalSettings().ProcessingDelayInterval();
+        QEventLoop loop;
+        QTimer::singleShot(wait, &loop, &QEventLoop::quit);
+        loop.exec();
+        EXPECT_EQ(buttons(), before) << "nobody knows yet what comes";
+        return ++asked == 2 ? "sesame" : "";
+    });
     const TRect cell = files.ImageRect(files.FilenameToIndex(folder.filePath("book.pdf")));
     const TPoint middle{(cell.Left + cell.Right) / 2, (cell.Top + cell.Bottom) / 2};
     THand(files).Click(middle);
