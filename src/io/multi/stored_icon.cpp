@@ -1,6 +1,5 @@
 #include "io/multi/stored_icon.h"
 
-
 #include "bitmap/mask/mask.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/icon.h"
