@@ -322,12 +322,15 @@ TEST(LayersFromSvg, StayTransparentAroundTheFigures) {
 TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     const QString large = QString("<rect width='2900' height='2900' fill='red' fill-opacity='.1'/>"),
                   filter = "<filter id='f' filterUnits='userSpaceOnUse' width='300' height='300'>"
-                           "<feFlood flood-color='red'/></filter>";
+                           "<feFlood flood-color='red'/></filter>",
+                  manyDashes =
+                      "<path d='M0 200H3000' stroke='red' stroke-width='3' stroke-dasharray='.6 .1'/>";
     const QString drawings[] = {
         "<svg xmlns='http://www.w3.org/2000/svg' width='300' height='300' filter='url(#f)'>" + filter +
             "<rect width='9' height='9'/></svg>",
         "<svg width='3000' height='3000'><g opacity='.999'>" + large.repeated(80) + "</g></svg>",
-        "<svg width='3000' height='3000'>" + large.repeated(80) + "</svg>"};
+        "<svg width='3000' height='3000'>" + large.repeated(80) + "</svg>",
+        "<svg width='3000' height='3000'>" + manyDashes.repeated(300) + "</svg>"};
     for (const QString& drawing : drawings) {
         TPixolanView view;
         EXPECT_EQ(TPXSVGParser().ParseSVG(drawing, view, false, true), 1) << drawing.left(200).toStdString();

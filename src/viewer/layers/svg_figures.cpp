@@ -9,6 +9,7 @@
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxsettings.h"
+#include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_merge.h"
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_pictures.h"
@@ -151,6 +152,8 @@ void TFigureCollector::Begin(QSizeF page, int64_t documentBytes) {
     // A dozen scans of 24 megapixels pass even if they are all but blank.
     constexpr TDocumentCost hiddenPixels{130e6, 100};
     fHiddenPixels = TBudget(hiddenPixels, documentBytes);
+    constexpr TDocumentCost points{5e6, 10}; // which take 320 MB
+    fPoints = TBudget(points, documentBytes);
 }
 
 void TFigureCollector::CountPainting(const TSVGOutline& figure) {
@@ -253,6 +256,9 @@ void TFigureCollector::Add(const TPXSVGTag& tag, const TSVGContext& context) {
     const double hidden = isEmbedded ? std::max(pixels - AreaOf(*figure), 0.0) * picture->BitCount() / 24 : 0;
     if (!fHiddenPixels.Take(int64_t(hidden)))
         throw ESVGBeyondLayers("SVG: the pictures in the drawing are too large");
+    const auto* const line = dynamic_cast<const TPXPolylineLayer*>(figure.get());
+    if (line && !fPoints.Take(line->PointCount()))
+        throw ESVGBeyondLayers("SVG: the drawing has too many dashes");
     fFigures.push_back(std::move(figure));
 }
 

@@ -60,6 +60,7 @@ private:
     TPaintingBudget fBudget{QRectF()};
     double fPixels = 0;       // of layers
     TBudget fHiddenPixels{0}; // of pictures that are larger than they are shown
+    TBudget fPoints{0};       // each dash has some
 };
 
 }
