@@ -115,6 +115,32 @@ TEST(Letters, OfPlainTextAreWholeToo) {
     }
 }
 
+TEST(Letters, AreAsThickInSmallSizes) {
+    const QStringList fonts = QFontDatabase::families();
+    const QString name = fonts.contains("Inter") ? "Inter" : "Noto Sans CJK JP"; // Qt thickens their letters
+    if (!fonts.contains(name))
+        GTEST_SKIP() << "no such font is installed";
+    const auto ink = [](const QString& name, TFontStyles style, const QString& text, int pixels) {
+        TPXTextLayer layer(nullptr);
+        TFont font;
+        font.SetName(name);
+        font.SetStyle(style);
+        font.SetHeight(-pixels);
+        layer.SetFont(font);
+        layer.SetEnableFormatting(text.startsWith("{"));
+        layer.IsFormatted() ? layer.SetRichText(text.arg(name).arg(pixels * 3 / 2)) : layer.SetText(text);
+        layer.SizeToText();
+        return double(InkOfLook(*LookOf(layer, nullptr, {1, 1}, {}))) / (pixels * pixels);
+    };
+    const QString formatted = R"({\rtf1{\fonttbl{\f0 %1;}}\f0\fs%2 )";
+    for (const QString& text :
+         {QString("Word 日本"), formatted + R"(Word {\b bold}\par})", formatted + R"({\super 2}\par})",
+          formatted + R"({\*\pn\pnlvlbody\pndec{\pntxta .}}\par})"})
+        EXPECT_NEAR(ink(name, {}, text, 12) / ink(name, {}, text, 120), 1, 0.08) << text.toStdString();
+    // Letters that Qt makes bold, as their font has no bold ones.
+    EXPECT_LT(ink("Inter Thin", {fsBold}, "Word", 12), 1.2 * ink("Inter", {fsBold}, "Word", 12));
+}
+
 TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {
     TWriting writing{"DejaVu Sans", false, "VIET"};
     const auto plain = LayerOf(writing, true);

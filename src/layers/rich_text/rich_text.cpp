@@ -13,6 +13,7 @@
 #include "layers/rich_text/decorations.h"
 #include "layers/rtf/rtf.h"
 #include "platform/graphics/joined_words.h"
+#include "platform/graphics/letter_weight.h"
 #include "platform/graphics/paper_painting.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
@@ -69,16 +70,26 @@ void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRect
                        const std::function<void(QPainter&)>& draw) {
     constexpr double Sharpness = 3; // of pictures, for 96 dots per inch
     KeepTexts(painter, draw);
+    const bool isPaper = TakesOnlyOutlines(painter);
     QList<QPointF> pictures;
+    TLettersByPlace thick;
     for (const QTextBlock& block :
-         TakesOnlyOutlines(painter) ? BlocksAround(text, area) : std::vector<QTextBlock>())
-        if (const QRectF box = text.documentLayout()->blockBoundingRect(block); box.intersects(area))
+         isPaper || MakesLettersBold(painter) ? BlocksAround(text, area) : std::vector<QTextBlock>()) {
+        const QRectF box = text.documentLayout()->blockBoundingRect(block);
+        if (!box.intersects(area))
+            continue;
+        if (!isPaper)
+            thick.insert(ThickLetters(*block.layout(), box.topLeft()));
+        else
             for (const QPointF place : PlacesOfPictures(*block.layout()))
                 pictures << box.topLeft() + place;
-    if (pictures.isEmpty())
-        draw(painter);
-    else
+    }
+    if (!thick.isEmpty())
+        DrawWithoutBoldness(painter, thick, draw);
+    else if (!pictures.isEmpty())
         DrawOnPaper(painter, pictures, Sharpness, draw);
+    else
+        draw(painter);
 }
 
 QString DecodeTextFile(const QByteArray& bytes) {

@@ -89,8 +89,8 @@ private:
 
 class TPaperEngine final : public QPaintEngine {
 public:
-    TPaperEngine(QPainter& paper, const QList<QPointF>& pictures, double scale)
-        : QPaintEngine(AllFeatures), fPaper(paper), fPictures(pictures), fScale(scale) {}
+    TPaperEngine(QPainter& paper, const TDrawLetters& drawLetters)
+        : QPaintEngine(AllFeatures), fPaper(paper), fDrawLetters(drawLetters) {}
 
     bool begin(QPaintDevice*) override { return true; }
     bool end() override { return true; }
@@ -116,18 +116,7 @@ public:
         Pass([&] { fPaper.drawImage(place, picture, source, flags); });
     }
     void drawTextItem(const QPointF& start, const QTextItem& letters) override {
-        const bool isPicture = std::ranges::any_of(
-            fPictures, [&](QPointF picture) { return (picture - start).manhattanLength() < 0.5; });
-        Pass([&] {
-            if (!isPicture)
-                return fPaper.drawTextItem(start, letters);
-            const QRectF box(start.x(), start.y() - letters.ascent(), letters.width(),
-                             letters.ascent() + letters.descent());
-            DrawAsPicture(fPaper, box.toAlignedRect(), fScale,
-                          [&](QPainter& dest) { dest.drawTextItem(start, letters); });
-            if (KeeperOf(fPaper))
-                HoldPlace(start, letters);
-        });
+        Pass([&] { fDrawLetters(fPaper, start, letters); });
     }
 
 private:
@@ -147,23 +136,22 @@ private:
         fPaper.restore();
     }
 
-    // Draws an unseen Braille letter over the picture, and another one for each other text. `FirstBraille`
-    // says why.
-    void HoldPlace(QPointF start, const QTextItem& letters) {
-        const QChar letter(FirstBraille + uint(qHash(letters.text()) % BrailleCount));
-        QFont font;
-        font.setPixelSize(std::max(int(letters.ascent() + letters.descent()), 1));
-        const double width = std::max(QFontMetricsF(font).horizontalAdvance(letter), 1.0);
-        font.setStretch(std::clamp(int(std::round(100 * letters.width() / width)), 1, 4000));
-        fPaper.setFont(font);
-        fPaper.setPen(Qt::transparent);
-        fPaper.drawText(start, letter);
-    }
-
     QPainter& fPaper;
-    const QList<QPointF>& fPictures;
-    const double fScale;
+    const TDrawLetters& fDrawLetters;
 };
+
+// Draws an unseen Braille letter over a picture, and another one for each other text. `FirstBraille` says
+// why.
+void HoldPlace(QPainter& paper, QPointF start, const QTextItem& letters) {
+    const QChar letter(FirstBraille + uint(qHash(letters.text()) % BrailleCount));
+    QFont font;
+    font.setPixelSize(std::max(int(letters.ascent() + letters.descent()), 1));
+    const double width = std::max(QFontMetricsF(font).horizontalAdvance(letter), 1.0);
+    font.setStretch(std::clamp(int(std::round(100 * letters.width() / width)), 1, 4000));
+    paper.setFont(font);
+    paper.setPen(Qt::transparent);
+    paper.drawText(start, letter);
+}
 
 }
 
@@ -210,14 +198,30 @@ void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
     painter.setRenderHint(QPainter::LosslessImageRendering, wasLossless);
 }
 
-void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, double scale,
-                 const std::function<void(QPainter&)>& draw) {
-    TPaperEngine engine(paper, pictures, scale);
+void PassOn(QPainter& paper, const TDrawLetters& drawLetters, const std::function<void(QPainter&)>& draw) {
+    TPaperEngine engine(paper, drawLetters);
     TDrawingDevice device(engine, paper.device()->logicalDpiX());
     QPainter painter(&device);
     painter.setRenderHints(paper.renderHints());
     painter.setPen(paper.pen());
     draw(painter);
+}
+
+void DrawOnPaper(QPainter& paper, const QList<QPointF>& pictures, double scale,
+                 const std::function<void(QPainter&)>& draw) {
+    const auto drawLetters = [&](QPainter& dest, QPointF start, const QTextItem& letters) {
+        const bool isPicture = std::ranges::any_of(
+            pictures, [&](QPointF picture) { return (picture - start).manhattanLength() < 0.5; });
+        if (!isPicture)
+            return dest.drawTextItem(start, letters);
+        const QRectF box(start.x(), start.y() - letters.ascent(), letters.width(),
+                         letters.ascent() + letters.descent());
+        DrawAsPicture(dest, box.toAlignedRect(), scale,
+                      [&](QPainter& picture) { picture.drawTextItem(start, letters); });
+        if (KeeperOf(dest))
+            HoldPlace(dest, start, letters);
+    };
+    PassOn(paper, drawLetters, draw);
 }
 
 void KeepTexts(const QPainter& paper, const std::function<void(QPainter&)>& draw) {

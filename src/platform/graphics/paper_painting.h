@@ -12,6 +12,7 @@
 
 class QPainter;
 class QRectF;
+class QTextItem;
 
 namespace pixolan {
 
@@ -33,6 +34,10 @@ using TPaperPainter = std::unique_ptr<QPainter, TPaperPainterEnd>;
 // Draws `area` as a picture of `scale` pixels for each unit, or of fewer where that would be too many.
 void DrawAsPicture(QPainter& painter, const QRectF& area, double scale,
                    const std::function<void(QPainter&)>& draw);
+
+using TDrawLetters = std::function<void(QPainter& dest, QPointF start, const QTextItem& letters)>;
+// Calls `draw` with a painter that passes everything on to `paper`, letters by `drawLetters`.
+void PassOn(QPainter& paper, const TDrawLetters& drawLetters, const std::function<void(QPainter&)>& draw);
 
 // Calls `draw` with a painter that passes everything on to `paper`. Letters that begin at one of the points
 // in `pictures`, which lie on their baselines, become pictures with `scale` pixels for each unit. In a PDF

@@ -11,6 +11,7 @@
 #include <QTransform>
 
 #include "platform/graphics/joined_words.h"
+#include "platform/graphics/letter_weight.h"
 #include "platform/graphics/paper_painting.h"
 
 namespace pixolan {
@@ -201,6 +202,9 @@ QRectF TTextLayout::Area(QPointF position) const {
 void TTextLayout::Draw(QPainter& painter, QPointF position) const {
     const auto draw = [&](QPainter& dest) { fLayout.draw(&dest, position); };
     KeepTexts(painter, draw);
+    if (MakesLettersBold(painter))
+        if (const TLettersByPlace thick = ThickLetters(fLayout, position); !thick.isEmpty())
+            return DrawWithoutBoldness(painter, thick, draw);
     QList<QPointF> pictures = TakesOnlyOutlines(painter) ? PlacesOfPictures(fLayout) : QList<QPointF>();
     if (pictures.isEmpty())
         return draw(painter);

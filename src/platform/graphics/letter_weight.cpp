@@ -1,0 +1,107 @@
+#include "platform/graphics/letter_weight.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QImage>
+#include <QPaintEngine>
+#include <QPainter>
+#include <QRawFont>
+#include <QTextLayout>
+
+#include "platform/graphics/paper_painting.h"
+
+namespace pixolan {
+
+namespace {
+
+QPoint KeyOf(QPointF place) {
+    return (place * 16).toPoint();
+}
+
+bool IsThickened(const QRawFont& font) {
+    constexpr int LengthForPostScript = 6, Style = 63, Bold = 32;
+    if (font.fontTable("maxp").size() != LengthForPostScript)
+        return false;
+    // If the font has no bold letters, Qt makes them. They can't be drawn from large ones, as they would
+    // become blots.
+    const QByteArray properties = font.fontTable("OS/2");
+    return font.weight() < QFont::Bold || (properties.size() > Style && properties[Style] & Bold);
+}
+
+// For items that no layout has in their place: raised letters and the numbers of lists.
+QGlyphRun LettersOf(const QTextItem& item) {
+    QTextLayout layout(item.text(), item.font());
+    layout.beginLayout();
+    layout.createLine();
+    layout.endLayout();
+    const double width = layout.lineAt(0).naturalTextWidth();
+    const TLettersByPlace letters = ThickLetters(layout, {});
+    const bool isSame = letters.size() == 1 && std::abs(width - item.width()) < 0.5 &&
+                        !(item.renderFlags() & QTextItem::RightToLeft);
+    return isSame ? *letters.begin() : QGlyphRun();
+}
+
+bool IsOpaque(const QImage& picture, QPoint place) {
+    return qAlpha(picture.pixel(std::clamp(place.x(), 0, picture.width() - 1),
+                                std::clamp(place.y(), 0, picture.height() - 1))) == 255;
+}
+
+}
+
+bool MakesLettersBold(const QPainter& painter) {
+    const auto* picture = dynamic_cast<const QImage*>(painter.device());
+    return picture && picture->hasAlphaChannel();
+}
+
+TLettersByPlace ThickLetters(const QTextLayout& text, QPointF corner) {
+    TLettersByPlace letters;
+    bool isAnyThick = false;
+    for (int i = 0; i < text.lineCount(); ++i)
+        for (QGlyphRun& run : text.lineAt(i).glyphRuns()) {
+            QList<QPointF> places = run.positions();
+            if (places.isEmpty())
+                continue;
+            const bool isThick = !run.isRightToLeft() && IsThickened(run.rawFont());
+            isAnyThick |= isThick;
+            const QPointF start = places.front();
+            for (QPointF& place : places)
+                place -= start;
+            run.setPositions(places);
+            run.setFlags({}); // lines under letters are drawn separately
+            letters[KeyOf(corner + start)] = isThick ? run : QGlyphRun();
+        }
+    return isAnyThick ? letters : TLettersByPlace();
+}
+
+void DrawWithoutBoldness(QPainter& painter, const TLettersByPlace& letters,
+                         const std::function<void(QPainter&)>& draw) {
+    constexpr double LargeSize = 500; // in pixels. Qt doesn't thicken such letters before it scales them.
+    const auto& picture = dynamic_cast<const QImage&>(*painter.device());
+    QHash<QRawFont, QRawFont> largeFonts;
+    const auto drawItem = [&](QPainter& dest, QPointF start, const QTextItem& item) {
+        const auto known = letters.find(KeyOf(start));
+        QGlyphRun run = known != letters.end() ? *known : LettersOf(item);
+        const QPointF behind = start + QPointF(item.width() / 2, -0.8 * item.ascent());
+        if (run.isEmpty() || item.width() <= 0 ||
+            IsOpaque(picture, dest.deviceTransform().map(behind).toPoint()))
+            return dest.paintEngine()->drawTextItem(start, item); // the painter would underline it once more
+        QRawFont& font = largeFonts[run.rawFont()];
+        if (!font.isValid()) {
+            font = run.rawFont();
+            font.setPixelSize(LargeSize);
+        }
+        const double scale = run.rawFont().pixelSize() / LargeSize;
+        QList<QPointF> places = run.positions();
+        for (QPointF& place : places)
+            place /= scale;
+        run.setPositions(places);
+        run.setRawFont(font);
+        dest.translate(start);
+        dest.scale(scale, scale);
+        dest.drawGlyphRun({}, run);
+    };
+    PassOn(painter, drawItem, draw);
+}
+
+}

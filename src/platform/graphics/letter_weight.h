@@ -1,0 +1,31 @@
+// Qt thickens small letters of fonts with PostScript outlines, such as those of Japanese and Chinese, and
+// makes up for it when it blends them with an opaque background. On a transparent one they would be bold.
+#pragma once
+
+#include <functional>
+
+#include <QGlyphRun>
+#include <QHash>
+#include <QPoint>
+
+class QPainter;
+class QTextLayout;
+
+namespace pixolan {
+
+// Whether the painter draws on a picture that may be transparent.
+bool MakesLettersBold(const QPainter& painter);
+
+// Letters of one font, by the place where they begin. Their positions are counted from there.
+using TLettersByPlace = QHash<QPoint, QGlyphRun>;
+
+// Returns the letters that Qt thickens in a text that is drawn at `corner`. Where others begin, there is an
+// empty entry. Without any thick letters, there are no entries.
+TLettersByPlace ThickLetters(const QTextLayout& text, QPointF corner);
+
+// Calls `draw` with a painter that passes everything on, but draws these letters as thick as they are in
+// their font. `painter` must be one that makes letters bold.
+void DrawWithoutBoldness(QPainter& painter, const TLettersByPlace& letters,
+                         const std::function<void(QPainter&)>& draw);
+
+}
