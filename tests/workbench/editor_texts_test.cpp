@@ -1,0 +1,624 @@
+// Texts, captions and labels that the user writes on a picture.
+#include <algorithm>
+
+#include <QClipboard>
+#include <QDockWidget>
+#include <QMimeData>
+#include <QTextEdit>
+#include <QToolBar>
+
+#include "actions/pxxActions.h"
+#include "actions/pxxActionsLayers.h"
+#include "dialogs/hand.h"
+#include "foundation/geometry/geometry.h"
+#include "foundation/pxsettings.h"
+#include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/pxxRichEdit.h"
+#include "viewer/layers/layer_turning.h"
+#include "viewer/services/picture_files.h"
+#include "workbench/open_editor.h"
+
+using namespace pixolan;
+
+static TPXRichEdit* NoteIn(const QWidget& window) {
+    for (QWidget* child : window.findChildren<QWidget*>())
+        if (auto* note = dynamic_cast<TPXRichEdit*>(child))
+            return note;
+    return nullptr;
+}
+
+TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
+    TPixolanViewMouseCreateTextLayers tool;
+    tool.SetPixolanView(&view);
+    tool.Execute();
+    const TPoint place{300, 200}, pointed = PointAt(place);
+    hand.Click(place);
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    EXPECT_NEAR(view.GetLayer(1).PosX(), pointed.X, 8);
+    EXPECT_NEAR(view.GetLayer(1).PosY(), pointed.Y, 8);
+    hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
+    hand.Drag({{500, 400}, {507, 405}}); // a hand moves a little as it clicks
+    EXPECT_EQ(view.TextEditingLayer(), -1);
+    EXPECT_EQ(view.LayersCount(), 2);
+
+    // A click on a text edits that text.
+    hand.Click({305, 205});
+    Rest();
+    EXPECT_EQ(view.TextEditingLayer(), 1);
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 2);
+
+    // When all its words are deleted, the text is removed. One undo brings it back with its words.
+    hand.Click({305, 205});
+    Rest();
+    hand.Key(Qt::Key_Backspace, {}, view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 1);
+    view.Proc().Undo();
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "A");
+
+    // A new text without words is removed without a trace.
+    const int steps = view.Proc().UndoCount();
+    hand.Click({300, 600});
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(view.Proc().UndoCount(), steps);
+
+    // Escape ends editing and keeps the words. After that, commands such as turning apply to the picture.
+    hand.Click({300, 600});
+    hand.Key(Qt::Key_B, "B", view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    EXPECT_EQ(view.TextEditingLayer(), -1);
+    EXPECT_EQ(view.LayersCount(), 3);
+    view.Proc().Undo();
+    EXPECT_EQ(view.LayersCount(), 2) << "not only its words go";
+    view.Proc().Redo();
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(2)).Text(), "B");
+    hand.Click({305, 605});
+    Rest();
+    EXPECT_EQ(view.TextEditingLayer(), 2);
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    TPixolanViewRotateLeft turn;
+    turn.SetPixolanView(&view);
+    EXPECT_TRUE(turn.Execute());
+    EXPECT_EQ(view.GetLayer(0).Width(), 2000);
+    // Commands may also apply to a pasted picture that is selected together with the text.
+    TPXBitmap black(100, 100, clBlack);
+    const int pasted = view.LayersAdd(black);
+    view.SetLayersSelectedList({1, pasted});
+    view.SetLayersCurrent(1);
+    TPixolanViewNegative negative;
+    negative.SetPixolanView(&view);
+    EXPECT_TRUE(negative.Execute());
+    EXPECT_EQ(view.LayersCurrent(), pasted);
+    EXPECT_EQ(Shown(), (TRGB{255, 255, 255}));
+    // The user can't paint on a text that undo has selected again.
+    view.SetMouseInteractGeneral({miBrushTool});
+    view.SetLayersCurrentEx(1, false, /*deselectOthers=*/true, true);
+    Rest();
+    EXPECT_EQ(view.LayersCurrent(), 0);
+    view.SetLayersCurrent(1);
+    hand.Key(Qt::Key_Escape);
+    EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
+    EXPECT_EQ(view.LayersCurrent(), 0);
+}
+
+TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    for (const TPoint pixel : {TPoint{1000, 300}, {1900, 600}, {2600, 900}, {2850, 1850}}) {
+        SCOPED_TRACE(pixel.X);
+        hand.Click({view.XBmp2Scr(pixel.X), view.YBmp2Scr(pixel.Y)});
+        ASSERT_GT(view.TextEditingLayer(), 0);
+        TPXLayer& text = view.GetLayer(view.TextEditingLayer());
+        hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        const TRect words = SeenRect(text), picture = view.GetLayer(0).LayerRect();
+        EXPECT_NEAR(words.Left, pixel.X, 20);
+        EXPECT_NEAR(words.Top, std::min(pixel.Y, 2000 - 180), 60);
+        EXPECT_EQ(Intersection(words, picture), words);
+        EXPECT_LE(text.LayerRect().Right, picture.Right) << "its handles can be reached";
+    }
+}
+
+TEST_F(EditorWindow, ADrawingWithoutAPictureGetsTextsByAClick) {
+    view.ResetState();
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Click({300, 200});
+    EXPECT_EQ(view.TextEditingLayer(), 1);
+}
+
+TEST_F(EditorWindow, ACaptionAtTheEdgeGoesOnInWholeWordsAndInSight) {
+    const TRect picture = view.GetLayer(0).LayerRect();
+    const auto type = [&](const QString& words) {
+        for (const QChar letter : words)
+            hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+    };
+    const auto expectWhole = [&](TPXTextLayer& text, const QString& lines) {
+        EXPECT_EQ(text.ShownLines().Text.remove(u'\r'), lines);
+        EXPECT_EQ(Intersection(text.LayerRect(), picture), text.LayerRect()) << "with its handles";
+    };
+    const auto write = [&](TPoint pixel) {
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        hand.Click({view.XBmp2Scr(pixel.X), view.YBmp2Scr(pixel.Y)});
+        ASSERT_GT(view.TextEditingLayer(), 0);
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.TextEditingLayer()));
+        type("Pier");
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        expectWhole(text, "Pier");
+        const TRect first = text.LayerRect();
+
+        text.ActivateEditor();
+        type(" seven of Copenhagen");
+        expectWhole(text, "Pier seven of\nCopenhagen");
+        hand.held = Qt::ShiftModifier;
+        hand.Key(Qt::Key_Return, "\r", view.LayersTextEditor());
+        hand.held = {};
+        expectWhole(text, "Pier seven of\nCopenhagen\n");
+        const TRect written = text.LayerRect();
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        EXPECT_EQ(text.LayerRect(), written);
+        view.Proc().Undo();
+        EXPECT_EQ(view.GetLayer(1).LayerRect(), first);
+    };
+    for (const bool formatted : {true, false}) {
+        PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
+        for (const TPoint pixel : {TPoint{300, 300}, {1900, 600}, {2700, 900}, {2850, 1950}, {300, 1950}}) {
+            SCOPED_TRACE(testing::Message() << formatted << ": " << pixel.X << ", " << pixel.Y);
+            write(pixel);
+            auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+            const int letters = SeenRect(text).Height();
+            text.Font()->SetHeight(text.Font()->Height() * 2);
+            if (formatted)
+                text.SetRichText(R"({\rtf1\fs400 Pier})");
+            view.DoLayerNotify(1, pxlEditedProps);
+            expectWhole(text, "Pier");
+            EXPECT_GT(SeenRect(text).Height(), letters * 3 / 2);
+            view.LayersRemove(1);
+        }
+    }
+}
+
+TEST_F(EditorWindow, ATextThatIsMadeNarrowerOrLowerKeepsItsLastLines) {
+    const int index = view.LayersAdd(pxlkText, 100, 100, 900, 200);
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(index));
+    text.SetEnableFormatting(true);
+    text.SetRichText(R"({\rtf1\fs120 one two three four five six seven eight nine ten})");
+    for (const TSize box : {TSize{400, 200}, TSize{600, 20}}) {
+        text.SetBounds(100, 100, box.Width, box.Height);
+        view.DoLayerNotify(index, pxlResized);
+        EXPECT_EQ(text.Width(), box.Width);
+        EXPECT_GE(text.Height(), text.SizeOfText(/*lengthenOnly=*/true).Height);
+        EXPECT_GT(text.Height(), 200);
+    }
+}
+
+TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {
+    const TRect picture = view.GetLayer(0).LayerRect();
+    const auto enlargeInEditor = [&](TPXTextLayer& text, double factor) {
+        text.ActivateEditor();
+        auto& editor = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+        editor.SelectAll();
+        editor.SelAttributes().SetSize(int(editor.SelAttributes().Size() * factor));
+        view.FinishEditing();
+    };
+    const auto enlargeInProperties = [&](TPXTextLayer& text, double factor) {
+        text.Font()->SetHeight(int(text.Font()->Height() * factor));
+        view.DoLayerNotify(1, pxlEditedProps);
+    };
+    for (const bool formatted : {true, false}) {
+        PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
+        const std::function<void(TPXTextLayer&, double)> enlarge =
+            formatted ? std::function(enlargeInEditor) : enlargeInProperties;
+        for (const TPoint pixel : {TPoint{300, 300}, {2700, 900}, {2850, 1950}})
+            for (const double degrees : {0, 90}) {
+                SCOPED_TRACE(testing::Message() << formatted << ": " << pixel.X << ", by " << degrees);
+                view.SetMouseInteractLayers({mlCreateTextLayers});
+                hand.Click({view.XBmp2Scr(pixel.X), view.YBmp2Scr(pixel.Y)});
+                ASSERT_EQ(view.TextEditingLayer(), 1);
+                for (const QChar letter : QString("Copenhagen"))
+                    hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+                hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+                auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+                text.SetRotate(degrees);
+                view.DoLayerNotify(1, pxlRotated);
+                const auto line = [&] {
+                    return degrees == 0 ? SeenRect(text).Width() : SeenRect(text).Height();
+                };
+                const int before = line();
+                for (const double factor : {2.0, 1.2, 0.5}) {
+                    const int last = line();
+                    enlarge(text, factor);
+                    EXPECT_NEAR(line(), last * factor, last * factor / 20);
+                    EXPECT_TRUE(degrees != 0 || Intersection(text.LayerRect(), picture) == text.LayerRect());
+                }
+                EXPECT_GT(line(), before);
+                view.LayersRemove(1);
+            }
+    }
+}
+
+TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
+    for (const auto& [type, data] : {std::pair("text/plain", "Words"), {"text/rtf", "{\\rtf1 Words}"}}) {
+        view.Select(100, 100, 200, 200);
+        auto* copied = new QMimeData;
+        copied->setData(type, data);
+        QGuiApplication::clipboard()->setMimeData(copied);
+        TPixolanViewPasteFromClipboard command;
+        command.SetPixolanView(&view);
+        command.Execute();
+        ASSERT_EQ(view.TextEditingLayer(), view.LayersCount() - 1) << type;
+        EXPECT_FALSE(view.Selected());
+        EXPECT_TRUE(view.MouseInteractLayers().Has(mlMoveLayers));
+        view.FinishEditing();
+    }
+}
+
+TEST_F(EditorWindow, TheClipboardServesTheTextThatIsBeingWritten) {
+    const auto run = [&](TBasePixolanViewAction&& command) {
+        command.SetPixolanView(&view);
+        command.Execute();
+    };
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Drag({{100, 100}, {300, 200}});
+    QGuiApplication::clipboard()->setText("Words");
+    run(TPixolanViewPasteFromClipboard());
+    const auto text = [&] { return static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(); };
+    run(TPixolanViewCutToClipboard());
+    EXPECT_EQ(text(), "Words") << "nothing is marked";
+    const auto mark = [&] { dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).selectAll(); };
+    mark();
+    run(TPixolanViewCutToClipboard());
+    EXPECT_EQ(text(), "");
+    run(TPixolanViewPasteFromClipboard());
+    mark();
+    run(TPixolanViewCopyToClipboard());
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Words");
+
+    auto* page = new QMimeData;
+    page->setText(" of a page");
+    page->setHtml("<span style='font-size: 3px'> of a page</span>");
+    page->setImageData(QImage(50, 50, QImage::Format_RGB32));
+    QGuiApplication::clipboard()->setMimeData(page);
+    const auto press = [&] {
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    };
+    view.FinishEditing();
+    static_cast<TPXTextLayer&>(view.GetLayer(1)).SetEnableFormatting(true);
+    view.LayersActivateTextEditor(1);
+    auto& words = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+    words.SetSelStart(words.GetTextLengthEx());
+    const int size = words.SelAttributes().Size();
+    press();
+    EXPECT_EQ(text(), "Words of a page");
+    EXPECT_EQ(words.SelAttributes().Size(), size);
+
+    TPXBitmap(50, 50, clBlue).CopyToClipboard(true, true, 96, 96);
+    press();
+    EXPECT_EQ(view.TextEditingLayer(), -1) << "it would hide the picture";
+    ASSERT_EQ(view.LayersCount(), 3);
+    EXPECT_EQ(text(), "Words of a page");
+}
+
+TEST_F(EditorWindow, WhoSavesInTheMiddleOfATextGoesOnWithIt) {
+    ASSERT_TRUE(SavePicture(view, folder.filePath("layers.qzn")));
+    for (const QString words : {"Words", ""}) {
+        const int text = view.LayersAdd(pxlkText, 100, 100, 300, 200);
+        static_cast<TPXTextLayer&>(view.GetLayer(text)).SetEnableFormatting(true);
+        view.LayersActivateTextEditor(text);
+        const auto editor = [&] { return dynamic_cast<TPXRichEdit*>(view.LayersTextEditor()); };
+        ASSERT_TRUE(editor());
+        editor()->SetSelText(words);
+        editor()->SetSelection(2, 4, false);
+        TPixolanViewLayersSave save;
+        save.SetPixolanView(&view);
+        save.Execute();
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.TextEditingLayer(), words.isEmpty() ? -1 : text);
+        EXPECT_TRUE(words.isEmpty() || editor()->SelText() == "rd");
+    }
+    const int line = view.LayersAdd(TPoint{300, 300}, TPoint{900, 700}, clRed, 5);
+    auto& label = static_cast<TPXLineLayer&>(view.GetLayer(line));
+    label.SetLabelPosition(pxlpAtEnd);
+    label.SetLabelText("Wods");
+    view.LayersActivateTextEditor(line);
+    hand.Key(Qt::Key_Left, {}, view.LayersTextEditor());
+    hand.Key(Qt::Key_Left, {}, view.LayersTextEditor());
+    TPixolanViewLayersSave save;
+    save.SetPixolanView(&view);
+    save.Execute();
+    ASSERT_EQ(view.TextEditingLayer(), line);
+    hand.Key(Qt::Key_R, "r", view.LayersTextEditor());
+    EXPECT_EQ(label.LabelText(), "Words");
+
+    for (QDockWidget* dock : window.findChildren<QDockWidget*>()) {
+        dock->show();
+        if (TPXRichEdit* note = NoteIn(*dock))
+            note->setFocus();
+    }
+    const QWidget* const note = QApplication::focusWidget();
+    ASSERT_NE(note, view.LayersTextEditor());
+    save.Execute();
+    EXPECT_FALSE(view.Modified());
+    EXPECT_EQ(QApplication::focusWidget(), note) << "its words would come upon the picture";
+}
+
+TEST_F(EditorWindow, APictureWithoutAFileGetsItsNameAlsoInTheMiddleOfAText) {
+    view.ResetState();
+    view.Assign(TPXBitmap(300, 200, clWhite));
+    const int text = view.LayersAdd(pxlkText, 10, 10, 100, 50);
+    view.LayersActivateTextEditor(text);
+    hand.Key(Qt::Key_A, "a", view.LayersTextEditor());
+    Rest();
+    const hand::TInDialog<QDialog> question([](QDialog&) {});
+    const QList<QAction*> buttons = window.findChild<QToolBar*>()->actions();
+    (*std::ranges::find(buttons, QKeySequence("Ctrl+S"), &QAction::shortcut))->trigger();
+    EXPECT_EQ(question.Count, 1);
+    EXPECT_EQ(view.TextEditingLayer(), text);
+}
+
+TEST_F(EditorWindow, ATextIsFinishedWhenAListGetsTheKeys) {
+    const auto isLayers = [](QWidget* widget) {
+        return dynamic_cast<TPixolanLayerMView*>(widget) != nullptr;
+    };
+    const QList<QWidget*> widgets = window.findChildren<QWidget*>();
+    const auto layers = std::find_if(widgets.begin(), widgets.end(), isLayers);
+    ASSERT_NE(layers, widgets.end());
+    for (QWidget* list : {static_cast<QWidget*>(&window.Folder()), *layers}) {
+        const int layer = view.LayersAdd(pxlkText);
+        view.LayersActivateTextEditor(layer);
+        QWidget* const editor = QApplication::focusWidget();
+        ASSERT_EQ(editor, view.LayersTextEditor());
+        hand.Key(Qt::Key_A, "a", editor);
+        list->setFocus(Qt::MouseFocusReason);
+        THand(*list).Click({list->width() / 2, list->height() - 5}); // below the last entry
+        EXPECT_EQ(view.TextEditingLayer(), -1) << "its letters would be lost";
+        EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(layer)).Text(), "a");
+    }
+}
+
+TEST_F(EditorWindow, CommandsOfTheMenuServeTheNoteThatIsBeingWritten) {
+    const auto run = [&](TBasePixolanViewAction&& command) {
+        command.SetPixolanView(&view);
+        return command.Execute();
+    };
+    view.LayersAdd(pxlkText);
+    for (QDockWidget* dock : window.findChildren<QDockWidget*>())
+        dock->show();
+    TPXRichEdit& note = *NoteIn(window);
+    note.setFocus();
+    ASSERT_EQ(QApplication::focusWidget(), &note);
+    note.SetSelText("Words");
+    EXPECT_FALSE(run(TPixolanViewCutToClipboard())) << "nothing is marked";
+    note.SelectAll();
+    run(TPixolanViewCutToClipboard());
+    EXPECT_EQ(note.Text(), "");
+    run(TPixolanViewPasteFromClipboard());
+    EXPECT_EQ(note.Text(), "Words");
+    run(TPixolanViewUndo());
+    EXPECT_EQ(note.Text(), "");
+    run(TPixolanViewRedo());
+    EXPECT_EQ(note.Text(), "Words");
+    EXPECT_EQ(view.LayersCount(), 2);
+
+    run(TPixolanViewRotateRight());
+    const auto press = [&](int key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);
+        QApplication::sendEvent(&note, &event);
+    };
+    EXPECT_EQ(QApplication::focusWidget(), &note) << "or words would be commands";
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.PXBitmap()->Width(), 3000) << "that was done last";
+    EXPECT_EQ(note.Text(), "Words");
+    press(Qt::Key_Z);
+    EXPECT_EQ(note.Text(), "");
+    press(Qt::Key_Y);
+    EXPECT_EQ(note.Text(), "Words");
+    press(Qt::Key_Y);
+    EXPECT_EQ(view.PXBitmap()->Width(), 2000);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.PXBitmap()->Width(), 3000);
+}
+
+TEST_F(EditorWindow, TheFirstWordMakesTheLabelOfALine) {
+    view.SetMouseInteractLayers({mlClickCreateLineLayers});
+    hand.Drag({{300, 200}, {500, 300}});
+    const auto line = [&]() -> TPXLineLayer& { return static_cast<TPXLineLayer&>(*view.CurrentLayer()); };
+    const auto begin = [&](TPXLineLabelPos position) -> QTextEdit& {
+        line().SetLabelPosition(position);
+        view.Update();
+        view.SetModified(false);
+        TPXLineLayerShowLabel label;
+        label.SetPixolanView(&view);
+        label.Execute();
+        return dynamic_cast<QTextEdit&>(*view.LayersTextEditor());
+    };
+    const int steps = view.Proc().UndoCount();
+    const auto press = [](QWidget& text, int key, Qt::KeyboardModifiers modifiers) {
+        QKeyEvent event(QEvent::KeyPress, key, modifiers);
+        QApplication::sendEvent(&text, &event);
+    };
+    const std::function<void(QWidget&)> ways[] = {
+        [&](QWidget&) {
+            hand.Click({100, 100});
+        },
+        [&](QWidget& text) { press(text, Qt::Key_Escape, {}); },
+        [&](QWidget& text) { press(text, Qt::Key_Z, Qt::ControlModifier); },
+        [&](QWidget&) {
+            TPixolanViewUndo button;
+            button.SetPixolanView(&view);
+            button.Execute();
+        },
+    };
+    for (const auto& leave : ways) {
+        leave(begin(pxlpAtEnd));
+        EXPECT_LT(view.TextEditingLayer(), 0);
+        EXPECT_EQ(view.LayersCount(), 2);
+        EXPECT_EQ(line().LabelText(), "");
+        EXPECT_FALSE(view.Modified());
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+    }
+    for (const TPXLineLabelPos position : {pxlpAtStart, pxlpHide}) {
+        QTextEdit& text = begin(position);
+        const QPoint place = text.geometry().center();
+        text.insertPlainText("W");
+        EXPECT_LT((text.geometry().center() - place).manhattanLength(), 20);
+        view.FinishEditing();
+        EXPECT_EQ(line().LabelText(), "W");
+        EXPECT_GT(line().LabelRect().Width(), 0);
+        EXPECT_TRUE(view.Modified());
+        view.Proc().Undo();
+        EXPECT_EQ(line().LabelRect(), TRect());
+        EXPECT_EQ(view.Proc().UndoCount(), steps);
+    }
+    QTextEdit& text = begin(pxlpAtEnd);
+    text.insertPlainText("Words");
+    press(text, Qt::Key_Z, Qt::ControlModifier);
+    press(text, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(line().LabelText(), "");
+    view.Proc().Redo();
+    EXPECT_EQ(line().LabelText(), "Words");
+}
+
+TEST_F(EditorWindow, NobodyIsAskedWhetherToSaveAnEmptyText) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Drag({{100, 100}, {300, 200}});
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText("\n");
+    view.FinishEditing();
+    EXPECT_EQ(view.LayersCount(), 1);
+    hand.Drag({{100, 100}, {300, 200}});
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    QTimer::singleShot(0, &window, [] {
+        if (QWidget* question = QApplication::activeModalWidget())
+            question->close();
+    });
+    EXPECT_TRUE(window.close());
+}
+
+TEST_F(EditorWindow, UndoTakesBackATextThatWasPastedOrBegun) {
+    const auto press = [&](int key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::ControlModifier);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    };
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Drag({{100, 100}, {300, 200}});
+    ASSERT_EQ(view.LayersCount(), 2);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_FALSE(view.Proc().CanRedo()) << "an empty text would stay without being seen";
+
+    hand.Drag({{100, 100}, {300, 200}});
+    dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText("Words");
+    press(Qt::Key_Z);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.LayersCount(), 1);
+    TPixolanViewRedo redo;
+    redo.SetPixolanView(&view);
+    redo.Execute();
+    ASSERT_EQ(view.LayersCount(), 2);
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).Text(), "Words");
+    view.LayersRemove(1);
+
+    QGuiApplication::clipboard()->setText("Words");
+    TPixolanViewPasteFromClipboard paste;
+    paste.SetPixolanView(&view);
+    paste.Execute();
+    ASSERT_EQ(view.LayersCount(), 2);
+    press(Qt::Key_Z);
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_TRUE(view.Proc().CanRedo());
+}
+
+TEST_F(EditorWindow, ATextKeepsItsPlaceAndLinesWhenItIsTurned) {
+    const auto expectWhole = [&](TPXTextLayer& text) {
+        view.SetLayersCurrentEx(text.LayerIndex(), true, true, true);
+        const TDPoint middle = MiddleOfCaption(text);
+        const double before = text.Rotate();
+        for (const double degrees : {15.0, 75.0, -90.0, -before, before}) {
+            text.SetRotate(text.Rotate() + degrees);
+            view.DoLayerNotify(text.LayerIndex(), pxlRotated);
+            EXPECT_EQ(text.ShownLines().Text, "Room temperature") << text.Rotate();
+            EXPECT_NEAR(MiddleOfCaption(text).X, middle.X, 2) << text.Rotate();
+            EXPECT_NEAR(MiddleOfCaption(text).Y, middle.Y, 2) << text.Rotate();
+        }
+    };
+    for (const TFlipDir flip : {fdNone, fdHorizontal, fdVertical}) {
+        SCOPED_TRACE(int(flip));
+        auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+        text.SetText("Room temperature");
+        text.SetBounds(1000, 800, 1500, 300);
+        text.SetFlip(flip);
+        expectWhole(text);
+    }
+    view.SetModified(false);
+
+    QFile drawing(folder.filePath("chart.svg"));
+    ASSERT_TRUE(drawing.open(QIODevice::WriteOnly));
+    drawing.write(R"svg(<svg xmlns="http://www.w3.org/2000/svg" width="800" height="600" font-size="24">
+        <text transform="translate(180 420) rotate(-90)">Room temperature</text>
+        <text transform="translate(380 320) rotate(20)">Room temperature</text>
+        <text x="300" y="90">Room temperature</text></svg>)svg");
+    drawing.close();
+    ASSERT_TRUE(window.Open(drawing.fileName(), 0, true));
+    ASSERT_EQ(view.LayersCount(), 4);
+    for (int i : {1, 2, 3}) {
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(i));
+        expectWhole(text);
+        text.Font()->SetHeight(-48);
+        view.DoLayerNotify(i, pxlEditedProps);
+        EXPECT_EQ(text.ShownLines().Text, "Room temperature") << text.Rotate();
+    }
+}
+
+TEST_F(EditorWindow, ATurnedTextThatGetsMoreWordsStaysWhereItBegins) {
+    struct {
+        TPXAlignment Alignment;
+        double Growth; // movement of its middle, along the line
+    } const alignments[] = {{pxjLeft, 0.5}, {pxjCenter, 0}, {pxjRight, -0.5}};
+    for (const auto& [alignment, growth] : alignments)
+        for (const double degrees : {65, 90, 180, -30}) {
+            SCOPED_TRACE(testing::Message() << int(alignment) << " by " << degrees);
+            auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+            text.SetText("Turn me");
+            text.SetAlignment(alignment);
+            text.SetBounds(1000, 900, 1200, 150);
+            text.SetRotate(degrees);
+            view.DoLayerNotify(text.LayerIndex(), pxlRotated);
+            const TDPoint before = MiddleOfCaption(text);
+            const int length = text.ShownLines().Size.Width;
+            text.ActivateEditor();
+            dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText(", please");
+            view.FinishEditing();
+            const TDPoint now = MiddleOfCaption(text),
+                          way = RotateDPointXY({now.X - before.X, now.Y - before.Y}, {}, -degrees);
+            EXPECT_GT(text.ShownLines().Size.Width, length * 3 / 2);
+            EXPECT_NEAR(way.X, growth * (text.ShownLines().Size.Width - length), 6);
+            EXPECT_NEAR(way.Y, 0, 6);
+            view.LayersRemove(text.LayerIndex());
+        }
+}
+
+TEST_F(EditorWindow, AFramedTextThatIsCopiedOnASlantKeepsItsFrame) {
+    TPXLayer& text = view.GetLayer(view.LayersAdd(pxlkText));
+    text.SetBounds(1000, 800, 900, 300);
+    text.SetFillColor(clYellow);
+    const auto turnTo = [&](TPXLayer& layer, double degrees) {
+        layer.SetRotate(degrees);
+        view.DoLayerNotify(layer.LayerIndex(), pxlRotated);
+    };
+    turnTo(text, 30);
+    TPixolanViewMouseEditLayers edit;
+    edit.BindTo(&view);
+    ASSERT_TRUE(edit.Execute());
+    const TPoint middle{view.XBmp2Scr(1450), view.YBmp2Scr(950)};
+    hand.held = Qt::ControlModifier;
+    hand.Drag({middle, {middle.X + 90, middle.Y}});
+    ASSERT_EQ(view.LayersCount(), 3);
+    TPXLayer& copy = view.GetLayer(2);
+    turnTo(copy, 0);
+    EXPECT_EQ(copy.Width(), 900);
+    EXPECT_GE(copy.Height(), 300);
+}
