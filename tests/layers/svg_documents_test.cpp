@@ -589,8 +589,8 @@ TEST(LayersFromSvg, TheStackLooksLikeTheDrawing) {
         {"<g shape-rendering='crispEdges'><path d='M10 20V80' stroke='red' stroke-width='2'/></g>", 0},
         {manyPoints.constData(), 1},
         {fineLines.constData(), 1},
-        // The coordinates of a map: metres from a distant point. Above four millions, the engine of Debian 13
-        // draws nothing.
+        // The coordinates of a map: metres from a distant point. With larger ones, the engine of Debian
+        // 13 leaves out figures that have a transform of their own.
         {"<path transform='translate(-500000 -3400000)' fill='none' stroke='red' stroke-width='3' "
          "stroke-dasharray='9 4' d='M500009 3400009L500090 3400040V3400090'/>",
          0},
