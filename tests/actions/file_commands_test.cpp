@@ -931,6 +931,20 @@ TEST_F(FileCommands, ANameThatIsGoneForGoodReturnsToNoFile) {
     EXPECT_EQ(textOf("copy.pdf"), "");
 }
 
+TEST_F(FileCommands, TheQuestionAboutLayersAlsoTellsThatACutOutGetsAWhiteBackground) {
+    for (const int alpha : {255, 0})
+        for (const char* name : {"product.jpg", "product.png"}) {
+            Shell("rm -f product.*; convert -size 40x30 xc:red " + QByteArray(name));
+            ASSERT_TRUE(OpenPicture(view, {Path(name)}));
+            view.PXBitmap()->AlphaFillRect(0, 0, 9, 9, uint8_t(alpha));
+            TPXBitmap tile(5, 5, clBlue);
+            view.LayersAdd(tile, 20, 20);
+            EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
+            EXPECT_EQ(LastQuestion.contains("transparency"), alpha == 0 && name == QString("product.jpg"))
+                << name << ' ' << alpha;
+        }
+}
+
 TEST_F(FileCommands, EachBarInADocumentBringsTheQuestionAgainButNotEachLayerOfACollageOrPoster) {
     Shell("convert -size 200x100 gradient:red-lime scan.png");
     const auto paste = [&](int x) {

@@ -11,6 +11,7 @@
 #include "io/formats/file_formats.h"
 #include "io/picture/picture_facts.h"
 #include "io/pixolanio.h"
+#include "params/format_table.h"
 #include "pdf/pdf_viewer.h"
 #include "platform/desktop/message_box.h"
 #include "platform/files/disk_answers.h"
@@ -103,10 +104,17 @@ void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
         AgreedFile(loss, view) = name;
 }
 
-TMsgLanguageWords QuestionAbout(TLoss loss) {
+// Whether the layers lie on a cut-out, which would get a white background in a file of that name.
+bool LosesCutOut(const QString& name, TPixolanView& view) {
+    TPXBitmap* const picture = view.GetLayer(0).Bitmap();
+    TPXBitmap* const alpha = picture ? picture->AlphaChannelOpt() : nullptr;
+    return alpha && !alpha->SyncFull() && FormatRow(TypeToWrite(name, view.IO())).Alpha == TAlphaKept::None;
+}
+
+TMsgLanguageWords QuestionAbout(TLoss loss, const QString& name, TPixolanView& view) {
     switch (loss) {
     case TLoss::Layers:
-        return PXMsg_XCantHoldLayers;
+        return LosesCutOut(name, view) ? PXMsg_XCantHoldLayersOrTransparency : PXMsg_XCantHoldLayers;
     case TLoss::Editing:
         return PXMsg_LayersCantBeEditedAgainInX;
     case TLoss::TranslucentParts:
@@ -222,8 +230,8 @@ QMessageBox::StandardButton AskOnceToLose(const QString& name, TPixolanView& vie
         return QMessageBox::Yes;
     const auto answer =
         ShowMessageBox(&view, QMessageBox::Question, LookupMsgWord(PXMsg_Save),
-                       FormatText(LookupMsgWord(QuestionAbout(loss)), ExtractFileName(name)) + "\n\n" +
-                           LookupMsgWord(PXMsg_NoLeadsToAnotherFile),
+                       FormatText(LookupMsgWord(QuestionAbout(loss, name, view)), ExtractFileName(name)) +
+                           "\n\n" + LookupMsgWord(PXMsg_NoLeadsToAnotherFile),
                        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No);
     if (answer == QMessageBox::Yes)
         NoteAgreed(loss, name, view);
