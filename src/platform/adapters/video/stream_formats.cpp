@@ -60,17 +60,14 @@ bool HasSoundInPictures(const AVStream& stream) {
     return stream.codecpar->codec_id == AV_CODEC_ID_DVVIDEO && stream.codecpar->codec_tag == 0;
 }
 
-// In a film that counts frames, many pictures follow each other directly, even if there are long pauses.
+// In a film that counts frames, half of the pictures or more follow another one directly, even if it pauses.
 bool CountsTicks(AVStream& stream) {
-    constexpr double FastestFilm = 300;
     const int count = avformat_index_get_entries_count(&stream);
-    if (HasSoundInPictures(stream) || count < 2)
-        return false;
     const auto tickOf = [&](int entry) { return avformat_index_get_entry(&stream, entry)->timestamp; };
     int neighbours = 0;
     for (int i = 1; i < count; ++i)
         neighbours += tickOf(i) - tickOf(i - 1) < 2;
-    return neighbours <= count / 10 || av_q2d(stream.time_base) < 1 / FastestFilm;
+    return count > 1 && 3 * neighbours < count && !HasSoundInPictures(stream);
 }
 
 static AVRational FrameRateOfAVI(AVStream& stream) {
@@ -81,10 +78,7 @@ static AVRational FrameRateOfAVI(AVStream& stream) {
         return ticks;
     const int last = avformat_index_get_entries_count(&stream) - 1;
     const int64_t end = avformat_index_get_entry(&stream, last)->timestamp;
-    AVRational mean{};
-    av_reduce(&mean.num, &mean.den, int64_t(last) * ticks.num, std::max<int64_t>(end, 1) * ticks.den,
-              INT_MAX);
-    return mean;
+    return av_d2q(last * av_q2d(ticks) / double(std::max<int64_t>(end, 1)), INT_MAX);
 }
 
 static AVRational FrameRateOf(AVFormatContext& container, AVStream& stream) {
