@@ -15,7 +15,7 @@ bool TLetterLines::IsOnLine(double size) const {
 }
 
 std::string TLetterLines::Levelling(const std::string& operation, const std::vector<double>& numbers,
-                                    bool isBehindMark) {
+                                    bool isSameLetter) {
     if (operation == "Tf" && !numbers.empty()) {
         fSize = numbers.back();
     } else if (operation == "BT") {
@@ -26,7 +26,7 @@ std::string TLetterLines::Levelling(const std::string& operation, const std::vec
                isStep = (operation == "Td" || operation == "TD") && numbers.size() == 2;
     if (!isPlace && !isStep)
         return {};
-    if (!isBehindMark)
+    if (!isSameLetter)
         fLetter = fLast;
     double scale = fScale == 0 ? 1 : fScale;
     if (isPlace)

@@ -12,11 +12,11 @@ namespace pixolan {
 // engine takes for lines of their own.
 class TLetterLines {
 public:
-    // Reads an operator. If it moves to a letter of a line that has begun, the result moves this letter to
-    // the height of the line's first one. Either all results are written or none. Behind a mark comes another
-    // shape of the same letter.
+    // Takes the next operation of the content. If it moves to a letter of a line that has begun, returns an
+    // operation that moves on to the height of the line's first letter. The caller writes all of these or
+    // none. `isSameLetter` says that the next shape belongs to the letter before, as dots do.
     std::string Levelling(const std::string& operation, const std::vector<double>& numbers,
-                          bool isBehindMark);
+                          bool isSameLetter);
 
     bool HasRises() const { return fHasRises; } // whether a line has letters at different heights
 

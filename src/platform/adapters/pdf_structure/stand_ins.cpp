@@ -1,3 +1,14 @@
+// The engine has an order of its own for lines with Hebrew or Arabic letters, and is often wrong. So it gets
+// a copy of the page in which a rare Chinese letter stands in for each of them. It then tells every line from
+// left to right, as it is seen. The caller puts the true letters back, and finds the order in which they were
+// written.
+//
+// For example, the Hebrew word ABC is seen as CBA. The engine reads the Chinese letters cba, and the caller
+// makes ABC of them.
+//
+// The engine takes the letters from two places, so both get stand-ins: the tables of the fonts, and the
+// contents of pages and forms, which spell some letters out. It also takes words apart whose letters are
+// drawn out of order or at different heights. Such contents are put in order, as nobody looks at the copy.
 #include "platform/adapters/pdf_structure/stand_ins.h"
 
 #include <algorithm>
@@ -14,12 +25,13 @@ namespace pixolan {
 
 namespace {
 
+using TToken = QPDFTokenizer::Token;
 using TBlanks = std::map<QPDFObjGen, ushort>; // the shape of a blank, or 0, by the table of its font
 
 constexpr QChar Joiner(0x200C); // has no width, and parts letters that would be joined otherwise
 
-// The engine reads from left to right, so several letters of one shape are put in this order, too. Tables
-// that were written here have it already.
+// Several letters of one shape are put in the order in which they are seen. Tables that were written here
+// have it already.
 QString WithStandIns(const QString& letters, bool isAsSeen = false) {
     QString standIns = letters.normalized(QString::NormalizationForm_KC); // without forms and joined letters
     if (std::ranges::none_of(standIns, IsFromRight))
@@ -31,6 +43,7 @@ QString WithStandIns(const QString& letters, bool isAsSeen = false) {
     return standIns;
 }
 
+// `blank` gets the shape of a blank.
 QByteArray TableWithStandIns(const QByteArray& table, ushort& blank) {
     const bool isAsSeen = table.contains(OwnTable);
     TLetterTable letters = ReadTable(table);
@@ -55,138 +68,178 @@ bool IsLetter(const QString& letters) {
     return pattern.match(letters).hasMatch();
 }
 
-// Changes the letters that a page spells out. The engine tells each text in the order in which its letters
-// are drawn, and puts texts in the order in which they are seen. So a text is divided where it jumps.
+bool IsNumber(const TToken& token) {
+    return token.getType() == QPDFTokenizer::tt_integer || token.getType() == QPDFTokenizer::tt_real;
+}
+
+bool IsText(const TToken& token) {
+    return token.getType() == QPDFTokenizer::tt_string;
+}
+
+double ToNumber(const TToken& token) {
+    return QByteArray::fromStdString(token.getValue()).toDouble();
+}
+
+std::string SpelledOut(const QString& letters) {
+    return "/Span << /ActualText " + NewText(letters).unparseBinary() + " >> BDC ";
+}
+
+// Changes a content operation by operation.
 class TContentFilter final : public TObject::TokenFilter {
 public:
     TContentFilter(const TObject& fonts, const TBlanks& blanks, bool makesLevel)
         : fFonts(fonts), fBlanks(blanks), fMakesLevel(makesLevel) {}
 
-    void handleToken(const QPDFTokenizer::Token& token) override {
-        const auto kind = token.getType();
-        const std::string& value = token.getValue();
-        std::string behind;
-        if (kind == QPDFTokenizer::tt_integer || kind == QPDFTokenizer::tt_real) {
-            fNumbers.push_back(QByteArray::fromStdString(value).toDouble());
-        } else if (kind == QPDFTokenizer::tt_name) {
-            fName = value;
-        } else if (kind == QPDFTokenizer::tt_word) {
-            const std::string levelling = fLines.Levelling(value, fNumbers, !fShape.empty());
-            if (fMakesLevel)
-                behind = levelling;
-            if (value == "Tf") {
-                const auto blank = fBlanks.find(Key(Key(fFonts, fName), "/ToUnicode").getObjGen());
-                fBlank = blank == fBlanks.end() ? 0 : blank->second;
-            } else if (value == "Tz" && !fNumbers.empty()) {
-                fStretch = fNumbers.back();
-            }
-        }
-        if (fIsLetter)
-            ReadLetter(token, behind);
-        else
-            Read(token, behind);
-        if (kind == QPDFTokenizer::tt_word)
-            fNumbers.clear();
+    void handleToken(const TToken& token) override {
+        constexpr size_t MostOperands = 1 << 16; // a damaged content may have no operators
+        fOperation.push_back(token);
+        if (token.getType() != QPDFTokenizer::tt_word && fOperation.size() < MostOperands)
+            return;
+        Take(token.getValue());
+        fOperation.clear();
     }
 
-    void handleEOF() override { write(fShape + fBehindShape); }
+    void handleEOF() override { write(fShape + fBehindShape + Unchanged()); }
 
     bool HasRises() const { return fLines.HasRises(); }
 
 private:
-    // `behind` is written after the token.
-    void Read(const QPDFTokenizer::Token& token, const std::string& behind) {
-        constexpr double Jump = 200; // in thousandths of the font's size
-        const auto kind = token.getType();
-        const std::string& value = token.getValue();
-        if (kind == QPDFTokenizer::tt_space)
-            return writeToken(token);
-        const bool isSpelledOut = std::exchange(fSpellsOut, value == "/ActualText"),
-                   isBehindOperator = std::exchange(fIsBehindOperator, kind == QPDFTokenizer::tt_word);
-        if (kind == QPDFTokenizer::tt_integer || kind == QPDFTokenizer::tt_real) {
-            if (fIsBehindText && std::abs(fNumbers.back()) > Jump)
-                write("] TJ [");
-        } else if (kind == QPDFTokenizer::tt_string) {
-            if (isSpelledOut) {
-                fSpelled = TextOf(TObject::newString(value));
-                fIsLetter = IsLetter(fSpelled);
-                return write(NewText(WithStandIns(fSpelled)).unparseBinary());
-            }
-            fIsBehindText = true;
-            if (isBehindOperator)
-                TellBlank(value);
-            // Programs for scans write the letters themselves, and draw Hebrew and Arabic words in mirror
-            // writing.
-            const QString word = fIsMirrored ? TextOf(TObject::newString("\xFE\xFF" + value)) : QString();
-            if (std::ranges::any_of(word, IsFromRight))
-                return WriteApart(word.trimmed());
-        } else {
-            if (value == "Tm" && fNumbers.size() == 6)
-                fIsMirrored = fNumbers[0] < 0 && fNumbers[3] > 0;
-            else if (value == "EMC")
-                fSpelled.clear();
-            fIsBehindText = false;
+    void Take(const std::string& name) {
+        std::vector<double> numbers;
+        for (const TToken& token : fOperation)
+            if (IsNumber(token))
+                numbers.push_back(ToNumber(token));
+        const std::string levelling = fLines.Levelling(name, numbers, !fShape.empty());
+        std::string changed = name == "BDC"  ? WithSpelledStandIns()
+                              : name == "TJ" ? Divided()
+                              : name == "Tj" ? ToldBlank() + Unchanged()
+                                             : Unchanged();
+        if (fMakesLevel)
+            changed += levelling;
+        if (fIsLetter)
+            WriteLastShape(name, changed);
+        else
+            write(changed);
+        NoteState(name, numbers);
+    }
+
+    // Keeps what the following operations depend on.
+    void NoteState(const std::string& name, const std::vector<double>& numbers) {
+        if (name == "Tf") {
+            fBlank = BlankOfFont();
+        } else if (name == "Tz" && !numbers.empty()) {
+            fStretch = numbers.back();
+        } else if (name == "Tm" && numbers.size() == 6) {
+            fIsMirrored = numbers[0] < 0 && numbers[3] > 0;
+        } else if (name == "BDC") {
+            fIsLetter = fIsLetter || IsLetter(fSpelled);
+        } else if (name == "EMC") {
+            fIsLetter = false;
+            fSpelled.clear();
         }
-        writeToken(token);
-        write(behind);
+        fLast = name;
+    }
+
+    std::string Unchanged() const {
+        std::string written;
+        for (const TToken& token : fOperation)
+            written += token.getRawValue();
+        return written;
+    }
+
+    // A page may spell out the letters of what it draws from here up to EMC.
+    std::string WithSpelledStandIns() {
+        std::string written;
+        bool isSpelled = false;
+        for (const TToken& token : fOperation) {
+            if (isSpelled && IsText(token)) {
+                fSpelled = TextOf(TObject::newString(token.getValue()));
+                written += NewText(WithStandIns(fSpelled)).unparseBinary();
+            } else {
+                written += token.getRawValue();
+            }
+            if (token.getType() != QPDFTokenizer::tt_space)
+                isSpelled = token.getValue() == "/ActualText";
+        }
+        return written;
+    }
+
+    // The engine tells each text in the order in which its letters are drawn, and puts texts in the order in
+    // which they are seen. So a text is divided where it jumps, and a word in mirror writing at each letter.
+    std::string Divided() const {
+        constexpr double Jump = 200; // in thousandths of the font's size
+        constexpr const char* Division = "] TJ [";
+        std::string written;
+        for (const TToken& token : fOperation) {
+            const QString mirrored = fIsMirrored && IsText(token) ? MirroredWord(token) : QString();
+            for (const QChar letter : mirrored)
+                written += '<' +
+                           QByteArray::number(letter.unicode(), 16).rightJustified(4, '0').toStdString() +
+                           '>' + Division;
+            if (IsNumber(token) && std::abs(ToNumber(token)) > Jump)
+                written += Division;
+            if (mirrored.isEmpty())
+                written += token.getRawValue();
+        }
+        return written;
+    }
+
+    // Programs for scans write the letters themselves, and draw Hebrew and Arabic words in mirror writing.
+    static QString MirroredWord(const TToken& text) {
+        const QString word = TextOf(TObject::newString("\xFE\xFF" + text.getValue()));
+        return std::ranges::any_of(word, IsFromRight) ? word.trimmed() : QString();
+    }
+
+    // The engine leaves out a blank or joiner that is drawn alone, and doesn't see that a narrow gap parts
+    // two words. So the blank is also spelled out for the shape 0, which is visible in most fonts. Behind
+    // letters that are spelled out, the engine sees it anyway.
+    std::string ToldBlank() const {
+        const auto text = std::ranges::find_if(fOperation, IsText);
+        const bool isBlank =
+            fBlank != 0 && text != fOperation.end() &&
+            QByteArray::fromStdString(text->getValue()).toHex().toUShort(nullptr, 16) == fBlank;
+        if (!isBlank || fLast == "EMC" || !(fSpelled == Joiner || (fMakesLevel && fSpelled.isEmpty())))
+            return {};
+        return ' ' + SpelledOut(fSpelled.isEmpty() ? QStringLiteral(" ") : fSpelled) + "1 Tz <" +
+               std::string(2 * text->getValue().size(), '0') + "> Tj " +
+               QByteArray::number(fStretch, 'f', 5).toStdString() + " Tz EMC ";
     }
 
     // Browsers spell out a letter and its dots or vowel marks together, but draw them one by one at different
     // heights. The engine takes such a mark for a word or line of its own. So only the letter is drawn, which
     // comes last.
-    void ReadLetter(const QPDFTokenizer::Token& token, const std::string& behind) {
-        const std::string& value = token.getValue();
-        if (token.getType() == QPDFTokenizer::tt_string)
-            fStringAt = fBehindShape.size();
-        fBehindShape += token.getRawValue() + behind;
-        if (value == "Tj") {
-            const size_t start = std::exchange(fStringAt, 0);
-            write(fBehindShape.substr(0, start));
-            fShape = fBehindShape.substr(start);
-            fBehindShape.clear();
-        } else if (value == "EMC" || value == "ET") {
-            write(std::exchange(fShape, {}) + std::exchange(fBehindShape, {}));
-            fStringAt = 0;
-            fIsLetter = false;
-            fSpelled.clear();
+    void WriteLastShape(const std::string& name, const std::string& operation) {
+        if (name == "Tj") {
+            write(std::exchange(fBehindShape, {}));
+            fShape = operation;
+        } else {
+            fBehindShape += operation;
         }
+        if (name == "EMC")
+            write(std::exchange(fShape, {}) + std::exchange(fBehindShape, {}));
     }
 
-    // The engine leaves out a blank that is drawn alone, and doesn't see that a narrow gap parts two words.
-    // So the blank is also spelled out for the shape 0, which is visible in most fonts.
-    void TellBlank(const std::string& text) {
-        const bool isJoiner = fSpelled == Joiner;
-        if (fBlank == 0 || QByteArray::fromStdString(text).toHex().toUShort(nullptr, 16) != fBlank ||
-            !(isJoiner || (fMakesLevel && fSpelled.isEmpty())))
-            return;
-        write("/Span << /ActualText " + NewText(isJoiner ? Joiner : QChar(' ')).unparseBinary() +
-              " >> BDC 1 Tz <" + std::string(2 * text.size(), '0') + "> Tj " +
-              QByteArray::number(fStretch, 'f', 5).toStdString() + " Tz EMC ");
-        fSpelled.clear(); // the joiner has been told
-    }
-
-    void WriteApart(const QString& word) {
-        for (const QChar letter : word)
-            write('<' + QByteArray::number(letter.unicode(), 16).rightJustified(4, '0').toStdString() +
-                  ">] TJ [");
+    ushort BlankOfFont() const {
+        const auto isName = [](const TToken& token) { return token.getType() == QPDFTokenizer::tt_name; };
+        const auto font = std::ranges::find_if(fOperation, isName);
+        if (font == fOperation.end())
+            return 0;
+        const auto blank = fBlanks.find(Key(Key(fFonts, font->getValue()), "/ToUnicode").getObjGen());
+        return blank == fBlanks.end() ? 0 : blank->second;
     }
 
     const TObject fFonts;
     const TBlanks& fBlanks;
     const bool fMakesLevel;
     TLetterLines fLines;
-    std::vector<double> fNumbers; // since the last operator
-    std::string fName;            // the last one
-    bool fIsBehindOperator = false;
-    bool fIsBehindText = false;
+    std::vector<TToken> fOperation; // its operands so far, with the blanks between them
+    std::string fLast;              // the operator before
+    ushort fBlank = 0;              // its shape in the font, or 0
+    double fStretch = 100;          // of letters, in percent
     bool fIsMirrored = false;
-    ushort fBlank = 0;     // its shape in the font, or 0
-    double fStretch = 100; // of letters, in percent
-    bool fSpellsOut = false;
     QString fSpelled;                 // what the page spells out for what it draws
-    bool fIsLetter = false;           // this is a single one
-    std::string fShape, fBehindShape; // the last one that is drawn for it, and what stands behind that
-    size_t fStringAt = 0;             // in `fBehindShape`
+    bool fIsLetter = false;           // this is a single letter
+    std::string fShape, fBehindShape; // the last shape that is drawn for it, and what stands behind that
 };
 
 // Returns the content, and whether a line has letters at different heights.
