@@ -95,6 +95,9 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
     EXPECT_EQ(Drawn(Document("<rect width='100' height='50' fill='green'/>")).pixel(9, 9), Green);
     // To find the area, no filter has to be drawn.
     EXPECT_EQ(Engine<ISvgEngine>().Open(Turbulences())->PaintedArea(), QRectF(0, 0, 200, 100));
+    const QByteArray tiles = "<filter id='f'><feFlood x='9' y='9' width='9' height='9'/><feTile/></filter>"
+                             "<rect width='100' height='50' filter='url(#f)'/>";
+    EXPECT_EQ(Engine<ISvgEngine>().Open(Document(tiles))->PaintedArea(), QRectF(0, 0, 200, 100));
 }
 
 TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {

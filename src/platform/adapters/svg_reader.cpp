@@ -99,6 +99,7 @@ private:
             rsvg_handle_new_from_stream_sync(stream.get(), nullptr, FlagsFor(document), nullptr, failure));
         failure.Check(fDocument != nullptr);
         rsvg_handle_set_dpi(fDocument.get(), 96);
+        fHasTiles = document.contains("feTile");
     }
 
     QSizeF Size() const {
@@ -148,11 +149,11 @@ private:
     }
 
     // The library measures a document that has a size at that size, whatever size it is given. A small one
-    // saves it the work of the filters.
+    // saves it the work of the filters, but ends the process if one of them has tiles.
     QRectF PaintedArea(const QByteArray& element) {
         RsvgRectangle whole{0, 0, 1, 1};
-        if (!rsvg_handle_get_intrinsic_size_in_pixels(fDocument.get(), nullptr, nullptr))
-            whole = {0, 0, ViewBox().width(), ViewBox().height()};
+        if (fHasTiles || !rsvg_handle_get_intrinsic_size_in_pixels(fDocument.get(), nullptr, nullptr))
+            whole = {0, 0, Size().width(), Size().height()};
         RsvgRectangle painted{};
         TFailure failure;
         failure.Check(rsvg_handle_get_geometry_for_layer(
@@ -164,6 +165,7 @@ private:
     std::unique_ptr<RsvgHandle, TRelease<g_object_unref>> fDocument;
     QByteArray fPixels;
     QByteArrayView fDrawn; // the pixels that are being drawn
+    bool fHasTiles = false;
     bool fHasFailed = false;
 };
 
