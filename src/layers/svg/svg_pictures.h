@@ -18,8 +18,9 @@ namespace pixolan {
 
 class ISvgDrawing;
 
-// The limit for all layers of a document together. Painting that many pixels takes about a second.
-inline constexpr double MostLayerPixels = 1 << 28;
+// The limit for all layers of a document together. Painting that many pixels takes about a second, and as
+// pictures they take 900 MB.
+inline constexpr double MostLayerPixels = 225e6;
 
 class TSVGPictures {
 public:
