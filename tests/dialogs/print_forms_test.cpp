@@ -272,16 +272,51 @@ TEST_F(PrintForms, TheFirstFileIsProposedWhereOtherDialogsBegin) {
             return;
         proposed = open->findChild<QLineEdit*>("filename")->text();
         EXPECT_FALSE(open->findChild<QWidget*>("copies")->isEnabled()) << "for a file";
-        // A choice that was made for a printer would otherwise stay, and OK might refuse it.
-        open->findChild<QAbstractButton*>("pagesRadioButton")->setChecked(true);
-        open->findChild<QComboBox*>("printers")->insertItem(0, "A printer"); // the file becomes the second
-        EXPECT_TRUE(open->findChild<QAbstractButton*>("printAll")->isChecked());
+        auto* outputs = open->findChild<QComboBox*>("printers");
+        outputs->insertItem(0, "A printer");
+        outputs->setCurrentIndex(0);
+        EXPECT_TRUE(open->findChild<QWidget*>("copies")->isEnabled());
+        // A printer would keep the choice of pages for all later jobs.
+        EXPECT_FALSE(open->findChild<QWidget*>("printAll")->isVisibleTo(open->findChild<QWidget*>("tabs")));
         open->reject();
     });
     user.start(1);
     EXPECT_FALSE(Printer().ExecuteSetupDialog(nullptr));
     EXPECT_EQ(QFileInfo(proposed).path(), pictures.path());
     SetFolderForDialogs({});
+}
+
+TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
+    struct {
+        const char* Choice;
+        int PageSet; // all, odd, even
+        std::vector<int> Pages;
+    } const cases[] = {{"printRange", 0, {1, 2, 3, 4}},
+                       {"printRange", 2, {1, 3}},
+                       {"pagesRadioButton", 0, {0, 3, 4}},
+                       {"pagesRadioButton", 1, {0, 4}},
+                       {"printCurrentPage", 0, {6}},
+                       {"printAll", 1, {0, 2, 4, 6, 8}}};
+    for (const auto& [choice, pageSet, pages] : cases) {
+        SCOPED_TRACE(choice);
+        bool isChosen = false;
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&] {
+            auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            if (!open || !open->isVisible())
+                return;
+            if (std::exchange(isChosen, true))
+                return open->reject(); // the dialog refuses the choice
+            open->findChild<QAbstractButton*>(choice)->setChecked(true);
+            open->findChild<QSpinBox*>("to")->setValue(5);
+            open->findChild<QSpinBox*>("from")->setValue(2);
+            open->findChild<QLineEdit*>("pagesLineEdit")->setText("1, 4-5");
+            open->findChild<QComboBox*>("pageSetCombo")->setCurrentIndex(pageSet);
+            open->accept();
+        });
+        user.start(1);
+        EXPECT_EQ(Printer().ExecutePrintDialog(nullptr, 9, 6), pages);
+    }
 }
 
 TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {

@@ -19,6 +19,41 @@ namespace {
 
 class TQtPrinter final : public QPrinter, public TTextKeeper {};
 
+// Chooses among a document's pages by itself. Qt hands a list such as "2,4-5", and odd or even pages, to the
+// printer, which would leave out pages of all later jobs, too. Debian 12 even refuses such lists.
+class TPrintDialog final : public QPrintDialog {
+public:
+    using QPrintDialog::QPrintDialog;
+
+    // Pages are counted from 1.
+    bool HasChosen(int page) const {
+        return (fList.isEmpty() || fList.contains(page)) && (fPageSet == 0 || page % 2 == fPageSet % 2);
+    }
+
+    void accept() override {
+        auto* all = findChild<QAbstractButton*>("printAll");
+        auto* byList = findChild<QAbstractButton*>("pagesRadioButton");
+        auto* list = findChild<QLineEdit*>("pagesLineEdit");
+        auto* pageSet = findChild<QComboBox*>("pageSetCombo"); // all, odd or even pages
+        if (!all || !byList || !list || !pageSet)
+            return QPrintDialog::accept();
+        fList = byList->isChecked() ? QPageRanges::fromString(list->text()) : QPageRanges();
+        fPageSet = pageSet->currentIndex();
+        if (!fList.isEmpty()) // otherwise Qt tells what is wrong with the list
+            all->setChecked(true);
+        pageSet->setCurrentIndex(0);
+        QPrintDialog::accept();
+        // The dialog stays open when the user doesn't want to replace a file.
+        if (!fList.isEmpty())
+            byList->setChecked(true);
+        pageSet->setCurrentIndex(fPageSet);
+    }
+
+private:
+    QPageRanges fList;
+    int fPageSet = 0;
+};
+
 class TQtPrintDevice final : public IPrintDevice {
 public:
     TQtPrintDevice() {
@@ -57,7 +92,8 @@ public:
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {
-        QPrintDialog dialog(&fPrinter, parent);
+        TPrintDialog dialog(&fPrinter, parent);
+        dialog.setMinMax(1, 1); // the pages of the job aren't known yet
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
                           QPrintDialog::PrintCollateCopies);
         dialog.setWindowTitle(title);
@@ -68,16 +104,17 @@ public:
     }
 
     bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
-                   QPageRanges& chosen) override {
-        QPrintDialog dialog(&fPrinter, parent);
-        dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage > 0);
+                   std::vector<int>& chosen) override {
+        TPrintDialog dialog(&fPrinter, parent);
+        dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage >= 0);
         dialog.setMinMax(1, pageCount);
         const bool accepted = Execute(dialog, file);
-        chosen.clear();
-        if (fPrinter.printRange() == QPrinter::CurrentPage)
-            chosen.addPage(currentPage);
-        else if (fPrinter.printRange() == QPrinter::PageRange)
-            chosen = fPrinter.pageRanges();
+        const QPageRanges ranges = fPrinter.pageRanges();
+        for (int page = 0; page < pageCount; ++page)
+            if (fPrinter.printRange() == QPrinter::CurrentPage
+                    ? page == currentPage
+                    : dialog.HasChosen(page + 1) && (ranges.isEmpty() || ranges.contains(page + 1)))
+                chosen.push_back(page);
         // The caller prints just these pages; the spooler must not choose among them again.
         fPrinter.setPrintRange(QPrinter::AllPages);
         fPrinter.setPageRanges({});
@@ -87,23 +124,23 @@ public:
 private:
     // Shows the dialog and keeps the paper that was chosen before. Qt's dialog begins with the printer's
     // default paper every time, and OK applies it even when nobody has opened the properties.
-    bool Execute(QPrintDialog& dialog, const QString& file) {
+    bool Execute(TPrintDialog& dialog, const QString& file) {
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
-        // Only a spooler makes copies and changes the order. The setup also leaves the choice of pages to it.
+        // Even without pages to choose from, Qt offers a choice that a printer would keep for all later jobs. It
+        // also shows the group again when only this is hidden.
+        if (auto* pages = dialog.findChild<QWidget*>("gbPrintRange"); pages && dialog.maxPage() <= 1) {
+            auto* hidden = new QWidget(&dialog);
+            hidden->hide();
+            pages->setParent(hidden);
+        }
+        // Only a spooler makes copies and changes the order.
         auto* outputs = dialog.findChild<QComboBox*>("printers");
-        const bool asksForPages = dialog.testOption(QPrintDialog::PrintPageRange);
-        auto* forSpooler = dialog.findChild<QWidget*>(asksForPages ? "copies" : "gbPrintRange");
-        auto* allPages = asksForPages ? nullptr : dialog.findChild<QAbstractButton*>("printAll");
-        if (outputs && forSpooler)
-            QObject::connect(outputs, &QComboBox::currentIndexChanged, forSpooler->parentWidget(),
-                             [=](int index) {
-                                 const bool isFile = index == outputs->count() - 1;
-                                 forSpooler->parentWidget()->setDisabled(isFile);
-                                 if (isFile && allPages)
-                                     allPages->setChecked(true);
-                             });
+        if (auto* copies = dialog.findChild<QWidget*>("copies"); copies && outputs)
+            QObject::connect(
+                outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
+                [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
         const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;

@@ -197,16 +197,12 @@ bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
 
 std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,
                                                              int currentPage) {
-    QPageRanges chosen;
+    std::vector<int> chosen;
     if (!Ask([&](const QString& file) {
-            return Device().AskForJob(parent, file, pageCount, currentPage + 1, chosen);
+            return Device().AskForJob(parent, file, pageCount, currentPage, chosen);
         }))
         return std::nullopt;
-    std::vector<int> pages;
-    for (int page = 0; page < pageCount; ++page)
-        if (chosen.isEmpty() || chosen.contains(page + 1))
-            pages.push_back(page);
-    return pages;
+    return chosen;
 }
 
 TSize TPrinter::Size() const {

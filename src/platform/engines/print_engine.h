@@ -2,9 +2,9 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include <QPageLayout>
-#include <QPageRanges>
 #include <QString>
 #include <QStringList>
 
@@ -39,10 +39,10 @@ public:
     virtual bool HasFailed() const = 0;
 
     // Show the desktop's dialogs, and return false when the user cancels. `file` is proposed to those who
-    // print to a file. `chosen` is empty for all pages.
+    // print to a file. The chosen pages are counted from 0 like `currentPage`, which is -1 if there is none.
     virtual bool AskForSetup(QWidget* parent, const QString& file, const QString& title) = 0;
     virtual bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
-                           QPageRanges& chosen) = 0;
+                           std::vector<int>& chosen) = 0;
 };
 
 // For the GUI thread.
