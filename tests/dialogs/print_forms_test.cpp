@@ -291,12 +291,9 @@ TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
         const char* Choice;
         int PageSet; // all, odd, even
         std::vector<int> Pages;
-    } const cases[] = {{"printRange", 0, {1, 2, 3, 4}},
-                       {"printRange", 2, {1, 3}},
-                       {"pagesRadioButton", 0, {0, 3, 4}},
-                       {"pagesRadioButton", 1, {0, 4}},
-                       {"printCurrentPage", 0, {6}},
-                       {"printAll", 1, {0, 2, 4, 6, 8}}};
+    } const cases[] = {{"printRange", 0, {1, 2, 3, 4}},    {"printRange", 2, {1, 3}},
+                       {"pagesRadioButton", 0, {0, 3, 4}}, {"pagesRadioButton", 1, {0, 4}},
+                       {"printCurrentPage", 0, {6}},       {"printAll", 1, {0, 2, 4, 6, 8}}};
     for (const auto& [choice, pageSet, pages] : cases) {
         SCOPED_TRACE(choice);
         bool isChosen = false;

@@ -128,8 +128,8 @@ private:
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
-        // Even without pages to choose from, Qt offers a choice that a printer would keep for all later jobs. It
-        // also shows the group again when only this is hidden.
+        // Even without pages to choose from, Qt offers a choice that a printer would keep for all later jobs.
+        // It also shows the group again when only this is hidden.
         if (auto* pages = dialog.findChild<QWidget*>("gbPrintRange"); pages && dialog.maxPage() <= 1) {
             auto* hidden = new QWidget(&dialog);
             hidden->hide();
