@@ -268,6 +268,22 @@ TEST(Letters, OfEmojiHaveColours) {
         EXPECT_EQ(FontsOfLetters(symbol, withoutColours), QStringList("DejaVu Sans")) << symbol.toStdString();
 }
 
+TEST(Letters, OfEmojiKeepTheirColoursAtTheirEdges) {
+    if (!QFontDatabase::families().contains("Noto Color Emoji"))
+        GTEST_SKIP() << "the font isn't installed";
+    TPixolanView view; // smooths the edges of its layers
+    const auto redness = [](TPXLayerHost* owner) {
+        const auto layer = LayerWith(pxlkText, "Text=😀", owner);
+        const TPlacedBitmap look = LookOf(*layer, nullptr, {1, 1}, {});
+        int64_t red = 0;
+        for (int y = 0; y < look->Height(); ++y)
+            for (int x = 0; x < look->Width(); ++x)
+                red += look->Row<TRGB>(y)[x].r * look.Alpha()->Scanline(y)[x];
+        return red;
+    };
+    EXPECT_EQ(redness(&view), redness(nullptr));
+}
+
 TEST(Letters, OfEmojiAreSeenBehindHindi) {
     const QString text = "हिन्दी 🏳️‍🌈";
     const QFont font("DejaVu Sans", 31); // no other test has loaded this size

@@ -391,11 +391,10 @@ void TPXTextLayer::Draw(TPXCanvas& canvas, const TRect& box, const TPXDrawing& a
 }
 
 TColor TPXTextLayer::KindEdgeSmoothingColor() const {
-    const bool solid = HasSolidFill();
-    if (solid ? fBorderShape == pxsRectangle : HasStyledText() || IsFormatted())
+    if (!HasSolidFill() || fBorderShape == pxsRectangle) // letters need none, and emoji have other colours
         return clNone;
     if (ScaledBorderWidth(1) <= 0)
-        return solid ? fFillColor : fFont->Color();
+        return fFillColor;
     return fBorderColor == fFont->Color() ? fBorderColor : clNone;
 }
 
