@@ -133,9 +133,10 @@ TEST(Letters, AreAsThickInSmallSizes) {
         return double(InkOfLook(*LookOf(layer, nullptr, {1, 1}, {}))) / (pixels * pixels);
     };
     const QString formatted = R"({\rtf1{\fonttbl{\f0 %1;}}\f0\fs%2 )";
+    const QString rightToLeft = "\u202E";
     for (const QString& text :
-         {QString("Word 日本"), formatted + R"(Word {\b bold}\par})", formatted + R"({\super 2}\par})",
-          formatted + R"({\*\pn\pnlvlbody\pndec{\pntxta .}}\par})"})
+         {QString("Word 日本"), rightToLeft + "Word", formatted + R"(Word {\b bold}\par})",
+          formatted + R"({\super 2}\par})", formatted + R"({\*\pn\pnlvlbody\pndec{\pntxta .}}\par})"})
         EXPECT_NEAR(ink(name, {}, text, 12) / ink(name, {}, text, 120), 1, 0.08) << text.toStdString();
     // Letters that Qt makes bold, as their font has no bold ones.
     EXPECT_LT(ink("Inter Thin", {fsBold}, "Word", 12), 1.2 * ink("Inter", {fsBold}, "Word", 12));

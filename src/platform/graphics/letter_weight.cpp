@@ -62,9 +62,9 @@ TLettersByPlace ThickLetters(const QTextLayout& text, QPointF corner) {
             QList<QPointF> places = run.positions();
             if (places.isEmpty())
                 continue;
-            const bool isThick = !run.isRightToLeft() && IsThickened(run.rawFont());
+            const bool isThick = IsThickened(run.rawFont());
             isAnyThick |= isThick;
-            const QPointF start = places.front();
+            const QPointF start = run.isRightToLeft() ? places.back() : places.front();
             for (QPointF& place : places)
                 place -= start;
             run.setPositions(places);
