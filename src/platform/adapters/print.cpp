@@ -76,7 +76,9 @@ public:
                 fPrinter.setOutputFormat(QPrinter::PdfFormat);
             fPrinter.setOutputFileName(settings.OutputFile);
         }
-        if (settings.OutputFile.isEmpty() && settings.PrinterName != fPrinter.printerName())
+        // The settings for a file name no printer. Jobs after it go to the default one.
+        if (!settings.PrinterName.isEmpty() && settings.OutputFile.isEmpty() &&
+            settings.PrinterName != fPrinter.printerName())
             fPrinter.setPrinterName(settings.PrinterName);
         if (!settings.Page.isEquivalentTo(fPrinter.pageLayout()))
             fPrinter.setPageLayout(settings.Page);
