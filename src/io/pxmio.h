@@ -376,6 +376,8 @@ private:
                    const std::function<void(TPXImageWrite&)>& write, const std::function<void()>& close,
                    const std::function<bool(const TPXImageCopy&)>& copy = {},
                    const std::function<bool(const TPXImageCopy&)>& repeat = {});
+    void WritePrepared(TIOFileType fileType, const TPXImageWrite& image,
+                       const std::function<void(TPXImageWrite&)>& write);
     void NoteSaved(const QString& fileName);
 
     TPXAttachedMView* fMView = nullptr;

@@ -568,20 +568,8 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
             CheckImageIsWhole(source);
             bitmap.SetDefaultDitherMethod(DefaultDitherMethod);
             const double delayTime = List().ImageDelayTime(source);
-            TIOParams& own = *Params(source);
-            // An earlier save has set the index to the place in another file.
-            if (const TIndexedFileName read = fPages->NameOf(source); read.Name == own.Filename)
-                own.SetImageIndex(read.Index.value_or(0));
-            {
-                const TPXImageInfo* entry = List().GetImageInfo(source);
-                TWrittenPicture picture(bitmap, own, fileType,
-                                        InNativeFormat(entry ? entry->MakeOriginal : nullptr));
-                for (TIOParams* params : {&own, &picture.Params()})
-                    params->SetImageIndex(index);
-                TPXImageWrite image{index,  count,    source, picture.Bitmap(), picture.Params(),
-                                    silent, delayTime};
-                write(image);
-            }
+            WritePrepared(fileType, {index, count, source, bitmap, *Params(source), silent, delayTime},
+                          write);
             DoProgress(int(int64_t(index) * 100 / count));
         }
         if (close && !fAborting)
@@ -591,6 +579,22 @@ void TPixolanMIO::SaveThese(TIOFileType fileType, const std::vector<int>& source
         // A handler may have edited images that were already written.
         fHasWrittenAll = !fAborting && count == List().Count() && List().ChangeCount() == changes;
     });
+}
+
+// Passes the image to `write` as the format can hold it.
+void TPixolanMIO::WritePrepared(TIOFileType fileType, const TPXImageWrite& image,
+                                const std::function<void(TPXImageWrite&)>& write) {
+    // An earlier save has set the index to the place in another file.
+    if (const TIndexedFileName read = fPages->NameOf(image.Source); read.Name == image.Params.Filename)
+        image.Params.SetImageIndex(read.Index.value_or(0));
+    const TPXImageInfo* entry = List().GetImageInfo(image.Source);
+    TWrittenPicture picture(image.Bitmap, image.Params, fileType,
+                            InNativeFormat(entry ? entry->MakeOriginal : nullptr));
+    for (TIOParams* params : {&image.Params, &picture.Params()})
+        params->SetImageIndex(image.Index);
+    TPXImageWrite prepared{image.Index,      image.Count,    image.Source,   picture.Bitmap(),
+                           picture.Params(), image.Progress, image.DelayTime};
+    write(prepared);
 }
 
 void TPixolanMIO::NoteSaved(const QString& fileName) {
