@@ -290,11 +290,16 @@ TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
     struct {
         const char* Choice;
         int PageSet; // all, odd, even
-        std::vector<int> Pages;
-    } const cases[] = {{"printRange", 0, {1, 2, 3, 4}},    {"printRange", 2, {1, 3}},
-                       {"pagesRadioButton", 0, {0, 3, 4}}, {"pagesRadioButton", 1, {0, 4}},
-                       {"printCurrentPage", 0, {6}},       {"printAll", 1, {0, 2, 4, 6, 8}}};
-    for (const auto& [choice, pageSet, pages] : cases) {
+        std::optional<std::vector<int>> Pages;
+        const char* List = "1, 4-5";
+    } const cases[] = {{"printRange", 0, {{1, 2, 3, 4}}},
+                       {"printRange", 2, {{1, 3}}},
+                       {"pagesRadioButton", 0, {{0, 3, 4}}},
+                       {"pagesRadioButton", 1, {{0, 4}}},
+                       {"pagesRadioButton", 0, std::nullopt, "12"}, // beyond the end: the dialog stays open
+                       {"printCurrentPage", 0, {{6}}},
+                       {"printAll", 1, {{0, 2, 4, 6, 8}}}};
+    for (const auto& [choice, pageSet, pages, list] : cases) {
         SCOPED_TRACE(choice);
         bool isChosen = false;
         QTimer user;
@@ -307,7 +312,7 @@ TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
             open->findChild<QAbstractButton*>(choice)->setChecked(true);
             open->findChild<QSpinBox*>("to")->setValue(5);
             open->findChild<QSpinBox*>("from")->setValue(2);
-            open->findChild<QLineEdit*>("pagesLineEdit")->setText("1, 4-5");
+            open->findChild<QLineEdit*>("pagesLineEdit")->setText(list);
             open->findChild<QComboBox*>("pageSetCombo")->setCurrentIndex(pageSet);
             open->accept();
         });

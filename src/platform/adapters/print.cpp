@@ -1,4 +1,7 @@
 // Printers through Qt's print support.
+#include <algorithm>
+#include <ranges>
+
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
@@ -39,6 +42,11 @@ public:
             return QPrintDialog::accept();
         fList = byList->isChecked() ? QPageRanges::fromString(list->text()) : QPageRanges();
         fPageSet = pageSet->currentIndex();
+        const auto pages = std::views::iota(minPage(), maxPage() + 1);
+        if (std::ranges::none_of(pages, [this](int page) { return HasChosen(page); })) {
+            list->setFocus(); // it names only pages beyond the end
+            return list->selectAll();
+        }
         if (!fList.isEmpty()) // otherwise Qt tells what is wrong with the list
             all->setChecked(true);
         pageSet->setCurrentIndex(0);
