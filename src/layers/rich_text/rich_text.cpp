@@ -13,7 +13,6 @@
 #include "layers/rich_text/decorations.h"
 #include "layers/rtf/rtf.h"
 #include "platform/graphics/joined_words.h"
-#include "platform/graphics/letter_weight.h"
 #include "platform/graphics/paper_painting.h"
 #include "platform/graphics/text_layout.h"
 #include "platform/text/text.h"
@@ -69,27 +68,11 @@ void SetLineWidth(QTextDocument& document, double width) {
 void DrawFormattedText(QPainter& painter, const QTextDocument& text, const QRectF& area,
                        const std::function<void(QPainter&)>& draw) {
     constexpr double Sharpness = 3; // of pictures, for 96 dots per inch
-    KeepTexts(painter, draw);
-    const bool isPaper = TakesOnlyOutlines(painter);
-    QList<QPointF> pictures;
-    TLettersByPlace thick;
-    for (const QTextBlock& block :
-         isPaper || MakesLettersBold(painter) ? BlocksAround(text, area) : std::vector<QTextBlock>()) {
-        const QRectF box = text.documentLayout()->blockBoundingRect(block);
-        if (!box.intersects(area))
-            continue;
-        if (!isPaper)
-            thick.insert(ThickLetters(*block.layout(), box.topLeft()));
-        else
-            for (const QPointF place : PlacesOfPictures(*block.layout()))
-                pictures << box.topLeft() + place;
-    }
-    if (!thick.isEmpty())
-        DrawWithoutBoldness(painter, thick, draw);
-    else if (!pictures.isEmpty())
-        DrawOnPaper(painter, pictures, Sharpness, draw);
-    else
-        draw(painter);
+    std::vector<TPlacedText> texts;
+    for (const QTextBlock& block : BlocksAround(text, area))
+        if (const QRectF box = text.documentLayout()->blockBoundingRect(block); box.intersects(area))
+            texts.push_back({block.layout(), box.topLeft()});
+    DrawTexts(painter, texts, Sharpness, draw);
 }
 
 QString DecodeTextFile(const QByteArray& bytes) {

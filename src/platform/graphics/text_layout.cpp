@@ -117,11 +117,24 @@ bool HasOutlines(const QTextLayout& text) {
     return PicturesIn(text).isEmpty();
 }
 
-QList<QPointF> PlacesOfPictures(const QTextLayout& text) {
-    QList<QPointF> places;
-    for (const QGlyphRun& run : PicturesIn(text))
-        places << run.positions();
-    return places;
+void DrawTexts(QPainter& painter, const std::vector<TPlacedText>& texts, double scale,
+               const std::function<void(QPainter&)>& draw) {
+    KeepTexts(painter, draw);
+    TLettersByPlace thick;
+    QList<QPointF> pictures;
+    for (const auto& [text, corner] : texts)
+        if (MakesLettersBold(painter))
+            thick.insert(ThickLetters(*text, corner));
+        else if (TakesOnlyOutlines(painter))
+            for (const QGlyphRun& run : PicturesIn(*text))
+                for (const QPointF place : run.positions())
+                    pictures << corner + place;
+    if (!thick.isEmpty())
+        DrawWithoutBoldness(painter, thick, draw);
+    else if (!pictures.isEmpty())
+        DrawOnPaper(painter, pictures, scale, draw);
+    else
+        draw(painter);
 }
 
 TTextLayout::TTextLayout(const QString& text, const QFont& font, double width, TTextAlign align,
@@ -200,17 +213,7 @@ QRectF TTextLayout::Area(QPointF position) const {
 }
 
 void TTextLayout::Draw(QPainter& painter, QPointF position) const {
-    const auto draw = [&](QPainter& dest) { fLayout.draw(&dest, position); };
-    KeepTexts(painter, draw);
-    if (MakesLettersBold(painter))
-        if (const TLettersByPlace thick = ThickLetters(fLayout, position); !thick.isEmpty())
-            return DrawWithoutBoldness(painter, thick, draw);
-    QList<QPointF> pictures = TakesOnlyOutlines(painter) ? PlacesOfPictures(fLayout) : QList<QPointF>();
-    if (pictures.isEmpty())
-        return draw(painter);
-    for (QPointF& picture : pictures)
-        picture += position;
-    DrawOnPaper(painter, pictures, 1, draw);
+    DrawTexts(painter, {{&fLayout, position}}, 1, [&](QPainter& dest) { fLayout.draw(&dest, position); });
 }
 
 QList<QGlyphRun> TTextLayout::Pictures() const {

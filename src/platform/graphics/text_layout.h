@@ -1,6 +1,9 @@
 // A text that is broken into lines once, for both measuring and drawing.
 #pragma once
 
+#include <functional>
+#include <vector>
+
 #include <QFont>
 #include <QGlyphRun>
 #include <QPainterPath>
@@ -18,8 +21,15 @@ namespace pixolan {
 // can't take as letters: when Qt's engine is asked for their outlines, it spoils the widths of that font
 // until the program ends.
 bool HasOutlines(const QTextLayout& text);
-// Returns where the glyphs without outlines begin on their baselines, from the corner of `text`.
-QList<QPointF> PlacesOfPictures(const QTextLayout& text);
+
+struct TPlacedText {
+    const QTextLayout* Text;
+    QPointF Corner;
+};
+// Calls `draw`, which must draw these texts, with a painter that shows all of their letters as they are in
+// their fonts. Letters that become pictures on paper get `scale` pixels for each unit.
+void DrawTexts(QPainter& painter, const std::vector<TPlacedText>& texts, double scale,
+               const std::function<void(QPainter&)>& draw);
 
 // Returns the text with each European letter and its marks as one character, if there is one. Many fonts have
 // no place for single marks. The names of files that come from some systems consist of them.
