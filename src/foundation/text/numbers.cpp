@@ -61,21 +61,15 @@ static QString DecimalsText(double value, int decimals) {
 QString FormatFloatPlaces(double value, int places, bool stripZeros) {
     constexpr int MaxPlaces = 10;
     places = std::clamp(places, 0, MaxPlaces);
-    bool isFraction = std::abs(value) < 1;
-    QString text = DecimalsText(std::abs(value), isFraction ? MaxPlaces : places);
-    qsizetype separator = text.lastIndexOf(GetDecimalSeparator());
-    if (isFraction && separator > 0) {
-        qsizetype firstDigit = separator + 1;
-        while (firstDigit < text.size() && text[firstDigit] == '0')
-            ++firstDigit;
-        bool isZero = firstDigit == text.size();
-        qsizetype kept = places + (isZero ? 0 : firstDigit - separator - 1);
-        text.truncate(places == 0 ? separator : separator + 1 + kept);
-    }
-    if (stripZeros && places > 0 && separator > 0) {
+    const double size = std::abs(value);
+    int decimals = places;
+    if (places > 0 && size < 1 && size >= 1e-10) // zeros that come first don't count
+        decimals = std::min(MaxPlaces, places + int(std::ceil(-std::log10(size))) - 1);
+    QString text = DecimalsText(size, decimals);
+    if (stripZeros && decimals > 0) {
         while (text.endsWith('0'))
             text.chop(1);
-        if (text.size() == separator + 1)
+        if (text.endsWith(GetDecimalSeparator()))
             text.chop(1);
     }
     bool hasDigits = std::any_of(text.cbegin(), text.cend(), [](QChar c) { return c >= '1' && c <= '9'; });
