@@ -136,6 +136,29 @@ bool TPXSVGParser::IsCalledOff() const {
     return Progress && Progress->Aborting && *Progress->Aborting;
 }
 
+// Tells `pictures` what `walk` will find. Creating layers is slow, so too many of them are refused before the
+// first is made.
+static void ExpectPictures(TSVGPictures& pictures, const TSVGWalk& walk, int mostTags) {
+    int all = 0;
+    const auto count = [&] {
+        if (++all > mostTags)
+            throw EPXException("Max tag count exceeded");
+    };
+    WalkSVGDocument({.Document = walk.Document,
+                     .Context = walk.Context,
+                     .Origin = {},
+                     .ConvertTags = walk.ConvertTags,
+                     .ProcessDefines = walk.ProcessDefines,
+                     .CountTag = count,
+                     .TellProgress = [](int) { return true; },
+                     .TakePicture =
+                         [&](const TSVGElement& element, const auto&) {
+                             pictures.Expect(element);
+                             count();
+                             return true;
+                         }});
+}
+
 bool TPXSVGParser::DoParse(const QString& content, const TDestination& destination) {
     fSvgRawFileContent = content;
     Reset();
@@ -186,50 +209,31 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                 picture = pictures->Draw(element);
             } catch (const EEngineMissing&) {
                 return false; // the part is then shown as well as layers can
+            } catch (const ESvgWithoutEnd& error) {
+                throw ESVGBeyondLayers(error.Text(), error.IsLate);
             } catch (const EPlatformError& error) {
-                ESVGBeyondLayers beyond(error.Text());
-                const auto* withoutEnd = dynamic_cast<const ESvgWithoutEnd*>(&error);
-                beyond.IsLate = withoutEnd && withoutEnd->IsLate;
-                throw beyond;
+                throw ESVGBeyondLayers(error.Text());
             }
             destination.TakePicture(picture.Image, picture.Place, look);
             ++fSvgTagCount;
             return true;
         };
-        // Creating layers is slow, so too many of them are refused before the first is made.
-        if (destination.TakePicture) {
-            int all = 0;
-            const auto countOne = [&](const auto&...) {
-                if (++all > mostTags)
-                    throw EPXException("Max tag count exceeded");
-                return true;
-            };
-            WalkSVGDocument({.Document = document,
-                             .Context = context,
-                             .Origin = {},
-                             .ConvertTags = destination.ConvertTags,
-                             .ProcessDefines = ProcessDefines,
-                             .CountTag = countOne,
-                             .TellProgress = [](int) { return true; },
-                             .TakePicture =
-                                 [&](const TSVGElement& element, const auto&) {
-                                     pictures->Expect(element);
-                                     return countOne();
-                                 }});
-        }
         bool goesOn = true;
-        WalkSVGDocument(
-            {.Document = document,
-             .Context = context,
-             .Origin = QTransform::fromTranslate(origin.x(), origin.y()),
-             .ConvertTags = destination.ConvertTags,
-             .ProcessDefines = ProcessDefines,
-             .CountTag = count,
-             .TakeTag = destination.Take ? std::function(take) : nullptr,
-             .TellProgress = [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
-             .BeginGroup = destination.BeginGroup,
-             .EndGroup = destination.EndGroup,
-             .TakePicture = pictures ? std::function(takePicture) : nullptr});
+        const TSVGWalk walk{
+            .Document = document,
+            .Context = context,
+            .Origin = QTransform::fromTranslate(origin.x(), origin.y()),
+            .ConvertTags = destination.ConvertTags,
+            .ProcessDefines = ProcessDefines,
+            .CountTag = count,
+            .TakeTag = destination.Take ? std::function(take) : nullptr,
+            .TellProgress = [&](int percent) { return goesOn = ReportProgress(percent, lastPercent); },
+            .BeginGroup = destination.BeginGroup,
+            .EndGroup = destination.EndGroup,
+            .TakePicture = pictures ? std::function(takePicture) : nullptr};
+        if (pictures)
+            ExpectPictures(*pictures, walk, mostTags);
+        WalkSVGDocument(walk);
         return goesOn && document.Error().isEmpty();
     } catch (const ENoGuiApplication&) {
         throw;

@@ -54,9 +54,10 @@ TPXLayerKind LayerKindOfSVGFigure(TPXSVGTagType figure);
 
 // Raised if layers can't show the document, or would be too slow to work with.
 struct ESVGBeyondLayers : EPXException {
-    using EPXException::EPXException;
+    explicit ESVGBeyondLayers(const QString& text, bool isLate = false)
+        : EPXException(text), IsLate(isLate) {}
 
-    bool IsLate = false; // no time is left to draw the document as one picture
+    const bool IsLate; // no time is left to draw the document as one picture
 };
 
 // An element with everything that it inherits from its containers.
