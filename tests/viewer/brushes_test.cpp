@@ -289,6 +289,21 @@ TEST_F(Brushes, AStrokeThatTheProgramHasWrittenOverIsNotUndoneInParts) {
     EXPECT_FALSE(view.Proc().CanUndo());
 }
 
+TEST_F(Brushes, AScratchIsFilledFromBesideItAndNotFromAlongIt) {
+    TPXBitmap sky(400, 300, clRed);
+    sky.FillRect(0, 150, 400, 300, clBlue);
+    sky.FillRect(199, 0, 202, 300, clWhite);
+    view.Assign(sky);
+    view.SetMouseInteractGeneral({miRetouchTool});
+    retouch.SetRetouchMode(pxrmPXVisionInpaint);
+    retouch.SetBrushSize(20);
+    Drag({{200, 20}, {200, 280}});
+    EXPECT_GT(Picture().Pixels(200, 170).b, 250);
+    EXPECT_LT(Picture().Pixels(200, 170).r, 5);
+    view.Proc().Undo();
+    EXPECT_EQ(Hash(), sky.GetHash(QCryptographicHash::Md5, 0, true));
+}
+
 TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {
     view.ChromaKeyOptions.Tolerance = 1;
     const std::function<void()> setUps[] = {[] {},
@@ -574,8 +589,8 @@ TEST_F(Brushes, WhatIsShownPieceByPieceIsWhatEachEffectLeaves) {
         Release({52, 137});
         EXPECT_NE(Hash(), before) << mode;
         EXPECT_FALSE(Picture().HasAlphaChannel()) << mode;
-        // A sketch is random, and a warp is smoothed when the stroke ends.
-        if (mode != pxrmPencilSketch && mode != pxrmWarp) {
+        // A sketch is random, and these others get better when the stroke ends.
+        if (mode != pxrmPencilSketch && mode != pxrmWarp && mode != pxrmPXVisionInpaint) {
             EXPECT_LE(LargestDifference(preview, Shown()), 2) << mode;
         }
     }

@@ -214,7 +214,7 @@ void TPXRetouchToolInteraction::ClearHiddenColorsUnder(const TRect& dab) {
 }
 
 void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
-    const int range = std::clamp(InpaintRangeSize, 1, LargestSide);
+    const int range = InpaintRange();
     const int side = (dab.Width() + dab.Height()) / 2 + 2 * range;
     const TRect square =
         Bounds(dab.Left + (dab.Width() - side) / 2, dab.Top + (dab.Height() - side) / 2, side, side);
@@ -222,15 +222,44 @@ void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
     if (area.IsEmpty())
         return;
     TStrokeOverlay hole(area);
-    hole.Cover(area, [&](const TRect& all) { hole.FillColors(all, {}); });
-    ForEachRunOf(hole, dab, EffectiveBrushShape() == pxcsCircle,
-                 [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
-    const std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
+    for (TStrokeOverlay* painted : {&hole, &fStroke->Overlay}) {
+        painted->Cover(area, [&](const TRect& part) { painted->FillColors(part, {}); });
+        ForEachRunOf(*painted, dab, EffectiveBrushShape() == pxcsCircle,
+                     [](const auto& run) { std::fill_n(run.Alpha, run.Count, 255); });
+    }
+    ChangePicture({area.Left, area.Top}, *Inpainted(area, hole));
+}
+
+// Each dab also takes colours from the dabs before it, and so draws them along. In the end, the stroke is filled
+// once more with colours from beside it. This is done tile by tile, as the library is slow with long holes.
+void TPXRetouchToolInteraction::InpaintStroke() {
+    constexpr int TileSize = 512;
+    TStrokeOverlay& hole = fStroke->Overlay;
+    const TRect all = hole.Area();
+    const int context = std::max(fBrushSize.Width, fBrushSize.Height) + InpaintRange();
+    for (int top = all.Top; top < all.Bottom; top += TileSize)
+        for (int left = all.Left; left < all.Right; left += TileSize) {
+            const TRect tile = Intersection(Bounds(left, top, TileSize, TileSize), all);
+            if (!hole.IsPaintedIn(tile))
+                continue;
+            const TRect area = Intersection(Inflated(tile, context), all);
+            const std::unique_ptr<TPXBitmap> pixels = Inpainted(area, hole);
+            TRect place = tile;
+            place.Offset(-area.Left, -area.Top);
+            ChangePicture({tile.Left, tile.Top}, *ReadArea(*pixels, place));
+            hole.ForEachRun(tile, [](const auto& run) { std::fill_n(run.Alpha, run.Count, 0); });
+        }
+}
+
+// Returns a part of the picture, with the painted pixels filled.
+std::unique_ptr<TPXBitmap> TPXRetouchToolInteraction::Inpainted(const TRect& area,
+                                                                const TStrokeOverlay& hole) const {
+    std::unique_ptr<TPXBitmap> pixels = ReadArea(Picture(), area);
     std::unique_ptr<TPXBitmap> alpha = pixels->DetachAlphaChannel();
     SpreadVisibleColors(*pixels, *alpha);
-    InpaintBitmap(*pixels, *hole.Copy(area)->AlphaChannel(), range, InpaintMethod);
+    InpaintBitmap(*pixels, *hole.Copy(area)->AlphaChannel(), InpaintRange(), InpaintMethod);
     pixels->ReplaceAlphaChannel(std::move(alpha));
-    ChangePicture({area.Left, area.Top}, *pixels);
+    return pixels;
 }
 
 void TPXRetouchToolInteraction::Warp(const TRect& dab) {
@@ -257,6 +286,7 @@ void TPXRetouchToolInteraction::ShowWarp() {
 }
 
 void TPXRetouchToolInteraction::FinishDirectStroke() {
+    InpaintStroke();
     if (!fHasWarped)
         return;
     fWarper->EndWarp();

@@ -114,7 +114,10 @@ private:
     void SketchAtOnce(const std::vector<TRect>& blocks);
     void Smudge(const TRect& dab);
     void ClearHiddenColorsUnder(const TRect& dab);
+    int InpaintRange() const { return std::clamp(InpaintRangeSize, 1, LargestSide); }
     void Inpaint(const TRect& dab);
+    void InpaintStroke();
+    std::unique_ptr<TPXBitmap> Inpainted(const TRect& area, const TStrokeOverlay& hole) const;
     void Warp(const TRect& dab);
     void ShowWarp();
 
