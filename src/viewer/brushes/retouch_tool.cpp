@@ -230,8 +230,9 @@ void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
     ChangePicture({area.Left, area.Top}, *Inpainted(area, hole));
 }
 
-// Each dab also takes colours from the dabs before it, and so draws them along. In the end, the stroke is filled
-// once more with colours from beside it. This is done tile by tile, as the library is slow with long holes.
+// Each dab also takes colours from the dabs before it, and so draws them along. In the end, the stroke is
+// filled once more with colours from beside it. This is done tile by tile, as the library is slow with long
+// holes.
 void TPXRetouchToolInteraction::InpaintStroke() {
     constexpr int TileSize = 512;
     TStrokeOverlay& hole = fStroke->Overlay;
