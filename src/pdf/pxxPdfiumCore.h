@@ -262,6 +262,7 @@ private:
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
         QTransform UserToSource = {}; // to user space of `TextSource`
+        bool HasTurnedText = false;   // in the file; only known where it may matter
         bool IsFromRight = false;     // some letters are written from right to left
         TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};

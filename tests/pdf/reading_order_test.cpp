@@ -84,7 +84,7 @@ TEST_F(PdfReadingOrder, CopiesForReadingTextLeaveOutPictures) {
 }
 
 TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTurned) {
-    // The first three pages look alike, and so do those with a vertical line. The others are seen upside
+    // The first three pages look alike, and so do those with a vertical line. The next ones are seen upside
     // down, one of them with the unseen letters of a scan.
     const QByteArray across = " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
                               " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET",
@@ -97,7 +97,8 @@ TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTu
         {"[0 0 300 100] /Rotate 0", down, 5, 151},
         {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm" + down, 5, 151},
         {"[0 0 300 100] /Rotate 180", across, 1, 99},
-        {"[0 0 300 100] /Rotate 180", "3 Tr" + across, 0, 99}};
+        {"[0 0 300 100] /Rotate 180", "3 Tr" + across, 0, 99},
+        {"[0 0 300 100] /Rotate 0", "-1 0 0 -1 300 100 cm" + across, 1, 99}};
     for (const auto& [frame, content, objects, left] : pages) {
         SCOPED_TRACE(std::string(frame) + ' ' + content.toStdString());
         WritePage(frame, "/F << " + Helvetica + " >>", content);
@@ -114,6 +115,16 @@ TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTu
             EXPECT_NEAR(document.Objects(0)[0].GetBoundsEx().Left, left, 2);
         }
     }
+}
+
+TEST_F(PdfReadingOrder, TheLastLetterOfAWordIsMarkedWhereATableRunsDownThePage) {
+    WritePage("[0 0 100 300]", "/F << " + Helvetica + " >>",
+              "0 -1 1 0 0 300 cm BT /F 20 Tf 50 70 Td (Milk) Tj 100 0 Td (30) Tj"
+              " -100 -30 Td (Eggs) Tj 100 0 Td (12) Tj ET");
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    EXPECT_EQ(document.PageText(0).Text.toStdString(), "Milk 30\r\nEggs 12");
+    EXPECT_EQ(document.CaretAt(0, {75, 85}), 4);
 }
 
 TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {

@@ -5,6 +5,7 @@
 
 #include "pdf/document/page_space.h"
 #include "pdf/document/reading_order.h"
+#include "pdf/parts/content_state.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -44,6 +45,18 @@ struct TSearchable {
     }
 };
 
+// Upright lines are wide and follow each other down the page, with y upwards.
+bool LooksUpright(const std::vector<QRectF>& lines) {
+    double wide = 0;
+    int down = 0;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const double step = lines[i].y() - lines[i > 0 ? i - 1 : 0].y();
+        wide += lines[i].width() - lines[i].height();
+        down += (step < 0) - (step > 0);
+    }
+    return wide > 0 && down > 0;
+}
+
 QPointF Nearest(QPointF point, const QRectF& box) {
     return {std::clamp(point.x(), box.left(), box.right()), std::clamp(point.y(), box.top(), box.bottom())};
 }
@@ -66,8 +79,13 @@ const TPdfText& TPdfDocument::PageText(int page) const {
         const auto [source, index] = TextSource(page);
         text = source.Text(index, SourceToReading(page));
         known.IsFromRight = HasLettersFromRight(text.Text);
-        if (known.IsFromRight)
+        if (known.IsFromRight) {
             fCopyForText.reset();
+        } else if (!known.HasTurnedText && !LooksUpright(text.Boxes) && // reading the content takes longer
+                   TextQuarters(Structure(), page) != 0) {
+            known.HasTurnedText = true;
+            return PageText(page);
+        }
     }
     if (known.IsFromRight) {
         const auto [source, index] = TextSource(page);

@@ -287,7 +287,7 @@ QTransform TPdfDocument::UserToPage(int page) const {
 // text is read from a copy of the page where they are neither turned nor written from right to left.
 std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
     TPage& known = Page(page);
-    if (GetPageRotation(page) == 0 && !known.IsFromRight)
+    if (GetPageRotation(page) == 0 && !known.HasTurnedText && !known.IsFromRight)
         return {Display(), page};
     if (!fCopyForText || fCopiedPage != page) {
         // The engine only sees which way lines run if they have positive coordinates.
