@@ -85,7 +85,7 @@ TEST_F(PdfReadingOrder, CopiesForReadingTextLeaveOutPictures) {
 
 TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTurned) {
     // The first three pages look alike, and so do those with a vertical line. The next ones are seen upside
-    // down, one of them with the unseen letters of a scan.
+    // down, one of them with the unseen letters of a scan. The last one has a number that is too long.
     const QByteArray across = " BT /F 20 Tf 150 50 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
                               " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET",
                      down = " BT /F 20 Tf 150 80 Td (Q) Tj 0 -16 Td (u) Tj 0 -16 Td"
@@ -98,7 +98,8 @@ TEST_F(PdfReadingOrder, LettersThatAreDrawnOneByOneMakeALineHoweverTheirPageIsTu
         {"[0 0 100 300] /Rotate 90", "0 1 -1 0 100 0 cm" + down, 5, 151},
         {"[0 0 300 100] /Rotate 180", across, 1, 99},
         {"[0 0 300 100] /Rotate 180", "3 Tr" + across, 0, 99},
-        {"[0 0 300 100] /Rotate 0", "-1 0 0 -1 300 100 cm" + across, 1, 99}};
+        {"[0 0 300 100] /Rotate 0", "-1 0 0 -1 300 100 cm" + across, 1, 99},
+        {"[0 0 100 300] /Rotate 90", "0 0 99999999999999999999 9 re n 0 1 -1 0 100 0 cm" + across, 0, 151}};
     for (const auto& [frame, content, objects, left] : pages) {
         SCOPED_TRACE(std::string(frame) + ' ' + content.toStdString());
         WritePage(frame, "/F << " + Helvetica + " >>", content);

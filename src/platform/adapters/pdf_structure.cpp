@@ -352,7 +352,7 @@ public:
             TOperationReader reader(&work);
             try {
                 Page(page).parsePageContents(&reader);
-            } catch (const EPlatformError&) {
+            } catch (const std::exception&) { // also for a number that is too long
                 return {};
             }
             return {bytes.Bytes, std::move(reader.Operations)};

@@ -204,7 +204,8 @@ public:
     virtual void DrawPage(int page, IPdfStructure& source, int sourcePage, const QTransform& place,
                           const std::optional<TPdfTextStyle>& textStyle, const TPdfGroup& group = {}) = 0;
 
-    // Returns no operations when there are too many to take a page apart, or when `goesOn` answers false.
+    // Returns no operations when there are too many to take a page apart, when they can't be read, or when
+    // `goesOn` answers false.
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;
     // Writes an unprotected document with a copy of the page for each of the contents, or with one that keeps
