@@ -179,7 +179,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %1 -an -c:v libxvid -bf 1 -g 8 packed.avi
         ffmpeg -v error -i packed.avi -c copy -bsf:v setts=ts=N -frames:v 41 marked.avi
         cat %4 %4 > fields.mts
-        ffmpeg -v error -i %4 -an -c copy fields.mp4
+        for type in mp4 avi; do ffmpeg -v error -i %4 -an -c copy fields.$type; done
+        ffmpeg -v error -i %4 -an -c copy -copytb 1 field_ticks.avi
         ffmpeg -v error -i %4 -an -c copy -movflags frag_keyframe+empty_moov pieces.mp4
         ffmpeg -v error -i %1 -an -vf "setpts='if(lt(N,10),5*N,N+40)*1001/24000/TB'" -vsync vfr -c:v libx264 -x264opts tff=1 \
             uneven.mp4
@@ -203,7 +204,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
                  {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
                  {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
-                 {"sound.avi", 50, 50}};
+                 {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
@@ -303,6 +304,22 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
                     EXPECT_NEAR(io.Params().MEDIAFILE_FrameDelayTime, ticks / 0.6, 0.01) << frame;
                 }
             }
+    }
+}
+
+// Without its index, an AVI film doesn't tell which pictures are key pictures.
+TEST_F(Films, OfOldCodingsInCutOffAVIFilesShowTheWantedPicture) {
+    for (const char* codec : {"msmpeg4", "wmv2", "zmbv", "cinepak"}) {
+        SCOPED_TRACE(codec);
+        Shell(folder.path(), QString("ffmpeg -v error -y -i %1 -an -vf scale=128:64 -g 20 -c:v %2 -q:v 2 whole.avi\n"
+                                     "head -c $(($(stat -c %s whole.avi) * 4 / 5)) whole.avi > cut.avi")
+                                 .arg(Film("h264.mp4"), codec));
+        const int count = io.OpenMediaFile(folder.filePath("cut.avi"));
+        ASSERT_GT(count, 20);
+        for (int frame = count - 1; frame >= 0; --frame) {
+            ASSERT_TRUE(io.LoadFromMediaFile(frame));
+            EXPECT_EQ(NumberShown(picture), frame);
+        }
     }
 }
 

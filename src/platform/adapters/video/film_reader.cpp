@@ -290,8 +290,8 @@ void TFilmReader::FindOrigin() {
     // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
     const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
                                                : av_inv_q(stream.r_frame_rate);
-    // An MP4 film counts its packets, also if two of them are the fields of one picture.
-    if (TFieldPairs fields(stream); fPackets.Is("mp4")) {
+    // MP4 and AVI films count their packets, also if two of them are the fields of one picture.
+    if (TFieldPairs fields(stream); fPackets.Is("mp4") || fPackets.Is("avi")) {
         for (const TOwned<AVPacket>& packet : packets)
             fields.Join(TOwned<AVPacket>(av_packet_clone(packet.get())));
         if (fields.HasAny())
@@ -391,7 +391,7 @@ void TFilmReader::Forget(bool atBeginning) {
     ForgetFailure();
     fAtBeginning = atBeginning;
     for (TTrack& track : fTracks)
-        track.Restart(atBeginning);
+        track.Restart(atBeginning, fPackets.HasDoubtfulKeys());
 }
 
 // Opens the film again, as a jump doesn't reach the very first packet in every container.
@@ -460,8 +460,10 @@ TMediaTime TFilmReader::MeasureDuration() {
     if (whole && indexSize() > 0)
         fPackets.KeepIndex();
     Forget(false);
-    if (Rewind() && fPackets.Is("avi") && CountsTicks(MainStream()) &&
-        !IsIndexEven(MainStream(), FrameRate()))
+    const TRatio rate = FrameRate();
+    const TRatio fieldRate{2 * rate.Numerator, rate.Denominator}; // the index may count fields
+    if (Rewind() && fPackets.Is("avi") && CountsTicks(MainStream()) && !IsIndexEven(MainStream(), rate) &&
+        !IsIndexEven(MainStream(), fieldRate))
         fUnevenTimes = TimesInIndex();
     if (resume > 0)
         Seek(resume);
@@ -490,8 +492,7 @@ std::optional<TMediaTime> TFilmReader::LastPacketTime() {
     // A picture without a time may be shown after all those that follow it in the file.
     bool oneIsHeldBack = false;
     while (TOwned<AVPacket> packet = NextPacket()) {
-        if (!fPackets.Is("avi")) // where each field counts as a picture
-            packet = fields.Join(std::move(packet));
+        packet = fields.Join(std::move(packet));
         if (!packet || packet->stream_index != stream.index || packet->size == 0 ||
             (packet->flags & AV_PKT_FLAG_DISCARD))
             continue;

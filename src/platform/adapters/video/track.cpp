@@ -38,13 +38,22 @@ bool TTrack::SetUse(TStreamUse use, bool quickly) {
     return true;
 }
 
-void TTrack::Restart(bool atBeginning) {
+void TTrack::Restart(bool atBeginning, bool hasDoubtfulKeys) {
     if (fDecoder)
         avcodec_flush_buffers(fDecoder.get());
     fResampler.reset();
     fAwaitsKey = !atBeginning && fParameters->codec_type == AVMEDIA_TYPE_VIDEO;
+    fDoubtsKey = fAwaitsKey && hasDoubtfulKeys;
     fLastStamp = AV_NOPTS_VALUE;
     fNextTime = atBeginning ? std::optional<TMediaTime>(0) : std::nullopt;
+}
+
+static bool IsKeyPicture(const AVFrame& frame) {
+#ifdef AV_FRAME_FLAG_KEY
+    return frame.flags & AV_FRAME_FLAG_KEY;
+#else
+    return frame.key_frame;
+#endif
 }
 
 void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
@@ -78,7 +87,8 @@ void TTrack::Take(const AVPacket* packet, std::deque<TMediaSample>& samples) {
     for (int result = 0; result == 0 || result == AVERROR_INVALIDDATA;) {
         TOwned<AVFrame> frame(av_frame_alloc());
         result = avcodec_receive_frame(fDecoder.get(), frame.get());
-        if (result == 0)
+        fDoubtsKey = fDoubtsKey && (result != 0 || !IsKeyPicture(*frame));
+        if (result == 0 && !fDoubtsKey)
             AddFrame(std::move(frame), samples);
     }
 }

@@ -27,7 +27,8 @@ public:
     // film.
     void Take(const AVPacket* packet, std::deque<TMediaSample>& samples);
     // Must be called after a jump. Within the film, everything before a key picture with a time is dropped.
-    void Restart(bool atBeginning);
+    // If the packets have doubtful marks, the decoder tells which ones are key pictures.
+    void Restart(bool atBeginning, bool hasDoubtfulKeys = false);
 
 private:
     void AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples);
@@ -44,7 +45,7 @@ private:
     TOwned<AVCodecContext> fDecoder;
     std::shared_ptr<TScaler> fScaler = std::make_shared<TScaler>();
     TOwned<SwrContext> fResampler;
-    bool fAwaitsKey = false;
+    bool fAwaitsKey = false, fDoubtsKey = false;
     int64_t fLastStamp = AV_NOPTS_VALUE; // of the last packet since a jump
     bool fTellsOrder = false;            // whether some pictures are stored after others that are shown later
     std::optional<TMediaTime> fNextTime = 0; // for frames without a time
