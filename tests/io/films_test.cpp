@@ -311,9 +311,10 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
 TEST_F(Films, OfOldCodingsInCutOffAVIFilesShowTheWantedPicture) {
     for (const char* codec : {"msmpeg4", "wmv2", "zmbv", "cinepak"}) {
         SCOPED_TRACE(codec);
-        Shell(folder.path(), QString("ffmpeg -v error -y -i %1 -an -vf scale=128:64 -g 20 -c:v %2 -q:v 2 whole.avi\n"
-                                     "head -c $(($(stat -c %s whole.avi) * 4 / 5)) whole.avi > cut.avi")
-                                 .arg(Film("h264.mp4"), codec));
+        Shell(folder.path(),
+              QString("ffmpeg -v error -y -i %1 -an -vf scale=128:64 -g 20 -c:v %2 -q:v 2 whole.avi\n"
+                      "head -c $(($(stat -c %s whole.avi) * 4 / 5)) whole.avi > cut.avi")
+                  .arg(Film("h264.mp4"), codec));
         const int count = io.OpenMediaFile(folder.filePath("cut.avi"));
         ASSERT_GT(count, 20);
         for (int frame = count - 1; frame >= 0; --frame) {
