@@ -459,6 +459,25 @@ TEST_F(PictureTools, AFillColorsTheChosenLayerWhereAllAreTransparent) {
     }
 }
 
+TEST_F(PictureTools, AFillLeavesAHiddenLayer) {
+    view.Assign(TPXBitmap(400, 300, clWhite));
+    TPXBitmap above(400, 300, clLime);
+    view.LayersAdd(above, 0, 0);
+    view.SetMouseInteractGeneral({miColorFill});
+    view.FillTool().ColorFillValue = clRed;
+    for (const uint8_t alpha : {255, 0}) {
+        for (const int layer : {0, 1})
+            view.GetLayer(layer).Bitmap()->AlphaFill(alpha);
+        view.SetLayersCurrent(1);
+        view.GetLayer(1).SetVisible(false);
+        view.Repaint();
+        Click({50, 50});
+        EXPECT_EQ(view.GetLayer(0).Bitmap()->Pixels(50, 50).ToColor(), clRed) << int(alpha);
+        EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(50, 50).ToColor(), clLime) << int(alpha);
+        view.Proc().Undo();
+    }
+}
+
 TEST_F(PictureTools, ThePickerReadsTheLayerUnderTheMouseAndHandsTheMouseBack) {
     TPXBitmap patch(20, 20, clLime);
     view.LayersAdd(patch, 300, 200);

@@ -57,7 +57,7 @@ void TPXFillToolInteraction::SetEnabled(bool enabled) {
 
 std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
     const auto in = [&](int index) -> std::optional<TTarget> {
-        if (index < 0)
+        if (index < 0 || !fParent.GetLayer(index).Visible())
             return {};
         const TPXLayer& layer = fParent.GetLayer(index);
         const TPoint pixel = layer.PixelAt({x, y});
