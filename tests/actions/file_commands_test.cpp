@@ -933,8 +933,8 @@ TEST_F(FileCommands, ANameThatIsGoneForGoodReturnsToNoFile) {
 
 TEST_F(FileCommands, TheQuestionAboutLayersAlsoTellsThatACutOutGetsAWhiteBackground) {
     for (const int alpha : {255, 0})
-        for (const char* name : {"product.jpg", "product.png"}) {
-            Shell("rm -f product.*; convert -size 40x30 xc:red " + QByteArray(name));
+        for (const char* name : {"product.jpg", "product.png", "product.bmp"}) {
+            Shell("rm -f product.*; convert -size 40x30 'xc:#f00c' " + QByteArray(name));
             ASSERT_TRUE(OpenPicture(view, {Path(name)}));
             view.PXBitmap()->AlphaFillRect(0, 0, 9, 9, uint8_t(alpha));
             TPXBitmap tile(5, 5, clBlue);

@@ -3,6 +3,7 @@
 
 #include "actions/commands/prompts.h"
 #include "actions/pxxActionsLayers.h"
+#include "codecs/picture_form.h"
 #include "dialogs/files/file_cancel.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxwords.h"
@@ -108,7 +109,8 @@ void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
 bool LosesCutOut(const QString& name, TPixolanView& view) {
     TPXBitmap* const picture = view.GetLayer(0).Bitmap();
     TPXBitmap* const alpha = picture ? picture->AlphaChannelOpt() : nullptr;
-    return alpha && !alpha->SyncFull() && FormatRow(TypeToWrite(name, view.IO())).Alpha == TAlphaKept::None;
+    return alpha && !alpha->SyncFull() &&
+           !KeepsTransparency(FormatRow(TypeToWrite(name, view.IO())), view.IO().Params(), *picture);
 }
 
 TMsgLanguageWords QuestionAbout(TLoss loss, const QString& name, TPixolanView& view) {
