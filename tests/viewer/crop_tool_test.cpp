@@ -335,6 +335,13 @@ TEST_F(Cropping, AClickSelectsNothingAndEscapeLeavesNoTrace) {
     EXPECT_TRUE(Heard(pxiCropCanceled));
 }
 
+TEST_F(Cropping, AFrameAroundTheWholePictureChangesNothing) {
+    view.SetModified(false);
+    crop.SetBitmapPolygon(TRect{0, 0, 399, 299});
+    ASSERT_TRUE(crop.Enact());
+    EXPECT_FALSE(crop.Selected() || view.Modified() || view.Proc().CanUndo());
+}
+
 TEST_F(Cropping, LayersStayInPlaceAndOneUndoBringsAllBack) {
     view.LayersAdd(*Pattern(100, 100), 120, 80, 200, 200);
     view.Proc().ClearAllUndo();

@@ -50,13 +50,16 @@ bool TPXCropToolInteraction::Enact() {
     if (!fSelectionValid)
         return false;
     RequireImageLayer(fParent, "Cropping");
-    {
+    const TRect all(0, 0, fParent.PXBitmap_Width() - 1, fParent.PXBitmap_Height() - 1);
+    if (!CutsQuadrilateral() && Rotation == 0 && CutRect() == all) {
+        GiveUp(); // there is nothing to cut off
+    } else {
         const TControlScope own = JointChanges();
         if (!CutBitmap())
             return false;
+        fUpright.Keep();
+        Clear();
     }
-    fUpright.Keep();
-    Clear();
     DoUserInteraction(pxiCropEnacted, 0);
     return true;
 }
