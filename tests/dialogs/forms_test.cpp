@@ -112,6 +112,9 @@ TEST(ListItems, SamplesStayInTheirSquare) {
     DrawLineEndComboItem(canvas, {0, 0, 200, 20}, true, true, false, clBlack, clBlack, pxesArrow);
     EXPECT_EQ(canvas.Pixels(180, 12), clBlack) << "the arrow's head";
     EXPECT_EQ(canvas.Pixels(10, 13), clWhite) << "the item was filled anew";
+
+    DrawShapeComboItem(canvas, {0, 0, 200, 20}, true, false, clBlue, pxsRoundRect);
+    EXPECT_GT(ToQColor(canvas.Pixels(4, 4)).blue(), 128) << "it must not be a circle";
 }
 
 }

@@ -40,9 +40,13 @@ void DrawShapeComboItem(TCanvas& canvas, const TRect& rect, bool enabled, bool s
         color = clGrayText;
     // These shapes have open lines, which a fill alone doesn't show.
     const bool outlined = shape >= pxsBalloon && shape <= pxsZoomOut;
-    TPXCanvas(canvas).AdvancedDrawShape(
-        box.Left, box.Top, box.Width(), box.Height(),
-        {.Shape = shape, .Border = {.Color = color, .Width = outlined ? 1 : 0}, .Fill = {.Color = color}});
+    // Corners of the usual radius would make such a small rectangle a circle.
+    const int modifier = shape == pxsRoundRect ? -box.Width() / 4 : 0;
+    TPXCanvas(canvas).AdvancedDrawShape(box.Left, box.Top, box.Width(), box.Height(),
+                                        {.Shape = shape,
+                                         .ShapeModifier = modifier,
+                                         .Border = {.Color = color, .Width = outlined ? 1 : 0},
+                                         .Fill = {.Color = color}});
 }
 
 void DrawGradientComboItem(TCanvas& canvas, const TRect& rect, bool enabled, const QString& text,
