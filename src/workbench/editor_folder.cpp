@@ -363,10 +363,13 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
     // The file may have been dropped on a folder by accident, so the status bar tells where it is.
     const QString folder = ExtractFilePath(newName);
     const bool isAway = !folder.isEmpty() && folder != ExtractFilePath(oldName);
-    const QString news =
-        isAway ? FormatText(LookupMsgWord(PXMsg_XHasBeenMovedToX), ExtractFileName(newName), folder)
-               : QString();
-    fWindow.statusBar()->showMessage(news);
+    fMovedFiles = isAway ? fMovedFiles + 1 : 0;
+    fNews = !isAway ? QString()
+            : fMovedFiles == 1
+                ? FormatText(LookupMsgWord(PXMsg_XHasBeenMovedToX), ExtractFileName(newName), folder)
+                : FormatText(LookupMsgWord(PXMsg_XFilesHaveBeenMovedToX), fMovedFiles, folder);
+    fWindow.statusBar()->showMessage(fNews);
+    fWindow.Soon([this] { fMovedFiles = 0; });
 
     const QString chosen = ChosenFile();
     // A picture stays when the whole folder that it is in is moved or renamed, but not when that is deleted.
@@ -388,7 +391,7 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
         else if (ShownEntry() < 0)
             OpenSelected();
         if (fWindow.statusBar()->currentMessage().isEmpty()) // the next picture has reported no problem
-            fWindow.statusBar()->showMessage(news);
+            fWindow.statusBar()->showMessage(fNews);
     });
 }
 

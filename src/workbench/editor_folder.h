@@ -68,6 +68,8 @@ private:
     QString fFailed;
     TFileStamp fFailedHolder;
     QString fMarkedFile;
+    QString fNews;           // where the last command has moved files to
+    int fMovedFiles = 0;     // by the command that is at work
     TFileStamp fFollowed;    // the file as it was when another program had changed it last
     int fGap = 0;            // the place of the shown file, even if another program has removed it
     bool fIsChosen = false;  // the marked file will be opened next

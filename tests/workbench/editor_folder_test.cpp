@@ -479,6 +479,21 @@ TEST_F(EditorWindow, AMenuInAnotherFolderLeavesTheOpenPicture) {
     EXPECT_TRUE(BecomesShown({.g = 255}));
 }
 
+TEST_F(EditorWindow, TheStatusBarTellsWhereAllMovedFilesAre) {
+    const QTemporaryDir elsewhere;
+    const QString other = elsewhere.path() + '/';
+    Rest();
+    for (const char* news : {"2 files have been moved to ", "3.png has been moved to "}) {
+        window.Folder().SelectAll();
+        EXPECT_TRUE(window.Folder().MoveSelectedFilesToFolder(other));
+        Rest();
+        EXPECT_EQ(window.statusBar()->currentMessage(), news + other);
+        Put("3.png", clBlue);
+        window.Folder().RefreshFileList();
+        Rest();
+    }
+}
+
 TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
     TPixolanFolderMView& files = window.Folder();
     Rest();
