@@ -70,6 +70,17 @@ TEST_F(PdfReadingOrder, LinesInTwoDirectionsAreReadFoundAndMarkedAsTheyWereWritt
     }
 }
 
+TEST_F(PdfReadingOrder, TheSmallWordsOfAListStayLines) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(1600, 200, clWhite));
+    for (const auto& [word, y] : {std::pair("Milk", 10), {"Eggs", 34}, {"Bread", 58}})
+        view.LayersAdd(QString(word), 9, clBlack, QString("DejaVu Sans"), TFontStyles(), 20, y);
+    view.IO().SaveToFile(file, 0);
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    EXPECT_EQ(document.PageText(0).Text.toStdString(), "Milk\r\nEggs\r\nBread");
+}
+
 TEST_F(PdfReadingOrder, CopiesForReadingTextLeaveOutPictures) {
     TPXBitmap noise(200, 200, clWhite);
     for (int y = 0; y < 200; ++y)

@@ -3,6 +3,7 @@
 #include "pdf/pxpdf.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include <QBuffer>
 #include <QDateTime>
@@ -29,8 +30,6 @@ namespace pixolan {
 
 namespace {
 
-// Font sizes are whole pixels, so text is laid out at this size and then scaled.
-constexpr int LayoutFontSize = 100;
 constexpr int Resolution = 72; // in which drawings are made, so that their unit is the point
 
 class TPdfWriter final : public QPdfWriter, public TTextKeeper {
@@ -362,10 +361,13 @@ void TPXPDFBuilder::AddTextRun(const QRectF& box, bool onBaseline, const TPXPDFT
     if (text.Text.trimmed().isEmpty() || text.Font.Color() == clNone)
         return;
     const double size = text.FontSize > 0 ? text.FontSize : ToQFont(text.Font).pixelSize() * 72 / 96.0;
+    // Font sizes are whole pixels, so text is laid out in a similar size and then scaled. With a much larger
+    // font, many readers would take small words below each other for one line.
+    const int layoutSize = int(std::round(std::clamp(size, 4.0, 100.0)));
     TFont sized = text.Font;
-    sized.SetHeight(-LayoutFontSize);
+    sized.SetHeight(-layoutSize);
     const QFont font = ToQFont(sized);
-    const double scale = size / LayoutFontSize;
+    const double scale = size / layoutSize;
     const auto lines =
         std::make_shared<TTextLayout>(text.Text, font, box.width() / scale, ToTextAlign(text.Alignment));
     const double ascent = lines->Baseline();
