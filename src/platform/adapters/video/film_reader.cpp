@@ -294,8 +294,8 @@ void TFilmReader::FindOrigin() {
     if (TFieldPairs fields(stream); fPackets.Is("mp4") || fPackets.Is("avi")) {
         for (const TOwned<AVPacket>& packet : packets)
             fields.Join(TOwned<AVPacket>(av_packet_clone(packet.get())));
-        if (fields.HasAny())
-            fStreams[size_t(fMain)].Format.FrameRate = {step.den, 2 * step.num};
+        if (const AVRational pair = av_mul_q(step, {2, 1}); fields.HasAny())
+            fStreams[size_t(fMain)].Format.FrameRate = {pair.den, pair.num};
         fTimes = TPictureTimes(FrameRate());
     }
     fReadAhead = std::move(packets);
@@ -461,9 +461,9 @@ TMediaTime TFilmReader::MeasureDuration() {
         fPackets.KeepIndex();
     Forget(false);
     const TRatio rate = FrameRate();
-    const TRatio fieldRate{2 * rate.Numerator, rate.Denominator}; // the index may count fields
+    const AVRational fieldRate = av_mul_q({rate.Numerator, rate.Denominator}, {2, 1});
     if (Rewind() && fPackets.Is("avi") && CountsTicks(MainStream()) && !IsIndexEven(MainStream(), rate) &&
-        !IsIndexEven(MainStream(), fieldRate))
+        !IsIndexEven(MainStream(), {fieldRate.num, fieldRate.den})) // the index may count fields
         fUnevenTimes = TimesInIndex();
     if (resume > 0)
         Seek(resume);
