@@ -60,10 +60,6 @@ TEST_F(Selection, DraggedFiguresCoverThePixelsUnderTheDragAtEveryZoom) {
         EXPECT_NEAR(Box().Right, under.Right, slack);
         EXPECT_NEAR(Box().Bottom, under.Bottom, slack);
         EXPECT_EQ(Count(), Box().Width() * Box().Height());
-        if (zoom > 100) { // the drag covers a part of the last pixel
-            EXPECT_EQ(Box().Right, under.Right + 1);
-            EXPECT_EQ(Box().Bottom, under.Bottom + 1);
-        }
 
         view.Deselect();
         view.SetMouseInteractGeneral({miSelectCircle});

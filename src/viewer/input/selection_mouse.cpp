@@ -215,21 +215,17 @@ TPXSelOp TSelectionMouse::RestartFigure(TShiftState shift) {
 
 void TSelectionMouse::DragRectangle(TShiftState shift, TPoint clamped) {
     const TPoint start = fView.DragStart();
-    const TPoint from = fView.ToSelectionPoint(start.X, start.Y),
-                 to = fView.ToSelectionPoint(clamped.X, clamped.Y);
-    TRect corners{from.X, from.Y, to.X, to.Y};
+    TRect corners{start.X, start.Y, clamped.X, clamped.Y};
+    TPXSelectionBase base = pxsbClientArea;
     if (fView.fSelectionLockAspectRatio == 0) {
-        corners = Bounds(to.X - fView.SelectionAbsWidth / 2, to.Y - fView.SelectionAbsHeight / 2,
+        const TPoint center = fView.ToSelectionPoint(clamped.X, clamped.Y);
+        corners = Bounds(center.X - fView.SelectionAbsWidth / 2, center.Y - fView.SelectionAbsHeight / 2,
                          fView.SelectionAbsWidth, fView.SelectionAbsHeight);
-    } else if (start.X != clamped.X && start.Y != clamped.Y) {
-        // At a high zoom, the drag may cover only a part of the last pixel. That is selected, too.
-        const TPoint last = fView.SelectionPointToScreen({std::max(from.X, to.X), std::max(from.Y, to.Y)});
-        (from.X > to.X ? corners.Left : corners.Right) += last.X < std::max(start.X, clamped.X);
-        (from.Y > to.Y ? corners.Top : corners.Bottom) += last.Y < std::max(start.Y, clamped.Y);
+        base = pxsbBitmap;
     }
     if (corners.Width() == 0 || corners.Height() == 0)
         return;
-    const TControlScope inBase = fView.Temporarily(fView.SelectionBase, pxsbBitmap);
+    const TControlScope inBase = fView.Temporarily(fView.SelectionBase, base);
     fView.BuildSelectionShape(corners,
                               {.Shape = fView.SelectionShape,
                                .Rounding = fView.Unzoomed(fView.SelectionRounding, fView.SelectionRounding),
