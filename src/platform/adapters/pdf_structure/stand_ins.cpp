@@ -253,41 +253,47 @@ std::pair<QByteArray, bool> Filtered(const QByteArray& content, const TObject& f
     return {changed.Bytes, filter.HasRises()};
 }
 
-}
-
-std::vector<QByteArray> UseStandIns(QPDF& document, const TObject& fonts,
-                                    const std::vector<QByteArray>& contents) {
-    constexpr int64_t MostBytes = 64 << 20;       // a small file can hold streams that fill the memory
-    constexpr qsizetype MostLevelBytes = 4 << 20; // a level content may be many times as long
+// Changes the tables of fonts and the contents of forms, which pages share. Returns the blanks of the fonts.
+TBlanks ChangeTablesAndForms(QPDF& document) {
+    constexpr int64_t MostBytes = 64 << 20; // a small file can hold streams that fill the memory
     TBlanks blanks;
     TLengthCheck length(MostBytes);
     for (TObject object : document.getAllObjects()) {
         TObject table = Key(object, "/ToUnicode");
-        const bool isTable = table.isStream();
-        TObject stream = isTable ? table : object;
-        if (!isTable && !(stream.isStream() && NameOf(Key(stream, "/Subtype")) == "/Form"))
+        const bool isFont = table.isStream();
+        TObject stream = isFont ? table : object;
+        if (!isFont && !(stream.isStream() && NameOf(Key(stream, "/Subtype")) == "/Form"))
             continue;
         try {
             if (stream.pipeStreamData(&length, 0, qpdf_dl_generalized, true) && length.IsPassed()) {
                 const QByteArray bytes = BytesOf(stream);
-                const QByteArray changed = isTable ? TableWithStandIns(bytes, blanks[stream.getObjGen()])
-                                                   : Filtered(bytes, TObject::newNull(), {}, false).first;
+                const QByteArray changed = isFont ? TableWithStandIns(bytes, blanks[stream.getObjGen()])
+                                                  : Filtered(bytes, TObject::newNull(), {}, false).first;
                 length.write(nullptr, size_t(changed.size()));
                 SetData(stream, changed, TObject::newNull(), TObject::newNull());
             }
         } catch (const std::exception&) { // a damaged or too long stream stays as it is
         }
     }
-    std::vector<QByteArray> level, onPage;
+    return blanks;
+}
+
+}
+
+std::vector<QByteArray> UseStandIns(QPDF& document, const TObject& fonts,
+                                    const std::vector<QByteArray>& contents) {
+    constexpr qsizetype MostLevelBytes = 4 << 20; // a level content may be many times as long
+    const TBlanks blanks = ChangeTablesAndForms(document);
+    std::vector<QByteArray> level, withRises; // letters on one height, and at their true heights
     for (const QByteArray& content : contents) {
         const auto [changed, hasRises] = Filtered(content, fonts, blanks, false);
-        onPage.push_back(changed);
+        withRises.push_back(changed);
         level.push_back(hasRises && content.size() <= MostLevelBytes
                             ? Filtered(content, fonts, blanks, true).first
                             : changed);
     }
-    if (level != onPage)
-        level.insert(level.end(), onPage.begin(), onPage.end());
+    if (level != withRises)
+        level.insert(level.end(), withRises.begin(), withRises.end());
     return level;
 }
 
