@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <ctime>
 #include <functional>
 #include <utility>
 
@@ -35,6 +36,14 @@ inline constexpr int64_t PixelsOfAnEntry = 50'000;
 // Letters that are read and comparisons that are made, which take a few nanoseconds each. For texts and
 // tables in which one part can refer to many others.
 inline constexpr TDocumentCost ReadingSteps{300e6, 100};
+
+// Returns the processor time that the calling thread has used. Unlike the time that has passed, it doesn't
+// depend on what else the machine does.
+inline double ProcessorSeconds(clockid_t clock = CLOCK_THREAD_CPUTIME_ID) {
+    timespec time{};
+    clock_gettime(clock, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
 
 class TBudget {
 public:

@@ -9,6 +9,7 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "params/io_params.h"
+#include "platform/budget.h"
 #include "platform/files/streams.h"
 #include "support/shell.h"
 
@@ -224,4 +225,17 @@ TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     EXPECT_LT(io.PXBitmap()->Pixels(1000, 1000).g, 9);
     ASSERT_EQ(reasons.Texts.size(), 1); // and the file isn't said to be damaged
     EXPECT_TRUE(reasons.Texts[0].contains("takes too long")) << reasons.Texts[0].toStdString();
+}
+
+// The engine gives up, and the parser would paint the dashes for twenty seconds.
+TEST(SvgDrawings, ThereIsOneLimitForTheEngineAndTheParser) {
+    TMemoryStream stream(Start + QByteArray(R"*(width="2000" height="2000"><g opacity="0.5">
+        <path id="a" fill="none" stroke="red" stroke-width="60" stroke-dasharray="1 2" stroke-linecap="round"
+              d="M0 0C1237 232 120 335 610 1857S338 1429 1319 1326 357 528 965 1912z"/>)*") +
+                         QByteArray("<use xlink:href='#a'/>").repeated(400) + "</g></svg>");
+    const double start = ProcessorSeconds();
+    TPixolanIO io;
+    EXPECT_FALSE(io.LoadFromStream(stream, ioSVG));
+    EXPECT_EQ(io.PXBitmap()->Width(), 2000);
+    EXPECT_LT(ProcessorSeconds() - start, 4);
 }

@@ -1,7 +1,6 @@
 #include "layers/rich_text/text_objects.h"
 
 #include <atomic>
-#include <ctime>
 
 #include <QPixmap>
 #include <QTextDocument>
@@ -11,6 +10,7 @@
 #include "bitmap/metafile/metafile_record.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxBitmaps.h"
+#include "platform/budget.h"
 #include "platform/controls/messages.h"
 #include "platform/files/streams.h"
 #include "platform/text/text.h"
@@ -38,12 +38,6 @@ int64_t ClaimedPixels(TPXPictureKind kind, const QByteArray& bytes) {
         at += marker == 0xFF ? 1 : 2 + qFromBigEndian<uint16_t>(data + at + 2);
     }
     return 0;
-}
-
-double ProcessorSeconds() {
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
 QImage DrawMetafile(const TPXTextObject& object, TPictureBudget& budget) {

@@ -1,5 +1,6 @@
 #include <functional>
 
+#include <QElapsedTimer>
 #include <QPainter>
 #include <QScopeGuard>
 
@@ -16,6 +17,7 @@
 #include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
 #include "layers/svg/svg_walk.h"
+#include "platform/budget.h"
 #include "platform/desktop/gui_application.h"
 #include "platform/engines/svg_engine.h"
 #include "platform/files/streams.h"
@@ -260,6 +262,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
                             bool nativePixelFormat) {
     TDrawingLevels drawing;
     std::optional<TPaintingBudget> painted;
+    double lastSecond = 0; // see ProcessorSeconds
     QSize wanted;
     TDestination destination;
     bool isDrawn = false; // by `DrawDocument`
@@ -277,12 +280,18 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         }
         drawing.Begin(target, fSvgBackground);
         page *= double(drawing.Size().width()) / target.Width;
+        QElapsedTimer sinceStart;
+        sinceStart.start();
         const QImage whole = DrawDocument ? DrawDocument(drawing.Size(), page) : QImage();
         if (!whole.isNull()) {
             drawing.Painter().drawImage(QPoint(), whole);
             isDrawn = true;
         }
         painted.emplace(QRect({}, drawing.Size()), CountedSize(content));
+        // The time that `DrawDocument` has used up is gone, but a single figure is mostly painted in the least.
+        constexpr double most = 4, least = 0.3, bytesOfSecond = 1e6;
+        lastSecond = ProcessorSeconds() + std::max(most - double(sinceStart.elapsed()) / 1000, least) +
+                     double(CountedSize(content)) / bytesOfSecond;
         wanted = {target.Width, target.Height};
         mayBeOnePicture = drawing.Size() != wanted;
         if (isDrawn && !mayBeOnePicture)
@@ -316,6 +325,8 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         paint(tag, context);
         if (painted->IsSpent())
             throw EPXException("SVG: the drawing paints over the whole picture too often");
+        if (ProcessorSeconds() > lastSecond)
+            throw EPXException("SVG: the drawing takes too long");
     };
     const auto beginGroup = [&](const TSVGGroup& group) {
         paintWaiting();
