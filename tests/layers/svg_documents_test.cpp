@@ -377,6 +377,26 @@ TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
     }
 }
 
+// They would take two gigabytes.
+TEST(LayersFromSvg, AreNotManyLargePicturesOfAPatternThatASketchDoesNotShow) {
+    constexpr int side = 6000;
+    TSVGDocument document("<svg><pattern id='p' width='50' height='50' patternUnits='userSpaceOnUse'>"
+                          "<rect width='1' height='1'/></pattern>" +
+                          QString("<rect width='6000' height='6000' fill='url(#p)'/>").repeated(8) + "</svg>");
+    TSVGPictures pictures(document, TSVGDefinitions(document, true), {0, 0, side, side}, {side, side}, {});
+    for (const TSVGElement& child : document.Root().Children)
+        if (child.IsPicture)
+            pictures.Expect(child);
+    const TSVGElement& last = document.Root().Children.back();
+    EXPECT_GT(pictures.Draw(last).Image.width(), side - 50);
+    EXPECT_THROW(
+        {
+            pictures.Draw(last);
+            pictures.Draw(last);
+        },
+        ESVGBeyondLayers);
+}
+
 // Drawing it as one picture would take as long again.
 TEST(LayersFromSvg, ADrawingThatTakesTooLongIsRefusedAtOnce) {
     const QString fog = "<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +

@@ -240,18 +240,29 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
         text += document.Content(child);
     fDocument = (text + QLatin1String("</svg>")).toUtf8();
     // A small file opens within 5 s or not at all.
-    constexpr int64_t least = 4800, bytesOfMillisecond = 1000;
-    fEnd.setRemainingTime(least + document.CountedSize() / bytesOfMillisecond);
+    constexpr double least = 4.5, bytesOfSecond = 1e6;
+    fEnd = ProcessorSeconds() + least + double(document.CountedSize()) / bytesOfSecond;
 }
 
 TSVGPictures::~TSVGPictures() = default;
 
+double TSVGPictures::SecondsLeft() const {
+    return fEnd - ProcessorSeconds() - (fDrawing ? fDrawing->ProcessorTime() : 0);
+}
+
 void TSVGPictures::CheckTime() const {
-    if (!fEnd.hasExpired())
+    if (SecondsLeft() > 0)
         return;
     ESvgWithoutEnd late(QStringLiteral("SVG: the drawing takes too long"));
     late.IsLate = true;
     throw late;
+}
+
+void TSVGPictures::RaiseTooLarge() const {
+    constexpr double asOnePicture = 2.5; // it takes longer than what has been drawn until now
+    ESVGBeyondLayers error("SVG: the drawing has too many large layers");
+    error.IsLate = SecondsLeft() < asOnePicture;
+    throw error;
 }
 
 QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
@@ -279,7 +290,7 @@ void TSVGPictures::CheckArea() {
         const QRectF ink = InkOnSketch(id, -1);
         pixels += std::max(ink.width(), 0.0) * std::max(ink.height(), 0.0);
         if (pixels > MostLayerPixels)
-            throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
+            RaiseTooLarge();
     }
 }
 
@@ -300,12 +311,17 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         painted.toAlignedRect().adjusted(-softEdge, -softEdge, softEdge, softEdge) & QRect({}, fPage);
     if (part.isEmpty())
         return {};
+    // Sketches don't show fine patterns. There are five copies while a picture is drawn and becomes a layer.
+    constexpr int copies = 5;
+    if (fPixels + copies * double(part.width()) * part.height() > MostLayerPixels)
+        RaiseTooLarge();
     // With markers, the painted area begins at the page's corner. The picture is reduced to its visible
     // pixels, as it would otherwise be rotated and flipped about a wrong middle.
     const QImage picture = fDrawing->Draw(fPage, part, id);
     const QRect ink = InkOf(picture);
     if (ink.isEmpty())
         return {};
+    fPixels += double(ink.width()) * ink.height();
     return {picture.copy(ink).convertToFormat(QImage::Format_ARGB32), part.topLeft() + ink.topLeft()};
 }
 

@@ -7,7 +7,6 @@
 #include <memory>
 #include <vector>
 
-#include <QDeadlineTimer>
 #include <QImage>
 #include <QRectF>
 
@@ -47,14 +46,17 @@ private:
     // pixels of the sketch.
     QRectF InkOnSketch(const QString& id, int margin);
     void CheckArea();
-    void CheckTime() const; // raises ESvgWithoutEnd when the time is up
+    double SecondsLeft() const; // of processor time
+    void CheckTime() const;     // raises ESvgWithoutEnd when none are left
+    [[noreturn]] void RaiseTooLarge() const;
 
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
-    QDeadlineTimer fEnd; // of the time for the whole document
+    double fEnd = 0; // of the time for the whole document; see ProcessorSeconds
     QSize fPage;
     std::vector<QString> fExpected; // ids of the first ones
+    double fPixels = 0;             // of the pictures that have been drawn
 };
 
 }

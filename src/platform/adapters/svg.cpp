@@ -43,6 +43,8 @@ public:
         return Unpack<QRectF>(Ask(TSvgQuestion::PaintedArea, element));
     }
 
+    double ProcessorTime() const override { return fProcess.ProcessorTime(); }
+
 private:
     static QImage ImageOf(QByteArray pixels, QSize size) {
         if (pixels.isEmpty())

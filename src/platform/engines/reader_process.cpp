@@ -30,6 +30,7 @@
 #include <QFile>
 #include <QScopeGuard>
 
+#include "platform/budget.h"
 #include "platform/memory.h"
 
 namespace pixolan {
@@ -338,8 +339,14 @@ void TReaderProcess::Prepare(TEngineName reader, size_t count) {
     TPool::Instance().Prepare(reader, count, 0);
 }
 
+static double ProcessorTimeOf(pid_t process) {
+    clockid_t clock = 0;
+    return clock_getcpuclockid(process, &clock) == 0 ? ProcessorSeconds(clock) : 0;
+}
+
 TReaderProcess::TReaderProcess(TEngineName reader, bool isBrief)
-    : fIsBrief(isBrief), fProcess(TPool::Instance().Take(reader, isBrief)) {}
+    : fIsBrief(isBrief), fProcess(TPool::Instance().Take(reader, isBrief)),
+      fTimeBefore(ProcessorTimeOf(fProcess->Id)) {}
 
 TReaderProcess::~TReaderProcess() {
     TPool::Instance().Return(std::move(fProcess), fIsBrief);
@@ -394,6 +401,10 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     if (notice.Content == TContent::Error)
         throw EPlatformError(QString::fromUtf8(shared));
     return Copied(shared);
+}
+
+double TReaderProcess::ProcessorTime() const {
+    return ProcessorTimeOf(fProcess->Id) - fTimeBefore;
 }
 
 QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& limits,

@@ -93,6 +93,8 @@ public:
     // process must not be used again.
     QByteArray Ask(const QByteArray& request, const TReaderLimits& limits,
                    const std::function<bool()>& goesOn = {}, const QByteArray& document = {});
+    // Returns the processor time that the process has used since it was taken, in seconds.
+    double ProcessorTime() const;
 
 private:
     class TPool;
@@ -100,6 +102,7 @@ private:
 
     const bool fIsBrief;
     std::unique_ptr<TProcess> fProcess;
+    const double fTimeBefore;
 };
 
 // The process can't be used any more.

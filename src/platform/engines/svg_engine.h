@@ -33,6 +33,8 @@ public:
     virtual QImage Draw(QSizeF size, const QRect& part, const QString& element = {}) = 0;
     // Returns the area where `Draw` leaves colour, in pixels of `Size`.
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
+    // Returns the processor time that the drawing has taken so far, in seconds.
+    virtual double ProcessorTime() const = 0;
 };
 
 // The drawing takes too much time or memory.

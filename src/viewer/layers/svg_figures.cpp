@@ -223,7 +223,8 @@ void TFigureCollector::TakePicture(const QImage& image, QPoint place, const TSVG
     if (image.isNull())
         return;
     TBitmap pixels;
-    pixels.AssignImage(image);
+    pixels.Wrap(const_cast<uchar*>(image.constBits()), image.width(), image.height(), pf32bit,
+                image.bytesPerLine()); // which are only read
     auto bitmap = std::make_unique<TPXBitmap>();
     bitmap->CopyFromTBitmap(pixels, true);
     auto picture = std::make_unique<TPXImageLayer>(&fView, std::move(bitmap));
