@@ -382,7 +382,8 @@ TEST(LayersFromSvg, AreNotManyLargePicturesOfAPatternThatASketchDoesNotShow) {
     constexpr int side = 6000;
     TSVGDocument document("<svg><pattern id='p' width='50' height='50' patternUnits='userSpaceOnUse'>"
                           "<rect width='1' height='1'/></pattern>" +
-                          QString("<rect width='6000' height='6000' fill='url(#p)'/>").repeated(8) + "</svg>");
+                          QString("<rect width='6000' height='6000' fill='url(#p)'/>").repeated(8) +
+                          "</svg>");
     TSVGPictures pictures(document, TSVGDefinitions(document, true), {0, 0, side, side}, {side, side}, {});
     for (const TSVGElement& child : document.Root().Children)
         if (child.IsPicture)

@@ -240,7 +240,7 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
         text += document.Content(child);
     fDocument = (text + QLatin1String("</svg>")).toUtf8();
     // A small file opens within 5 s or not at all.
-    constexpr double least = 4.5, bytesOfSecond = 1e6;
+    constexpr double least = 4.2, bytesOfSecond = 1e6;
     fEnd = ProcessorSeconds() + least + double(document.CountedSize()) / bytesOfSecond;
 }
 
@@ -260,9 +260,7 @@ void TSVGPictures::CheckTime() const {
 
 void TSVGPictures::RaiseTooLarge() const {
     constexpr double asOnePicture = 2.5; // it takes longer than what has been drawn until now
-    ESVGBeyondLayers error("SVG: the drawing has too many large layers");
-    error.IsLate = SecondsLeft() < asOnePicture;
-    throw error;
+    throw ESVGBeyondLayers("SVG: the drawing has too many large layers", SecondsLeft() < asOnePicture);
 }
 
 QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
