@@ -478,6 +478,20 @@ TEST_F(PictureTools, AFillLeavesAHiddenLayer) {
     }
 }
 
+TEST_F(PictureTools, AFillColorsAMaskThatIsChosenAlone) {
+    TPXBitmap mask(400, 300, clWhite);
+    view.LayersAdd(mask, 0, 0);
+    view.GetLayer(1).SetIsMask(true);
+    view.GetLayer(1).SetVisible(false);
+    view.SetLayersSelectedList({1});
+    view.SetMouseInteractGeneral({miColorFill});
+    view.FillTool().ColorFillValue = clBlack;
+    const QByteArray before = view.GetLayer(0).Bitmap()->GetHash(QCryptographicHash::Md5, 0, true);
+    Click({50, 50});
+    EXPECT_EQ(view.GetLayer(1).Bitmap()->Pixels(50, 50).ToColor(), clBlack);
+    EXPECT_EQ(view.GetLayer(0).Bitmap()->GetHash(QCryptographicHash::Md5, 0, true), before);
+}
+
 TEST_F(PictureTools, ThePickerReadsTheLayerUnderTheMouseAndHandsTheMouseBack) {
     TPXBitmap patch(20, 20, clLime);
     view.LayersAdd(patch, 300, 200);

@@ -260,10 +260,10 @@ int TPixolanView::FindLayerAt(int x, int y, bool selectablesOnly, bool selectTra
     // Testing a layer may draw it, and a handler of that may remove others.
     for (int i = LayersCount() - 1; i >= 0; i = std::min(i, LayersCount()) - 1) {
         TPXLayer& layer = LayerAt(i);
-        // A hidden layer can be hit while it is selected, but not to fill it or to pick its colours. A mask
-        // that is selected with its picture can't be hit.
-        const bool isChosen =
-            !takesPixels && layer.Selected() && !(layer.IsMask() && i > 0 && LayerAt(i - 1).Selected());
+        // A hidden layer can be hit while it is selected, but not to fill it or to pick its colours. Masks
+        // are always hidden. They can be hit unless they are selected with their picture.
+        const bool isWithPicture = layer.IsMask() && i > 0 && LayerAt(i - 1).Selected();
+        const bool isChosen = layer.Selected() && !isWithPicture && (layer.IsMask() || !takesPixels);
         if ((selectablesOnly && LayersSelectConstrains && !layer.Selectable()) ||
             (!ShowsLayer(layer) && !isChosen))
             continue;

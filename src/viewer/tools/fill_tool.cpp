@@ -57,7 +57,7 @@ void TPXFillToolInteraction::SetEnabled(bool enabled) {
 
 std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(int x, int y) {
     const auto in = [&](int index) -> std::optional<TTarget> {
-        if (index < 0 || !fParent.GetLayer(index).Visible())
+        if (index < 0)
             return {};
         const TPXLayer& layer = fParent.GetLayer(index);
         const TPoint pixel = layer.PixelAt({x, y});
@@ -72,7 +72,8 @@ std::optional<TPXFillToolInteraction::TTarget> TPXFillToolInteraction::TargetAt(
     if (shown >= 0 || fMode == pxftmColorPicker)
         return in(shown);
     // If there is none, the fill goes to the current layer, which may be the empty one behind a cut-out.
-    const std::optional<TTarget> current = in(fParent.LayersCurrent());
+    const std::optional<TTarget> current =
+        in(fParent.CurrentLayer()->Visible() ? fParent.LayersCurrent() : -1);
     return current ? current : in(fParent.FindLayerAt(x, y, true, true));
 }
 
