@@ -211,10 +211,8 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                 picture = pictures->Draw(element);
             } catch (const EEngineMissing&) {
                 return false; // the part is then shown as well as layers can
-            } catch (const ESvgWithoutEnd& error) {
-                throw ESVGBeyondLayers(error.Text(), error.IsLate);
             } catch (const EPlatformError& error) {
-                throw ESVGBeyondLayers(error.Text());
+                throw ESVGBeyondLayers(error.Text(), !pictures->HasTimeForWhole());
             }
             destination.TakePicture(picture.Image, picture.Place, look);
             ++fSvgTagCount;
@@ -290,7 +288,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         painted.emplace(QRect({}, drawing.Size()), CountedSize(content));
         // The time that `DrawDocument` has used up is gone, but a single figure is mostly painted in the
         // least.
-        constexpr double most = 4, least = 0.3, bytesOfSecond = 1e6;
+        constexpr double most = 3, least = 0.3, bytesOfSecond = 1e6;
         lastSecond = ProcessorSeconds() + std::max(most - double(sinceStart.elapsed()) / 1000, least) +
                      double(CountedSize(content)) / bytesOfSecond;
         wanted = {target.Width, target.Height};

@@ -251,16 +251,13 @@ double TSVGPictures::SecondsLeft() const {
 }
 
 void TSVGPictures::CheckTime() const {
-    if (SecondsLeft() > 0)
-        return;
-    ESvgWithoutEnd late(QStringLiteral("SVG: the drawing takes too long"));
-    late.IsLate = true;
-    throw late;
+    if (SecondsLeft() <= 0)
+        throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing takes too long"));
 }
 
-void TSVGPictures::RaiseTooLarge() const {
-    constexpr double asOnePicture = 2.5; // it takes longer than what has been drawn until now
-    throw ESVGBeyondLayers("SVG: the drawing has too many large layers", SecondsLeft() < asOnePicture);
+bool TSVGPictures::HasTimeForWhole() const {
+    constexpr double least = 2.5; // it takes longer than what has been drawn until now
+    return SecondsLeft() >= least;
 }
 
 QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
@@ -288,7 +285,7 @@ void TSVGPictures::CheckArea() {
         const QRectF ink = InkOnSketch(id, -1);
         pixels += std::max(ink.width(), 0.0) * std::max(ink.height(), 0.0);
         if (pixels > MostLayerPixels)
-            RaiseTooLarge();
+            throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
     }
 }
 
@@ -312,7 +309,7 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
     // Sketches don't show fine patterns. There are five copies while a picture is drawn and becomes a layer.
     constexpr int copies = 5;
     if (fPixels + copies * double(part.width()) * part.height() > MostLayerPixels)
-        RaiseTooLarge();
+        throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
     // With markers, the painted area begins at the page's corner. The picture is reduced to its visible
     // pixels, as it would otherwise be rotated and flipped about a wrong middle.
     const QImage picture = fDrawing->Draw(fPage, part, id);

@@ -40,6 +40,8 @@ public:
     // Draws a marked element. Raises EPlatformError if it can't be drawn, or if all of them together take too
     // long, and ESVGBeyondLayers if the expected ones are too large together.
     TPicture Draw(const TSVGElement& element);
+    // Whether the document can still be drawn as one picture instead.
+    bool HasTimeForWhole() const;
 
 private:
     // Returns the approximate area of an element on the page, measured on a small sketch. `margin` is in
@@ -48,7 +50,6 @@ private:
     void CheckArea();
     double SecondsLeft() const; // of processor time
     void CheckTime() const;     // raises ESvgWithoutEnd when none are left
-    [[noreturn]] void RaiseTooLarge() const;
 
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;

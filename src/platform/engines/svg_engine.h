@@ -42,8 +42,7 @@ class ESvgWithoutEnd : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
 
-    QImage Part;         // what was drawn until then; null when nothing was
-    bool IsLate = false; // it has used up its time
+    QImage Part; // what was drawn until then; null when nothing was
 };
 
 class ISvgEngine : public IEngine {
