@@ -164,6 +164,7 @@ static void ExpectPictures(TSVGPictures& pictures, const TSVGWalk& walk, int mos
 bool TPXSVGParser::DoParse(const QString& content, const TDestination& destination) {
     fSvgRawFileContent = content;
     Reset();
+    std::optional<TSVGPictures> pictures;
     try {
         TSVGDocument document(
             content, [&] { return !Progress || NotifyProgress(*Progress, 0); }, CountedSize(content));
@@ -200,7 +201,6 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             destination.Take(tag, inner);
         };
         int lastPercent = -1;
-        std::optional<TSVGPictures> pictures;
         if (destination.TakePicture)
             pictures.emplace(document, fDefinitions, fViewBox, place, [&] {
                 return !Progress || NotifyProgress(*Progress, std::max(lastPercent, 0));
@@ -211,8 +211,10 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                 picture = pictures->Draw(element);
             } catch (const EEngineMissing&) {
                 return false; // the part is then shown as well as layers can
+            } catch (const ESvgWithoutEnd& error) {
+                throw ESVGBeyondLayers(error.Text(), error.IsLate);
             } catch (const EPlatformError& error) {
-                throw ESVGBeyondLayers(error.Text(), !pictures->HasTimeForWhole());
+                throw ESVGBeyondLayers(error.Text());
             }
             destination.TakePicture(picture.Image, picture.Place, look);
             ++fSvgTagCount;
@@ -237,8 +239,10 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
         return goesOn && document.Error().isEmpty();
     } catch (const ENoGuiApplication&) {
         throw;
-    } catch (const ESVGBeyondLayers&) {
-        throw; // for layers only
+    } catch (const ESVGBeyondLayers&) { // for layers only
+        if (pictures && !pictures->HasTimeForWhole())
+            throw ESVGBeyondLayers("SVG: the drawing takes too long", true);
+        throw;
     } catch (const std::exception&) {
         return false;
     }

@@ -251,13 +251,16 @@ double TSVGPictures::SecondsLeft() const {
 }
 
 void TSVGPictures::CheckTime() const {
-    if (SecondsLeft() <= 0)
-        throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing takes too long"));
+    if (SecondsLeft() > 0)
+        return;
+    ESvgWithoutEnd late(QStringLiteral("SVG: the drawing takes too long"));
+    late.IsLate = true;
+    throw late;
 }
 
 bool TSVGPictures::HasTimeForWhole() const {
     constexpr double least = 2.5; // it takes longer than what has been drawn until now
-    return SecondsLeft() >= least;
+    return !fDrawing || SecondsLeft() >= least;
 }
 
 QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {

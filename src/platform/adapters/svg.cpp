@@ -83,6 +83,7 @@ private:
                                       ? QStringLiteral("SVG: the drawing takes too long")
                                       : QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
         withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
+        withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
     }
 

@@ -42,7 +42,8 @@ class ESvgWithoutEnd : public EPlatformError {
 public:
     using EPlatformError::EPlatformError;
 
-    QImage Part; // what was drawn until then; null when nothing was
+    QImage Part;         // what was drawn until then; null when nothing was
+    bool IsLate = false; // it has used up its time
 };
 
 class ISvgEngine : public IEngine {
