@@ -181,6 +181,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         cat %4 %4 > fields.mts
         for type in mp4 avi; do ffmpeg -v error -i %4 -an -c copy fields.$type; done
         ffmpeg -v error -i %4 -an -c copy -copytb 1 field_ticks.avi
+        ffmpeg -v error -i fields.avi -c copy -bsf:v setts=ts=N -r 59.94 faster.avi
         ffmpeg -v error -i %4 -an -c copy -movflags frag_keyframe+empty_moov pieces.mp4
         ffmpeg -v error -i %1 -an -vf "setpts='if(lt(N,10),5*N,N+40)*1001/24000/TB'" -vsync vfr -c:v libx264 -x264opts tff=1 \
             uneven.mp4
@@ -204,7 +205,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
                  {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
                  {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
-                 {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12}};
+                 {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
+                 {"faster.avi", 12, 12}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -492,12 +492,13 @@ std::optional<TMediaTime> TFilmReader::LastPacketTime() {
     // A picture without a time may be shown after all those that follow it in the file.
     bool oneIsHeldBack = false;
     while (TOwned<AVPacket> packet = NextPacket()) {
+        // Without a time of its own, a picture of two fields is shown when the second one is decoded.
+        const std::optional<TMediaTime> decoded = ToMediaTime(packet->dts, stream.time_base);
         packet = fields.Join(std::move(packet));
         if (!packet || packet->stream_index != stream.index || packet->size == 0 ||
             (packet->flags & AV_PKT_FLAG_DISCARD))
             continue;
         std::optional<TMediaTime> shown = ToMediaTime(packet->pts, stream.time_base);
-        const std::optional<TMediaTime> decoded = ToMediaTime(packet->dts, stream.time_base);
         oneIsHeldBack = !shown || (oneIsHeldBack && shown == decoded);
         if (oneIsHeldBack && decoded)
             shown = *decoded + fDecodingDelay;
