@@ -641,6 +641,55 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
     }
 }
 
+// Browsers place anew what follows a pair of letters such as "To", and each word of a justified line.
+TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApart) {
+    const QByteArray content =
+        "BT /F1 10 Tf 1 0 0 1 20 170 Tm (The quick br) Tj 71 0 Td (own fo) Tj 35 0 Td (x) Tj "
+        "1 0 0 1 20 140 Tm (We ) Tj 33 0 Td (justify ) Tj 60 0 Td (lines) Tj "
+        "1 0 0 1 20 110 Tm (Cell) Tj 28 0 Td (beside) Tj 40 0 Td (7) Tj "
+        "1 0 0 1 20 80 Tm 2 Tc 50 Tz (Wider) Tj 20 0 Td [(let) -1000 (ters)] TJ 33 0 Td (now) Tj 0 Tc 100 Tz "
+        "1 0 0 1 20 50 Tm (W) Tj 11 0 Td (I) Tj 11 0 Td (D) Tj 11 0 Td (E) Tj ET";
+    const QByteArray table = "1 beginbfrange\n<0020> <007E> <0020>\nendbfrange";
+    for (const bool hasPairs : {false, true}) { // each letter has one byte or two
+        SCOPED_TRACE(hasPairs);
+        QByteArray shown;
+        bool isText = false;
+        for (const char c : content) {
+            const bool isBracket = c == '(' || c == ')';
+            if (isBracket)
+                isText = c == '(';
+            if (isBracket)
+                shown += isText ? '<' : '>';
+            else if (isText)
+                shown += (hasPairs ? "00" : "") + QByteArray(1, c).toHex();
+            else
+                shown += c;
+        }
+        const QByteArray font =
+            hasPairs
+                ? "/Subtype /Type0 /Encoding /Identity-H /ToUnicode 5 0 R /DescendantFonts [<< /Type /Font"
+                  " /Subtype /CIDFontType2 /BaseFont /Courier /CIDSystemInfo << /Registry (Adobe)"
+                  " /Ordering (Identity) /Supplement 0 >> /DW 0 /W [32 [600] 33 126 600] >>]"
+                : "/Subtype /Type1 /FirstChar 32 /Widths [" + QByteArray("600 ").repeated(95) + "]";
+        const auto stream = [](const QByteArray& data) {
+            return "<< /Length " + QByteArray::number(data.size()) + " >> stream\n" + data +
+                   "\nendstream endobj\n";
+        };
+        TMemoryStream file("%PDF-1.5\n1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj\n"
+                           "2 0 obj << /Type /Pages /Count 1 /Kids [3 0 R] >> endobj\n"
+                           "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R"
+                           " /Resources << /Font << /F1 << /Type /Font /BaseFont /Courier " +
+                           font + " >> >> >> >> endobj\n4 0 obj " + stream(shown) + "5 0 obj " +
+                           stream(table) + "trailer << /Root 1 0 R >>\n");
+        document.LoadFromStream(file);
+        QStringList texts;
+        for (const TPdfObject& object : document.Objects(0))
+            texts += QString(object.GetText()).remove(' ');
+        EXPECT_EQ(texts.join('|').toStdString(),
+                  "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|WIDE");
+    }
+}
+
 TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
     for (const int page : {1, 2}) {
         const QRectF before = ToQRect(document.Objects(page)[0].GetBoundsEx());

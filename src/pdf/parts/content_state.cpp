@@ -52,6 +52,12 @@ void TPdfContentState::Take(const TPdfOperation& operation) {
         FontSize = std::abs(numbers[0]);
     } else if (name == "TL" && numbers.size() == 1) {
         Leading = numbers[0];
+    } else if (name == "Tc" && numbers.size() == 1) {
+        LetterGap = numbers[0];
+    } else if (name == "Tw" && numbers.size() == 1) {
+        WordGap = numbers[0];
+    } else if (name == "Tz" && numbers.size() == 1) {
+        Stretch = numbers[0] / 100;
     } else if (name == "Tr" && numbers.size() == 1) {
         TextMode = int(std::clamp(numbers[0], 0.0, 7.0));
     } else if (name == "BT") {
@@ -64,6 +70,10 @@ void TPdfContentState::Take(const TPdfOperation& operation) {
             Leading = -numbers[1];
     } else if (IsOneOf(name, {"T*", "'", "\""})) {
         Line.translate(0, -Leading);
+        if (name == "\"" && numbers.size() == 2) {
+            WordGap = numbers[0];
+            LetterGap = numbers[1];
+        }
     }
 }
 

@@ -19,6 +19,8 @@ struct TPdfContentState {
     QByteArray Font;
     double FontSize = 0;
     double Leading = 0;
+    double LetterGap = 0, WordGap = 0; // added to the width of each letter, and of each blank
+    double Stretch = 1;                // of all widths
     static constexpr int Invisible = 3, FirstClipping = 4;
     int TextMode = 0;
     QRgb Color = 0;

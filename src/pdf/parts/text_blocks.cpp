@@ -5,6 +5,8 @@
 #include <tuple>
 #include <utility>
 
+#include <QtEndian>
+
 #include "pdf/parts/content_state.h"
 
 namespace pixolan {
@@ -31,17 +33,45 @@ QByteArray TextFrom(const QTransform& line, int decimals) {
     return "BT\n" + ToOperands(line, decimals) + "Tm\n";
 }
 
+// Letters that are shown one behind the other from one place.
+struct TShownLetters {
+    QTransform Baseline = {};
+    double Width = 0;
+    int Count = 0;
+    bool EndWithBlank = false;
+
+    void Add(const TPdfOperation& operation, const TPdfContentState& state, const TPdfFontLetters& font) {
+        double width = -operation.Tightening * state.FontSize / 1000;
+        for (qsizetype i = 0; i + font.Bytes <= operation.Text.size(); i += font.Bytes) {
+            const char* code = operation.Text.constData() + i;
+            const ushort letter = font.Bytes == 1 ? uchar(*code) : qFromBigEndian<ushort>(code);
+            width += font.WidthOf(letter) * state.FontSize / 1000 + state.LetterGap;
+            if (font.Bytes == 1 && letter == ' ')
+                width += state.WordGap;
+            EndWithBlank = letter == font.Blank;
+            ++Count;
+        }
+        Width += width * state.Stretch;
+    }
+};
+
 // Whether `next` continues the text that began with `first`. Many programs place each letter by itself, and
-// some show the whole text again, slightly shifted, to make it bold.
-bool GoesOn(const TPdfTextStyle& first, const QTransform& last, const TPdfTextStyle& next, bool moved) {
-    const auto isBeside = [&](const QTransform& baseline) {
-        const QTransform step = next.Baseline * baseline.inverted();
-        return std::abs(step.dx()) < 1.2 * next.Size && std::abs(step.dy()) < 0.5 * next.Size &&
-               std::abs(step.m22() - 1) < 0.01;
+// others what follows a pair of letters that are moved together, such as "To". Some show the whole text
+// again, slightly shifted, to make it bold.
+bool GoesOn(const TPdfTextStyle& first, const TShownLetters& last, const TPdfTextStyle& next, bool moved) {
+    const auto isBeside = [&](const QTransform& place, double widestGap) {
+        const QTransform step = next.Baseline * place.inverted();
+        return step.dx() > -1.2 * next.Size && step.dx() < widestGap * next.Size &&
+               std::abs(step.dy()) < 0.5 * next.Size && std::abs(step.m22() - 1) < 0.01;
     };
+    // Justified lines are stretched behind their blanks, and single letters may be spaced out. Behind a word,
+    // more than a narrow gap leads to the next cell of a table.
+    const double widestGap = last.EndWithBlank ? 2 : last.Count == 1 ? 0.6 : 0.2;
+    const QTransform end = QTransform::fromTranslate(last.Width, 0) * last.Baseline;
     return std::tie(first.FontName, first.Size, first.Color) ==
                std::tie(next.FontName, next.Size, next.Color) &&
-           (!moved || isBeside(last) || isBeside(first.Baseline));
+           (!moved || isBeside(end, widestGap) || isBeside(last.Baseline, 1.2) ||
+            isBeside(first.Baseline, 1.2));
 }
 
 // Returns operators with the same effect on the following text, but without the text of this one.
@@ -69,8 +99,9 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     TTextState state;
     std::optional<TPdfTextBlock> block, next; // `next` would begin where the text can be cut
     bool shown = false, visible = false, moved = false, clips = false;
-    QTransform last; // the baseline of what was last shown
-    int marks = 0;   // open marks, which may spell out or hide their contents
+    TShownLetters last;
+    std::map<QByteArray, TPdfFontLetters> fonts;
+    int marks = 0; // open marks, which may spell out or hide their contents
     const auto begin = [&](size_t index) {
         TPdfTextBlock begun{.First = index, .ToUser = state.ToUser, .Alone = Concatenation(state.ToUser, 5)};
         for (const auto& setting : state.Settings)
@@ -130,7 +161,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
             ++marks;
         else if (name == "EMC" && marks > 0)
             --marks;
-        moved = moved || IsOneOf(name, {"Td", "TD", "Tm", "T*", "'", "\""});
+        moved = moved || IsOneOf(name, {"BT", "Td", "TD", "Tm", "T*", "'", "\""});
         if (!ShowsText(operation))
             continue;
         if (shown && visible && state.Font.startsWith(IPdfStructure::UnseenFont))
@@ -151,7 +182,11 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         visible = isVisible || (shown && visible);
         if (!std::exchange(shown, true))
             block->Style = style;
-        last = style.Baseline;
+        if (moved)
+            last = {style.Baseline};
+        if (!fonts.contains(state.Font))
+            fonts[state.Font] = document.FontLetters(page, state.Font);
+        last.Add(operation, state, fonts[state.Font]);
         next.reset();
         moved = false;
         clips = clips || state.TextMode >= state.FirstClipping;

@@ -11,6 +11,7 @@
 
 #include "platform/adapters/pdf_structure/belongings.h"
 #include "platform/adapters/pdf_structure/form_fields.h"
+#include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/adapters/pdf_structure/stand_ins.h"
 #include "platform/adapters/pdf_structure/told_words.h"
@@ -413,6 +414,28 @@ public:
     QString FontName(int page, const QByteArray& font) override {
         return Guarded([&] {
             return QString::fromUtf8(NameOf(Key(Resource(page, "/Font", font), "/BaseFont")).mid(1));
+        });
+    }
+
+    TPdfFontLetters FontLetters(int page, const QByteArray& name) override {
+        constexpr int64_t MostBytes = 4 << 20;
+        return Guarded([&] {
+            const TObject font = Resource(page, "/Font", name);
+            TPdfFontLetters letters = ReadWidths(font);
+            TObject table = Key(font, "/ToUnicode");
+            if (!table.isStream()) {
+                letters.Blank = ' ';
+                return letters;
+            }
+            TLengthCheck length(MostBytes);
+            try {
+                if (table.pipeStreamData(&length, 0, qpdf_dl_generalized, true) && length.IsPassed())
+                    for (const auto& [shape, text] : ReadTable(BytesOf(table)))
+                        if (text == u" ")
+                            letters.Blank = shape;
+            } catch (const std::exception&) { // a damaged or too long table tells nothing
+            }
+            return letters;
         });
     }
 

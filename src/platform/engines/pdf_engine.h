@@ -10,6 +10,7 @@
 #include <vector>
 
 #include <QByteArray>
+#include <QHash>
 #include <QImage>
 #include <QPolygonF>
 #include <QRectF>
@@ -98,7 +99,9 @@ struct TPdfGroup {
 struct TPdfOperation {
     QByteArray Operator;
     std::vector<double> Numbers;
-    QByteArray Name; // the last operand that is a name
+    QByteArray Name;       // the last operand that is a name
+    QByteArray Text;       // all strings, also those in a list
+    double Tightening = 0; // the sum of the numbers in a list, which narrow a text
     qsizetype Start = 0;
     qsizetype End = 0;
 };
@@ -106,6 +109,16 @@ struct TPdfOperation {
 struct TPdfContent {
     QByteArray Bytes;
     std::vector<TPdfOperation> Operations;
+};
+
+// How a font's letters are written, and how far each of them moves the next one.
+struct TPdfFontLetters {
+    int Bytes = 1;                     // of each letter
+    QHash<ushort, double> Widths = {}; // in thousandths of the font's size
+    double OtherWidth = 0;             // of all others; standard fonts often tell none
+    std::optional<ushort> Blank = {};
+
+    double WidthOf(ushort letter) const { return Widths.value(letter, OtherWidth); }
 };
 
 struct TPdfAnnotationData {
@@ -221,6 +234,7 @@ public:
                                      bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.
     virtual QString FontName(int page, const QByteArray& font) = 0;
+    virtual TPdfFontLetters FontLetters(int page, const QByteArray& font) = 0;
     virtual bool IsImage(int page, const QByteArray& object) = 0;
     virtual std::optional<TPdfTextStyle> TextFormStyle(int page, const QByteArray& form) = 0;
 

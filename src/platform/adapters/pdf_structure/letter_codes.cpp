@@ -78,6 +78,39 @@ TLetterTable ReadLetters(const TObject& table) {
     return letters;
 }
 
+TPdfFontLetters ReadWidths(const TObject& font) {
+    TPdfFontLetters letters;
+    int room = 1 << 17; // a damaged table may name all shapes thousands of times
+    const auto add = [&](const TObject& first, double count, const auto& widthOf) {
+        const int shape = int(std::clamp(NumberOf(first), 0.0, 65535.0));
+        for (int i = 0; i < count && room > 0; ++i, --room)
+            letters.Widths[ushort(shape + i)] = widthOf(size_t(i));
+    };
+    // Shapes that are drawn by operators have a scale of their own.
+    const std::vector<TObject> listed = Items(Key(font, "/Widths")), matrix = Items(Key(font, "/FontMatrix"));
+    const double scale = matrix.empty() ? 1 : 1000 * NumberOf(matrix[0]);
+    add(Key(font, "/FirstChar"), double(listed.size()),
+        [&](size_t i) { return NumberOf(listed[i]) * scale; });
+    for (const TObject& shapes : Items(Key(font, "/DescendantFonts"))) {
+        letters.Bytes = 2;
+        TObject others = Key(shapes, "/DW");
+        letters.OtherWidth = others.isNull() ? 1000 : NumberOf(others);
+        // A shape is followed by a list for it and those behind it, or by the last shape with the same width.
+        const std::vector<TObject> table = Items(Key(shapes, "/W"));
+        for (size_t i = 0; i + 1 < table.size(); i += 2) {
+            const std::vector<TObject> widths = Items(table[i + 1]);
+            if (!widths.empty()) {
+                add(table[i], double(widths.size()), [&](size_t k) { return NumberOf(widths[k]); });
+            } else if (i + 2 < table.size()) {
+                const double width = NumberOf(table[i + 2]);
+                add(table[i], NumberOf(table[i + 1]) - NumberOf(table[i]) + 1, [&](size_t) { return width; });
+                ++i;
+            }
+        }
+    }
+    return letters;
+}
+
 QByteArray LetterCodes(const TLetterTable& letters, int bytes) {
     constexpr int MostLines = 100; // in a block
     const auto number = [](uint value, int digits) {

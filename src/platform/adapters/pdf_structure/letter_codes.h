@@ -1,4 +1,4 @@
-// The tables by which readers of a document turn its shapes into letters.
+// The tables of fonts by which readers of a document turn its shapes into letters, and place them.
 #pragma once
 
 #include <map>
@@ -15,6 +15,8 @@ TLetterTable ReadTable(const QByteArray& table);
 // a form, and that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as
 // they were written. Braille letters are left out, as they may stand for pictures.
 TLetterTable ReadLetters(const TObject& table);
+// Reads the widths of a font's letters.
+TPdfFontLetters ReadWidths(const TObject& font);
 constexpr const char* OwnTable = "Letters"; // the name of the tables that are written here
 // Returns a table for a font whose shapes have numbers of so many bytes.
 QByteArray LetterCodes(const TLetterTable& letters, int bytes);

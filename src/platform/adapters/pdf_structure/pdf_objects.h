@@ -98,6 +98,13 @@ public:
             fNext.Numbers.push_back(object.getNumericValue());
         else if (object.isName())
             fNext.Name = QByteArray::fromStdString(object.unparse());
+        else if (object.isString())
+            fNext.Text = QByteArray::fromStdString(object.getStringValue());
+        for (TObject& item : Items(object)) {
+            fNext.Tightening += NumberOf(item);
+            if (item.isString())
+                fNext.Text += QByteArray::fromStdString(item.getStringValue());
+        }
         if (!object.isOperator())
             return;
         if (fWork)

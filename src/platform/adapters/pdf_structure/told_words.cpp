@@ -7,7 +7,6 @@
 #include <span>
 #include <utility>
 
-#include <QHash>
 #include <QRegularExpression>
 
 #include "platform/adapters/pdf_structure/letter_codes.h"
@@ -33,8 +32,7 @@ struct TWord {
 struct TFontLetters {
     TObject Font;
     TLetterTable Letters;
-    QHash<ushort, double> Widths = {}; // of the shapes, in thousandths of the size
-    double CommonWidth = 0;            // of all others
+    TPdfFontLetters Widths = {};
     // The same font for words that are told by unseen letters. Readers take its shapes for blanks.
     TObject BlankFont = {};
     TLetterTable Blanks = {};
@@ -69,26 +67,6 @@ QString LettersOf(const TShape& shape, const TLetterTable& letters) {
 // A blank without a width stands for a sign that keeps letters apart.
 bool IsBlank(const TShape& shape, const TLetterTable& letters) {
     return LettersOf(shape, letters) == u" ";
-}
-
-TFontLetters ReadFont(const TObject& font) {
-    TFontLetters letters{font, ReadLetters(Key(font, "/ToUnicode"))};
-    for (const TObject& shapes : Items(Key(font, "/DescendantFonts"))) {
-        letters.CommonWidth = NumberOf(Key(shapes, "/DW"));
-        // A shape is followed by a list for it and those behind it, or by the last shape with the same width.
-        const std::vector<TObject> widths = Items(Key(shapes, "/W"));
-        for (size_t i = 0; i + 1 < widths.size(); i += 2) {
-            int shape = int(NumberOf(widths[i]));
-            std::vector<TObject> listed = Items(widths[i + 1]);
-            if (listed.empty()) {
-                listed.assign(size_t(NumberOf(widths[i + 1]) - shape + 1), widths.at(i + 2));
-                ++i;
-            }
-            for (const TObject& width : listed)
-                letters.Widths[ushort(shape++)] = NumberOf(width);
-        }
-    }
-    return letters;
 }
 
 // Letters in one font.
@@ -258,7 +236,7 @@ QByteArray DrawnAsOne(const TTextObject& text) {
         const double gap = end - shape.At.x();
         const QByteArray written = gap == 0 ? QByteArray() : QByteArray::number(gap / unit - Shift, 'f', 6);
         drawn += written + '<' + QByteArray::number(shape.Code, 16).rightJustified(4, '0') + '>';
-        end += (text.Font->Widths.value(shape.Code, text.Font->CommonWidth) - written.toDouble()) * unit;
+        end += (text.Font->Widths.WidthOf(shape.Code) - written.toDouble()) * unit;
     }
     return drawn + "] TJ\n";
 }
@@ -393,7 +371,7 @@ void TellWords(QPDF& document, const std::vector<std::vector<TDrawnText>>& texts
     TFonts fonts;
     for (const TObject& object : document.getAllObjects())
         if (Key(object, "/ToUnicode").isStream())
-            fonts[object.getObjGen()] = ReadFont(object);
+            fonts[object.getObjGen()] = {object, ReadLetters(Key(object, "/ToUnicode")), ReadWidths(object)};
     std::vector<TPageWithTexts> pages = ReadPages(document, texts, fonts);
     for (int round = 0; round < 2; ++round) // a shape may be found out in a word that comes later
         for (const TPageWithTexts& page : pages)
