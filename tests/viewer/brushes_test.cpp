@@ -290,18 +290,24 @@ TEST_F(Brushes, AStrokeThatTheProgramHasWrittenOverIsNotUndoneInParts) {
 }
 
 TEST_F(Brushes, AScratchIsFilledFromBesideItAndNotFromAlongIt) {
-    TPXBitmap sky(400, 300, clRed);
-    sky.FillRect(0, 150, 400, 300, clBlue);
-    sky.FillRect(199, 0, 202, 300, clWhite);
-    view.Assign(sky);
-    view.SetMouseInteractGeneral({miRetouchTool});
+    constexpr int Height = 2500, Horizon = 1200; // the stroke is filled in several pieces
+    TPXBitmap scratched(60, Height, clRed);
+    scratched.FillRect(0, Horizon, 60, Height, clBlue);
+    scratched.FillRect(29, 0, 31, Height, clWhite);
+    view.Assign(scratched);
     retouch.SetRetouchMode(pxrmPXVisionInpaint);
     retouch.SetBrushSize(20);
-    Drag({{200, 20}, {200, 280}});
-    EXPECT_GT(Picture().Pixels(200, 170).b, 250);
-    EXPECT_LT(Picture().Pixels(200, 170).r, 5);
+    retouch.StartPainting(30, 0);
+    retouch.AddToPainting(30, Height);
+    retouch.EndPainting();
+    for (int y = 0; y < Height; ++y)
+        if (std::abs(y - Horizon) > 30) {
+            const TRGB color = Picture().Pixels(30, y);
+            ASSERT_GT(y < Horizon ? color.r : color.b, 250) << y;
+            ASSERT_LT(y < Horizon ? color.b : color.r, 5) << y;
+        }
     view.Proc().Undo();
-    EXPECT_EQ(Hash(), sky.GetHash(QCryptographicHash::Md5, 0, true));
+    EXPECT_EQ(Hash(), scratched.GetHash(QCryptographicHash::Md5, 0, true));
 }
 
 TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {

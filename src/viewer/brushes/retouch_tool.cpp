@@ -231,23 +231,19 @@ void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
 }
 
 // Each dab also takes colours from the dabs before it, and so draws them along. In the end, the stroke is
-// filled once more with colours from beside it. This is done tile by tile, as the library is slow with long
-// holes.
+// filled once more with colours from beside it. This is done in tiles, as the library is slow with long holes.
 void TPXRetouchToolInteraction::InpaintStroke() {
-    constexpr int TileSize = 512;
+    constexpr int TileSize = 1024;
     TStrokeOverlay& hole = fStroke->Overlay;
     const TRect all = hole.Area();
     const int context = std::max(fBrushSize.Width, fBrushSize.Height) + InpaintRange();
     for (int top = all.Top; top < all.Bottom; top += TileSize)
         for (int left = all.Left; left < all.Right; left += TileSize) {
-            const TRect tile = Intersection(Bounds(left, top, TileSize, TileSize), all);
+            const TRect tile = Bounds(left, top, TileSize, TileSize);
             if (!hole.IsPaintedIn(tile))
                 continue;
             const TRect area = Intersection(Inflated(tile, context), all);
-            const std::unique_ptr<TPXBitmap> pixels = Inpainted(area, hole);
-            TRect place = tile;
-            place.Offset(-area.Left, -area.Top);
-            ChangePicture({tile.Left, tile.Top}, *ReadArea(*pixels, place));
+            ChangePicture({area.Left, area.Top}, *Inpainted(area, hole));
             hole.ForEachRun(tile, [](const auto& run) { std::fill_n(run.Alpha, run.Count, 0); });
         }
 }
