@@ -30,6 +30,7 @@
 #include "processing/transitions/transitions.h"
 #include "support/read_file.h"
 #include "support/waiting.h"
+#include "viewer/brushes/retouch_tool.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -422,6 +423,51 @@ TEST(Handlers, MayDoAnythingInAnyOperation) {
                 }
     EXPECT_GT(met, wanted.contains('/') ? -1 : wanted.isEmpty() || wanted == "1" ? 20 : 0);
     QCoreApplication::processEvents();
+    SetExceptionViewer({});
+}
+
+// The picture tells of its changes while a stroke still works on it.
+TEST(Handlers, OfAPictureMayDoAnythingDuringAStroke) {
+    const std::vector<TStep> deeds{
+        {"load another file", [](TBench& b) { b.View->IO().LoadFromFile(Files().Small(), true); }},
+        {"replace the picture", [](TBench& b) { b.View->Assign(TPXBitmap(60, 40, clBlue)); }},
+        {"clear the picture", [](TBench& b) { b.View->PXBitmap()->Clear(); }},
+        {"resize the picture", [](TBench& b) { b.View->PXBitmap()->Resample(20, 15, rfLinear); }},
+        {"undo", [](TBench& b) { b.View->Proc().Undo(); }},
+        {"clear the layers", [](TBench& b) { b.View->LayersClear(true); }},
+        {"choose another tool", [](TBench& b) { b.View->SetMouseInteractGeneral({miScroll}); }},
+        {"start another stroke",
+         [](TBench& b) {
+             b.View->RetouchTool().StartPainting(60, 40);
+             b.View->RetouchTool().AddToPainting(70, 50);
+         }},
+        {"destroy the view", [](TBench& b) { b.View.reset(); }},
+        {"raise", [](TBench&) { throw std::runtime_error("Handler"); }},
+    };
+    const QByteArray loaded = TPXBitmap(40, 30, clBlue).GetHash(QCryptographicHash::Md5, 0, true);
+    SetExceptionViewer([](const QString&) {});
+    for (const TPXRetouchMode mode : {pxrmSmudge, pxrmBlur, pxrmPXVisionInpaint, pxrmWarp})
+        for (const TStep& deed : deeds)
+            for (const int call : {0, 1, 3, 10}) {
+                SCOPED_TRACE(std::to_string(mode) + ", call " + std::to_string(call) + ": " + deed.Name);
+                TBench bench;
+                bench.View->SetLayersCurrent(0);
+                bench.View->SetMouseInteractGeneral({miRetouchTool});
+                bench.View->RetouchTool().SetRetouchMode(mode);
+                bench.View->RetouchTool().SetBrushSize(20);
+                int calls = 0;
+                bench.View->PXBitmap()->OnChanged = [&, done = &calls](TPXBitmap&) {
+                    if ((*done)++ == call)
+                        deed.Run(bench);
+                };
+                Drag(bench, {80, 60}, {120, 80});
+                EXPECT_GT(calls, 0);
+                if (calls > call && &deed == &deeds.front()) {
+                    EXPECT_EQ(bench.View->PXBitmap()->GetHash(QCryptographicHash::Md5, 0, true), loaded);
+                }
+                calls = call + 1; // the deed must not run again
+                Check(bench);
+            }
     SetExceptionViewer({});
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QHashFunctions>
+#include <QScopedValueRollback>
 
 #include "bitmap/pixels/pixel_hash.h"
 #include "processing/rows/allocation.h"
@@ -110,6 +111,7 @@ std::shared_ptr<TImagePatch> TImagePatch::PresentIn(const TPXBitmap& image) cons
 void TImagePatch::PutBackAll(TPXBitmap& image) const {
     if (fTiles.empty())
         return;
+    const QScopedValueRollback silent(image.OnChanged, {});
     PutBack(image, {0, 0, image.Width(), image.Height()});
     fTiles.begin()->second.Before->CopyPaletteTo(image);
     if (!fHadAlpha)

@@ -19,7 +19,7 @@ public:
     void Keep(const TPXBitmap& image, const TRect& area);
     // Restores the pixels of the area exactly.
     void PutBack(TPXBitmap& image, const TRect& area) const;
-    // Restores all parts, and also the palette and the alpha channel.
+    // Restores all parts, and also the palette and the alpha channel. Doesn't call OnChanged.
     void PutBackAll(TPXBitmap& image) const;
     // Whether the image differs from the kept parts at all.
     bool Differs(const TPXBitmap& image) const;

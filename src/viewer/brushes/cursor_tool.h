@@ -224,6 +224,7 @@ private:
     enum class TMerging : uint8_t { ToShow, ToKeep };
     void MergeOverlay(TRect area, TMerging merging);
     void MergePart(const TRect& part, const TRect& needed);
+    void TellOfChange(const TStroke* stroke);
     TRect ToClient(const TRect& rect) const;
     TRect ShownArea(const TRect& rect) const;
 

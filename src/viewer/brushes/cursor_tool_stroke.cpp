@@ -165,7 +165,8 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
 
     if (dabbing.Direct) {
         fParent.Update();
-        return ToClient(touched);
+        TellOfChange(fStroke.get());
+        return StrokeHasItsPicture() ? ToClient(touched) : TRect();
     }
     const TRect unmerged = AreaNeededToShow(Inflated(touched, FeatherReach()));
     fStroke->Unmerged = BoxAround(fStroke->Unmerged, unmerged);
@@ -197,7 +198,7 @@ void TPXCursorToolInteraction::SaveUndoStep() {
 void TPXCursorToolInteraction::PaintLine(TPoint from, TPoint to, const TDabbing& dabbing) {
     const int dx = to.X - from.X, dy = to.Y - from.Y;
     const int length = std::max(std::abs(dx), std::abs(dy));
-    for (int i = length % dabbing.Spacing; i <= length; i += dabbing.Spacing) {
+    for (int i = length % dabbing.Spacing; i <= length && StrokeHasItsPicture(); i += dabbing.Spacing) {
         const double share = double(i) / length;
         const TPoint corner{from.X + RoundCoordinate(share * dx), from.Y + RoundCoordinate(share * dy)};
         PaintDab(DabAt(SnapToBrushStep(corner, dabbing.Grid), dabbing.Size));
@@ -230,6 +231,12 @@ void TPXCursorToolInteraction::ChangePicture(TPoint place, const TPXBitmap& pixe
     WriteArea(picture, fStroke->Before, place, pixels);
 }
 
+// Calls the handler only after the work on the picture, as it may replace the picture or end the stroke.
+void TPXCursorToolInteraction::TellOfChange(const TStroke* stroke) {
+    if (TPXBitmap* picture = stroke && !stroke->Before.IsEmpty() ? stroke->Layer.Bitmap() : nullptr)
+        fParent.Fire(picture->OnChanged, *picture);
+}
+
 // Merging
 
 int TPXCursorToolInteraction::FeatherReach() const {
@@ -255,8 +262,10 @@ TRect TPXCursorToolInteraction::ShownArea(const TRect& rect) const {
 
 // Merges all moves since the last painting at once.
 void TPXCursorToolInteraction::BeforePaintBackBuffer(TPXBitmap&) {
-    if (StrokeHasItsPicture() && !fStroke->Unmerged.IsEmpty())
-        MergeOverlay(fStroke->Unmerged, TMerging::ToShow);
+    if (!StrokeHasItsPicture() || fStroke->Unmerged.IsEmpty())
+        return;
+    MergeOverlay(fStroke->Unmerged, TMerging::ToShow);
+    TellOfChange(fStroke.get());
 }
 
 TRect TPXCursorToolInteraction::EndStroke() {
@@ -267,13 +276,15 @@ TRect TPXCursorToolInteraction::EndStroke() {
     const TControlScope own = OwnChanges();
     TRect repainted = fParent.ClientRect();
     const TControlScope end = fParent.AtEnd([&] {
-        if (StrokeHasItsPicture()) { // an effect has failed
-            fStroke->Before.PutBackAll(*fParent.PXBitmap());
+        const std::unique_ptr<TStroke> failed = StrokeHasItsPicture() ? std::move(fStroke) : nullptr;
+        if (failed) { // by an effect
+            failed->Before.PutBackAll(*fParent.PXBitmap());
             repainted = fParent.ClientRect();
         }
         fStroke.reset();
         FreeStrokeBuffers();
         fParent.UpdateRect(repainted, false);
+        TellOfChange(failed.get());
     });
     TRect changed{0, 0, 1, 1};
     if (fStroke->Direct) {
@@ -289,6 +300,7 @@ TRect TPXCursorToolInteraction::EndStroke() {
         if (StrokeHasItsPicture() && PictureIsOpaque() && Picture().PixelFormat() == fStroke->PictureFormat)
             repainted = merged.IsEmpty() ? TRect{} : ShownArea(merged);
     }
+    TellOfChange(fStroke.get());
     if (!StrokeHasItsPicture())
         return {};
     const bool isBeside = fStroke->Before.IsEmpty();
@@ -396,6 +408,7 @@ void TPXCursorToolInteraction::DropStroke() {
         !stroke->Before.IsEmpty()) {
         stroke->Before.PutBackAll(*picture);
         fParent.UpdateChanged(pxicUndone);
+        TellOfChange(stroke.get());
     }
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include <QScopedValueRollback>
+
 #include "foundation/pxsettings.h"
 #include "processing/convert/color_reduction.h"
 #include "processing/rows/allocation.h"
@@ -124,6 +126,7 @@ std::unique_ptr<TPXBitmap> ReadAreaBefore(const TPXBitmap& picture, const TImage
 }
 
 void WriteArea(TPXBitmap& picture, TImagePatch& before, TPoint place, const TPXBitmap& pixels) {
+    const QScopedValueRollback silent(picture.OnChanged, {});
     const TRect area = Bounds(place.X, place.Y, pixels.Width(), pixels.Height());
     before.Keep(picture, area);
     before.PutBack(picture, area);
