@@ -231,7 +231,8 @@ void TPXRetouchToolInteraction::Inpaint(const TRect& dab) {
 }
 
 // Each dab also takes colours from the dabs before it, and so draws them along. In the end, the stroke is
-// filled once more with colours from beside it. This is done in tiles, as the library is slow with long holes.
+// filled once more with colours from beside it. This is done in tiles, as the library is slow with long
+// holes.
 void TPXRetouchToolInteraction::InpaintStroke() {
     constexpr int TileSize = 1024;
     TStrokeOverlay& hole = fStroke->Overlay;
