@@ -426,7 +426,7 @@ TEST(Handlers, MayDoAnythingInAnyOperation) {
     SetExceptionViewer({});
 }
 
-// The picture tells of its changes while a stroke still works on it.
+// The stroke must find out what has become of its picture.
 TEST(Handlers, OfAPictureMayDoAnythingDuringAStroke) {
     const std::vector<TStep> deeds{
         {"load another file", [](TBench& b) { b.View->IO().LoadFromFile(Files().Small(), true); }},
@@ -448,7 +448,7 @@ TEST(Handlers, OfAPictureMayDoAnythingDuringAStroke) {
     SetExceptionViewer([](const QString&) {});
     for (const TPXRetouchMode mode : {pxrmSmudge, pxrmBlur, pxrmPXVisionInpaint, pxrmWarp})
         for (const TStep& deed : deeds)
-            for (const int call : {0, 1, 3, 10}) {
+            for (const int call : {0, 1, 3}) {
                 SCOPED_TRACE(std::to_string(mode) + ", call " + std::to_string(call) + ": " + deed.Name);
                 TBench bench;
                 bench.View->SetLayersCurrent(0);

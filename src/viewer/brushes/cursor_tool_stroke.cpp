@@ -151,9 +151,9 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
         if (!StrokeHasItsPicture())
             return {};
     }
+    TStrokeOverlay& overlay = fStroke->Overlay;
+    fStroke->HasGrown = !overlay.Area().IsEmpty();
     if (!dabbing.Direct) {
-        TStrokeOverlay& overlay = fStroke->Overlay;
-        fStroke->HasGrown = !overlay.Area().IsEmpty();
         const int margin = fStroke->HasGrown ? OverlayMargin + dabbing.Enlargement : 0;
         overlay.Cover(OverlayAreaFor(BoxAround(overlay.Area(), Inflated(touched, margin))),
                       [this](const TRect& area) { ColorNewArea(area); });

@@ -284,7 +284,8 @@ void TPXRetouchToolInteraction::ShowWarp() {
 }
 
 void TPXRetouchToolInteraction::FinishDirectStroke() {
-    InpaintStroke();
+    if (fStroke->HasGrown)
+        InpaintStroke();
     if (!fHasWarped)
         return;
     fWarper->EndWarp();
