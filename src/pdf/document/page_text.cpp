@@ -45,13 +45,14 @@ struct TSearchable {
     }
 };
 
-// Upright lines are wide and follow each other down the page, with y upwards.
+// Upright lines are wide and follow each other down the page, with y upwards. Letters of turned lines may have
+// boxes of their own, which are often twice as wide as high.
 bool LooksUpright(const std::vector<QRectF>& lines) {
     double wide = 0;
     int down = 0;
     for (size_t i = 0; i < lines.size(); ++i) {
         const double step = lines[i].y() - lines[i > 0 ? i - 1 : 0].y();
-        wide += lines[i].width() - lines[i].height();
+        wide += lines[i].width() - 3 * lines[i].height();
         down += (step < 0) - (step > 0);
     }
     return wide > 0 && down > 0;
