@@ -138,8 +138,9 @@ TEST_F(PdfReadingOrder, TheLastLetterOfAWordIsMarkedWhereATableRunsDownThePage) 
     EXPECT_EQ(document.PageText(0).Text.toStdString(), "Milk 30\r\nEggs 12");
     EXPECT_EQ(document.CaretAt(0, {75, 85}), 4);
 
-    WritePage("[0 0 100 300]", "/F << " + Helvetica + " >>",
-              "0 -1 1 0 0 300 cm BT /F 20 Tf 50 70 Td (M) Tj 16.7 0 Td (i) Tj 4.4 0 Td (l) Tj 4.4 0 Td (k) Tj ET");
+    WritePage(
+        "[0 0 100 300]", "/F << " + Helvetica + " >>",
+        "0 -1 1 0 0 300 cm BT /F 20 Tf 50 70 Td (M) Tj 16.7 0 Td (i) Tj 4.4 0 Td (l) Tj 4.4 0 Td (k) Tj ET");
     document.LoadFromFile(file);
     EXPECT_EQ(document.PageText(0).Text.toStdString(), "Milk");
     EXPECT_EQ(document.CaretAt(0, {75, 85}), 4);

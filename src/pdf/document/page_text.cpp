@@ -45,8 +45,8 @@ struct TSearchable {
     }
 };
 
-// Upright lines are wide and follow each other down the page, with y upwards. Letters of turned lines may have
-// boxes of their own, which are often twice as wide as high.
+// Upright lines are wide and follow each other down the page, with y upwards. Letters of turned lines may
+// have boxes of their own, which are often twice as wide as high.
 bool LooksUpright(const std::vector<QRectF>& lines) {
     double wide = 0;
     int down = 0;
