@@ -241,13 +241,19 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
     fDocument = (text + QLatin1String("</svg>")).toUtf8();
     // A small file opens within 5 s or not at all.
     constexpr double least = 4.2, bytesOfSecond = 1e6;
-    fEnd = ProcessorSeconds() + least + double(document.CountedSize()) / bytesOfSecond;
+    fSeconds = least + double(document.CountedSize()) / bytesOfSecond;
+    fTimeBefore = ProcessorSeconds();
+    fSinceStart.start();
 }
 
 TSVGPictures::~TSVGPictures() = default;
 
 double TSVGPictures::SecondsLeft() const {
-    return fEnd - ProcessorSeconds() - (fDrawing ? fDrawing->ProcessorTime() : 0);
+    // The engine blurs on several cores at once, which takes more processor time than passes on the clock. On a
+    // busy machine it is the other way round.
+    const double processor =
+        ProcessorSeconds() - fTimeBefore + (fDrawing ? fDrawing->ProcessorTime() : 0);
+    return fSeconds - std::min(processor, double(fSinceStart.elapsed()) / 1000);
 }
 
 void TSVGPictures::CheckTime() const {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include <QElapsedTimer>
 #include <QImage>
 #include <QRectF>
 
@@ -48,13 +49,15 @@ private:
     // pixels of the sketch.
     QRectF InkOnSketch(const QString& id, int margin);
     void CheckArea();
-    double SecondsLeft() const; // of processor time
-    void CheckTime() const;     // raises ESvgWithoutEnd when none are left
+    double SecondsLeft() const;
+    void CheckTime() const; // raises ESvgWithoutEnd when none are left
 
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
-    double fEnd = 0; // of the time for the whole document; see ProcessorSeconds
+    double fSeconds = 0;    // for the whole document
+    double fTimeBefore = 0; // see ProcessorSeconds
+    QElapsedTimer fSinceStart;
     QSize fPage;
     std::vector<QString> fExpected; // ids of the first ones
     double fPixels = 0;             // of the pictures that have been drawn
