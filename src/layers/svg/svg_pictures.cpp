@@ -249,10 +249,9 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
 TSVGPictures::~TSVGPictures() = default;
 
 double TSVGPictures::SecondsLeft() const {
-    // The engine blurs on several cores at once, which takes more processor time than passes on the clock. On a
-    // busy machine it is the other way round.
-    const double processor =
-        ProcessorSeconds() - fTimeBefore + (fDrawing ? fDrawing->ProcessorTime() : 0);
+    // The engine blurs on several cores at once, which uses more processor time than passes on the clock. On
+    // a busy machine, less is used than passes.
+    const double processor = ProcessorSeconds() - fTimeBefore + (fDrawing ? fDrawing->ProcessorTime() : 0);
     return fSeconds - std::min(processor, double(fSinceStart.elapsed()) / 1000);
 }
 

@@ -421,6 +421,13 @@ QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& l
 
 // ---- In the other process ----
 
+static double earliestEnd = 0; // of the request, in seconds of CLOCK_MONOTONIC
+
+static void LimitProcessorTime(double seconds) {
+    const itimerval timer{{}, {time_t(seconds), suseconds_t(std::fmod(seconds, 1) * 1e6)}};
+    setitimer(ITIMER_PROF, &timer, nullptr);
+}
+
 static void SetLimits(const TReaderLimits& limits) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which reserve terabytes of addresses
     // Newer PDF libraries reserve addresses for many gigabytes that they never use. These don't count here.
@@ -429,9 +436,8 @@ static void SetLimits(const TReaderLimits& limits) {
     memory.rlim_cur = std::min(rlim_t(limits.Memory), memory.rlim_max);
     setrlimit(RLIMIT_DATA, &memory);
 #endif
-    const itimerval processorTime{{},
-                                  {time_t(limits.Seconds), suseconds_t(std::fmod(limits.Seconds, 1) * 1e6)}};
-    setitimer(ITIMER_PROF, &processorTime, nullptr);
+    earliestEnd = ProcessorSeconds(CLOCK_MONOTONIC) + limits.Seconds;
+    LimitProcessorTime(limits.Seconds);
     alarm(unsigned(MostSecondsInAll(limits)));
 }
 
@@ -447,7 +453,12 @@ static int64_t DataSize() {
 void ServeRequests(IReader& reader) {
     static const IReader* const atWork = &reader;
     for (const int signal : {SIGPROF, SIGALRM})
-        std::signal(signal, [](int) {
+        std::signal(signal, [](int reason) {
+            // A library that works on several cores uses more processor time than passes on the clock.
+            constexpr double soon = 0.01;
+            const double left = earliestEnd - ProcessorSeconds(CLOCK_MONOTONIC);
+            if (reason == SIGPROF && left > soon)
+                return LimitProcessorTime(left);
             const QByteArrayView part = atWork->Unfinished();
             int64_t written = 0;
             for (ssize_t now = 1; written < part.size() && now > 0; written += std::max<ssize_t>(now, 0))

@@ -64,7 +64,7 @@ private:
 };
 
 struct TReaderLimits {
-    double Seconds = 0; // of processor time, for one request
+    double Seconds = 0; // for one request: of processor time or on the clock, whichever is less
     int64_t Memory = 0; // that the process may write to, in bytes
 };
 
