@@ -290,7 +290,7 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
             -fps_mode vfr -enc_time_base 1/600 -c:v libx264 -bf 0 -g 12 -c:a pcm_s16le phone.mov
         ffmpeg -v error -i phone.mov -c copy copied.avi
         ffmpeg -v error -i phone.mov -c copy -copytb 1 ticks.avi # as newer versions copy it
-        head -c 62000 copied.avi > cut.avi)")
+        head -c $(($(stat -c %s copied.avi) * 87 / 100)) copied.avi > cut.avi)")
                              .arg(Film("h264.mp4")));
     for (const char* name : {"phone.mov", "copied.avi", "ticks.avi", "cut.avi"}) {
         SCOPED_TRACE(name);

@@ -401,7 +401,7 @@ TEST(LayersFromSvg, AreNotManyLargePicturesOfAPatternThatASketchDoesNotShow) {
 // Drawing it as one picture would take as long again.
 TEST(LayersFromSvg, ADrawingThatTakesTooLongIsRefusedAtOnce) {
     const QString fog = "<filter id='f'><feTurbulence numOctaves='1000'/></filter>" +
-                        QString("<rect width='100' height='100' filter='url(#f)'/>").repeated(150);
+                        QString("<rect width='300' height='300' filter='url(#f)'/>").repeated(150);
     TPixolanView view;
     const TFailureReasons reasons;
     EXPECT_EQ(Import(view, fog), -1);
