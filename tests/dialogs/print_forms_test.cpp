@@ -292,14 +292,16 @@ TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
         int PageSet; // all, odd, even
         std::optional<std::vector<int>> Pages;
         const char* List = "1, 4-5";
+        int From = 2, To = 5;
     } const cases[] = {{"printRange", 0, {{1, 2, 3, 4}}},
                        {"printRange", 2, {{1, 3}}},
                        {"pagesRadioButton", 0, {{0, 3, 4}}},
                        {"pagesRadioButton", 1, {{0, 4}}},
                        {"pagesRadioButton", 0, std::nullopt, "12"}, // beyond the end: the dialog stays open
+                       {"printRange", 2, std::nullopt, "", 3, 3},   // no page is both
                        {"printCurrentPage", 0, {{6}}},
                        {"printAll", 1, {{0, 2, 4, 6, 8}}}};
-    for (const auto& [choice, pageSet, pages, list] : cases) {
+    for (const auto& [choice, pageSet, pages, list, from, to] : cases) {
         SCOPED_TRACE(choice);
         bool isChosen = false;
         QTimer user;
@@ -310,8 +312,8 @@ TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
             if (std::exchange(isChosen, true))
                 return open->reject(); // the dialog refuses the choice
             open->findChild<QAbstractButton*>(choice)->setChecked(true);
-            open->findChild<QSpinBox*>("to")->setValue(5);
-            open->findChild<QSpinBox*>("from")->setValue(2);
+            open->findChild<QSpinBox*>("to")->setValue(to);
+            open->findChild<QSpinBox*>("from")->setValue(from);
             open->findChild<QLineEdit*>("pagesLineEdit")->setText(list);
             open->findChild<QComboBox*>("pageSetCombo")->setCurrentIndex(pageSet);
             open->accept();

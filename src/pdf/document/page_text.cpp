@@ -5,7 +5,7 @@
 
 #include "pdf/document/page_space.h"
 #include "pdf/document/reading_order.h"
-#include "pdf/parts/content_state.h"
+#include "pdf/parts/text_direction.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {

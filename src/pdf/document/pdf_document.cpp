@@ -17,7 +17,7 @@
 #include "params/io_params.h"
 #include "pdf/document/form_text.h"
 #include "pdf/document/page_space.h"
-#include "pdf/parts/content_state.h"
+#include "pdf/parts/text_direction.h"
 #include "pdf/pxpdf.h"
 #include "platform/events.h"
 #include "platform/files/files.h"

@@ -29,7 +29,4 @@ struct TPdfContentState {
     void Take(const TPdfOperation& operation);
 };
 
-// Returns how far most texts of the page are turned in the file, in quarters counter-clockwise.
-int TextQuarters(IPdfStructure& document, int page);
-
 }

@@ -1,7 +1,4 @@
 // Printers through Qt's print support.
-#include <algorithm>
-#include <ranges>
-
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
@@ -11,6 +8,7 @@
 #include <QPrinter>
 #include <QPrinterInfo>
 #include <QPushButton>
+#include <QSpinBox>
 
 #include "platform/desktop/windows.h"
 #include "platform/engines/print_engine.h"
@@ -28,38 +26,44 @@ class TPrintDialog final : public QPrintDialog {
 public:
     using QPrintDialog::QPrintDialog;
 
-    // Pages are counted from 1.
-    bool HasChosen(int page) const {
-        return (fList.isEmpty() || fList.contains(page)) && (fPageSet == 0 || page % 2 == fPageSet % 2);
-    }
+    int CurrentPage = -1; // all pages are counted from 0
+    std::vector<int> ChosenPages;
 
     void accept() override {
         auto* all = findChild<QAbstractButton*>("printAll");
-        auto* byList = findChild<QAbstractButton*>("pagesRadioButton");
-        auto* list = findChild<QLineEdit*>("pagesLineEdit");
         auto* pageSet = findChild<QComboBox*>("pageSetCombo"); // all, odd or even pages
-        if (!all || !byList || !list || !pageSet)
+        const auto *from = findChild<QSpinBox*>("from"), *to = findChild<QSpinBox*>("to");
+        const auto* list = findChild<QLineEdit*>("pagesLineEdit");
+        if (!all || !pageSet || !from || !to || !list)
             return QPrintDialog::accept();
-        fList = byList->isChecked() ? QPageRanges::fromString(list->text()) : QPageRanges();
-        fPageSet = pageSet->currentIndex();
-        const auto pages = std::views::iota(minPage(), maxPage() + 1);
-        if (std::ranges::none_of(pages, [this](int page) { return HasChosen(page); })) {
-            list->setFocus(); // it names only pages beyond the end
-            return list->selectAll();
+        QAbstractButton* choice = all;
+        for (const char* name : {"printRange", "pagesRadioButton", "printCurrentPage"})
+            if (auto* button = findChild<QAbstractButton*>(name); button && button->isChecked())
+                choice = button;
+        const QString name = choice->objectName();
+        const QPageRanges listed = QPageRanges::fromString(list->text());
+        if (name == "pagesRadioButton" && listed.isEmpty())
+            return QPrintDialog::accept(); // Qt tells what is wrong with the list
+
+        const int set = pageSet->currentIndex();
+        ChosenPages.clear();
+        for (int page = minPage(); page <= maxPage(); ++page) {
+            const bool isInSet = set == 0 || page % 2 == set % 2;
+            if (name == "printCurrentPage"   ? page - 1 == CurrentPage
+                : name == "printRange"       ? isInSet && page >= from->value() && page <= to->value()
+                : name == "pagesRadioButton" ? isInSet && listed.contains(page)
+                                             : isInSet)
+                ChosenPages.push_back(page - 1);
         }
-        if (!fList.isEmpty()) // otherwise Qt tells what is wrong with the list
-            all->setChecked(true);
+        if (ChosenPages.empty()) // such as the even pages from 3 to 3
+            return choice->setFocus();
+        all->setChecked(true);
         pageSet->setCurrentIndex(0);
         QPrintDialog::accept();
         // The dialog stays open when the user doesn't want to replace a file.
-        if (!fList.isEmpty())
-            byList->setChecked(true);
-        pageSet->setCurrentIndex(fPageSet);
+        choice->setChecked(true);
+        pageSet->setCurrentIndex(set);
     }
-
-private:
-    QPageRanges fList;
-    int fPageSet = 0;
 };
 
 class TQtPrintDevice final : public IPrintDevice {
@@ -116,18 +120,11 @@ public:
     bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                    std::vector<int>& chosen) override {
         TPrintDialog dialog(&fPrinter, parent);
+        dialog.CurrentPage = currentPage;
         dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage >= 0);
         dialog.setMinMax(1, pageCount);
         const bool accepted = Execute(dialog, file);
-        const QPageRanges ranges = fPrinter.pageRanges();
-        for (int page = 0; page < pageCount; ++page)
-            if (fPrinter.printRange() == QPrinter::CurrentPage
-                    ? page == currentPage
-                    : dialog.HasChosen(page + 1) && (ranges.isEmpty() || ranges.contains(page + 1)))
-                chosen.push_back(page);
-        // The caller prints just these pages; the spooler must not choose among them again.
-        fPrinter.setPrintRange(QPrinter::AllPages);
-        fPrinter.setPageRanges({});
+        chosen = std::move(dialog.ChosenPages);
         return accepted;
     }
 

@@ -24,8 +24,7 @@ int ReachWithin(const TPXLayer& layer, double zoom) {
 
 TPixolanView::TFoundPoint FindPointOf(TPXLayer& layer, TPoint mouse, int reach, bool checkLines,
                                       bool checkInside) {
-    TRect box = layer.UpdateClientAreaBox(false);
-    box = Inflated(box, reach);
+    const TRect box = Inflated(layer.UpdateClientAreaBox(false), reach);
     const int count = layer.DrawnPointCount();
     if (layer.Locked() || !layer.Visible() || !layer.SupportsFeature(pxlfPointEditing) || count == 0 ||
         !PointInRectIncl(mouse.X, mouse.Y, box))
