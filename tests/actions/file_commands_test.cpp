@@ -942,6 +942,12 @@ TEST_F(FileCommands, TheQuestionAboutLayersAlsoTellsThatACutOutGetsAWhiteBackgro
             EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), 1);
             EXPECT_EQ(LastQuestion.contains("transparency"), alpha == 0 && name == QString("product.jpg"))
                 << name << ' ' << alpha;
+            // It is asked again when more is cut out than the user has agreed to.
+            for (const bool losesMore : {alpha == 255 && name == QString("product.jpg"), false}) {
+                view.GetLayer(0).Bitmap()->AlphaFillRect(0, 10, 9, 19, 0);
+                view.SetModified(true);
+                EXPECT_EQ(QuestionsOnSaving(QMessageBox::Yes), losesMore) << name << ' ' << alpha;
+            }
         }
 }
 

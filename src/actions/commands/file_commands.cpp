@@ -95,22 +95,28 @@ QString& AgreedFile(TLoss loss, TPixolanView& view) {
     return loss == TLoss::Layers || loss == TLoss::Editing ? source.MergedFile : source.LesserFile;
 }
 
-bool IsAgreed(TLoss loss, const QString& name, TPixolanView& view) {
-    return loss == TLoss::None || name == AgreedFile(loss, view) ||
-           (loss == TLoss::Layers && name == AboutLayers(view).FlatFile);
-}
-
-void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
-    if (loss != TLoss::None)
-        AgreedFile(loss, view) = name;
-}
-
 // Whether the layers lie on a cut-out, which would get a white background in a file of that name.
 bool LosesCutOut(const QString& name, TPixolanView& view) {
     TPXBitmap* const picture = view.GetLayer(0).Bitmap();
     TPXBitmap* const alpha = picture ? picture->AlphaChannelOpt() : nullptr;
     return alpha && !alpha->SyncFull() &&
            !KeepsTransparency(FormatRow(TypeToWrite(name, view.IO())), view.IO().Params(), *picture);
+}
+
+bool IsAgreed(TLoss loss, const QString& name, TPixolanView& view) {
+    if (loss == TLoss::None || (loss == TLoss::Layers && name == AboutLayers(view).FlatFile))
+        return true;
+    // The background may have been cut out since the user was asked about the layers.
+    return name == AgreedFile(loss, view) &&
+           (loss != TLoss::Layers || name == AgreedFile(TLoss::Transparency, view) ||
+            !LosesCutOut(name, view));
+}
+
+void NoteAgreed(TLoss loss, const QString& name, TPixolanView& view) {
+    if (loss != TLoss::None)
+        AgreedFile(loss, view) = name;
+    if (loss == TLoss::Layers && LosesCutOut(name, view))
+        AgreedFile(TLoss::Transparency, view) = name;
 }
 
 TMsgLanguageWords QuestionAbout(TLoss loss, const QString& name, TPixolanView& view) {
