@@ -183,9 +183,12 @@ void TIOParams::SwapResolutions() {
     std::swap(fXResolution, fYResolution);
 }
 
+static bool LiesOnItsSide(int orientation) {
+    return orientation >= 5 && orientation <= 8;
+}
+
 void TIOParams::FollowOrientation(int orientation, TSize before) {
-    constexpr int FirstOnItsSide = 5, Last = 8;
-    const bool wasOnItsSide = orientation >= FirstOnItsSide && orientation <= Last;
+    const bool wasOnItsSide = LiesOnItsSide(orientation);
     if (wasOnItsSide)
         SwapResolutions();
     MoveFrames({{{}, before}}, {{TXmpFrames::WayOfOrientation(orientation, before),
@@ -447,8 +450,14 @@ QString TIOParams::ImageInfoStr() const {
     constexpr int TrueColor = 1 << 24;
     const QString colors = LookupMsgWord(PXMsg_Colors);
     QString size, depth;
-    if (OriginalWidth > 0 && OriginalHeight > 0)
-        size = FormatText("%d x %d ", OriginalWidth, OriginalHeight) + LookupMsgWord(PXMsg_Pixels);
+    TSize pixels{OriginalWidth, OriginalHeight};
+    // A photograph that is turned upright when it is loaded lies on its side in the file.
+    const bool wasTurned =
+        fOrientation == 1 && int64_t(Width - Height) * (OriginalWidth - OriginalHeight) < 0;
+    if (wasTurned || (fEnableAdjustOrientation && LiesOnItsSide(fOrientation)))
+        std::swap(pixels.Width, pixels.Height);
+    if (pixels.Width > 0 && pixels.Height > 0)
+        size = FormatText("%d x %d ", pixels.Width, pixels.Height) + LookupMsgWord(PXMsg_Pixels);
 
     const int bits = BitsPerSample * SamplesPerPixel;
     if (SamplesPerPixel == 3 && BitsPerSample == 16)

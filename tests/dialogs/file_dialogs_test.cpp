@@ -24,6 +24,7 @@
 #include "dialogs/hand.h"
 #include "dialogs/iopreviews.h"
 #include "dialogs/pxopensavedlg.h"
+#include "foundation/definitions/temporarily.h"
 #include "io/editing/way_back.h"
 #include "io/formats/file_formats.h"
 #include "io/pxmio.h"
@@ -127,6 +128,23 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
     });
     ASSERT_TRUE(dialog.Execute());
     EXPECT_EQ(dialog.Files(), QStringList{photo});
+}
+
+TEST_F(FileDialogs, ThePreviewTellsTheSizeOfAPhotographAsItAppears) {
+    const TTemporarily turns(PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation, true);
+    Save("shown.jpg", 400, 300);
+    Shell(folder.path(), "exiftool -n -Orientation=6 shown.jpg; cp shown.jpg unseen.jpg");
+    TOpenPixolanDialog dialog;
+    dialog.SetInitialDir(folder.path());
+    const TInDialog<QFileDialog> user([&](QFileDialog& window) {
+        for (const char* name : {"shown.jpg", "unseen.jpg"}) {
+            dialog.PreviewCheck().setChecked(name == QString("shown.jpg"));
+            TypeName(window, name);
+            EXPECT_THAT(Child<QLabel>(window, "PicLabel2").text().toStdString(),
+                        testing::StartsWith("300 x 400"));
+        }
+    });
+    dialog.Execute();
 }
 
 TEST_F(FileDialogs, MedicalPicturesAreListedWithoutAnExtension) {
