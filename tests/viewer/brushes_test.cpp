@@ -297,17 +297,19 @@ TEST_F(Brushes, AScratchIsFilledFromBesideItAndNotFromAlongIt) {
     view.Assign(scratched);
     retouch.SetRetouchMode(pxrmPXVisionInpaint);
     retouch.SetBrushSize(20);
-    retouch.StartPainting(30, 0);
-    retouch.AddToPainting(30, Height);
-    retouch.EndPainting();
-    for (int y = 0; y < Height; ++y)
-        if (std::abs(y - Horizon) > 30) {
-            const TRGB color = Picture().Pixels(30, y);
-            ASSERT_GT(y < Horizon ? color.r : color.b, 250) << y;
-            ASSERT_LT(y < Horizon ? color.b : color.r, 5) << y;
-        }
-    view.Proc().Undo();
-    EXPECT_EQ(Hash(), scratched.GetHash(QCryptographicHash::Md5, 0, true));
+    for (const int start : {0, -100}) {
+        retouch.StartPainting(30, start);
+        retouch.AddToPainting(30, Height);
+        retouch.EndPainting();
+        for (int y = 0; y < Height; ++y)
+            if (std::abs(y - Horizon) > 30) {
+                const TRGB color = Picture().Pixels(30, y);
+                ASSERT_GT(y < Horizon ? color.r : color.b, 250) << start << ' ' << y;
+                ASSERT_LT(y < Horizon ? color.b : color.r, 5) << start << ' ' << y;
+            }
+        view.Proc().Undo();
+        EXPECT_EQ(Hash(), scratched.GetHash(QCryptographicHash::Md5, 0, true));
+    }
 }
 
 TEST_F(Brushes, EscapeEndsEveryKindOfStrokeAndLeavesThePicture) {

@@ -152,7 +152,7 @@ TRect TPXCursorToolInteraction::PaintStrokeTo(TPoint point) {
             return {};
     }
     TStrokeOverlay& overlay = fStroke->Overlay;
-    fStroke->HasGrown = !overlay.Area().IsEmpty();
+    fStroke->HasGrown = from != to || !overlay.Area().IsEmpty();
     if (!dabbing.Direct) {
         const int margin = fStroke->HasGrown ? OverlayMargin + dabbing.Enlargement : 0;
         overlay.Cover(OverlayAreaFor(BoxAround(overlay.Area(), Inflated(touched, margin))),
