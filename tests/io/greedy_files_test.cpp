@@ -16,6 +16,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/bmp/icon_directory.h"
 #include "codecs/dicom/dicom_elements.h"
+#include "codecs/failure_reasons.h"
 #include "codecs/psd/psd_layers.h"
 #include "foundation/colors/color_spaces.h"
 #include "io/editing/jpeg_transforms.h"
@@ -56,6 +57,23 @@ TEST(GreedyFiles, EndAfterAMomentAndAreNoSuccess) {
         TPixolanIO io;
         EXPECT_FALSE(io.LoadFromFile(TestData(name), true)) << name;
         EXPECT_EQ(!io.PXBitmap()->IsEmpty(), isDrawn) << name;
+    }
+}
+
+// The window shows the last reason. Few users understand an error of a codec, so a general one follows it.
+TEST(GreedyFiles, APartThatOpensHasALastReasonThatUsersUnderstand) {
+    const QTemporaryDir folder;
+    const QString bitmap = folder.filePath("half.bmp");
+    ASSERT_TRUE(TPXBitmap(50, 50, clRed).Write(bitmap));
+    ASSERT_TRUE(QFile::resize(bitmap, 4000));
+    for (const auto& [name, reason] :
+         {std::pair(bitmap, "The data is damaged, and a part of the picture may be missing"),
+          {TestData("metafiles/bad/clip_of_spikes.emf"),
+           "The drawing is damaged or too complex: a part of it is missing"}}) {
+        const TFailureReasons reasons;
+        EXPECT_TRUE(TPixolanIO().LoadDocument(name));
+        ASSERT_FALSE(reasons.Texts.isEmpty()) << reason;
+        EXPECT_EQ(reasons.Texts.last(), name + ": " + reason);
     }
 }
 

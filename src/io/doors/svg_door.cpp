@@ -48,7 +48,7 @@ static QImage DrawWhole(const QByteArray& document, const QString& text, QSize p
     isPartial = withoutEnd != nullptr;
     if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text, countedSize); !mended.isEmpty())
         return DrawWhole(mended, {}, picture, page, countedSize, progress, isPartial);
-    ReportFailureReason(isPartial ? error.Text() + ". A part of it may be missing" : error.Text());
+    ReportFailureReason(error.Text());
     return withoutEnd ? withoutEnd->Part : QImage();
 }
 

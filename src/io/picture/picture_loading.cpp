@@ -228,7 +228,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                 SetAborting(true);
             }
         });
-        if (replaced && isDamaged && fileType != ioSVG) // the reader of drawings says what is wrong
+        if (replaced && isDamaged && !TFailureReasons::HasToldUser())
             ReportFailureReason("The data is damaged, and a part of the picture may be missing");
         if (const QFileInfo file(fileName); !replaced && file.isFile() && file.size() == 0)
             ReportFailureReason("The file is empty");

@@ -79,12 +79,17 @@ private:
     } catch (const EReaderMissing&) {
         throw;
     } catch (EReaderEnded& error) {
-        ESvgWithoutEnd withoutEnd(error.IsLate
-                                      ? QStringLiteral("SVG: the drawing takes too long")
-                                      : QStringLiteral("SVG: the drawing can't be read: ") + error.Text());
+        ESvgWithoutEnd withoutEnd(error.IsLate ? QStringLiteral("SVG: the whole drawing takes too long")
+                                               : QStringLiteral("SVG: the whole drawing can't be read: ") +
+                                                     error.Text());
         withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
         withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
+    } catch (const EPlatformError&) {
+        // The caller may mend the document and try again, which would take as long.
+        if (fProcess.ProcessorTime() < Limits(0).Seconds / 2)
+            throw;
+        throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing is damaged or too complex"));
     }
 
     QByteArray fUnsent;   // the document, until it is sent with the first question
