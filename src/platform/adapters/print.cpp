@@ -5,6 +5,7 @@
 #include <QLineEdit>
 #include <QPointer>
 #include <QPrintDialog>
+#include <QPrintEngine>
 #include <QPrinter>
 #include <QPrinterInfo>
 #include <QPushButton>
@@ -135,8 +136,8 @@ private:
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
-        // Even without pages to choose from, Qt offers a choice that a printer would keep for all later jobs.
-        // It also shows the group again when only this is hidden.
+        // Qt offers odd and even pages even if there is only one, and shows the group again when it is merely
+        // hidden.
         if (auto* pages = dialog.findChild<QWidget*>("gbPrintRange"); pages && dialog.maxPage() <= 1) {
             auto* hidden = new QWidget(&dialog);
             hidden->hide();
@@ -175,11 +176,24 @@ private:
                 Qt::QueuedConnection);
         const bool accepted = ExecuteModal(dialog);
         QObject::disconnect(watch);
+        HandOverPageOrder();
         if (!arePropertiesConfirmed && fPrinter.printerName() == before.PrinterName)
             fPrinter.setPageLayout(before.Page);
         else if (!arePropertiesConfirmed)
             PrintToEdge();
         return accepted;
+    }
+
+    // Qt's dialog offers to reverse the pages, but leaves that to the program. CUPS reverses the sheets, also
+    // those that hold several pages.
+    void HandOverPageOrder() {
+        constexpr auto Options = QPrintEngine::PrintEnginePropertyKey(0xfe00); // for CUPS: names and values
+        QStringList options = fPrinter.printEngine()->property(Options).toStringList();
+        if (const auto place = options.indexOf("outputorder"); place >= 0)
+            options.remove(place, 2);
+        if (fPrinter.pageOrder() == QPrinter::LastPageFirst)
+            options << "outputorder" << "reverse";
+        fPrinter.printEngine()->setProperty(Options, options);
     }
 
     // Sets the smallest possible margins, as Qt gives each new printer wider ones. Only paper needs any.
