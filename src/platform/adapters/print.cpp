@@ -192,7 +192,8 @@ private:
         if (const auto place = options.indexOf("outputorder"); place >= 0)
             options.remove(place, 2);
         if (fPrinter.pageOrder() == QPrinter::LastPageFirst)
-            options << "outputorder" << "reverse";
+            options << "outputorder"
+                    << "reverse";
         fPrinter.printEngine()->setProperty(Options, options);
     }
 
