@@ -641,14 +641,19 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
     }
 }
 
-// Browsers place anew what follows a pair of letters such as "To", and each word of a justified line.
+// Browsers place anew what follows a pair of letters such as "To", and each word of a justified line. They
+// begin a new text for a blank of another font, and for each cell. Ghostscript spaces out the letters of
+// several cells.
 TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApart) {
     const QByteArray content =
         "BT /F1 10 Tf 1 0 0 1 20 170 Tm (The quick br) Tj 71 0 Td (own fo) Tj 35 0 Td (x) Tj "
         "1 0 0 1 20 140 Tm (We ) Tj 33 0 Td (justify ) Tj 60 0 Td (lines) Tj "
-        "1 0 0 1 20 110 Tm (Cell) Tj 28 0 Td (beside) Tj 40 0 Td (7) Tj "
+        "1 0 0 1 20 110 Tm (Cell) Tj 32 0 Td (beside) Tj 43 0 Td (7) Tj "
         "1 0 0 1 20 80 Tm 2 Tc 50 Tz (Wider) Tj 20 0 Td [(let) -1000 (ters)] TJ 33 0 Td (now) Tj 0 Tc 100 Tz "
-        "1 0 0 1 20 50 Tm (W) Tj 11 0 Td (I) Tj 11 0 Td (D) Tj 11 0 Td (E) Tj ET";
+        "1 0 0 1 20 50 Tm (W) Tj 11 0 Td (I) Tj 11 0 Td (D) Tj 11 0 Td (E) Tj "
+        "1 0 0 1 20 35 Tm 20 Tc (12) Tj 50 0 Td (34) Tj 0 Tc ET "
+        "BT 1 0 0 1 20 20 Tm (One) Tj ET BT /F2 10 Tf 1 0 0 1 38 20 Tm ( ) Tj ET "
+        "BT /F1 10 Tf 1 0 0 1 47 20 Tm (line) Tj ET BT 1 0 0 1 74 20 Tm (8) Tj ET";
     const QByteArray table = "1 beginbfrange\n<0020> <007E> <0020>\nendbfrange";
     for (const bool hasPairs : {false, true}) { // each letter has one byte or two
         SCOPED_TRACE(hasPairs);
@@ -679,14 +684,15 @@ TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApa
                            "2 0 obj << /Type /Pages /Count 1 /Kids [3 0 R] >> endobj\n"
                            "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R"
                            " /Resources << /Font << /F1 << /Type /Font /BaseFont /Courier " +
-                           font + " >> >> >> >> endobj\n4 0 obj " + stream(shown) + "5 0 obj " +
-                           stream(table) + "trailer << /Root 1 0 R >>\n");
+                           font + " >> /F2 << /Type /Font /BaseFont /Helvetica " + font +
+                           " >> >> >> >> endobj\n4 0 obj " + stream(shown) + "5 0 obj " + stream(table) +
+                           "trailer << /Root 1 0 R >>\n");
         document.LoadFromStream(file);
         QStringList texts;
         for (const TPdfObject& object : document.Objects(0))
             texts += QString(object.GetText()).remove(' ');
         EXPECT_EQ(texts.join('|').toStdString(),
-                  "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|WIDE");
+                  "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|WIDE|12|34|Oneline|8");
     }
 }
 
@@ -705,6 +711,18 @@ TEST_F(PdfDocument, ARetypedTextKeepsItsPlaceAndCanBeRetyped) {
         const QRectF after = ToQRect(document.Objects(page)[0].GetBoundsEx());
         EXPECT_LT((after.topLeft() - before.topLeft()).manhattanLength(), 2) << page;
         EXPECT_LT((after.bottomRight() - before.bottomRight()).manhattanLength(), 2) << page;
+    }
+}
+
+TEST_F(PdfDocument, ARetypedHebrewLineKeepsItsRightEnd) {
+    for (const int page : {1, 2}) { // the line on the second one goes down
+        const auto endOf = [&](const char* text) {
+            document.Objects(page)[0].SetText(text);
+            const TDRect box = document.Objects(page)[0].GetBoundsEx();
+            return page == 1 ? box.Right : box.Bottom;
+        };
+        const double end = endOf("שלום עולם");
+        EXPECT_NEAR(endOf("שלום"), end, 1) << page;
     }
 }
 

@@ -78,13 +78,23 @@ TDRect TPdfObject::GetBoundsEx() const {
 void TPdfObject::SetText(const QString& text) const {
     const TFont font = GetTextFont();
     const QLineF baseline = fStyle.Baseline.map(QLineF(0, 0, 1, 0));
-    // Words beyond the page's edge would be neither visible nor printed.
     const QTransform line = QTransform::fromTranslate(baseline.x1(), baseline.y1()).rotate(-baseline.angle());
-    const double room = line.inverted().mapRect(QRectF({}, fDocument->PageSize(fPage))).right() - PaperMargin;
+    const QRectF paper = line.inverted().mapRect(QRectF({}, fDocument->PageSize(fPage)));
+    double start = 0;
+    if (fText.isRightToLeft() && text.isRightToLeft()) { // it begins at the right end
+        constexpr int LaidOutAt = 100;                   // fonts have sizes in whole pixels
+        TFont measured = font;
+        measured.SetHeight(-LaidOutAt);
+        const double width = TTextLayout(text, ToQFont(measured)).Size().width() * FontSize() / LaidOutAt;
+        start = std::max(line.inverted().mapRect(fBounds).right() - width, paper.left() + PaperMargin);
+    }
+    // Words beyond the page's edge would be neither visible nor printed.
+    const double room = paper.right() - PaperMargin - start;
+    const QPointF place = line.map(QPointF(start, 0));
     fDocument->DrawOnPage(fPage, [&](TPXPDFBuilder& builder) {
         const TPdfTextBlocks content(builder.Document(), fPage);
         builder.Document().SetContent(fPage, content.Without(content.Blocks().at(fBlock)));
-        builder.AddTextOnBaseline({baseline.x1(), baseline.y1()}, std::max(room, FontSize()),
+        builder.AddTextOnBaseline({place.x(), place.y()}, std::max(room, FontSize()),
                                   {text, font, FontSize(), baseline.angle()});
     });
 }

@@ -36,9 +36,9 @@ QByteArray TextFrom(const QTransform& line, int decimals) {
 // Letters that are shown one behind the other from one place.
 struct TShownLetters {
     QTransform Baseline = {};
-    double Width = 0;
-    int Count = 0;
-    bool EndWithBlank = false;
+    double Width = 0; // up to the place of the next letter
+    double End = 0;   // of the last letter
+    bool EndWithBlank = false, AreBlank = true;
 
     void Add(const TPdfOperation& operation, const TPdfContentState& state, const TPdfFontLetters& font) {
         double width = -operation.Tightening * state.FontSize / 1000;
@@ -49,29 +49,29 @@ struct TShownLetters {
             if (font.Bytes == 1 && letter == ' ')
                 width += state.WordGap;
             EndWithBlank = letter == font.Blank;
-            ++Count;
+            AreBlank = AreBlank && EndWithBlank;
         }
         Width += width * state.Stretch;
+        End = Width - state.LetterGap * state.Stretch;
     }
 };
 
-// Whether `next` continues the text that began with `first`. Many programs place each letter by itself, and
-// others what follows a pair of letters that are moved together, such as "To". Some show the whole text
-// again, slightly shifted, to make it bold.
-bool GoesOn(const TPdfTextStyle& first, const TShownLetters& last, const TPdfTextStyle& next, bool moved) {
-    const auto isBeside = [&](const QTransform& place, double widestGap) {
-        const QTransform step = next.Baseline * place.inverted();
-        return step.dx() > -1.2 * next.Size && step.dx() < widestGap * next.Size &&
-               std::abs(step.dy()) < 0.5 * next.Size && std::abs(step.m22() - 1) < 0.01;
-    };
-    // Justified lines are stretched behind their blanks, and single letters may be spaced out. Behind a word,
-    // more than a narrow gap leads to the next cell of a table.
-    const double widestGap = last.EndWithBlank ? 2 : last.Count == 1 ? 0.6 : 0.2;
-    const QTransform end = QTransform::fromTranslate(last.Width, 0) * last.Baseline;
-    return std::tie(first.FontName, first.Size, first.Color) ==
-               std::tie(next.FontName, next.Size, next.Color) &&
-           (!moved || isBeside(end, widestGap) || isBeside(last.Baseline, 1.2) ||
-            isBeside(first.Baseline, 1.2));
+bool HaveOneLook(const TPdfTextStyle& a, const TPdfTextStyle& b) {
+    return std::tie(a.FontName, a.Size, a.Color) == std::tie(b.FontName, b.Size, b.Color);
+}
+
+// Whether letters of this size at `place` continue the text that ends with `last`. Many programs place each
+// letter by itself, and others what follows a pair of letters that are moved together, such as "To". Some
+// show a text again, slightly shifted, to make it bold.
+bool GoesOn(const TShownLetters& last, const QTransform& place, double size, bool isNewText) {
+    const QTransform step = place * last.Baseline.inverted();
+    // Justified lines are stretched behind their blanks, and letters may be spaced out. A wider gap leads to
+    // the next cell of a table. Browsers begin a new text for each cell. They also do so within a line,
+    // without a gap, for words in another direction and for blanks of another font.
+    const double widest = last.EndWithBlank ? 2 : isNewText ? 0.1 : 0.6;
+    const double nearest = isNewText ? last.End - 0.1 * size : std::min(last.End, 0.0) - 1.2 * size;
+    return step.dx() > nearest && step.dx() < last.End + widest * size && std::abs(step.dy()) < 0.5 * size &&
+           std::abs(step.m22() - 1) < 0.01;
 }
 
 // Returns operators with the same effect on the following text, but without the text of this one.
@@ -121,6 +121,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
     for (size_t i = 0; i < fContent.Operations.size(); ++i) {
         const TPdfOperation& operation = fContent.Operations[i];
         const QByteArray& name = operation.Operator;
+        const QByteArray following =
+            i + 1 < fContent.Operations.size() ? fContent.Operations[i + 1].Operator : QByteArray();
         if (cutsTexts && block && shown && !next && marks == 0 && !clips) {
             next = begin(i);
             next->CutBefore = state.Line;
@@ -140,13 +142,16 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
             state.Set("Tw", operation.Numbers[0]);
             state.Set("Tc", operation.Numbers[1]);
         }
-        if (name == "BT") {
+        if (name == "BT" && block) {
+            next = begin(i);
+        } else if (name == "BT") {
             block = begin(i);
             next.reset();
             shown = clips = false;
             marks = 0;
         } else if (name == "ET" && block) {
-            end(i);
+            if (!next || following != "BT") // the next one may continue it
+                end(i);
         } else if (const auto style =
                        name == "Do" && !block ? document.TextFormStyle(page, operation.Name) : std::nullopt) {
             block = begin(i);
@@ -170,7 +175,13 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
             state.FontSize, state.Color, state.Line * state.ToUser};
-        if (shown && (isVisible != visible || !GoesOn(block->Style, last, style, moved))) {
+        if (!fonts.contains(state.Font))
+            fonts[state.Font] = document.FontLetters(page, state.Font);
+        TShownLetters letters = moved ? TShownLetters{style.Baseline} : last;
+        letters.Add(operation, state, fonts[state.Font]);
+        const bool isNewText = next && !next->CutBefore, isLastBlank = letters.AreBlank && following == "ET";
+        if (shown && (isVisible != visible || !(isLastBlank || HaveOneLook(block->Style, style)) ||
+                      (moved && !GoesOn(last, style.Baseline, style.Size, isNewText)))) {
             if (moved && next) {
                 block->CutBehind = next->CutBefore;
                 end(next->First - 1);
@@ -182,11 +193,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         visible = isVisible || (shown && visible);
         if (!std::exchange(shown, true))
             block->Style = style;
-        if (moved)
-            last = {style.Baseline};
-        if (!fonts.contains(state.Font))
-            fonts[state.Font] = document.FontLetters(page, state.Font);
-        last.Add(operation, state, fonts[state.Font]);
+        last = letters;
         next.reset();
         moved = false;
         clips = clips || state.TextMode >= state.FirstClipping;

@@ -8,8 +8,8 @@
 
 namespace pixolan {
 
-// A text on one line between BT and ET, up to a gap or another font, or the call of a form that contains only
-// a text.
+// A text on one line up to a gap or another font, also across ET and BT, or the call of a form that contains
+// only a text.
 struct TPdfTextBlock {
     size_t First = 0; // index of an operation
     size_t Last = 0;

@@ -115,7 +115,7 @@ struct TPdfContent {
 struct TPdfFontLetters {
     int Bytes = 1;                     // of each letter
     QHash<ushort, double> Widths = {}; // in thousandths of the font's size
-    double OtherWidth = 0;             // of all others; standard fonts often tell none
+    double OtherWidth = 500;           // of all others; a guess for standard fonts, which often tell none
     std::optional<ushort> Blank = {};
 
     double WidthOf(ushort letter) const { return Widths.value(letter, OtherWidth); }
