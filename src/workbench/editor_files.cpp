@@ -95,7 +95,6 @@ void TEditorWindow::AskAndOpen() {
 // Pictures that are saved as PDF fill their page.
 void TEditorWindow::ChoosePdfPages() {
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
-    fView.IO().Params().PDF_Compression = ioPDF_JPEG;
 }
 
 // Keeps 16 bits per channel. X-rays, photographs of stars and film scans may be so dark that 8 bits would

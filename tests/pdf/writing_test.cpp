@@ -1,4 +1,5 @@
 #include <ctime>
+#include <random>
 
 #include <QFontDatabase>
 #include <gmock/gmock.h>
@@ -118,6 +119,18 @@ TEST_F(PdfWriting, DrawingsAreWrittenInTheCodingThatIsReadFastest) {
     EXPECT_TRUE(written.readAll().contains("/FlateDecode /Height 45"));
     Output("pdfimages", {"-png", file, folder.filePath("image")});
     EXPECT_EQ(Difference(QImage(folder.filePath("image-000.png")), original).Mean, 0);
+}
+
+TEST_F(PdfWriting, GreyScansAreAsSmallAsPhotographs) {
+    TPixolanIO io;
+    io.PXBitmap()->Allocate(300, 300, px8g);
+    std::minstd_rand noise;
+    for (int y = 0; y < 300; ++y)
+        std::generate_n(io.PXBitmap()->Row<uint8_t>(y), 300, [&] { return uint8_t(240 + noise() % 8); });
+    io.SaveToFile(file, 0);
+    QFile written(file);
+    ASSERT_TRUE(written.open(QFile::ReadOnly));
+    EXPECT_TRUE(written.readAll().contains("/DCTDecode"));
 }
 
 TEST_F(PdfWriting, APictureWithAnotherColourProfileIsWrittenInSRGB) {

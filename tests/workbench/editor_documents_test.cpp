@@ -217,6 +217,16 @@ TEST_F(EditorWindow, ADocumentKeepsItsPlaceWhenTheWindowChangesItsWidth) {
     }
 }
 
+TEST_F(EditorWindow, ADrawingKeepsItsColoursAsPdf) {
+    const QString file = folder.filePath("drawing.pdf");
+    view.IO().SaveToFile(file, 0);
+    QFile written(file);
+    ASSERT_TRUE(written.open(QFile::ReadOnly));
+    const QByteArray document = written.readAll();
+    EXPECT_TRUE(document.contains("/Subtype /Image"));
+    EXPECT_FALSE(document.contains("/DCTDecode")) << "JPEG";
+}
+
 TEST_F(EditorWindow, AFaxIsPrintedWholeAndWithWhatWasWrittenOnIt) {
     TPXMultiBitmap pages;
     for (const TColor color : {clRed, clBlue, clLime})

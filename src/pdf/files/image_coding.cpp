@@ -3,7 +3,6 @@
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
-#include "codecs/exact_colors.h"
 #include "codecs/guard.h"
 #include "codecs/jpeg/jpeg.h"
 #include "codecs/row_progress.h"
@@ -47,6 +46,17 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
     TPXBitmap copy(bitmap);
     copy.RemoveAlphaChannel(); // otherwise the encoder would apply it, and the page's mask again
     JpegWriteStream(coded, copy, plain, progress);
+}
+
+// Gives up once the result has more than `most` bytes.
+void Deflate(const TPXBitmap& bitmap, TProgressRec& progress, TStream& coded,
+             int64_t most = std::numeric_limits<int64_t>::max()) {
+    TDeflatingStream deflated(coded);
+    ForEachRow(bitmap, progress, [&](const auto& row) {
+        if (coded.Size() <= most)
+            deflated.WriteBuffer(row.data(), std::ssize(row));
+    });
+    deflated.Finish();
 }
 
 // Viewers scale the colours without regard to the alpha channel, so the colours of transparent pixels would
@@ -96,13 +106,11 @@ QByteArray AlphaSamples(const TPXBitmap& bitmap) {
 
 }
 
-// The default is a fax coding, which isn't meant for colours. With it, photographs become JPEG, and drawings
-// are stored without loss.
 static TIOPDFCompression SuitableCompression(TIOPDFCompression wanted, const TPXBitmap& bitmap) {
     if (bitmap.PixelFormat() == px1g)
         return wanted == ioPDF_JPEG ? ioPDF_G4FAX : wanted;
     if (wanted == ioPDF_G4FAX)
-        return IndexExactly(bitmap, 256).Bitmap ? DeflatedPdfImage : ioPDF_JPEG;
+        return ioPDF_JPEG;
     const bool servesColors = wanted == ioPDF_JPEG || wanted == ioPDF_LZW || wanted == DeflatedPdfImage;
     return servesColors ? wanted : ioPDF_UNCOMPRESSED;
 }
@@ -150,6 +158,17 @@ TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgr
     case ioPDF_JPEG:
         CodeJpeg(bitmap, params, progress, coded);
         image.Filter = "/DCTDecode";
+        // The default is a fax coding, which isn't meant for colours. With it, photographs and scans become
+        // JPEG, and drawings, which are smaller without loss, keep their colours.
+        if (params.PDF_Compression == ioPDF_G4FAX) {
+            TMemoryStream lossless;
+            Deflate(bitmap, progress, lossless, coded.Size());
+            if (lossless.Size() <= coded.Size()) {
+                coded.Clear();
+                coded.WriteBytes(lossless.Bytes());
+                image.Filter = "/FlateDecode";
+            }
+        }
         break;
     case ioPDF_LZW: {
         TTIFFLZWEncoder encoder(coded, failed);
@@ -160,10 +179,7 @@ TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgr
     }
     default:
         if (compression == DeflatedPdfImage) {
-            TDeflatingStream deflated(coded);
-            ForEachRow(bitmap, progress,
-                       [&](const auto& row) { deflated.WriteBuffer(row.data(), std::ssize(row)); });
-            deflated.Finish();
+            Deflate(bitmap, progress, coded);
             image.Filter = "/FlateDecode";
             break;
         }
