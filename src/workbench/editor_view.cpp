@@ -84,6 +84,12 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
     }
 }
 
+// Users mean the angle between the arms, also when they have drawn the other arm first.
+static void TakeSmallerAngle(TPXLayer& layer) {
+    if (auto* angle = dynamic_cast<TPXAngleLayer*>(&layer); angle && angle->SweepAngle() > 180)
+        angle->InvertAngle();
+}
+
 // Removes the empty space at the end of the lines, as the handles of the box would be out of sight. It comes
 // back when it is needed.
 static void DropEmptyEnd(TPXTextLayer& text) {
@@ -176,6 +182,8 @@ void TEditorWindow::SetUpView() {
     fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
         KeepShapes(*shapes, view, changed, event);
         KeepWords(view, changed, event);
+        if (event == pxlCreated)
+            TakeSmallerAngle(view.GetLayer(changed));
     };
     fView.OnImageChangeEx = [shapes](TPixolanView& view, int change) {
         if (change != pxicLayers)
@@ -388,9 +396,7 @@ void TEditorWindow::SetUpMouse() {
 
 void TEditorWindow::ShowMeasure(TPXLayer& ruler) {
     fScale.TakeMeasure(ruler);
-    // Users mean the angle between the arms, also when they have drawn the other arm first.
-    if (auto* angle = dynamic_cast<TPXAngleLayer*>(&ruler))
-        angle->SetAngleMode(pxaSmallOnly);
+    TakeSmallerAngle(ruler);
     const QString text = ruler.RulerHint().replace("\r\n", ", "), origin = fScale.Origin();
     const bool hasScale = ruler.Kind() != pxlkAngle && ruler.MeasuredUnits() != pxuPixels;
     fUse.setText(hasScale && !origin.isEmpty() ? FormatText(LookupMsgWord(PXMsg_XWithScaleOfX), text, origin)

@@ -15,6 +15,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxsettings.h"
+#include "layers/kinds/angle_layer.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
@@ -507,13 +508,21 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     hand.Drag({{100, 100}, {200, 170}});
     hand::Mouse(figure, QEvent::MouseButtonDblClick, {8, figure.height() / 2});
     EXPECT_EQ(figure.selectedText(), "122.07");
-    view.SetMouseInteractGeneral({miMeasureAngle});
     for (const auto& [from, to] : {std::pair(TPoint{300, 200}, TPoint{300, 300}), {{300, 300}, {300, 200}}}) {
-        for (const TPoint point : {from, {200, 200}, to}) {
-            hand.Move(point);
-            hand.Press(point);
-            hand.Release(point);
-        }
+        const auto draw = [&, from = from, to = to] {
+            for (const TPoint point : {from, {200, 200}, to}) {
+                hand.Move(point);
+                hand.Press(point);
+                hand.Release(point);
+            }
+        };
+        view.SetMouseInteractGeneral({miMeasureAngle});
+        draw();
         EXPECT_EQ(figure.text(), "Angle: 45.0°");
+        view.SetMouseInteractLayers({mlClickCreateAngleLayers});
+        draw();
+        EXPECT_NEAR(dynamic_cast<TPXAngleLayer&>(view.GetLayer(view.LayersCount() - 1)).SweepAngle(), 45,
+                    0.1);
+        view.LayersClear(false);
     }
 }
