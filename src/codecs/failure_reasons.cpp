@@ -19,10 +19,6 @@ TFailureReasons::~TFailureReasons() {
     gCollector = fOuter;
 }
 
-bool TFailureReasons::HasToldUser() {
-    return gCollector && gCollector->Texts.size() > gCollector->fCodecErrors;
-}
-
 void ReportFailureReason(const QString& reason) {
     if (gCollector && HandlerDepth() <= gCollector->fDepth)
         gCollector->Texts += TranslateText(reason);
@@ -32,13 +28,10 @@ void ReportFailureReason(const QString& reason) {
 
 void ReportCodecError(const QString& english) {
     const auto isKnown = [](const QString& text) { return TranslateText(text) != text; };
-    if (!isKnown(english) && isKnown(QStringLiteral("It contains no picture that can be read"))) {
+    if (!isKnown(english) && isKnown(QStringLiteral("It contains no picture that can be read")))
         qCWarning(CodecLog).noquote() << english;
-    } else {
+    else
         ReportFailureReason(english);
-        if (gCollector)
-            ++gCollector->fCodecErrors;
-    }
 }
 
 void ReportFailureReason(const QString& fileName, const QString& reason) {

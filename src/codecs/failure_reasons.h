@@ -24,15 +24,9 @@ public:
 
     QStringList Texts;
 
-    // Whether a reader on this thread has told the user what is wrong. Errors of codecs don't count, as few
-    // users understand them.
-    static bool HasToldUser();
-
 private:
     friend void ReportFailureReason(const QString& reason);
-    friend void ReportCodecError(const QString& english);
 
-    int fCodecErrors = 0; // among the texts
     TFailureReasons* fOuter;
     int fDepth; // HandlerDepth() at the start
 };

@@ -228,7 +228,8 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                 SetAborting(true);
             }
         });
-        if (replaced && isDamaged && !TFailureReasons::HasToldUser())
+        // The readers of drawings say what is wrong.
+        if (replaced && isDamaged && fileType != ioSVG && fileType != ioEMF && fileType != ioWMF)
             ReportFailureReason("The data is damaged, and a part of the picture may be missing");
         if (const QFileInfo file(fileName); !replaced && file.isFile() && file.size() == 0)
             ReportFailureReason("The file is empty");

@@ -1,5 +1,4 @@
 // Runs in a separate process: see svg.cpp.
-#include <algorithm>
 #include <memory>
 
 #include <QRectF>
@@ -69,9 +68,11 @@ public:
         throw;
     }
 
+    // The paper alone is no picture: the program's own parser then paints what it can.
     QByteArrayView Unfinished() const override {
-        const bool isBlank = std::ranges::all_of(fDrawn, [](char byte) { return byte == 0; });
-        return isBlank ? QByteArrayView() : fDrawn;
+        constexpr qsizetype Pixel = 4;
+        const bool isPlain = fDrawn.isEmpty() || fDrawn.sliced(Pixel) == fDrawn.chopped(Pixel);
+        return isPlain ? QByteArrayView() : fDrawn;
     }
 
     // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
