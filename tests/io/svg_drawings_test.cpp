@@ -217,7 +217,8 @@ TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
         path += "L" + QByteArray::number(i * 739 % 1999) + " " + QByteArray::number(i * 1201 % 1997);
     const QTemporaryDir folder;
     WriteFile(folder.filePath("a.svg"),
-              Start + QByteArray("width='2000' height='2000'><rect width='2000' height='2000' fill='white'/>") +
+              Start +
+                  QByteArray("width='2000' height='2000'><rect width='2000' height='2000' fill='white'/>") +
                   "<path fill='red' d='" + path + "'/></svg>");
     const TFailureReasons reasons;
     TPixolanIO io;
