@@ -128,7 +128,7 @@ TEST(Letters, AreAsThickInSmallSizes) {
         font.SetHeight(-pixels);
         layer.SetFont(font);
         layer.SetEnableFormatting(text.startsWith("{"));
-        layer.IsFormatted() ? layer.SetRichText(text.arg(name).arg(pixels * 3 / 2)) : layer.SetText(text);
+        text.startsWith("{") ? layer.SetRichText(text.arg(name).arg(pixels * 3 / 2)) : layer.SetText(text);
         layer.SizeToText();
         return double(InkOfLook(*LookOf(layer, nullptr, {1, 1}, {}))) / (pixels * pixels);
     };
@@ -136,7 +136,8 @@ TEST(Letters, AreAsThickInSmallSizes) {
     const QString rightToLeft = "\u202E";
     for (const QString& text :
          {QString("Word 日本"), rightToLeft + "Word", formatted + R"(Word {\b bold}\par})",
-          formatted + R"({\super 2}\par})", formatted + R"({\*\pn\pnlvlbody\pndec{\pntxta .}}\par})"})
+          formatted + R"({\super 2}\par})", formatted + R"({\super \u8238?Word}\par})",
+          formatted + R"({\*\pn\pnlvlbody\pndec{\pntxta .}}.\par})"})
         EXPECT_NEAR(ink(name, {}, text, 12) / ink(name, {}, text, 120), 1, 0.08) << text.toStdString();
     // Letters that Qt makes bold, as their font has no bold ones.
     EXPECT_LT(ink("Inter Thin", {fsBold}, "Word", 12), 1.2 * ink("Inter", {fsBold}, "Word", 12));

@@ -31,15 +31,15 @@ bool IsThickened(const QRawFont& font) {
 
 // For items that no layout has in their place: raised letters and the numbers of lists.
 QGlyphRun LettersOf(const QTextItem& item) {
-    QTextLayout layout(item.text(), item.font());
+    // Full stops and the like have the direction of the text around them.
+    const bool isTurned = (item.renderFlags() & QTextItem::RightToLeft) && !item.text().isRightToLeft();
+    QTextLayout layout((isTurned ? QStringLiteral("\u202E") : QString()) + item.text(), item.font());
     layout.beginLayout();
     layout.createLine();
     layout.endLayout();
     const double width = layout.lineAt(0).naturalTextWidth();
     const TLettersByPlace letters = ThickLetters(layout, {});
-    const bool isSame = letters.size() == 1 && std::abs(width - item.width()) < 0.5 &&
-                        !(item.renderFlags() & QTextItem::RightToLeft);
-    return isSame ? *letters.begin() : QGlyphRun();
+    return letters.size() == 1 && std::abs(width - item.width()) < 0.5 ? *letters.begin() : QGlyphRun();
 }
 
 bool IsOpaque(const QImage& picture, QPoint place) {
