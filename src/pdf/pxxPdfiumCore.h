@@ -22,6 +22,7 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/pxxDefs.h"
 #include "pdf/document/reading_order.h"
+#include "pdf/parts/text_direction.h"
 #include "platform/engines/pdf_engine.h"
 #include "platform/graphics/graphics.h"
 
@@ -261,9 +262,10 @@ private:
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        QTransform UserToSource = {}; // to user space of `TextSource`
-        bool HasTurnedText = false;   // in the file; only known where it may matter
-        bool IsFromRight = false;     // some letters are written from right to left
+        std::vector<QRectF> BoxesInSource = {}; // those of the text in user space of `TextSource`
+        TTextAreas Areas = {};                  // there
+        bool IsPlain = false;                   // read from the document itself; only known once it was read
+        bool IsFromRight = false;               // some letters are written from right to left
         TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};
         std::optional<std::vector<TPdfAnnotation>> Annotations = {};
@@ -288,9 +290,8 @@ private:
     IPdfDisplay& Display() const;
     // Returns the document that the text of the page is read from, and the page's index there.
     std::pair<IPdfDisplay&, int> TextSource(int page) const;
-    // From user space of this source to the page as it shows it, with upright text, and to page points.
+    // From user space of this source to the page as it shows it, with upright text.
     QTransform SourceToReading(int page) const;
-    QTransform SourceToPage(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.
     void Change(int page, const std::function<void(IPdfStructure&)>& edit, const TOrder& order = {});

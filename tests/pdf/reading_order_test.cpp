@@ -146,6 +146,44 @@ TEST_F(PdfReadingOrder, TheLastLetterOfAWordIsMarkedWhereATableRunsDownThePage) 
     EXPECT_EQ(document.CaretAt(0, {75, 85}), 4);
 }
 
+TEST_F(PdfReadingOrder, LinesThatRunInAnotherDirectionThanMostAreReadAndMarkedWhole) {
+    const QByteArray most = "BT /F 20 Tf 20 250 Td (Upright) Tj 0 -30 Td (lines) Tj ET ",
+                     other = " cm BT /F 20 Tf 0 0 Td (Q) Tj 15.6 0 Td (u) Tj 11.1 0 Td"
+                             " (i) Tj 4.4 0 Td (c) Tj 10 0 Td (k) Tj ET";
+    const std::tuple<const char*, QPointF, QPointF> cases[] = {{"0 1 -1 0 150 100", {145, 195}, {145, 150}},
+                                                               {"-1 0 0 -1 150 100", {145, 205}, {100, 205}},
+                                                               {"0 -1 1 0 150 100", {155, 205}, {155, 250}},
+                                                               {"0 1 -1 0 150 -9", {145, 305}, {145, 259}}};
+    for (const auto& [place, start, end] : cases) {
+        SCOPED_TRACE(place);
+        WritePage("[0 0 300 300]", "/F << " + Helvetica + " >>", most + place + other);
+        TPdfDocument document;
+        document.LoadFromFile(file);
+        EXPECT_EQ(document.PageText(0).Text.toStdString(), "Upright\r\nlines\r\nQuick");
+        EXPECT_EQ(document.CaretAt(0, start), 16);
+        EXPECT_EQ(document.CaretAt(0, end), 21);
+        QRectF box;
+        for (const QRectF& part : document.TextOf(0, {16, 5}).Boxes)
+            box |= part;
+        EXPECT_TRUE(box.adjusted(-2, -2, 2, 2).contains(start)) << box.x() << ' ' << box.y();
+        EXPECT_TRUE(box.adjusted(-2, -2, 2, 2).contains(end)) << box.right() << ' ' << box.bottom();
+    }
+}
+
+TEST_F(PdfReadingOrder, TextsAreReadWithoutTheFiguresAroundThem) {
+    WritePage("[0 0 100 300] /Rotate 90", "/F << " + Helvetica + " >>",
+              "0 1 -1 0 100 0 cm q 1 0 0 1 5 5 cm 0 0 9 9 re f Q % 5 m (\n"
+              "BI /W 2 /H 2 /BPC 8 /CS /G ID (EI( EI /A << /B (a > \\) 5 m) >> BDC"
+              " q [3 2] 0 d BT /F 20 Tf 50 50 Td (6 m \\) (l) f) Tj ET 0 0 m 5 5 l S Q EMC");
+    const auto structure = Engine<IPdfStructureEngine>().Open(ReadFile(file), {});
+    const QByteArray left = structure->TextContent(0).Bytes;
+    for (const char* figure : {"re f", " 0 d", "5 5"})
+        EXPECT_FALSE(left.contains(figure)) << left.toStdString();
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    EXPECT_EQ(document.PageText(0).Text.toStdString(), "6 m ) (l) f");
+}
+
 TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
     const std::pair<const char*, const char*> cases[] = {
         {"(cba 12) Tj", "12 אבג"},

@@ -5,7 +5,6 @@
 
 #include "pdf/document/page_space.h"
 #include "pdf/document/reading_order.h"
-#include "pdf/parts/text_direction.h"
 #include "platform/graphics/text_layout.h"
 
 namespace pixolan {
@@ -45,19 +44,6 @@ struct TSearchable {
     }
 };
 
-// Upright lines are wide and follow each other down the page, with y upwards. Letters of turned lines may
-// have boxes of their own, which are often twice as wide as high.
-bool LooksUpright(const std::vector<QRectF>& lines) {
-    double wide = 0;
-    int down = 0;
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const double step = lines[i].y() - lines[i > 0 ? i - 1 : 0].y();
-        wide += lines[i].width() - 3 * lines[i].height();
-        down += (step < 0) - (step > 0);
-    }
-    return wide > 0 && down > 0;
-}
-
 QPointF Nearest(QPointF point, const QRectF& box) {
     return {std::clamp(point.x(), box.left(), box.right()), std::clamp(point.y(), box.top(), box.bottom())};
 }
@@ -65,9 +51,9 @@ QPointF Nearest(QPointF point, const QRectF& box) {
 }
 
 TPdfText TPdfDocument::InPagePoints(int page, TPdfText text) const {
-    const QTransform toPage = SourceToPage(page);
+    const QTransform toPage = UserToPage(page);
     for (QRectF& box : text.Boxes)
-        box = toPage.mapRect(box);
+        box = (Page(page).Areas.Around(box).inverted() * toPage).mapRect(box);
     return text;
 }
 
@@ -80,32 +66,24 @@ const TPdfText& TPdfDocument::PageText(int page) const {
         const auto [source, index] = TextSource(page);
         text = source.Text(index, SourceToReading(page));
         known.IsFromRight = HasLettersFromRight(text.Text);
-        if (known.IsFromRight) {
+        if (known.IsFromRight)
             fCopyForText.reset();
-        } else if (!known.HasTurnedText && !LooksUpright(text.Boxes) && // reading the content takes longer
-                   TextQuarters(Structure(), page) != 0) {
-            known.HasTurnedText = true;
-            return PageText(page);
-        }
     }
     if (known.IsFromRight) {
         const auto [source, index] = TextSource(page);
         std::tie(text, known.Order) = ReadWithStandIns(source, index, 1, SourceToReading(page));
     }
+    known.BoxesInSource = text.Boxes;
     return *(known.Text = InPagePoints(page, text));
 }
 
 QTransform TPdfDocument::PageToReading(int page) const {
     PageText(page);
-    return SourceToPage(page).inverted() * SourceToReading(page);
+    return UserToPage(page).inverted() * Page(page).Areas.FromUser[0] * SourceToReading(page);
 }
 
 QTransform TPdfDocument::SourceToReading(int page) const {
-    return pixolan::UserToPage({Page(page).UserToSource.mapRect(Structure().Frame(page).Box)});
-}
-
-QTransform TPdfDocument::SourceToPage(int page) const {
-    return Page(page).UserToSource.inverted() * UserToPage(page);
+    return pixolan::UserToPage({Page(page).Areas.FromUser[0].mapRect(Structure().Frame(page).Box)});
 }
 
 TPdfText TPdfDocument::TextOf(int page, TPdfTextRange range) const {
@@ -133,42 +111,41 @@ bool TPdfDocument::HasTextAt(int page, QPointF point) const {
 // The engine finds no letter near a point in the margin, so it is asked for the nearest point in a line.
 int TPdfDocument::CaretAt(int page, QPointF point) const {
     const TPdfText& text = PageText(page);
-    if (text.Boxes.empty())
+    const std::vector<QRectF>& boxes = Page(page).BoxesInSource;
+    if (boxes.empty())
         return 0;
-    const QTransform turn = PageToReading(page);
-    const QPointF read = turn.map(point);
+    const QPointF inUserSpace = UserToPage(page).inverted().map(point);
+    const auto besideBox = [&](const QRectF& box) { return Page(page).Areas.Around(box).map(inUserSpace); };
     // A point beside a line is nearer to it than one above it.
     const auto distance = [&](const QRectF& box) {
-        const QPointF away = read - turn.map(Nearest(point, box));
+        const QPointF away = besideBox(box) - Nearest(besideBox(box), box);
         return std::abs(away.x()) + 20 * std::abs(away.y());
     };
-    const QRectF box = *std::ranges::min_element(text.Boxes, {}, distance);
-    const QRectF line = turn.mapRect(box);
-    if (box == text.Boxes.back() && read.y() > line.bottom() + line.height())
+    const QRectF box = *std::ranges::min_element(boxes, {}, distance);
+    const QPointF read = besideBox(box), nearest = Nearest(read, box);
+    if (box == boxes.back() && read.y() < box.top() - box.height()) // y runs upwards
         return int(text.Text.size());
-    if (box == text.Boxes.front() && read.y() < line.top() - line.height())
+    if (box == boxes.front() && read.y() > box.bottom() + box.height())
         return 0;
     const auto [source, index] = TextSource(page);
-    const QTransform toReading = SourceToReading(page), toUser = SourceToPage(page).inverted();
+    const QTransform toReading = SourceToReading(page);
     TPdfText first;
     for (int i = 0; first.Text.trimmed().isEmpty() && i < text.Text.size(); ++i)
-        first = InPagePoints(page, source.Text(index, toReading, i, 1));
-    const QPointF start = (first.Boxes.empty() ? text.Boxes : first.Boxes).front().center();
-    const QPointF nearest = Nearest(point, box);
-    const int told = source.LettersBefore(index, toReading, toUser.map(start), toUser.map(nearest));
+        first = source.Text(index, toReading, i, 1);
+    const QPointF start = (first.Boxes.empty() ? boxes : first.Boxes).front().center();
+    const int told = source.LettersBefore(index, toReading, start, nearest);
     const auto& carets = Page(page).Order.Carets;
     if (carets.empty())
         return std::clamp(told, 0, int(text.Text.size()));
     // Where the direction changes, the letters at both sides of the place have different carets.
     const int before = std::clamp(told - 1, 0, int(carets.size()) - 1);
     const int behind = std::clamp(told, 0, int(carets.size()) - 1);
-    const double x = turn.map(nearest).x();
     if (carets[size_t(before)].second != carets[size_t(behind)].first)
         for (const int letter : {before, behind})
-            for (const QRectF& place : InPagePoints(page, source.Text(index, toReading, letter, 1)).Boxes)
-                if (const QRectF seen = turn.mapRect(place); seen.left() <= x && x <= seen.right())
-                    return x < seen.center().x() ? carets[size_t(letter)].first
-                                                 : carets[size_t(letter)].second;
+            for (const QRectF& place : source.Text(index, toReading, letter, 1).Boxes)
+                if (place.left() <= nearest.x() && nearest.x() <= place.right())
+                    return nearest.x() < place.center().x() ? carets[size_t(letter)].first
+                                                            : carets[size_t(letter)].second;
     return carets[size_t(before)].second;
 }
 

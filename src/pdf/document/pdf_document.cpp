@@ -284,24 +284,35 @@ QTransform TPdfDocument::UserToPage(int page) const {
 }
 
 // The engine mixes up lines that are turned, and those with Hebrew or Arabic letters among others. So their
-// text is read from a copy of the page where they are neither turned nor written from right to left.
+// text is read from a copy of the page where they are neither turned nor written from right to left. The copy
+// has no figures, which the engine would read again for each question.
 std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
     TPage& known = Page(page);
-    if (GetPageRotation(page) == 0 && !known.HasTurnedText && !known.IsFromRight)
+    if (known.IsPlain && !known.IsFromRight)
         return {Display(), page};
     if (!fCopyForText || fCopiedPage != page) {
-        // The engine only sees which way lines run if they have positive coordinates.
-        const QRectF box = Structure().Frame(page).Box;
-        known.UserToSource = QTransform::fromTranslate(-box.left(), -box.top()) *
-                             QuarterTurns(-TextQuarters(Structure(), page), box.size());
         IPdfStructure* source = &Structure();
+        const bool isNeeded = known.IsFromRight || GetPageRotation(page) != 0;
+        TUprightText text;
+        try {
+            text = MakeUpright(*source, page);
+        } catch (const EPdfError&) { // the other engine may still be able to read the page
+            if (isNeeded)
+                throw;
+        }
+        known.IsPlain = !isNeeded && !text.IsNeeded;
+        if (known.IsPlain)
+            return {Display(), page};
         if (source->HasForm()) {
             if (!fWithForm)
                 fWithForm =
                     Engine<IPdfStructureEngine>().Open(WithFormOnPages(fBytes, *source), fPassword.toUtf8());
             source = fWithForm.get();
+            text = MakeUpright(*source, page);
         }
-        const QByteArray copy = source->WriteVariants(page, {}, known.UserToSource, known.IsFromRight);
+        known.Areas = text.Areas;
+        const QByteArray copy =
+            source->WriteVariants(page, {text.Content}, known.Areas.FromUser[0], known.IsFromRight);
         fCopyForText.reset(); // so that its process reads the next copy
         fCopyForText = Engine<IPdfDisplayEngine>().Open(copy, {}, fGoesOn);
         fCopyForText->SetPatience(fPatience);

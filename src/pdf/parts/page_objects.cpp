@@ -31,7 +31,7 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
         const QString shown = PageText(page).Text;
         const bool isFromRight = known.IsFromRight;
         const auto variants = Engine<IPdfDisplayEngine>().Open(
-            Structure().WriteVariants(page, unknown, known.UserToSource, isFromRight), {});
+            Structure().WriteVariants(page, unknown, known.Areas.FromUser[0], isFromRight), {});
         const QTransform toReading = SourceToReading(page);
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i) {
             const TPdfText text =

@@ -1,20 +1,54 @@
 #include "pdf/parts/text_direction.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <vector>
 
+#include "pdf/document/page_space.h"
 #include "pdf/parts/content_state.h"
 
 namespace pixolan {
 
-int TextQuarters(IPdfStructure& document, int page) {
+namespace {
+
+// Returns how far letters are turned whose upper ends are in this direction, in quarters counter-clockwise.
+int QuartersOf(QPointF up) {
+    return std::abs(up.x()) > std::abs(up.y()) ? (up.x() < 0 ? 1 : 3) : (up.y() < 0 ? 2 : 0);
+}
+
+// Where a text begins, or goes on at another place.
+struct TStart {
+    qsizetype Place;            // in the content
+    QTransform Letters, ToUser; // from the space of its letters, and from that around the text
+    int Quarters;
+};
+
+TTextAreas AreasFor(const QRectF& box, int quarters) {
+    TTextAreas areas;
+    areas.Height = 2 * std::max(box.width(), box.height());
+    for (int i = 0; i < 4; ++i)
+        areas.FromUser[size_t(i)] = QTransform::fromTranslate(-box.left(), -box.top()) *
+                                    QuarterTurns(-(quarters + i), box.size()) *
+                                    QTransform::fromTranslate(0, (3 - i) * areas.Height);
+    return areas;
+}
+
+}
+
+const QTransform& TTextAreas::Around(const QRectF& place) const {
+    if (Height == 0)
+        return FromUser[0];
+    // Texts may begin a little below the page.
+    return FromUser[size_t(3 - std::clamp(int(place.center().y() / Height + 0.25), 0, 3))];
+}
+
+TUprightText MakeUpright(IPdfStructure& document, int page) {
+    constexpr qsizetype ManyBytes = 1 << 20; // the engine takes some 20 milliseconds for them
+    const TPdfTextContent content = document.TextContent(page);
     std::array<int, 4> counts{};
+    std::vector<TStart> starts;
     TPdfContentState state;
     std::vector<QTransform> saved;
-    const auto onlyIfQuick = [] { return false; }; // a large plan takes seconds
-    const TPdfContent content = document.Content(page, onlyIfQuick);
     for (const TPdfOperation& operation : content.Operations) {
         if (operation.Operator == "q") {
             saved.push_back(state.ToUser);
@@ -23,19 +57,32 @@ int TextQuarters(IPdfStructure& document, int page) {
             saved.pop_back();
         }
         state.Take(operation);
-        QPointF up;
-        if (ShowsText(operation)) {
-            const QTransform letters = state.Line * state.ToUser;
-            up = {letters.m21(), letters.m22()};
-        } else if (operation.Operator == "Do" && !document.IsImage(page, operation.Name)) {
-            up = {-state.ToUser.m12(), state.ToUser.m11()}; // a form may have texts
-        }
-        if (!up.isNull())
-            ++counts[std::abs(up.x()) > std::abs(up.y()) ? (up.x() < 0 ? 1 : 3) : (up.y() < 0 ? 2 : 0)];
+        const QTransform letters = state.Line * state.ToUser;
+        const int quarters = QuartersOf({letters.m21(), letters.m22()});
+        if (IsOneOf(operation.Operator, {"BT", "Tm"}))
+            starts.push_back({operation.End, letters, state.ToUser, quarters});
+        else if (ShowsText(operation))
+            ++counts[size_t(quarters)];
+        else if (operation.Operator == "Do" && !document.IsImage(page, operation.Name)) // it may have texts
+            ++counts[size_t(QuartersOf({-state.ToUser.m12(), state.ToUser.m11()}))];
     }
-    // Most pages are turned to make their text upright.
     const auto most = std::ranges::max_element(counts);
-    return *most > 0 ? int(most - counts.begin()) : document.Frame(page).Quarters;
+    const int quarters = int(most - counts.begin());
+    TUprightText text{AreasFor(document.Frame(page).Box, quarters)};
+    text.IsNeeded = counts[1] + counts[2] + counts[3] > 0 || content.LeftOut > ManyBytes;
+    qsizetype done = 0;
+    for (const TStart& start : starts) {
+        if (start.Quarters == quarters)
+            continue;
+        const QTransform toArea =
+            start.Letters * text.Areas.FromUser[size_t((start.Quarters - quarters) & 3)];
+        const QTransform fromContent = start.ToUser * text.Areas.FromUser[0];
+        text.Content += content.Bytes.sliced(done, start.Place - done) + ' ' +
+                        ToOperands(toArea * fromContent.inverted(), 6) + "Tm ";
+        done = start.Place;
+    }
+    text.Content += content.Bytes.sliced(done);
+    return text;
 }
 
 }

@@ -14,6 +14,7 @@
 #include "platform/adapters/pdf_structure/letter_codes.h"
 #include "platform/adapters/pdf_structure/page_traces.h"
 #include "platform/adapters/pdf_structure/stand_ins.h"
+#include "platform/adapters/pdf_structure/text_part.h"
 #include "platform/adapters/pdf_structure/told_words.h"
 #include "platform/adapters/pdf_structure/unseen_notes.h"
 #include "platform/desktop/gui_application.h"
@@ -66,6 +67,19 @@ std::vector<TObject> AnnotationsWithoutLook(TObject page) {
                !Key(annotation, "/AP").isNull();
     });
     return annotations;
+}
+
+// Returns nothing for more than `most` bytes.
+std::optional<QByteArray> ContentOf(TObject page, int64_t most) {
+    // The library keeps a whole unpacked stream in memory before it passes on the first byte.
+    TLengthCheck length(most);
+    for (TObject& stream : page.getPageContents())
+        stream.pipeStreamData(&length, 0, qpdf_dl_generalized, true);
+    if (!length.IsPassed())
+        return std::nullopt;
+    TBytesPipeline bytes;
+    page.pipePageContents(&bytes);
+    return bytes.Bytes;
 }
 
 // ---- A document ----
@@ -341,14 +355,9 @@ public:
         constexpr int64_t MostBytes = 64 << 20;
         constexpr TDocumentCost Operations{2e6, 0}; // about a microsecond each
         return Guarded([&]() -> TPdfContent {
-            // The library keeps a whole unpacked stream in memory before it passes on the first byte.
-            TLengthCheck length(MostBytes);
-            for (TObject& stream : Page(page).getPageContents())
-                stream.pipeStreamData(&length, 0, qpdf_dl_generalized, true);
-            if (!length.IsPassed())
+            const std::optional<QByteArray> bytes = ContentOf(Page(page), MostBytes);
+            if (!bytes)
                 return {};
-            TBytesPipeline bytes;
-            Page(page).pipePageContents(&bytes);
             TWorkBudget work(Operations, 0, goesOn);
             TOperationReader reader(&work);
             try {
@@ -356,7 +365,28 @@ public:
             } catch (const std::exception&) { // also for a number that is too long
                 return {};
             }
-            return {bytes.Bytes, std::move(reader.Operations)};
+            return {*bytes, std::move(reader.Operations)};
+        });
+    }
+
+    TPdfTextContent TextContent(int page) override {
+        constexpr int64_t MostBytes = 256 << 20;
+        return Guarded([&] {
+            const std::optional<QByteArray> all = ContentOf(Page(page), MostBytes);
+            if (!all)
+                throw EPdfError(QStringLiteral("Page %1 is too long to read its text").arg(page + 1));
+            const TTextPart part = WithoutFigures(*all);
+            TPdfTextContent content{part.Content, {}, all->size() - part.Content.size()};
+            if (!part.HasTurns)
+                return content;
+            TQpdfStructure owner;
+            TOperationReader reader;
+            try {
+                TObject::parseContentStream(owner.fPdf.newStream(part.Content.toStdString()), &reader);
+                content.Operations = std::move(reader.Operations);
+            } catch (const std::exception&) { // for a number that is too long
+            }
+            return content;
         });
     }
 
@@ -397,10 +427,15 @@ public:
             if (usesStandIns)
                 shown = UseStandIns(variants.fPdf, Key(resources, "/Font"), shown);
             const QTransform place = toUpright.value_or(QTransform());
+            // Readers only see which way lines run that have positive coordinates. Some may lie below the
+            // page.
+            QRectF box = place.mapRect(frame.Box);
+            if (toUpright)
+                box.setTop(std::min(box.top(), 0.0));
             for (const QByteArray& content : shown) {
                 const TObject variant = TObject::newDictionary(
                     {{"/Type", TObject::newName("/Page")},
-                     {"/MediaBox", NewBox(place.mapRect(frame.Box))},
+                     {"/MediaBox", NewBox(box)},
                      {"/Rotate", TObject::newInteger(toUpright ? 0 : 90 * frame.Quarters)},
                      {"/Resources", resources},
                      {"/Contents",

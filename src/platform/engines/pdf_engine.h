@@ -111,6 +111,13 @@ struct TPdfContent {
     std::vector<TPdfOperation> Operations;
 };
 
+// A content without what only draws figures, for reading its texts.
+struct TPdfTextContent {
+    QByteArray Bytes = {};
+    std::vector<TPdfOperation> Operations = {}; // only if something on the page is turned
+    qsizetype LeftOut = 0;                      // bytes
+};
+
 // How a font's letters are written, and how far each of them moves the next one.
 struct TPdfFontLetters {
     int Bytes = 1;                     // of each letter
@@ -220,6 +227,8 @@ public:
     // Returns no operations when there are too many to take a page apart, when they can't be read, or when
     // `goesOn` answers false.
     virtual TPdfContent Content(int page, const std::function<bool()>& goesOn) = 0;
+    // Takes less than a second for a plan of 100 MB.
+    virtual TPdfTextContent TextContent(int page) = 0;
     virtual void SetContent(int page, const QByteArray& content) = 0;
     // Writes an unprotected document with a copy of the page for each of the contents, or with one that keeps
     // its content. The copies have no annotations. They are turned like the page, or `toUpright` turns their

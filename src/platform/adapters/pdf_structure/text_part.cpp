@@ -1,0 +1,105 @@
+#include "platform/adapters/pdf_structure/text_part.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string_view>
+#include <unordered_set>
+#include <vector>
+
+namespace pixolan {
+
+namespace {
+
+using TName = std::string_view;
+
+// Takes the operations of a content one by one.
+class TTextCollector {
+public:
+    void Take(TName name, const QByteArray& operation) {
+        static const std::unordered_set<TName> figures{
+            "m",  "l",  "c",  "v",   "y",  "h",   "re", "S", "s",  "f",  "F", "f*", "B",
+            "B*", "b",  "b*", "n",   "W",  "W*",  "w",  "J", "j",  "M",  "d", "i",  "ri",
+            "CS", "cs", "SC", "SCN", "sc", "scn", "G",  "g", "RG", "rg", "K", "k",  "sh"};
+        static const std::unordered_set<TName> places{"q", "Q", "cm", "gs"};
+        if (figures.contains(name))
+            return;
+        if (name == "q") {
+            fGroups.push_back(fPart.Content.size());
+        } else if (name == "Q" && !fGroups.empty()) {
+            const qsizetype start = fGroups.back();
+            fGroups.pop_back();
+            if (fTextEnd <= start)
+                return fPart.Content.truncate(start); // the group had only figures
+        }
+        fPart.HasTurns = fPart.HasTurns || ((name == "cm" || name == "Tm") && Turns(operation));
+        fPart.Content += operation;
+        if (!places.contains(name))
+            fTextEnd = fPart.Content.size();
+    }
+
+    TTextPart Part() const { return fPart; }
+
+private:
+    // Whether a matrix does more than move and scale. The height may be counted down.
+    static bool Turns(const QByteArray& operation) {
+        const QList<QByteArray> numbers = operation.simplified().split(' ');
+        return numbers.size() != 7 || numbers[0].toDouble() <= 0 || numbers[1].toDouble() != 0;
+    }
+
+    TTextPart fPart;
+    std::vector<qsizetype> fGroups; // the starts of those that aren't closed yet
+    qsizetype fTextEnd = 0;
+};
+
+// Whether a word or name goes on with this character.
+bool IsInner(char c) {
+    return TName(" \n\r\t\f\0()<>[]{}/%", 16).find(c) == TName::npos;
+}
+
+// Returns the end of a text in brackets, which may hold other brackets.
+const char* EndOfText(const char* at, const char* end) {
+    for (int depth = 1; at < end && depth > 0; ++at)
+        if (*at == '\\' && at + 1 < end)
+            ++at;
+        else
+            depth += (*at == '(') - (*at == ')');
+    return at;
+}
+
+// Returns the end of the bytes of a small picture.
+const char* EndOfPicture(const char* at, const char* end) {
+    constexpr TName mark = "EI";
+    do
+        at = std::search(at + 1, end, mark.begin(), mark.end());
+    while (end - at > 2 && !(std::isspace(uint8_t(at[-1])) && std::isspace(uint8_t(at[2]))));
+    return end - at > 2 ? at + 2 : end;
+}
+
+}
+
+TTextPart WithoutFigures(const QByteArray& content) {
+    TTextCollector texts;
+    const char *start = content.begin(), *at = start, *const end = content.end();
+    while (at < end) {
+        const char* const token = at++;
+        if (*token == '(') {
+            at = EndOfText(at, end);
+        } else if (*token == '%') {
+            at = std::find_if(at, end, [](char c) { return c == '\n' || c == '\r'; });
+        } else if (*token == '<') {
+            at = at < end && *at == '<' ? at + 1 : std::find(at, end, '>');
+        } else if (*token == '/') {
+            at = std::find_if_not(at, end, IsInner);
+        } else if (std::isalpha(uint8_t(*token)) || *token == '\'' || *token == '"') {
+            at = std::find_if_not(at, end, IsInner);
+            const TName name(token, size_t(at - token));
+            if (name == "ID" && at < end)
+                at = EndOfPicture(at, end);
+            texts.Take(name, QByteArray::fromRawData(start, at - start));
+            start = at;
+        }
+    }
+    return texts.Part();
+}
+
+}
