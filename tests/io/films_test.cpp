@@ -181,6 +181,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         cat %4 %4 > fields.mts
         for type in mp4 avi; do ffmpeg -v error -i %4 -an -c copy fields.$type; done
         ffmpeg -v error -i %4 -an -c copy -copytb 1 field_ticks.avi
+        ffmpeg -v error -i %4 -an -c copy -frames:v 2 pair.avi
         ffmpeg -v error -i fields.avi -c copy -bsf:v setts=ts=N -r 59.94 faster.avi
         ffmpeg -v error -i %4 -an -c copy -movflags frag_keyframe+empty_moov pieces.mp4
         ffmpeg -v error -i %1 -an -vf "setpts='if(lt(N,10),5*N,N+40)*1001/24000/TB'" -vsync vfr -c:v libx264 -x264opts tff=1 \
@@ -206,7 +207,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
                  {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
                  {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
-                 {"faster.avi", 12, 12}};
+                 {"faster.avi", 12, 12},    {"pair.avi", 1, 1}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);
@@ -290,12 +291,18 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
             -fps_mode vfr -enc_time_base 1/600 -c:v libx264 -bf 0 -g 12 -c:a pcm_s16le phone.mov
         ffmpeg -v error -i phone.mov -c copy copied.avi
         ffmpeg -v error -i phone.mov -c copy -copytb 1 ticks.avi # as newer versions copy it
-        head -c $(($(stat -c %s copied.avi) * 87 / 100)) copied.avi > cut.avi)")
+        head -c $(($(stat -c %s copied.avi) * 87 / 100)) copied.avi > cut.avi
+        half=$(ffprobe -v error -select_streams v -show_entries packet=pos -of csv=p=0 copied.avi | sed -n 41p)
+        head -c $((half + 9)) copied.avi > half.avi)")
                              .arg(Film("h264.mp4")));
-    for (const char* name : {"phone.mov", "copied.avi", "ticks.avi", "cut.avi"}) {
+    for (const auto& [name, least, most] : {std::tuple("phone.mov", 49, 49),
+                                            {"copied.avi", 49, 49},
+                                            {"ticks.avi", 49, 49},
+                                            {"cut.avi", 31, 48},
+                                            {"half.avi", 40, 40}}) {
         SCOPED_TRACE(name);
         const int count = io.OpenMediaFile(folder.filePath(name));
-        EXPECT_TRUE(QString(name) == "cut.avi" ? count > 30 && count < 49 : count == 49) << count;
+        EXPECT_TRUE(count >= least && count <= most) << count;
         for (const int step : {1, count - 1, 11})
             for (int i = 0; i < count; ++i) {
                 const int frame = i * step % count;
@@ -311,7 +318,7 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
 
 // Without its index, an AVI film doesn't tell which pictures are key pictures.
 TEST_F(Films, OfOldCodingsInCutOffAVIFilesShowTheWantedPicture) {
-    for (const char* codec : {"msmpeg4", "wmv2", "zmbv", "cinepak"}) {
+    for (const char* codec : {"msmpeg4", "wmv2", "zmbv", "cinepak", "msvideo1", "flashsv"}) {
         SCOPED_TRACE(codec);
         Shell(folder.path(),
               QString("ffmpeg -v error -y -i %1 -an -vf scale=128:64 -g 20 -c:v %2 -q:v 2 whole.avi\n"

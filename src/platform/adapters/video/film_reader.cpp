@@ -112,6 +112,7 @@ private:
     std::vector<TTrack> fTracks;
     int fMain = -1; // the stream from whose first picture times are counted
     TMediaTime fOrigin = 0;
+    bool fHidesKeys = false; // see TTrack
     TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
     std::vector<TMediaTime> fUnevenTimes; // of a copied AVI film
@@ -287,6 +288,7 @@ void TFilmReader::FindOrigin() {
         }
         packets.push_back(std::move(packet));
     }
+    fHidesKeys = probe.HidesKeys();
     // An AVI film names its rate, which the library guesses wrongly when there are only a few pictures.
     const AVRational step = fPackets.Is("avi") ? AVRational{FrameRate().Denominator, FrameRate().Numerator}
                                                : av_inv_q(stream.r_frame_rate);
@@ -467,9 +469,10 @@ TMediaTime TFilmReader::MeasureDuration() {
         fUnevenTimes = TimesInIndex();
     if (resume > 0)
         Seek(resume);
-    if (!last || *last < fOrigin || frameTime == 0)
+    // The first picture may consist of two fields, and is shown when the second one is decoded.
+    if (!last || *last <= fOrigin - frameTime || frameTime == 0)
         return 0;
-    const double steps = double(*last - fOrigin) * FrameRate().Value() / MediaSecond;
+    const double steps = double(std::max(*last, fOrigin) - fOrigin) * FrameRate().Value() / MediaSecond;
     return (std::llround(steps) + 1) * frameTime;
 }
 
@@ -477,6 +480,8 @@ TMediaTime TFilmReader::MeasureDuration() {
 // returns an earlier picture at that time, and the last ones at the end.
 std::vector<TMediaTime> TFilmReader::TimesInIndex() const {
     std::vector<TMediaTime> times = IndexTimes(MainStream());
+    if (IsCutOff(*fPackets.Container(), MainStream()))
+        times.pop_back(); // the last picture is half written
     size_t heldBack = std::erase_if(times, [&](TMediaTime time) { return time < fOrigin; });
     for (TMediaTime& time : times)
         time -= fOrigin;
@@ -610,9 +615,11 @@ bool TFilmReader::Seek(TMediaTime time) {
         return (time > 0 && Jump(time)) || Rewind();
     const TMediaTime half = fTimes.Tolerance();
     // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
-    // film can't start in the middle, the library takes the place where it lands for the wanted one.
+    // film can't start in the middle, the library takes the place where it lands for the wanted one. If neither
+    // the index nor the decoder knows the key pictures, only the first one is sure.
     const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
-    const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly;
+    const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly &&
+                         !(fHidesKeys && fPackets.HasDoubtfulKeys());
     // If a film ends soon after the place of a jump, the H.264 decoder leaves out the last pictures. It needs
     // some more before them.
     const auto lacksPictures = [&] {

@@ -5,8 +5,6 @@
 
 namespace pixolan {
 
-constexpr int ChunkHeader = 8; // bytes before each picture of an AVI film
-
 static const char* Whitelist(TContainers containers) {
     constexpr const char* Lists[] = {"avi,mov,mp4,matroska,webm,mpeg,mpegts,mpegvideo,asf,ogg,flv", "avi",
                                      "mpeg", "wav"};
@@ -59,12 +57,9 @@ bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interr
 }
 
 void TPacketReader::KeepIndex() {
-    const int64_t end = avio_size(fContainer->pb);
     for (unsigned stream = 0; stream < fContainer->nb_streams; ++stream)
         for (int i = 0; i < avformat_index_get_entries_count(fContainer->streams[stream]); ++i)
-            if (const AVIndexEntry& entry = *avformat_index_get_entry(fContainer->streams[stream], i);
-                entry.size <= end - ChunkHeader - entry.pos) // the last picture may be half written
-                fKeptIndex.emplace_back(stream, entry);
+            fKeptIndex.emplace_back(stream, *avformat_index_get_entry(fContainer->streams[stream], i));
 }
 
 void TPacketReader::RestoreIndex() {

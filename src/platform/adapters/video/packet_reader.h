@@ -5,6 +5,8 @@
 
 namespace pixolan {
 
+constexpr int ChunkHeader = 8; // bytes before each picture of an AVI film
+
 class TPacketReader {
 public:
     // A place where decoding can begin, and the state of the clock before it.

@@ -61,7 +61,8 @@ bool HasWholeIndex(const AVFormatContext& container, AVStream& stream) {
 bool IsCutOff(const AVFormatContext& container, AVStream& stream) {
     const AVIndexEntry* last =
         avformat_index_get_entry(&stream, avformat_index_get_entries_count(&stream) - 1);
-    return last && last->pos + last->size > avio_size(container.pb);
+    const int header = container.iformat == av_find_input_format("avi") ? ChunkHeader : 0;
+    return last && last->pos + header + last->size > avio_size(container.pb);
 }
 
 std::vector<TMediaTime> IndexTimes(AVStream& stream) {

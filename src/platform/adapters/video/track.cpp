@@ -103,6 +103,8 @@ void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) 
         return;
     TMediaSample sample{.Stream = fIndex, .Time = *fNextTime};
     if (fParameters->codec_type == AVMEDIA_TYPE_VIDEO) {
+        fHidesKeys = frame->pict_type == AV_PICTURE_TYPE_NONE &&
+                     !(fDecoder->codec_descriptor->props & AV_CODEC_PROP_INTRA_ONLY);
         const AVColorSpace usual = UsualColorSpace(frame->width, frame->height);
         sample.Picture = MakePicture(std::move(frame), fScaler, fQuarterTurns, usual);
         *fNextTime += fFormat.FrameRate.Period();

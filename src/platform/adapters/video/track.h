@@ -19,6 +19,8 @@ public:
 
     int ContainerIndex() const { return fContainerIndex; }
     bool HasPalette() const { return fParameters->format == AV_PIX_FMT_PAL8; }
+    // Whether the decoder doesn't tell which pictures need others. It may then call each one a key picture.
+    bool HidesKeys() const { return fHidesKeys; }
     TStreamUse Use() const { return fUse; }
     // `quickly` is for decoding a single picture, which more threads would only delay.
     bool SetUse(TStreamUse use, bool quickly = false);
@@ -45,7 +47,7 @@ private:
     TOwned<AVCodecContext> fDecoder;
     std::shared_ptr<TScaler> fScaler = std::make_shared<TScaler>();
     TOwned<SwrContext> fResampler;
-    bool fAwaitsKey = false, fDoubtsKey = false;
+    bool fAwaitsKey = false, fDoubtsKey = false, fHidesKeys = false;
     int64_t fLastStamp = AV_NOPTS_VALUE; // of the last packet since a jump
     bool fTellsOrder = false;            // whether some pictures are stored after others that are shown later
     std::optional<TMediaTime> fNextTime = 0; // for frames without a time
