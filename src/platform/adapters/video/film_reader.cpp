@@ -112,7 +112,7 @@ private:
     std::vector<TTrack> fTracks;
     int fMain = -1; // the stream from whose first picture times are counted
     TMediaTime fOrigin = 0;
-    bool fHidesKeys = false; // see TTrack
+    bool fHidesKeys = false;       // see TTrack
     TMediaTime fDecodingDelay = 0; // from decoding a picture to showing it
     std::optional<TMediaTime> fDuration;
     std::vector<TMediaTime> fUnevenTimes; // of a copied AVI film
@@ -615,11 +615,11 @@ bool TFilmReader::Seek(TMediaTime time) {
         return (time > 0 && Jump(time)) || Rewind();
     const TMediaTime half = fTimes.Tolerance();
     // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
-    // film can't start in the middle, the library takes the place where it lands for the wanted one. If neither
-    // the index nor the decoder knows the key pictures, only the first one is sure.
+    // film can't start in the middle, the library takes the place where it lands for the wanted one. If
+    // neither the index nor the decoder knows the key pictures, only the first one is sure.
     const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
-    const bool mayJump = !fTracks[size_t(fMain)].HasPalette() && !landsBlindly &&
-                         !(fHidesKeys && fPackets.HasDoubtfulKeys());
+    const bool mayJump =
+        !fTracks[size_t(fMain)].HasPalette() && !landsBlindly && !(fHidesKeys && fPackets.HasDoubtfulKeys());
     // If a film ends soon after the place of a jump, the H.264 decoder leaves out the last pictures. It needs
     // some more before them.
     const auto lacksPictures = [&] {
