@@ -192,8 +192,7 @@ private:
         if (const auto place = options.indexOf("outputorder"); place >= 0)
             options.remove(place, 2);
         if (fPrinter.pageOrder() == QPrinter::LastPageFirst)
-            options << "outputorder"
-                    << "reverse";
+            options += QStringList{"outputorder", "reverse"};
         fPrinter.printEngine()->setProperty(Options, options);
     }
 
