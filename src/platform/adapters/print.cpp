@@ -10,6 +10,7 @@
 #include <QPrinterInfo>
 #include <QPushButton>
 #include <QSpinBox>
+#include <numeric>
 
 #include "platform/desktop/windows.h"
 #include "platform/engines/print_engine.h"
@@ -27,8 +28,8 @@ class TPrintDialog final : public QPrintDialog {
 public:
     using QPrintDialog::QPrintDialog;
 
-    int CurrentPage = -1; // all pages are counted from 0
-    std::vector<int> ChosenPages;
+    int CurrentPage = -1;         // all pages are counted from 0
+    std::vector<int> ChosenPages; // at first all
 
     void accept() override {
         auto* all = findChild<QAbstractButton*>("printAll");
@@ -122,6 +123,8 @@ public:
                    std::vector<int>& chosen) override {
         TPrintDialog dialog(&fPrinter, parent);
         dialog.CurrentPage = currentPage;
+        dialog.ChosenPages.resize(pageCount);
+        std::iota(dialog.ChosenPages.begin(), dialog.ChosenPages.end(), 0);
         dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage >= 0);
         dialog.setMinMax(1, pageCount);
         const bool accepted = Execute(dialog, file);
