@@ -42,7 +42,8 @@ void ShowProperties(QWidget* over, const QString& fileName) {
     add(PXMsg_Folder, ExtractFilePath(path));
     if (file->IsFolder) {
         add(PXMsg_Type, LookupMsgWord(PXMsg_Folder));
-        add(PXMsg_Size, FormatText("%d items", ListFolder(path).size()));
+        const qsizetype count = ListFolder(path).size();
+        add(PXMsg_Size, FormatText(count == 1 ? "%d item" : "%d items", count));
     } else {
         add(PXMsg_Type, GetShellFileTypeName(path, true));
         add(PXMsg_Size, FormatByteSize(file->Size));

@@ -143,7 +143,7 @@ public:
         if (!fs::is_directory(folder))
             throw EFileError("Cannot write to", NameOf(folder), ENOTDIR);
         if (IsFolder(from) && IsInside(folder, from))
-            throw EFileError("Cannot put into itself", NameOf(from), EINVAL);
+            throw EFileError("Cannot put \"%s\" into itself", NameOf(from), EINVAL);
         Transfer(from, folder / from.filename(), move);
     }
 
@@ -201,9 +201,9 @@ private:
             if (fOptions.Has(pxfoRenameOnCollision) && !(same && move))
                 to = FreeName(to, isFolder);
             else if (same)
-                throw EFileError("Cannot replace with itself", NameOf(from), EEXIST);
+                throw EFileError("Cannot replace \"%s\" with itself", NameOf(from), EEXIST);
             else if (isFolder && IsFolder(to) && IsInside(from, to))
-                throw EFileError("Cannot merge with a folder that contains it", NameOf(from), EINVAL);
+                throw EFileError("Cannot merge \"%s\" with a folder that contains it", NameOf(from), EINVAL);
             else if (isFolder && IsFolder(to))
                 join = true;
             else if (isFolder || IsFolder(to))
@@ -368,7 +368,7 @@ bool ShellRenameFile(QWidget* parent, const QString& oldName, const QString& new
         return false;
     return TFileWork(parent, options).ForEach({oldName}, [&](const fs::path& from) {
         if (newName.contains(QLatin1Char('/')))
-            throw EFileError("Cannot use as a name", newName, EINVAL);
+            throw EFileError("Cannot use \"%s\" as a name", newName, EINVAL);
         fs::path to = ToPath(NameOf(from.parent_path() / "") + newName);
         const bool isSameEntry = IsSameEntry(from, to);
         if (Exists(to) && !isSameEntry) {

@@ -97,7 +97,7 @@ QByteArray InfoText(const fs::path& recorded) {
 // Creating the info file reserves the name.
 void MoveToWastebasket(const fs::path& path) {
     auto failure = [&](int reason) {
-        return EFileError("Cannot move to the wastebasket", NameFromNative(path.c_str()), reason);
+        return EFileError("Cannot move \"%s\" to the wastebasket", NameFromNative(path.c_str()), reason);
     };
     const fs::path original = fs::canonical(path.parent_path()) / path.filename();
     const TWastebasket basket = FindWastebasket(original.parent_path());
