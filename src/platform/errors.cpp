@@ -13,6 +13,6 @@ static QString WithPlaceOfName(const QString& action) {
 }
 
 EFileError::EFileError(const char* action, const QString& fileName, int reason)
-    : EStreamError(FormatText(ErrorText(WithPlaceOfName(action)), fileName) +
-                   QLatin1String(": ") + QString::fromStdString(std::generic_category().message(reason))) {}
+    : EStreamError(FormatText(ErrorText(WithPlaceOfName(action)), fileName) + QLatin1String(": ") +
+                   QString::fromStdString(std::generic_category().message(reason))) {}
 }
