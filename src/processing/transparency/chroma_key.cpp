@@ -34,8 +34,13 @@ inline double Distance(TChroma a, TChroma b) {
 class TKeyTest {
 public:
     explicit TKeyTest(const TChromaKey& key)
-        : fChroma(CalcColorChroma(key.Color)), fReach(key.Tolerance / DistancesPerTolerance),
-          fIsGrayish(TRGBToHSV(key.Color).S <= 20), fSaturation(key.Saturation) {}
+        : fChroma(CalcColorChroma(key.Color)), fReach(key.Tolerance / DistancesPerTolerance) {
+        // A pale sky must not be kept for being less colourful than asked for.
+        constexpr int Variation = 10;
+        const int own = TRGBToHSV(key.Color).S;
+        fIsGrayish = own <= 20;
+        fSaturation = fIsGrayish ? key.Saturation : std::min(key.Saturation, own - Variation);
+    }
 
     bool operator()(TRGB color) const {
         if (!(Distance(CalcColorChroma(color), fChroma) <= fReach))
