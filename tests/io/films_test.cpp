@@ -316,19 +316,22 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
     }
 }
 
-// Without its index, an AVI film doesn't tell which pictures are key pictures.
+// Without its index, an AVI film doesn't tell which pictures are key pictures, nor does a repaired copy of it.
 TEST_F(Films, OfOldCodingsInCutOffAVIFilesShowTheWantedPicture) {
     for (const char* codec : {"msmpeg4", "wmv2", "zmbv", "cinepak", "msvideo1", "flashsv"}) {
         SCOPED_TRACE(codec);
         Shell(folder.path(),
               QString("ffmpeg -v error -y -i %1 -an -vf scale=128:64 -g 20 -c:v %2 -q:v 2 whole.avi\n"
-                      "head -c $(($(stat -c %s whole.avi) * 4 / 5)) whole.avi > cut.avi")
+                      "head -c $(($(stat -c %s whole.avi) * 4 / 5)) whole.avi > cut.avi\n"
+                      "ffmpeg -v fatal -y -i cut.avi -c copy -frames:v 21 repaired.avi")
                   .arg(Film("h264.mp4"), codec));
-        const int count = io.OpenMediaFile(folder.filePath("cut.avi"));
-        ASSERT_GT(count, 20);
-        for (int frame = count - 1; frame >= 0; --frame) {
-            ASSERT_TRUE(io.LoadFromMediaFile(frame));
-            EXPECT_EQ(NumberShown(picture), frame);
+        for (const char* name : {"cut.avi", "repaired.avi"}) {
+            const int count = io.OpenMediaFile(folder.filePath(name));
+            ASSERT_GT(count, 20);
+            for (int frame = count - 1; frame >= 0; --frame) {
+                ASSERT_TRUE(io.LoadFromMediaFile(frame));
+                EXPECT_EQ(NumberShown(picture), frame) << name;
+            }
         }
     }
 }

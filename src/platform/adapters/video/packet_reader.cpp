@@ -62,6 +62,20 @@ void TPacketReader::KeepIndex() {
             fKeptIndex.emplace_back(stream, *avformat_index_get_entry(fContainer->streams[stream], i));
 }
 
+// Where the library makes an index for an AVI film, it calls every picture a key picture. Programs that repair a
+// film by copying it write that into the new file.
+bool TPacketReader::HasDoubtfulKeys() const {
+    if (!Is("avi") || fPictures < 0)
+        return false;
+    if (!fKeptIndex.empty())
+        return true;
+    int i = 0;
+    const int count = avformat_index_get_entries_count(&Pictures());
+    while (i < count && (avformat_index_get_entry(&Pictures(), i)->flags & AVINDEX_KEYFRAME))
+        ++i;
+    return i == count;
+}
+
 void TPacketReader::RestoreIndex() {
     for (const auto& [stream, entry] : fKeptIndex)
         if (stream < fContainer->nb_streams)

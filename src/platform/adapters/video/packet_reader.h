@@ -35,8 +35,8 @@ public:
     // Keeps the index that the library has made for an AVI film without one, as later calls of Open would
     // lose it. Must be called after reading from the beginning to the end.
     void KeepIndex();
-    // Whether packets may be marked as key pictures although they aren't, as in an index that was made.
-    bool HasDoubtfulKeys() const { return !fKeptIndex.empty(); }
+    // Whether packets may be marked as key pictures although they aren't.
+    bool HasDoubtfulKeys() const;
 
     // Chooses the pictures that set the clock. -1: there are none.
     void FollowPictures(int stream) { fPictures = stream; }
