@@ -316,7 +316,8 @@ TEST_F(Films, CopiedIntoAVIFilesShowEachPictureForItsTime) {
     }
 }
 
-// Without its index, an AVI film doesn't tell which pictures are key pictures, nor does a repaired copy of it.
+// Without its index, an AVI film doesn't tell which pictures are key pictures, nor does a repaired copy of
+// it.
 TEST_F(Films, OfOldCodingsInCutOffAVIFilesShowTheWantedPicture) {
     for (const char* codec : {"msmpeg4", "wmv2", "zmbv", "cinepak", "msvideo1", "flashsv"}) {
         SCOPED_TRACE(codec);

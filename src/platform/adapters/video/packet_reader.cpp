@@ -62,8 +62,8 @@ void TPacketReader::KeepIndex() {
             fKeptIndex.emplace_back(stream, *avformat_index_get_entry(fContainer->streams[stream], i));
 }
 
-// Where the library makes an index for an AVI film, it calls every picture a key picture. Programs that repair a
-// film by copying it write that into the new file.
+// Where the library makes an index for an AVI film, it calls every picture a key picture. Programs that
+// repair a film by copying it write that into the new file.
 bool TPacketReader::HasDoubtfulKeys() const {
     if (!Is("avi") || fPictures < 0)
         return false;
