@@ -184,6 +184,21 @@ TEST_F(PdfReadingOrder, TextsAreReadWithoutTheFiguresAroundThem) {
     EXPECT_EQ(document.PageText(0).Text.toStdString(), "6 m ) (l) f");
 }
 
+TEST_F(PdfReadingOrder, ASmallFileWithAnEndlessPageTakesLittleMemory) {
+    const QByteArray turn = "q 0 1 -1 0 0 0 cm ";
+    for (const int megabytes : {10, 70}) {
+        const QByteArray packed = qCompress(turn.repeated((megabytes << 20) / turn.size())).mid(4);
+        WritePage("[0 0 300 100]", {}, {},
+                  "4 0 obj << /Filter /FlateDecode /Length " + QByteArray::number(packed.size()) +
+                      " >> stream\n" + packed + "\nendstream endobj\n");
+        const auto structure = Engine<IPdfStructureEngine>().Open(ReadFile(file), {});
+        if (megabytes > 64)
+            EXPECT_THROW(structure->TextContent(0), EPdfError);
+        else
+            EXPECT_TRUE(structure->TextContent(0).Operations.empty());
+    }
+}
+
 TEST_F(PdfReadingOrder, LettersAreReadInOrderHoweverAProgramDrawsAndTellsThem) {
     const std::pair<const char*, const char*> cases[] = {
         {"(cba 12) Tj", "12 אבג"},

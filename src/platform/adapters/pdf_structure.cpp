@@ -370,9 +370,10 @@ public:
     }
 
     TPdfTextContent TextContent(int page) override {
-        constexpr int64_t MostBytes = 256 << 20;
+        constexpr TDocumentCost Operations{200e3, 0.2}; // about two microseconds each
+        const int64_t mostBytes = (64 << 20) + 20 * fBytes.size();
         return Guarded([&] {
-            const std::optional<QByteArray> all = ContentOf(Page(page), MostBytes);
+            const std::optional<QByteArray> all = ContentOf(Page(page), mostBytes);
             if (!all)
                 throw EPdfError(QStringLiteral("Page %1 is too long to read its text").arg(page + 1));
             const TTextPart part = WithoutFigures(*all);
@@ -380,11 +381,12 @@ public:
             if (!part.HasTurns)
                 return content;
             TQpdfStructure owner;
-            TOperationReader reader;
+            TWorkBudget work(Operations, fBytes.size());
+            TOperationReader reader(&work);
             try {
                 TObject::parseContentStream(owner.fPdf.newStream(part.Content.toStdString()), &reader);
                 content.Operations = std::move(reader.Operations);
-            } catch (const std::exception&) { // for a number that is too long
+            } catch (const std::exception&) { // also for a number that is too long
             }
             return content;
         });

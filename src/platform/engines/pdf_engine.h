@@ -111,11 +111,12 @@ struct TPdfContent {
     std::vector<TPdfOperation> Operations;
 };
 
-// A content without what only draws figures, for reading its texts.
+// A content without what only draws figures, for reading its texts. It has operations if anything is turned,
+// and if they aren't too many for the size of the file.
 struct TPdfTextContent {
     QByteArray Bytes = {};
-    std::vector<TPdfOperation> Operations = {}; // only if something on the page is turned
-    qsizetype LeftOut = 0;                      // bytes
+    std::vector<TPdfOperation> Operations = {};
+    qsizetype LeftOut = 0; // bytes
 };
 
 // How a font's letters are written, and how far each of them moves the next one.
