@@ -23,6 +23,7 @@ enum TFormatTrait : uint8_t {
     ftColorProfile,    // files can hold a colour profile
     ftLiesAsStored,    // the reader doesn't turn photographs upright
     ftSquarePixels,    // files can't tell that pixels are higher than wide
+    ftTellsDamage,     // the reader itself tells users what is missing from a damaged file
     ftBilevelSavedBack // written with 1-bit pixels only if the old file had them or the caller asks
 };
 using TFormatTraits = TSet<TFormatTrait, uint16_t>;

@@ -228,8 +228,7 @@ bool TPixolanIO::LoadPicture(const QString& fileName, TIOFileType fileType,
                 SetAborting(true);
             }
         });
-        // The readers of drawings say what is wrong.
-        if (replaced && isDamaged && fileType != ioSVG && fileType != ioEMF && fileType != ioWMF)
+        if (replaced && isDamaged && !FormatRow(fileType).Is(ftTellsDamage))
             ReportFailureReason("The data is damaged, and a part of the picture may be missing");
         if (const QFileInfo file(fileName); !replaced && file.isFile() && file.size() == 0)
             ReportFailureReason("The file is empty");
