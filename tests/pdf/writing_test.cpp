@@ -121,6 +121,23 @@ TEST_F(PdfWriting, DrawingsAreWrittenInTheCodingThatIsReadFastest) {
     EXPECT_EQ(Difference(QImage(folder.filePath("image-000.png")), original).Mean, 0);
 }
 
+TEST_F(PdfWriting, ThinColouredLinesKeepTheirColours) {
+    QImage drawing(400, 300, QImage::Format_RGB32);
+    drawing.fill(Qt::white);
+    QPainter painter(&drawing);
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (int i = 0; i < 30; ++i) {
+        painter.setPen(QPen(QColor::fromHsv(i * 12, 255, 255), 2));
+        painter.drawEllipse(QPointF(i * 97 % 400, i * 61 % 300), 70, 50);
+    }
+    painter.end();
+    TPixolanIO io;
+    DrawGraphicToBitmap(drawing, *io.PXBitmap());
+    io.SaveToFile(file, 0);
+    Output("pdfimages", {"-png", file, folder.filePath("image")});
+    EXPECT_EQ(Difference(QImage(folder.filePath("image-000.png")), drawing).Mean, 0);
+}
+
 TEST_F(PdfWriting, GreyScansAreAsSmallAsPhotographs) {
     TPixolanIO io;
     io.PXBitmap()->Allocate(300, 300, px8g);

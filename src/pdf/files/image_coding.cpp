@@ -48,6 +48,18 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
     JpegWriteStream(coded, copy, plain, progress);
 }
 
+// Returns false for photographs and most scans, where hardly two neighbouring pixels are quite alike.
+bool HasPlainAreas(const TPXBitmap& bitmap) {
+    constexpr int Step = 16; // some of the rows tell enough
+    int64_t alike = 0, different = 0;
+    for (int y = 0; y < bitmap.Height(); y += Step) {
+        const TRGB* const row = bitmap.Row<TRGB>(y);
+        for (int x = 1; x < bitmap.Width(); ++x)
+            ++(row[x] == row[x - 1] ? alike : different);
+    }
+    return alike >= different;
+}
+
 // Gives up once the result has more than `most` bytes.
 void Deflate(const TPXBitmap& bitmap, TProgressRec& progress, TStream& coded,
              int64_t most = std::numeric_limits<int64_t>::max()) {
@@ -159,11 +171,12 @@ TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgr
         CodeJpeg(bitmap, params, progress, coded);
         image.Filter = "/DCTDecode";
         // The default is a fax coding, which isn't meant for colours. With it, photographs and scans become
-        // JPEG, and drawings, which are smaller without loss, keep their colours.
-        if (params.PDF_Compression == ioPDF_G4FAX) {
+        // JPEG. Drawings keep their colours, as they take at most three times the space without loss.
+        if (params.PDF_Compression == ioPDF_G4FAX && HasPlainAreas(bitmap)) {
+            const int64_t most = 3 * coded.Size();
             TMemoryStream lossless;
-            Deflate(bitmap, progress, lossless, coded.Size());
-            if (lossless.Size() <= coded.Size()) {
+            Deflate(bitmap, progress, lossless, most);
+            if (lossless.Size() <= most) {
                 coded.Clear();
                 coded.WriteBytes(lossless.Bytes());
                 image.Filter = "/FlateDecode";
