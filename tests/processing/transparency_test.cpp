@@ -92,12 +92,14 @@ TEST(ChromaKey, SaturationDecidesByTheKindOfKey) {
     EXPECT_EQ(again.Alpha(2, 0), 0);
 
     const TRGB sky = CreateTRGB(150, 170, 200); // saturation 25
-    TPXBitmap pale(2, 1, px24RGB);
+    TPXBitmap pale(3, 1, px24RGB);
     pale.SetPixels(0, 0, sky);
     pale.SetPixels(1, 0, CreateTRGB(190, 190, 190));
+    pale.SetPixels(2, 0, CreateTRGB(235, 205, 190)); // skin
     ChromaKeyToAlpha(pale, {sky, 0.42, 30});
     EXPECT_EQ(pale.Alpha(0, 0), 0);
     EXPECT_EQ(pale.Alpha(1, 0), 255);
+    EXPECT_EQ(pale.Alpha(2, 0), 255);
 }
 
 TEST(ChromaKey, TakesTheBackdropsLightOffTheRest) {

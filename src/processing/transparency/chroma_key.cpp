@@ -34,23 +34,33 @@ inline double Distance(TChroma a, TChroma b) {
 class TKeyTest {
 public:
     explicit TKeyTest(const TChromaKey& key)
-        : fChroma(CalcColorChroma(key.Color)), fReach(key.Tolerance / DistancesPerTolerance) {
-        // A pale sky must not be kept for being less colourful than asked for.
+        : fChroma(CalcColorChroma(key.Color)), fReach(key.Tolerance / DistancesPerTolerance),
+          fSaturation(key.Saturation) {
         constexpr int Variation = 10;
         const int own = TRGBToHSV(key.Color).S;
         fIsGrayish = own <= 20;
-        fSaturation = fIsGrayish ? key.Saturation : std::min(key.Saturation, own - Variation);
+        // A pale sky must not be kept for being less colourful than asked for. Skin is just as pale, but has
+        // the opposite hue.
+        if (!fIsGrayish && own - Variation < fSaturation) {
+            fSaturation = own - Variation;
+            fHue = {fChroma.Cb - Gray, fChroma.Cr - Gray};
+        }
     }
 
     bool operator()(TRGB color) const {
-        if (!(Distance(CalcColorChroma(color), fChroma) <= fReach))
+        const TChroma chroma = CalcColorChroma(color);
+        if (!(Distance(chroma, fChroma) <= fReach) ||
+            (chroma.Cb - Gray) * fHue.Cb + (chroma.Cr - Gray) * fHue.Cr < 0)
             return false;
         const int saturation = TRGBToHSV(color).S;
         return fIsGrayish ? saturation <= fSaturation : saturation >= fSaturation;
     }
 
 private:
+    static constexpr double Gray = 0.5; // in both channels
+
     TChroma fChroma;
+    TChroma fHue{}; // the direction from grey that colours must share; zero: any
     double fReach;
     bool fIsGrayish;
     int fSaturation;
