@@ -133,15 +133,19 @@ TEST_F(FileDialogs, ThePreviewIsReducedUntilAZoomIsChosen) {
 TEST_F(FileDialogs, ThePreviewTellsTheSizeOfAPhotographAsItAppears) {
     const TTemporarily turns(PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation, true);
     Save("shown.jpg", 400, 300);
-    Shell(folder.path(), "exiftool -n -Orientation=6 shown.jpg; cp shown.jpg unseen.jpg");
+    Save("small.jpg", 40, 30);
+    Shell(folder.path(), "exiftool -n -Orientation=6 shown.jpg; cp shown.jpg unseen.jpg;"
+                         "exiftool '-ThumbnailImage<=small.jpg' -o camera.jpg shown.jpg");
     TOpenPixolanDialog dialog;
+    dialog.GetExifThumbnail = true;
     dialog.SetInitialDir(folder.path());
     const TInDialog<QFileDialog> user([&](QFileDialog& window) {
-        for (const char* name : {"shown.jpg", "unseen.jpg"}) {
-            dialog.PreviewCheck().setChecked(name == QString("shown.jpg"));
+        for (const char* name : {"shown.jpg", "camera.jpg", "unseen.jpg"}) {
+            dialog.PreviewCheck().setChecked(name != QString("unseen.jpg"));
             TypeName(window, name);
             EXPECT_THAT(Child<QLabel>(window, "PicLabel2").text().toStdString(),
-                        testing::StartsWith("300 x 400"));
+                        testing::StartsWith("300 x 400"))
+                << name;
         }
     });
     dialog.Execute();

@@ -380,6 +380,9 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     ReadPicture(stream, nullptr, params, progress, options);
     stream.SetPosition(start);
 
+    constexpr int FirstOnItsSide = 5;
+    const bool isTurned =
+        params.JPEG_EnableAdjustOrientation && params.EXIF_Orientation() >= FirstOnItsSide;
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
     const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {
@@ -402,6 +405,8 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
         params.Width = params.OriginalWidth;
         params.Height = params.OriginalHeight;
     }
+    if (isTurned) // the parameters tell the size of the whole picture, upright
+        std::swap(params.Width, params.Height);
     params.SetJPEG_GetExifThumbnail(true);
     return hasThumbnail || decodesSmall;
 }
