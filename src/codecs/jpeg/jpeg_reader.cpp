@@ -381,8 +381,7 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     stream.SetPosition(start);
 
     constexpr int FirstOnItsSide = 5;
-    const bool isTurned =
-        params.JPEG_EnableAdjustOrientation && params.EXIF_Orientation() >= FirstOnItsSide;
+    const bool isTurned = params.JPEG_EnableAdjustOrientation && params.EXIF_Orientation() >= FirstOnItsSide;
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
     const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {
