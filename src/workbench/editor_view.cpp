@@ -396,7 +396,8 @@ void TEditorWindow::SetUpMouse() {
 
 void TEditorWindow::ShowMeasure(TPXLayer& ruler) {
     fScale.TakeMeasure(ruler);
-    TakeSmallerAngle(ruler);
+    if (auto* angle = dynamic_cast<TPXAngleLayer*>(&ruler)) // its last point still follows the mouse
+        angle->SetAngleMode(pxaSmallOnly);
     const QString text = ruler.RulerHint().replace("\r\n", ", "), origin = fScale.Origin();
     const bool hasScale = ruler.Kind() != pxlkAngle && ruler.MeasuredUnits() != pxuPixels;
     fUse.setText(hasScale && !origin.isEmpty() ? FormatText(LookupMsgWord(PXMsg_XWithScaleOfX), text, origin)

@@ -511,6 +511,7 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     for (const auto& [from, to] : {std::pair(TPoint{300, 200}, TPoint{300, 300}), {{300, 300}, {300, 200}}}) {
         const auto draw = [&, from = from, to = to] {
             for (const TPoint point : {from, {200, 200}, to}) {
+                hand.Move({point.X + 5, point.Y});
                 hand.Move(point);
                 hand.Press(point);
                 hand.Release(point);
