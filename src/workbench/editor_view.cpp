@@ -206,8 +206,10 @@ void TEditorWindow::SetUpView() {
         fScale.TakePicture();
     };
     fView.OnIONotify = [this](auto&&, TPXIOWorkType event) {
-        if (event == pxftBeforeSave)
+        if (event == pxftBeforeSave) {
+            fScale.Store();
             fSaving.emplace(fView, LookupMsgWord(PXMsg_SavingThePicture));
+        }
         if (event != pxftAfterSave)
             return;
         fSaving.reset();

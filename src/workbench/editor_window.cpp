@@ -419,7 +419,7 @@ void TEditorWindow::CompleteViewMenu(QMenu& menu) {
     for (QAction* unit : units->actions()) // the rulers show pixels where no resolution is known
         unit->setChecked(unit->data().toInt() == PXGlobalSettings().DefaultMeasureUnit());
     auto* scale = new QAction(LookupMsgWord(PXMsg_SetScale), &menu);
-    scale->setEnabled(!fView.IsPdfViewerEnabled() && !fView.IsEmpty());
+    scale->setEnabled(!fView.IsPdfViewerEnabled() && !IsEmptyBackground(fView.GetLayer(0)));
     connect(scale, &QAction::triggered, [this] { SetScale(); });
     menu.insertAction(menu.actions().back(), scale);
     const auto isFullSize = [](const QAction* item) {

@@ -55,6 +55,18 @@ QString TextOfLength(double length, TPXUnits unit) {
            settings.MeasureUnits(unit);
 }
 
+constexpr QLatin1String ScaleKey("scale");
+
+// Returns the pixels per inch that the description of a layers file tells.
+std::optional<TDPoint> ReadScale(const QString& description) {
+    const QStringList words = description.split(' ');
+    if (words.size() != 3 || words[0] != ScaleKey)
+        return {};
+    const TDPoint perInch(words[1].toDouble(), words[2].toDouble());
+    const auto isScale = [](double value) { return std::isnormal(value) && value > 0; };
+    return isScale(perInch.X) && isScale(perInch.Y) ? std::optional(perInch) : std::nullopt;
+}
+
 }
 
 const TPXTurns& TPictureScale::Turns() const {
@@ -65,7 +77,9 @@ void TPictureScale::TakePicture() {
     if (fScaled && fScaled->File.isEmpty())
         fScaled.reset(); // nothing tells whether the next picture without a file is from the same camera
     const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
-    fPicture = {fView.IO().Params().Filename, {picture.Width(), picture.Height()}, fView.ExactDpi()};
+    const TIOParams& params = fView.IO().Params();
+    fPicture = {params.Filename, {picture.Width(), picture.Height()}, fView.ExactDpi()};
+    fStored = params.FileType == ioPXN ? ReadScale(params.QZN_Description) : std::nullopt;
     ForgetLine();
     Follow();
 }
@@ -76,22 +90,39 @@ bool TPictureScale::IsSet() const {
 }
 
 QString TPictureScale::Origin() const {
-    return IsSet() && fScaled->File != fPicture.File ? ExtractFileName(fScaled->File) : QString();
+    return !fStored && IsSet() && fScaled->File != fPicture.File ? ExtractFileName(fScaled->File) : QString();
+}
+
+std::optional<TDPoint> TPictureScale::PerInch() const {
+    if (!fStored && !IsSet())
+        return {};
+    TDPoint perInch = fStored.value_or(fPerInch);
+    if (Turns().Quarters % 2 != 0)
+        std::swap(perInch.X, perInch.Y);
+    return TDPoint(perInch.X * Turns().Growth.X, perInch.Y * Turns().Growth.Y);
 }
 
 void TPictureScale::Follow() {
-    const TDPoint dpi = fView.ExactDpi();
-    TDPoint perInch = dpi;
-    if (IsSet()) {
-        perInch = Turns().Quarters % 2 != 0 ? TDPoint(fPerInch.Y, fPerInch.X) : fPerInch;
-        perInch = {perInch.X * Turns().Growth.X, perInch.Y * Turns().Growth.Y};
-    }
+    const TDPoint dpi = fView.ExactDpi(), perInch = PerInch().value_or(dpi);
     constexpr double Rounding = 1e-9;
     const auto differs = [](double a, double b) { return std::abs(a / b - 1) > Rounding; };
     if (differs(perInch.X, dpi.X * fView.ScaleX()) || differs(perInch.Y, dpi.Y * fView.ScaleY())) {
         fView.SetScaleX(perInch.X / dpi.X);
         fView.SetScaleY(perInch.Y / dpi.Y);
     }
+}
+
+void TPictureScale::Store() {
+    constexpr int ExactDigits = 17;
+    QString& description = fView.IO().Params().QZN_Description;
+    if (!description.isEmpty() && !ReadScale(description))
+        return; // it belongs to another program
+    description.clear();
+    if (const std::optional<TDPoint> perInch = PerInch())
+        description = QStringLiteral("%1 %2 %3")
+                          .arg(ScaleKey)
+                          .arg(perInch->X, 0, 'g', ExactDigits)
+                          .arg(perInch->Y, 0, 'g', ExactDigits);
 }
 
 void TPictureScale::TakeMeasure(TPXLayer& ruler) {
@@ -127,10 +158,13 @@ QString TPictureScale::Ask(QWidget& window) {
     const double inches = form.Length.value() / MeasureUnitsPerInch(unit, 0),
                  factor = MeasureDistance(line->first, line->second, pxuInches, dpi.X, dpi.Y) / inches;
     fView.SetScale(dpi.X * factor, 1, dpi.Y * factor, 1, pxuInches);
+    fStored.reset();
     fScaled = fPicture;
     fPerInch = {dpi.X * factor / Turns().Growth.X, dpi.Y * factor / Turns().Growth.Y};
     if (Turns().Quarters % 2 != 0)
         std::swap(fPerInch.X, fPerInch.Y);
+    if (fView.IO().Params().FileType == ioPXN) // its labels now tell other lengths
+        fView.SetModified(true);
     PXGlobalSettings().SetDefaultMeasureUnit(unit);
     fView.RulerParams().SetUnits(unit);
     return measured + " = " + TextOfLength(form.Length.value(), unit);

@@ -21,11 +21,14 @@ class TPictureScale {
 public:
     explicit TPictureScale(TPixolanView& view) : fView(view) {}
 
-    // To be called when another picture has been opened. The scale stays for the pictures in the same folder
-    // that have the same size and resolution, as those of one camera have. Others lose it.
+    // To be called when another picture has been opened. A layers file brings its own scale. Otherwise, the
+    // scale stays for the pictures in the same folder that have the same size and resolution, as those of one
+    // camera have. Others lose it.
     void TakePicture();
     // Lets the scale follow the picture when that is resized or turned.
     void Follow();
+    // Puts the scale into the description that layers files have. To be called before the picture is saved.
+    void Store();
     // Returns the name of the picture on which the scale was set, if that isn't the shown one.
     QString Origin() const;
 
@@ -48,12 +51,14 @@ private:
 
     std::optional<TLine> Line() const;
     bool IsSet() const;
+    std::optional<TDPoint> PerInch() const; // of the picture as it is now
     const TPXTurns& Turns() const;
 
     TPixolanView& fView;
     TPicture fPicture;
     std::optional<TPicture> fScaled; // the picture on which the scale was set
     TDPoint fPerInch;                // pixels of that picture, as it was loaded, for an inch of what it shows
+    std::optional<TDPoint> fStored;  // the same for the shown picture, if its file tells it
     std::optional<TLine> fLine;
     TPXTurns fTurnsOfLine;
 };

@@ -21,6 +21,7 @@
 #include "layers/kinds/text_layer.h"
 #include "params/io_params.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/services/picture_files.h"
 #include "viewer/tools/crop_tool.h"
 #include "workbench/open_editor.h"
 
@@ -435,6 +436,16 @@ TEST_F(EditorWindow, NoDraftIsSavedWhileTheMouseTurnsThePicture) {
     EXPECT_FALSE(view.Modified()) << "it has become another one";
 }
 
+static void ChooseSetScale(TEditorWindow& window) {
+    for (const QAction* title : window.menuBar()->actions()) {
+        emit title->menu()->aboutToShow();
+        for (QAction* item : title->menu()->actions())
+            if (item->text().remove('&').startsWith("Set Scale"))
+                return item->trigger();
+    }
+    FAIL() << "no such command";
+}
+
 // A picture of a microscope tells no resolution, but shows a scale bar.
 TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     const QScopeGuard restore(
@@ -443,15 +454,6 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
     TIOParams untold;
     untold.UpdateDpi(dpiResetToDefault);
     ASSERT_TRUE(TPXBitmap(500, 400, clRed).Write(folder.filePath("other.png"), &untold));
-    const auto setScale = [&] {
-        for (const QAction* title : window.menuBar()->actions()) {
-            emit title->menu()->aboutToShow();
-            for (QAction* item : title->menu()->actions())
-                if (item->text().remove('&').startsWith("Set Scale"))
-                    return item->trigger();
-        }
-        FAIL() << "no such command";
-    };
     const auto told = [&] {
         Rest();
         return window.statusBar()->findChild<QLabel*>()->text().toStdString();
@@ -460,7 +462,7 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
         hand.Drag({{100, 100}, {500, 100}});
         return told();
     };
-    setScale();
+    ChooseSetScale(window);
     Rest();
     ASSERT_TRUE(view.MouseInteractGeneral().Has(miMeasureLength));
     {
@@ -526,4 +528,63 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
                     0.1);
         view.LayersClear(false);
     }
+}
+
+// Otherwise, the labels on a map would tell pixels the next day, or the lengths of another map.
+TEST_F(EditorWindow, ALayersFileKeepsItsScale) {
+    const QScopeGuard restore(
+        [unit = PXGlobalSettings().DefaultMeasureUnit()] { PXGlobalSettings().SetDefaultMeasureUnit(unit); });
+    const QString map = folder.filePath("map.qzn");
+    const auto addRuler = [&] {
+        const int index = view.LayersAdd(pxlkLine);
+        auto& ruler = dynamic_cast<TPXLineLayer&>(view.GetLayer(index));
+        ruler.SetPoints(100, 100, 1100, 100, pxpbBitmap);
+        ruler.SetIsRuler(true);
+        ruler.SetRulerUnits(pxuKM);
+        view.SetLayersCurrentEx(index, true, true, true);
+    };
+    const auto setScale = [&](double length) {
+        const hand::TInDialog<QDialog> user([&](QDialog& form) {
+            form.findChild<QDoubleSpinBox*>()->setValue(length);
+            auto* units = form.findChild<QComboBox*>();
+            units->setCurrentIndex(units->findData(int(pxuKM)));
+            form.accept();
+        });
+        ChooseSetScale(window);
+        EXPECT_EQ(user.Count, 1);
+    };
+    const auto open = [&](const QString& name) {
+        view.SetModified(false);
+        EXPECT_TRUE(window.Open(name));
+        Rest();
+    };
+    const auto save = [&] {
+        EXPECT_TRUE(SavePicture(view, map, false));
+        EXPECT_TRUE(RestUntil([&] { return !view.Modified(); }));
+    };
+    const auto label = [&] { return view.GetLayer(1).RulerHint().toStdString(); };
+
+    addRuler();
+    setScale(2);
+    save();
+    open(folder.filePath("2.png"));
+    addRuler();
+    setScale(5);
+    open(map);
+    EXPECT_EQ(label(), "2 KM");
+    open(folder.filePath("2.png"));
+    addRuler();
+    EXPECT_EQ(label(), "5 KM");
+
+    open(map);
+    view.SetLayersCurrentEx(1, true, true, true);
+    setScale(3);
+    EXPECT_TRUE(view.Modified());
+    view.SetLayersCurrentEx(0, true, true, true);
+    view.Proc().Resample(1500, 1000, rfNone);
+    Rest();
+    save();
+    open(folder.filePath("2.png"));
+    open(map);
+    EXPECT_EQ(label(), "3 KM");
 }
