@@ -643,17 +643,19 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
 
 // Browsers place anew what follows a pair of letters such as "To", and each word of a justified line. They
 // begin a new text for a blank of another font, and for each cell. Ghostscript spaces out the letters of
-// several cells.
+// several cells. The standard fonts of other programs don't tell where a cell ends.
 TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApart) {
     const QByteArray content =
         "BT /F1 10 Tf 1 0 0 1 20 170 Tm (The quick br) Tj 71 0 Td (own fo) Tj 35 0 Td (x) Tj "
         "1 0 0 1 20 140 Tm (We ) Tj 33 0 Td (justify ) Tj 60 0 Td (lines) Tj "
         "1 0 0 1 20 110 Tm (Cell) Tj 32 0 Td (beside) Tj 43 0 Td (7) Tj "
         "1 0 0 1 20 80 Tm 2 Tc 50 Tz (Wider) Tj 20 0 Td [(let) -1000 (ters)] TJ 33 0 Td (now) Tj 0 Tc 100 Tz "
-        "1 0 0 1 20 50 Tm (W) Tj 11 0 Td (I) Tj 11 0 Td (D) Tj 11 0 Td (E) Tj "
+        "1 0 0 1 20 50 Tm (.) Tj 11 0 Td (W) Tj 11 0 Td (I) Tj 11 0 Td (D) Tj 11 0 Td (E) Tj "
         "1 0 0 1 20 35 Tm 20 Tc (12) Tj 50 0 Td (34) Tj 0 Tc ET "
         "BT 1 0 0 1 20 20 Tm (One) Tj ET BT /F2 10 Tf 1 0 0 1 38 20 Tm ( ) Tj ET "
-        "BT /F1 10 Tf 1 0 0 1 47 20 Tm (line) Tj ET BT 1 0 0 1 74 20 Tm (8) Tj ET";
+        "BT /F1 10 Tf 1 0 0 1 47 20 Tm (line) Tj ET BT 1 0 0 1 74 20 Tm (8 ) Tj ET "
+        "BT 1 0 0 1 92 20 Tm (9) Tj ET BT /F3 10 Tf 1 0 0 1 20 5 Tm (till) Tj ET BT 1 0 0 1 40 5 Tm (7) Tj "
+        "ET";
     const QByteArray table = "1 beginbfrange\n<0020> <007E> <0020>\nendbfrange";
     for (const bool hasPairs : {false, true}) { // each letter has one byte or two
         SCOPED_TRACE(hasPairs);
@@ -685,14 +687,16 @@ TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApa
                            "3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R"
                            " /Resources << /Font << /F1 << /Type /Font /BaseFont /Courier " +
                            font + " >> /F2 << /Type /Font /BaseFont /Helvetica " + font +
-                           " >> >> >> >> endobj\n4 0 obj " + stream(shown) + "5 0 obj " + stream(table) +
-                           "trailer << /Root 1 0 R >>\n");
+                           " >> /F3 << /Type /Font /BaseFont /Helvetica " +
+                           (hasPairs ? font : "/Subtype /Type1") + " >> >> >> >> endobj\n4 0 obj " +
+                           stream(shown) + "5 0 obj " + stream(table) + "trailer << /Root 1 0 R >>\n");
         document.LoadFromStream(file);
         QStringList texts;
         for (const TPdfObject& object : document.Objects(0))
             texts += QString(object.GetText()).remove(' ');
-        EXPECT_EQ(texts.join('|').toStdString(),
-                  "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|WIDE|12|34|Oneline|8");
+        EXPECT_EQ(
+            texts.join('|').toStdString(),
+            "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|.WIDE|12|34|Oneline|8|9|till|7");
     }
 }
 

@@ -7,6 +7,7 @@
 #include "pdf/document/nearest_font.h"
 #include "pdf/document/page_space.h"
 #include "pdf/files/image_coding.h"
+#include "pdf/parts/content_state.h"
 #include "pdf/parts/text_blocks.h"
 #include "pdf/pxpdf.h"
 #include "platform/graphics/text_layout.h"
@@ -23,21 +24,37 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
     if (known.Objects)
         return *known.Objects;
     const TPdfTextBlocks content(Structure(), page);
-    std::vector<QByteArray> unknown;
+    std::vector<const TPdfTextBlock*> unknown;
     for (const TPdfTextBlock& block : content.Blocks())
         if (!known.BlockTexts.contains(block.Alone))
-            unknown.push_back(block.Alone);
+            unknown.push_back(&block);
     if (!unknown.empty()) {
         const QString shown = PageText(page).Text;
         const bool isFromRight = known.IsFromRight;
+        // The engine may take the letters of a single line for lines that follow each other down the page.
+        // Below the page it takes every line for a level one.
+        const QTransform toSource = known.Areas.FromUser[0];
+        const QRectF paper = toSource.mapRect(Structure().Frame(page).Box); // y runs upwards
+        const auto place = [&](const TPdfTextBlock& block) {
+            const QTransform line = block.Style.Baseline * toSource;
+            return QTransform::fromTranslate(0, std::abs(line.m12()) < std::abs(line.m11()) ? -paper.bottom()
+                                                                                            : 0);
+        };
+        std::vector<QByteArray> contents;
+        for (const TPdfTextBlock* block : unknown)
+            contents.push_back(ToOperands(toSource * place(*block) * toSource.inverted(), 5) + "cm\n" +
+                               block->Alone);
         const auto variants = Engine<IPdfDisplayEngine>().Open(
-            Structure().WriteVariants(page, unknown, known.Areas.FromUser[0], isFromRight), {});
+            Structure().WriteVariants(page, contents, toSource, isFromRight), {});
         const QTransform toReading = SourceToReading(page);
         for (int i = 0; i < std::min(variants->PageCount(), int(unknown.size())); ++i) {
-            const TPdfText text =
-                isFromRight ? ReadWithStandIns(*variants, i, int(unknown.size()), toReading, shown).first
-                            : variants->Text(i, toReading);
-            known.BlockTexts.insert(unknown[size_t(i)], InPagePoints(page, text));
+            TPdfText text = isFromRight
+                                ? ReadWithStandIns(*variants, i, int(unknown.size()), toReading, shown).first
+                                : variants->Text(i, toReading);
+            const TPdfTextBlock& block = *unknown[size_t(i)];
+            for (QRectF& box : text.Boxes)
+                box = place(block).inverted().mapRect(box);
+            known.BlockTexts.insert(block.Alone, InPagePoints(page, text));
         }
     }
     std::vector<TPdfObject> objects;

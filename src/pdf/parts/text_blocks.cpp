@@ -68,7 +68,8 @@ bool GoesOn(const TShownLetters& last, const QTransform& place, double size, boo
     // Justified lines are stretched behind their blanks, and letters may be spaced out. A wider gap leads to
     // the next cell of a table. Browsers begin a new text for each cell. They also do so within a line,
     // without a gap, for words in another direction and for blanks of another font.
-    const double widest = last.EndWithBlank ? 2 : isNewText ? 0.1 : 0.6;
+    const bool isBehindBlank = isNewText ? last.AreBlank : last.EndWithBlank;
+    const double widest = isBehindBlank ? 2 : isNewText ? 0.1 : 0.6;
     const double nearest = isNewText ? last.End - 0.1 * size : std::min(last.End, 0.0) - 1.2 * size;
     return step.dx() > nearest && step.dx() < last.End + widest * size && std::abs(step.dy()) < 0.5 * size &&
            std::abs(step.m22() - 1) < 0.01;
@@ -150,7 +151,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
             shown = clips = false;
             marks = 0;
         } else if (name == "ET" && block) {
-            if (!next || following != "BT") // the next one may continue it
+            // The next one may continue it, if the font tells where this one ends.
+            if (!next || following != "BT" || fonts[state.Font].Widths.isEmpty())
                 end(i);
         } else if (const auto style =
                        name == "Do" && !block ? document.TextFormStyle(page, operation.Name) : std::nullopt) {
