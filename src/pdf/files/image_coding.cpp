@@ -170,8 +170,9 @@ TPdfImage CodePdfImage(const TPXBitmap& picture, const TIOParams& params, TProgr
     case ioPDF_JPEG:
         CodeJpeg(bitmap, params, progress, coded);
         image.Filter = "/DCTDecode";
-        // The default is a fax coding, which isn't meant for colours. With it, photographs and scans become
-        // JPEG. Drawings keep their colours, as they take at most three times the space without loss.
+        // The default is a fax coding, which isn't meant for colours. With it, a picture keeps its exact
+        // colours if that takes at most three times the space of JPEG, as with drawings. Photographs take far
+        // more, so that trying it would only cost time.
         if (params.PDF_Compression == ioPDF_G4FAX && HasPlainAreas(bitmap)) {
             const int64_t most = 3 * coded.Size();
             TMemoryStream lossless;
