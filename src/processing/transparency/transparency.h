@@ -23,8 +23,7 @@ TChroma CalcColorChroma(TRGB color);
 struct TChromaKey {
     TRGB Color;
     double Tolerance = 0; // three times the largest chroma distance that still counts as the key
-    int Saturation =
-        0; // 0 to 99: the highest one of a greyish key, the lowest one of others; a pale key lowers it
+    int Saturation = 0;   // 0 to 99: the highest one of a greyish key, the lowest one of others
     int FeatherEdges = 0; // pixels
     int HueReduction = 0; // 1 to 5 removes the key's light from the other colours; 0 keeps it
     bool RemoveNoise = false;
