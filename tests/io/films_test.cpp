@@ -337,17 +337,20 @@ TEST_F(Films, OfOldCodingsInCutOffAVIFilesShowTheWantedPicture) {
     }
 }
 
+static int64_t BytesRead() {
+    return ReadFile("/proc/self/io").split('\n')[0].mid(7).toLongLong();
+}
+
 // Reading the pictures would take long on a slow disk or over a network.
 TEST_F(Films, WithAnUnevenRateAreOpenedWithoutReadingTheirPictures) {
     Shell(folder.path(), QString(R"(
         ffmpeg -v error -i %1 -an -vf "scale=640:320,noise=alls=60:allf=t,setpts='if(lt(N,25),N,N+1)/24/TB'" \
             -vsync vfr -c:v libx264 -preset ultrafast -qp 10 phone.mp4)")
                              .arg(Film("h264.mp4")));
-    const auto bytesRead = [] { return ReadFile("/proc/self/io").split('\n')[0].mid(7).toLongLong(); };
     const QString film = folder.filePath("phone.mp4");
-    const int64_t before = bytesRead();
+    const int64_t before = BytesRead();
     ASSERT_EQ(io.OpenMediaFile(film), 50);
-    EXPECT_LT(bytesRead() - before, QFileInfo(film).size() / 10);
+    EXPECT_LT(BytesRead() - before, QFileInfo(film).size() / 10);
 }
 
 // As after a copy that broke off, and when an editor cuts a film without encoding it anew.
@@ -413,6 +416,19 @@ TEST_F(Films, NoOtherFrameIsShownForOneThatCantBeRead) {
     TPXMultiBitmap list;
     EXPECT_FALSE(TPixolanMIO(list).LoadFromMediaFile(torn));
     EXPECT_GT(list.Count(), 10); // those before the damage
+}
+
+// Decoding all pictures before the wanted one takes seconds in a long film.
+TEST_F(Films, OfCineFormInAVIFilesReachEachPictureByAJump) {
+    Shell(folder.path(),
+          QString("ffmpeg -v error -i %1 -an -vf scale=640:320 -c:v cfhd film.avi").arg(Film("h264.mp4")));
+    const QString film = folder.filePath("film.avi");
+    ASSERT_EQ(io.OpenMediaFile(film), 50);
+    ASSERT_TRUE(io.LoadFromMediaFile(49));
+    const int64_t before = BytesRead();
+    ASSERT_TRUE(io.LoadFromMediaFile(30));
+    EXPECT_EQ(NumberShown(picture), 30);
+    EXPECT_LT(BytesRead() - before, QFileInfo(film).size() / 4);
 }
 
 // A download that broke off may have the film's full size, but its end is empty.

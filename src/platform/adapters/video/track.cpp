@@ -38,12 +38,18 @@ bool TTrack::SetUse(TStreamUse use, bool quickly) {
     return true;
 }
 
+// Whether no picture needs another one. The library doesn't say so of CineForm films.
+static bool HasOnlyKeyPictures(const AVCodecContext& decoder) {
+    return decoder.codec_id == AV_CODEC_ID_CFHD ||
+           (decoder.codec_descriptor->props & AV_CODEC_PROP_INTRA_ONLY);
+}
+
 void TTrack::Restart(bool atBeginning, bool hasDoubtfulKeys) {
     if (fDecoder)
         avcodec_flush_buffers(fDecoder.get());
     fResampler.reset();
     fAwaitsKey = !atBeginning && fParameters->codec_type == AVMEDIA_TYPE_VIDEO;
-    fDoubtsKey = fAwaitsKey && hasDoubtfulKeys;
+    fDoubtsKey = fAwaitsKey && hasDoubtfulKeys && fDecoder && !HasOnlyKeyPictures(*fDecoder);
     fLastStamp = AV_NOPTS_VALUE;
     fNextTime = atBeginning ? std::optional<TMediaTime>(0) : std::nullopt;
 }
@@ -103,8 +109,7 @@ void TTrack::AddFrame(TOwned<AVFrame> frame, std::deque<TMediaSample>& samples) 
         return;
     TMediaSample sample{.Stream = fIndex, .Time = *fNextTime};
     if (fParameters->codec_type == AVMEDIA_TYPE_VIDEO) {
-        fHidesKeys = frame->pict_type == AV_PICTURE_TYPE_NONE &&
-                     !(fDecoder->codec_descriptor->props & AV_CODEC_PROP_INTRA_ONLY);
+        fHidesKeys = frame->pict_type == AV_PICTURE_TYPE_NONE && !HasOnlyKeyPictures(*fDecoder);
         const AVColorSpace usual = UsualColorSpace(frame->width, frame->height);
         sample.Picture = MakePicture(std::move(frame), fScaler, fQuarterTurns, usual);
         *fNextTime += fFormat.FrameRate.Period();
