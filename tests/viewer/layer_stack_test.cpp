@@ -370,6 +370,15 @@ TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
     EXPECT_NEAR(line.RulerValue(pxrLength), 5, 0.1);
     EXPECT_NEAR(view.CalcSelectionArea(pxuMicrons), 2, 1e-9);
     EXPECT_NEAR(view.CalcSelectionLen(pxuMicrons), 6, 1e-9);
+
+    // The label and its room follow the scale, also in a drawing.
+    line.SetIsRuler(true);
+    const int width = line.Width();
+    view.SetScale(100, 70000, pxuMicrons);
+    EXPECT_GT(line.Width(), width);
+    TMemoryStream drawing;
+    view.IO().SaveToStreamSVG(drawing);
+    EXPECT_TRUE(drawing.Bytes().contains(line.RulerHint().toUtf8()));
 }
 
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {

@@ -158,6 +158,10 @@ void TPXLineLayer::TurnPoints(double angle, int fixedPoint) {
 
 void TPXLineLayer::Settle() {
     ApplyPendingRotation();
+    if (fOwner && IsRuler()) {
+        const TDPoint dpi = MeasuringDpi(); // the view may have got another scale
+        fUpdatePending |= std::exchange(fLabelDpi, dpi) != dpi;
+    }
     if (!std::exchange(fUpdatePending, false))
         return;
     fRotate = Rotate(); // records store it
