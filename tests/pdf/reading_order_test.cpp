@@ -153,7 +153,8 @@ TEST_F(PdfReadingOrder, LinesThatRunInAnotherDirectionThanMostAreReadAndMarkedWh
     const std::tuple<const char*, QPointF, QPointF> cases[] = {{"0 1 -1 0 150 100", {145, 195}, {145, 150}},
                                                                {"-1 0 0 -1 150 100", {145, 205}, {100, 205}},
                                                                {"0 -1 1 0 150 100", {155, 205}, {155, 250}},
-                                                               {"0 1 -1 0 150 -9", {145, 305}, {145, 259}}};
+                                                               {"0 1 -1 0 150 -9", {145, 305}, {145, 259}},
+                                                               {"0 1 -1 0 900 100", {895, 195}, {895, 150}}};
     for (const auto& [place, start, end] : cases) {
         SCOPED_TRACE(place);
         WritePage("[0 0 300 300]", "/F << " + Helvetica + " >>", most + place + other);
@@ -170,10 +171,20 @@ TEST_F(PdfReadingOrder, LinesThatRunInAnotherDirectionThanMostAreReadAndMarkedWh
     }
 }
 
+TEST_F(PdfReadingOrder, ColumnsOfUprightLettersKeepTheirTurnedWords) {
+    WritePage("[0 0 300 300]", "/F << " + Helvetica + " >>",
+              "BT /F 20 Tf 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -1 1 0 202 226 Tm (word) Tj"
+              " 1 0 0 1 200 160 Tm (C) Tj 0 -20 Td (D) Tj 0 -20 Td (E) Tj"
+              " 0 -1 1 0 152 266 Tm (12) Tj 1 0 0 1 150 220 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj ET");
+    TPdfDocument document;
+    document.LoadFromFile(file);
+    EXPECT_EQ(document.PageText(0).Text.toStdString(), "ABword CDE\r\n12 FGH");
+}
+
 TEST_F(PdfReadingOrder, TextsAreReadWithoutTheFiguresAroundThem) {
     WritePage("[0 0 100 300] /Rotate 90", "/F << " + Helvetica + " >>",
               "0 1 -1 0 100 0 cm q 1 0 0 1 5 5 cm 0 0 9 9 re f Q % 5 m (\n"
-              "BI /W 2 /H 2 /BPC 8 /CS /G ID (EI( EI /A << /B (a > \\) 5 m) >> BDC"
+              "BI /W 3 /H 2 /BPC 8 /CS /G ID  EI (\1 EI /A << /B (a > \\) 5 m) >> BDC"
               " q [3 2] 0 d BT /F 20 Tf 50 50 Td (6 m \\) (l) f) Tj ET 0 0 m 5 5 l S Q EMC");
     const auto structure = Engine<IPdfStructureEngine>().Open(ReadFile(file), {});
     const QByteArray left = structure->TextContent(0).Bytes;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "pdf/document/page_space.h"
@@ -23,9 +24,34 @@ struct TStart {
     int Quarters;
 };
 
+// Finds out whether a page is written in columns, as in Chinese and Japanese books. Upright letters stand
+// below one another there, and words of other scripts between them are turned clockwise.
+class TColumnFinder {
+public:
+    void Take(const QTransform& letters, int quarters, double size) {
+        const int turn = (quarters - fQuarters) & 3;
+        if (turn == 1 || turn == 3) {
+            const QTransform step = turn == 3 ? letters * fLetters.inverted() : fLetters * letters.inverted();
+            const bool goesDown = turn == 3 ? step.dy() < 0 : step.dy() > 0;
+            ++fTurns;
+            fTurnsInColumn += goesDown && std::abs(step.dx()) <= size;
+        }
+        fLetters = letters;
+        fQuarters = quarters;
+    }
+
+    bool HasFound() const { return fTurnsInColumn > 0 && 2 * fTurnsInColumn >= fTurns; }
+
+private:
+    QTransform fLetters; // of the text before
+    int fQuarters = 0;
+    int fTurns = 0, fTurnsInColumn = 0;
+};
+
 TTextAreas AreasFor(const QRectF& box, int quarters) {
+    constexpr double Outside = 10000; // points; a cropped page may have texts far outside its frame
     TTextAreas areas;
-    areas.Height = 2 * std::max(box.width(), box.height());
+    areas.Height = 2 * std::max(box.width(), box.height()) + Outside;
     for (int i = 0; i < 4; ++i)
         areas.FromUser[size_t(i)] = QTransform::fromTranslate(-box.left(), -box.top()) *
                                     QuarterTurns(-(quarters + i), box.size()) *
@@ -38,8 +64,7 @@ TTextAreas AreasFor(const QRectF& box, int quarters) {
 const QTransform& TTextAreas::Around(const QRectF& place) const {
     if (Height == 0)
         return FromUser[0];
-    // Texts may begin a little below the page.
-    return FromUser[size_t(3 - std::clamp(int(place.center().y() / Height + 0.25), 0, 3))];
+    return FromUser[size_t(3 - std::clamp(int(std::lround(place.center().y() / Height)), 0, 3))];
 }
 
 TUprightText MakeUpright(IPdfStructure& document, int page) {
@@ -47,6 +72,7 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
     const TPdfTextContent content = document.TextContent(page);
     std::array<int, 4> counts{};
     std::vector<TStart> starts;
+    TColumnFinder columns;
     TPdfContentState state;
     std::vector<QTransform> saved;
     for (const TPdfOperation& operation : content.Operations) {
@@ -59,20 +85,24 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
         state.Take(operation);
         const QTransform letters = state.Line * state.ToUser;
         const int quarters = QuartersOf({letters.m21(), letters.m22()});
-        if (IsOneOf(operation.Operator, {"BT", "Tm"}))
+        if (IsOneOf(operation.Operator, {"BT", "Tm"})) {
             starts.push_back({operation.End, letters, state.ToUser, quarters});
-        else if (ShowsText(operation))
+        } else if (ShowsText(operation)) {
             ++counts[size_t(quarters)];
-        else if (operation.Operator == "Do" && !document.IsImage(page, operation.Name)) // it may have texts
+            columns.Take(letters, quarters, state.FontSize);
+        } else if (operation.Operator == "Do" && !document.IsImage(page, operation.Name)) {
+            // An embedded drawing may have texts.
             ++counts[size_t(QuartersOf({-state.ToUser.m12(), state.ToUser.m11()}))];
+        }
     }
     const auto most = std::ranges::max_element(counts);
     const int quarters = int(most - counts.begin());
     TUprightText text{AreasFor(document.Frame(page).Box, quarters)};
-    text.IsNeeded = counts[1] + counts[2] + counts[3] > 0 || content.LeftOut > ManyBytes;
+    const bool isMixed = !columns.HasFound() && std::accumulate(counts.begin(), counts.end(), 0) > *most;
+    text.IsNeeded = quarters != 0 || isMixed || content.LeftOut > ManyBytes;
     qsizetype done = 0;
     for (const TStart& start : starts) {
-        if (start.Quarters == quarters)
+        if (!isMixed || start.Quarters == quarters)
             continue;
         const QTransform toArea =
             start.Letters * text.Areas.FromUser[size_t((start.Quarters - quarters) & 3)];

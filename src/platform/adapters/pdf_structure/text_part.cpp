@@ -66,12 +66,18 @@ const char* EndOfText(const char* at, const char* end) {
     return at;
 }
 
-// Returns the end of the bytes of a small picture.
+// Returns the end of the bytes of a small picture. The mark for it may also be among these bytes, but hardly
+// with plain text behind it.
 const char* EndOfPicture(const char* at, const char* end) {
     constexpr TName mark = "EI";
+    const auto isPlainText = [&](const char* text) {
+        return std::all_of(text, text + std::min<ptrdiff_t>(end - text, 10),
+                           [](uint8_t c) { return std::isprint(c) || std::isspace(c); });
+    };
     do
         at = std::search(at + 1, end, mark.begin(), mark.end());
-    while (end - at > 2 && !(std::isspace(uint8_t(at[-1])) && std::isspace(uint8_t(at[2]))));
+    while (end - at > 2 &&
+           !(std::isspace(uint8_t(at[-1])) && std::isspace(uint8_t(at[2])) && isPlainText(at + 2)));
     return end - at > 2 ? at + 2 : end;
 }
 
