@@ -208,7 +208,7 @@ static constexpr TFormatRow Table[] = {
      .Traits = Counted + System + TFormatTraits{ftListRead}},
     {.FileType = ioPlugInArchive,
      .FullName = "Zip Archive",
-     .Extensions = "ZIP;ZIPX;7Z;RAR;TAR",
+     .Extensions = "ZIP;ZIPX;7Z;RAR;TAR;CBZ;CBR;CB7;CBT",
      .RareExtensions = "BZIP2;BZ2;GZIP;CAB;EPUB;ISO;CHM;LZH",
      .Traits = {ftListRead}},
     // These rows have no names: films are listed separately, and plug-ins list their documents themselves.

@@ -937,9 +937,10 @@ TEST_F(FolderView, TellsAnArchiveFromAFolderOfThatName) {
 }
 
 TEST_F(FolderView, ArchivesAreFoldersThatNobodyChanges) {
-    const std::pair<const char*, int> archives[] = {{"album.7z", 0}, {"album.rar", 1}, {"album.zip", 2}};
+    const std::pair<const char*, int> archives[] = {
+        {"album.7z", 0}, {"album.rar", 1}, {"album.zip", 2}, {"comic.cbz", 3}};
     for (const auto& [name, idx] : archives)
-        QFile::copy(TestData(QString("archives/") + name), folder.filePath(name));
+        QFile::copy(TestData(QString("archives/") + (idx < 3 ? name : "album.zip")), folder.filePath(name));
     view.SetFolder(folder.path());
     for (const auto& [name, idx] : archives) {
         SCOPED_TRACE(name);

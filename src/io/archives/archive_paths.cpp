@@ -10,7 +10,7 @@ namespace pixolan {
 std::optional<TArchivePath> SplitPathAtArchive(const QString& path,
                                                const std::function<bool(const QString& file)>& isArchive) {
     static const QRegularExpression Extension(
-        R"(\.(zipx?|epub|7z|bzip2|bz2|gzip|cab|rar|tar|iso|chm|lzh)(?=/|\z))",
+        R"(\.(zipx?|cb[7rtz]|epub|7z|bzip2|bz2|gzip|cab|rar|tar|iso|chm|lzh)(?=/|\z))",
         QRegularExpression::CaseInsensitiveOption);
     for (const QRegularExpressionMatch& match : Extension.globalMatch(path))
         if (const QString file = path.left(match.capturedEnd()); isArchive(file))
