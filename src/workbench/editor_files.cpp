@@ -103,7 +103,9 @@ void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
     const TIOFileType type = DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
     TIOParams file;
     file.SetImageIndex(frame);
-    fView.IO().SetNativePixelFormat((type == ioPNG || type == ioTIFF) && file.Read(fileName, type) &&
+    file.NativePixelFormat = true;
+    fView.IO().SetNativePixelFormat((type == ioPNG || type == ioTIFF || type == ioDDS) &&
+                                    file.Read(fileName, type) &&
                                     file.BitsPerSample > 8 && file.BitsPerSample <= 16 &&
                                     file.TIFF_PhotometInterpret <= ioTIFF_RGB);
 } catch (const EPlatformError&) {

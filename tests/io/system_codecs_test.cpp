@@ -10,6 +10,7 @@
 #include "codecs/system/wic_reader.h"
 #include "codecs/system/wic_writer.h"
 #include "foundation/pxsettings.h"
+#include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "support/printing.h"
 #include "tiny_format.h"
@@ -152,6 +153,27 @@ TEST(SystemCodecs, ReducedCopiesOfATextureAreFrames) {
     file.SetPosition(0);
     ASSERT_EQ(io.Seek(pxioSeekNext, file, ioDDS), 1);
     EXPECT_EQ(io.PXBitmap()->Pixels(0, 0), (TRGB{85, 0, 170}));
+}
+
+TEST(SystemCodecs, AHeightMapWith16BitsKeepsThem) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("height.dds");
+    std::array<uint32_t, 38> file{0x20534444, 124, 0, 1, 2};
+    file[19] = 32;
+    file[20] = 4;
+    file[21] = 0x30315844; // "DX10"
+    file[32] = 56;         // R16_UNORM
+    file[37] = 0xFFFE1234;
+    TFileStream(name, fmCreate).WriteValue(file);
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(name, true));
+    EXPECT_EQ(io.PXBitmap()->Pixels(0, 0), (TRGB{0x12, 0x12, 0x12}));
+    EXPECT_EQ(WayBackInto(name, io), TWayBack::None) << "only 8 bits would be written";
+    io.Params().NativePixelFormat = true;
+    ASSERT_TRUE(io.LoadFromFile(name, true));
+    ASSERT_EQ(io.PXBitmap()->PixelFormat(), px48RGB);
+    EXPECT_EQ(io.PXBitmap()->Row<uint16_t>(0)[0], 0x1234);
+    EXPECT_EQ(io.PXBitmap()->Row<uint16_t>(0)[5], 0xFFFE);
 }
 
 TEST(SystemCodecs, OtherFormatsGoToQtAndOwnOnesToTheirDoors) {

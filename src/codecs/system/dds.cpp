@@ -72,8 +72,11 @@ TDDSPixels PixelsOf(const TDDSExtension& extension) {
     } Formats[] = {
         {23, 24, {dcNone, 32, {0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000}}},
         {27, 29, {dcNone, 32, {0xFF, 0xFF00, 0xFF0000, 0xFF000000}}},
+        {35, 35, {dcNone, 32, {0xFFFF, 0xFFFF0000, 0, 0}}},
         {48, 49, {dcNone, 16, {0xFF, 0xFF00, 0, 0}}},
+        {56, 56, {dcNone, 16, {0xFFFF, 0xFFFF, 0xFFFF, 0}}},
         {60, 61, {dcNone, 8, {0xFF, 0xFF, 0xFF, 0}}},
+        {65, 65, {dcNone, 8, {0, 0, 0, 0xFF}}},
         {70, 72, {dcBC1}},
         {73, 75, {dcBC2}},
         {76, 78, {dcBC3}},
@@ -88,6 +91,7 @@ TDDSPixels PixelsOf(const TDDSExtension& extension) {
         {90, 91, {dcNone, 32, BGRA}},
         {92, 93, {dcNone, 32, BGRX}},
         {97, 99, {dcBC7}},
+        {115, 115, {dcNone, 16, {0xF00, 0xF0, 0xF, 0xF000}}},
     };
     for (auto [first, last, pixels] : Formats)
         if (extension.Format >= first && extension.Format <= last) {
@@ -223,10 +227,14 @@ int64_t TDDSDecoder::BytesOf(QSize size) const {
 }
 
 QImage::Format TDDSDecoder::Format() const {
+    const bool isDeep =
+        std::ranges::any_of(fPixels.Masks, [](uint32_t mask) { return std::popcount(mask) > 8; });
     if (fPixels.Compression == dcNone ? fPixels.Masks[3] == 0
                                       : fPixels.Compression > dcBC3 && fPixels.Compression != dcBC7)
-        return QImage::Format_RGB32;
-    return fPixels.IsPremultiplied ? QImage::Format_ARGB32_Premultiplied : QImage::Format_ARGB32;
+        return isDeep ? QImage::Format_RGBX64 : QImage::Format_RGB32;
+    if (fPixels.IsPremultiplied)
+        return isDeep ? QImage::Format_RGBA64_Premultiplied : QImage::Format_ARGB32_Premultiplied;
+    return isDeep ? QImage::Format_RGBA64 : QImage::Format_ARGB32;
 }
 
 QImage TDDSDecoder::Decode(int index, int) {
@@ -255,23 +263,32 @@ void TDDSDecoder::DecodePlain(const uint8_t* data, QImage& image) const {
     struct TChannel {
         uint32_t Mask;
         int Shift;
-        uint64_t Factor; // to 0..255, in 32.32 fixed point
-        int Of(uint32_t pixel) const { return int((((pixel & Mask) >> Shift) * Factor + (1u << 31)) >> 32); }
+        uint64_t Factor; // to 0..most, in 32.32 fixed point
+        uint16_t Of(uint32_t pixel) const {
+            return uint16_t((((pixel & Mask) >> Shift) * Factor + (1u << 31)) >> 32);
+        }
     } channels[4];
+    const bool isDeep = image.depth() == 64;
+    const uint16_t most = isDeep ? 0xFFFF : 0xFF;
     for (size_t i = 0; i < 4; ++i) {
         const uint32_t mask = fPixels.Masks[i];
         const int shift = mask ? std::countr_zero(mask) : 0;
-        channels[i] = {mask, shift, mask ? (uint64_t(255) << 32) / (mask >> shift) : 0};
+        channels[i] = {mask, shift, mask ? (uint64_t(most) << 32) / (mask >> shift) : 0};
     }
     const size_t bytes = fPixels.BitCount / 8;
     for (int y = 0; y < image.height(); ++y) {
-        auto* row = reinterpret_cast<QRgb*>(image.scanLine(y));
+        uint8_t* const row = image.scanLine(y);
         for (int x = 0, width = image.width(); x < width; ++x) {
             uint32_t pixel = 0;
             for (size_t i = 0; i < bytes; ++i)
                 pixel |= uint32_t(*data++) << 8 * i;
-            row[x] = qRgba(channels[0].Of(pixel), channels[1].Of(pixel), channels[2].Of(pixel),
-                           channels[3].Mask ? channels[3].Of(pixel) : 255);
+            const uint16_t red = channels[0].Of(pixel), green = channels[1].Of(pixel),
+                           blue = channels[2].Of(pixel),
+                           alpha = channels[3].Mask ? channels[3].Of(pixel) : most;
+            if (isDeep)
+                reinterpret_cast<QRgba64*>(row)[x] = qRgba64(red, green, blue, alpha);
+            else
+                reinterpret_cast<QRgb*>(row)[x] = qRgba(red, green, blue, alpha);
         }
     }
 }
