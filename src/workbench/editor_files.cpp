@@ -105,9 +105,8 @@ void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
     file.SetImageIndex(frame);
     file.NativePixelFormat = true;
     fView.IO().SetNativePixelFormat((type == ioPNG || type == ioTIFF || type == ioDDS) &&
-                                    file.Read(fileName, type) &&
-                                    file.BitsPerSample > 8 && file.BitsPerSample <= 16 &&
-                                    file.TIFF_PhotometInterpret <= ioTIFF_RGB);
+                                    file.Read(fileName, type) && file.BitsPerSample > 8 &&
+                                    file.BitsPerSample <= 16 && file.TIFF_PhotometInterpret <= ioTIFF_RGB);
 } catch (const EPlatformError&) {
     // The file can't be read. This is reported when it is opened.
 }
