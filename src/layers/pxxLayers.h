@@ -319,6 +319,8 @@ public:
     // The units of `RulerValue`: pixels if the picture's resolution isn't known.
     TPXUnits MeasuredUnits() const { return MeasuringDpi().X > 0 ? fRulerUnits : pxuPixels; }
     void SetRulerUnits(TPXUnits units);
+    // For a ruler without an owner, which otherwise measures in pixels.
+    void SetMeasuringDpi(TDPoint dpi);
     virtual double RulerValue(TPXRulerAspect aspect); // in MeasuredUnits, or in degrees
     QString FormatRulerValue(double value, bool isArea) const;
     virtual QString RulerHint();
@@ -524,6 +526,7 @@ protected:
     TPXRenderOperation fOperation = pxlNormal;
     TPXRulerMode fRulerMode = pxrmNone;
     TPXUnits fRulerUnits = pxuPixels;
+    TDPoint fMeasuringDpi;
     // Shared pointers, as these can delete types that are only declared in this header.
     std::shared_ptr<TPXDPointsList> fCachedShapePoints;
     std::shared_ptr<TPXDPointsList> fDrawnPoints; // screen pixels from the box's corner, at zoom 100

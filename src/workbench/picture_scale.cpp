@@ -14,6 +14,7 @@
 #include "foundation/text/numbers.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/line_layer.h"
+#include "viewer/layers/layers_file.h"
 #include "viewer/pixolanview.h"
 #include "viewer/rulers/ruler_params.h"
 
@@ -55,18 +56,6 @@ QString TextOfLength(double length, TPXUnits unit) {
            settings.MeasureUnits(unit);
 }
 
-constexpr QLatin1String ScaleKey("scale");
-
-// Returns the pixels per inch that the description of a layers file tells.
-std::optional<TDPoint> ReadScale(const QString& description) {
-    const QStringList words = description.split(' ');
-    if (words.size() != 3 || words[0] != ScaleKey)
-        return {};
-    const TDPoint perInch(words[1].toDouble(), words[2].toDouble());
-    const auto isScale = [](double value) { return std::isnormal(value) && value > 0; };
-    return isScale(perInch.X) && isScale(perInch.Y) ? std::optional(perInch) : std::nullopt;
-}
-
 }
 
 const TPXTurns& TPictureScale::Turns() const {
@@ -79,7 +68,7 @@ void TPictureScale::TakePicture() {
     const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
     const TIOParams& params = fView.IO().Params();
     fPicture = {params.Filename, {picture.Width(), picture.Height()}, fView.ExactDpi()};
-    fStored = params.FileType == ioPXN ? ReadScale(params.QZN_Description) : std::nullopt;
+    fStored = params.FileType == ioPXN ? ScaleInDescription(params.QZN_Description) : std::nullopt;
     ForgetLine();
     Follow();
 }
@@ -113,16 +102,11 @@ void TPictureScale::Follow() {
 }
 
 void TPictureScale::Store() {
-    constexpr int ExactDigits = 17;
     QString& description = fView.IO().Params().QZN_Description;
-    if (!description.isEmpty() && !ReadScale(description))
+    if (!description.isEmpty() && !ScaleInDescription(description))
         return; // it belongs to another program
-    description.clear();
-    if (const std::optional<TDPoint> perInch = PerInch())
-        description = QStringLiteral("%1 %2 %3")
-                          .arg(ScaleKey)
-                          .arg(perInch->X, 0, 'g', ExactDigits)
-                          .arg(perInch->Y, 0, 'g', ExactDigits);
+    const std::optional<TDPoint> perInch = PerInch();
+    description = perInch ? DescribeScale(*perInch) : QString();
 }
 
 void TPictureScale::TakeMeasure(TPXLayer& ruler) {

@@ -27,6 +27,7 @@
 #include "support/pictures.h"
 #include "support/scene.h"
 #include "support/view_driver.h"
+#include "viewer/layers/layers_file.h"
 #include "viewer/services/covered_picture.h"
 #include "viewer/services/picture_files.h"
 #include "viewer/tools/rotate_tool.h"
@@ -379,6 +380,20 @@ TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
     TMemoryStream drawing;
     view.IO().SaveToStreamSVG(drawing);
     EXPECT_TRUE(drawing.Bytes().contains(line.RulerHint().toUtf8()));
+
+    // A layers file that is read as one picture, for example to be put into another one, shows the same.
+    view.SetBackground(clWhite); // the layers reach beyond the picture
+    const QImage seen = Flattened();
+    const TDPoint dpi = view.ExactDpi();
+    view.IO().Params().QZN_Description = DescribeScale({dpi.X * view.ScaleX(), dpi.Y * view.ScaleY()});
+    TMemoryStream file;
+    view.IO().SaveToStreamQZN(file, false);
+    file.SetPosition(0);
+    TPXBitmap merged;
+    ASSERT_TRUE(merged.Read(file, ioPXN));
+    TBitmap result;
+    merged.AssignTo(result);
+    EXPECT_EQ(result.AsImage().convertToFormat(seen.format()), seen);
 }
 
 TEST_F(LayerStack, AGroupKeepsItsLookWhenItIsResizedHoweverTheMouseGoes) {

@@ -52,7 +52,13 @@ void TPXLayer::SetRulerUnits(TPXUnits units) {
 
 // Returns 0 if the resolution isn't known. Lengths are then measured in pixels.
 TDPoint TPXLayer::MeasuringDpi() const {
-    return fOwner ? fOwner->LayersIOParams().MeasuringDpi({fOwner->ScaleX(), fOwner->ScaleY()}) : TDPoint();
+    return fOwner ? fOwner->LayersIOParams().MeasuringDpi({fOwner->ScaleX(), fOwner->ScaleY()})
+                  : fMeasuringDpi;
+}
+
+void TPXLayer::SetMeasuringDpi(TDPoint dpi) {
+    fMeasuringDpi = dpi;
+    ContentChanged();
 }
 
 double TPXLayer::RulerValue(TPXRulerAspect aspect) {

@@ -1,6 +1,7 @@
 #include "viewer/layers/layers_file.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
@@ -23,6 +24,7 @@ namespace pixolan {
 namespace {
 
 constexpr QByteArrayView Magic = "PIXOLANLAYERS";
+constexpr QLatin1String ScaleKey("scale");
 
 // The first versions that have these parts.
 constexpr int RecordsSince = 6400;
@@ -132,6 +134,23 @@ void TLayersHeader::CopyTo(TIOParams& params) const {
         return;
     params.Width = params.OriginalWidth = PictureSize.Width;
     params.Height = params.OriginalHeight = PictureSize.Height;
+}
+
+std::optional<TDPoint> ScaleInDescription(const QString& description) {
+    const QStringList words = description.split(' ');
+    if (words.size() != 3 || words[0] != ScaleKey)
+        return {};
+    const TDPoint perInch(words[1].toDouble(), words[2].toDouble());
+    const auto isScale = [](double value) { return std::isnormal(value) && value > 0; };
+    return isScale(perInch.X) && isScale(perInch.Y) ? std::optional(perInch) : std::nullopt;
+}
+
+QString DescribeScale(TDPoint perInch) {
+    constexpr int ExactDigits = 17;
+    return QStringLiteral("%1 %2 %3")
+        .arg(ScaleKey)
+        .arg(perInch.X, 0, 'g', ExactDigits)
+        .arg(perInch.Y, 0, 'g', ExactDigits);
 }
 
 void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture) {

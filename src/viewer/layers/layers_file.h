@@ -28,6 +28,11 @@ struct TLayersHeader {
     void CopyTo(TIOParams& params) const;
 };
 
+// The scale that a user has given to a picture, in pixels for an inch of what it shows. It is kept in the
+// description. Returns nothing for any other description.
+std::optional<TDPoint> ScaleInDescription(const QString& description);
+QString DescribeScale(TDPoint perInch);
+
 // Adds a thumbnail of `picture`, unless that is null or the settings want none.
 void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture);
 
