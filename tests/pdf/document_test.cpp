@@ -643,7 +643,8 @@ TEST_F(PdfDocument, ALineIsChangedWithoutTheOthersOfItsText) {
 
 // Browsers place anew what follows a pair of letters such as "To", and each word of a justified line. They
 // begin a new text for a blank of another font, and for each cell. Ghostscript spaces out the letters of
-// several cells. The standard fonts of other programs don't tell where a cell ends.
+// several cells. The standard fonts of other programs don't tell where a cell ends. Fonts whose letters are
+// drawings may have no name, as in TeX, or a descriptor with the same name for each part, as in browsers.
 TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApart) {
     const QByteArray content =
         "BT /F1 10 Tf 1 0 0 1 20 170 Tm (The quick br) Tj 71 0 Td (own fo) Tj 35 0 Td (x) Tj "
@@ -655,7 +656,8 @@ TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApa
         "BT 1 0 0 1 20 20 Tm (One) Tj ET BT /F2 10 Tf 1 0 0 1 38 20 Tm ( ) Tj ET "
         "BT /F1 10 Tf 1 0 0 1 47 20 Tm (line) Tj ET BT 1 0 0 1 74 20 Tm (8 ) Tj ET "
         "BT 1 0 0 1 92 20 Tm (9) Tj ET BT /F3 10 Tf 1 0 0 1 20 5 Tm (till) Tj ET BT 1 0 0 1 40 5 Tm (7) Tj "
-        "ET";
+        "ET BT /F4 10 Tf 1 0 0 1 80 5 Tm (in) Tj /F5 10 Tf 15 0 Td (bold) Tj "
+        "/F6 10 Tf 1 0 0 1 150 5 Tm (caf) Tj /F7 10 Tf 18 0 Td (es) Tj ET";
     const QByteArray table = "1 beginbfrange\n<0020> <007E> <0020>\nendbfrange";
     for (const bool hasPairs : {false, true}) { // each letter has one byte or two
         SCOPED_TRACE(hasPairs);
@@ -678,6 +680,8 @@ TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApa
                   " /Subtype /CIDFontType2 /BaseFont /Courier /CIDSystemInfo << /Registry (Adobe)"
                   " /Ordering (Identity) /Supplement 0 >> /DW 0 /W [32 [600] 33 126 600] >>]"
                 : "/Subtype /Type1 /FirstChar 32 /Widths [" + QByteArray("600 ").repeated(95) + "]";
+        const QByteArray part =
+            "<< /Type /Font /FontDescriptor << /Type /FontDescriptor /FontName /Own >> " + font + " >>";
         const auto stream = [](const QByteArray& data) {
             return "<< /Length " + QByteArray::number(data.size()) + " >> stream\n" + data +
                    "\nendstream endobj\n";
@@ -688,15 +692,17 @@ TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApa
                            " /Resources << /Font << /F1 << /Type /Font /BaseFont /Courier " +
                            font + " >> /F2 << /Type /Font /BaseFont /Helvetica " + font +
                            " >> /F3 << /Type /Font /BaseFont /Helvetica " +
-                           (hasPairs ? font : "/Subtype /Type1") + " >> >> >> >> endobj\n4 0 obj " +
+                           (hasPairs ? font : "/Subtype /Type1") + " >> /F4 << /Type /Font " + font +
+                           " >> /F5 << /Type /Font " + font + " >> /F6 " + part + " /F7 " + part +
+                           " >> >> >> endobj\n4 0 obj " +
                            stream(shown) + "5 0 obj " + stream(table) + "trailer << /Root 1 0 R >>\n");
         document.LoadFromStream(file);
         QStringList texts;
         for (const TPdfObject& object : document.Objects(0))
             texts += QString(object.GetText()).remove(' ');
-        EXPECT_EQ(
-            texts.join('|').toStdString(),
-            "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|.WIDE|12|34|Oneline|8|9|till|7");
+        EXPECT_EQ(texts.join('|').toStdString(),
+                  "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|.WIDE|12|34|Oneline|8|9|till|7|"
+                  "in|bold|cafes");
     }
 }
 

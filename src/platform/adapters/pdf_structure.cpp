@@ -450,7 +450,12 @@ public:
 
     QString FontName(int page, const QByteArray& font) override {
         return Guarded([&] {
-            return QString::fromUtf8(NameOf(Key(Resource(page, "/Font", font), "/BaseFont")).mid(1));
+            const TObject found = Resource(page, "/Font", font);
+            // If its letters are drawings, browsers name a font in its descriptor, and TeX doesn't name it.
+            QByteArray name = NameOf(Key(found, "/BaseFont"));
+            if (name.isEmpty())
+                name = NameOf(Key(Key(found, "/FontDescriptor"), "/FontName"));
+            return QString::fromUtf8(name.isEmpty() ? font : name).mid(1);
         });
     }
 

@@ -243,6 +243,7 @@ public:
                                      const std::optional<QTransform>& toUpright = {},
                                      bool usesStandIns = false) = 0;
     // Fonts, objects and forms have the names that the page's content uses.
+    // Returns the font's own name, or else the one that the page uses.
     virtual QString FontName(int page, const QByteArray& font) = 0;
     virtual TPdfFontLetters FontLetters(int page, const QByteArray& font) = 0;
     virtual bool IsImage(int page, const QByteArray& object) = 0;
