@@ -694,15 +694,16 @@ TEST_F(PdfDocument, ALineIsOneTextWhereverItsLettersArePlacedAnewAndCellsStayApa
                            " >> /F3 << /Type /Font /BaseFont /Helvetica " +
                            (hasPairs ? font : "/Subtype /Type1") + " >> /F4 << /Type /Font " + font +
                            " >> /F5 << /Type /Font " + font + " >> /F6 " + part + " /F7 " + part +
-                           " >> >> >> endobj\n4 0 obj " +
-                           stream(shown) + "5 0 obj " + stream(table) + "trailer << /Root 1 0 R >>\n");
+                           " >> >> >> endobj\n4 0 obj " + stream(shown) + "5 0 obj " + stream(table) +
+                           "trailer << /Root 1 0 R >>\n");
         document.LoadFromStream(file);
         QStringList texts;
         for (const TPdfObject& object : document.Objects(0))
             texts += QString(object.GetText()).remove(' ');
-        EXPECT_EQ(texts.join('|').toStdString(),
-                  "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|.WIDE|12|34|Oneline|8|9|till|7|"
-                  "in|bold|cafes");
+        EXPECT_EQ(
+            texts.join('|').toStdString(),
+            "Thequickbrownfox|Wejustifylines|Cell|beside|7|Widerlettersnow|.WIDE|12|34|Oneline|8|9|till|7|"
+            "in|bold|cafes");
     }
 }
 

@@ -66,8 +66,8 @@ bool HaveOneLook(const TPdfTextStyle& a, const TPdfTextStyle& b) {
 bool GoesOn(const TShownLetters& last, const QTransform& place, double size, bool isNewText) {
     const QTransform step = place * last.Baseline.inverted();
     // Justified lines are stretched behind their blanks, and letters may be spaced out. A wider gap leads to
-    // the next cell of a table. Browsers begin a new text for each cell, which may end with a blank. They also
-    // do so within a line, without a gap, for words in another direction and for blanks of another font.
+    // the next cell of a table. Browsers begin a new text for each cell, which may end with a blank. They
+    // also do so within a line, without a gap, for words in another direction and for blanks of another font.
     const bool isBehindBlank = isNewText ? last.AreBlank : last.EndWithBlank;
     const double widest = isBehindBlank ? 2 : isNewText ? 0.1 : 0.6;
     const double nearest = isNewText ? last.End - 0.1 * size : std::min(last.End, 0.0) - 1.2 * size;
