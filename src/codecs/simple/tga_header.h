@@ -12,7 +12,9 @@ enum TTgaKind : uint8_t { tkColorMapped = 1, tkTrueColor = 2, tkGray = 3 };
 
 struct TTgaHeader {
     static constexpr uint8_t RunLengths = 8;                     // added to the kind
-    static constexpr uint8_t RightToLeft = 0x10, TopDown = 0x20; // bits of the descriptor
+    // Bits of the descriptor
+    static constexpr uint8_t AlphaBits = 0x0F; // their number
+    static constexpr uint8_t RightToLeft = 0x10, TopDown = 0x20;
 
     uint8_t IdLength;
     uint8_t ColorMapType; // 1 if there is one
@@ -23,7 +25,7 @@ struct TTgaHeader {
     uint16_t XOrigin, YOrigin;
     uint16_t Width, Height;
     uint8_t Depth;
-    uint8_t Descriptor; // its low four bits are the number of alpha bits
+    uint8_t Descriptor;
 
     int Kind() const { return ImageType & ~RunLengths; }
     bool IsCompressed() const { return ImageType & RunLengths; }

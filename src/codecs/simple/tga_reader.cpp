@@ -63,7 +63,7 @@ static void ExtensionToParams(const TTgaExtension& area, TIOParams& params) {
 
 // ---- Colours ----
 
-// Returns the colour in 1 byte (grey), 2 (five bits per channel), 3 or 4 bytes.
+// Returns the colour in 1 byte (grey), 2 (five bits per channel and one of alpha), 3 or 4 bytes.
 static TRGBA ColorAt(const uint8_t* bytes, int size) {
     if (size == 1)
         return {bytes[0], bytes[0], bytes[0], 255};
@@ -71,7 +71,7 @@ static TRGBA ColorAt(const uint8_t* bytes, int size) {
         return {bytes[0], bytes[1], bytes[2], size == 4 ? bytes[3] : uint8_t(255)};
     const int word = bytes[0] | bytes[1] << 8;
     const auto channel = [word](int shift) { return uint8_t(((word >> shift & 31) * 255 + 15) / 31); };
-    return {channel(0), channel(5), channel(10), 255};
+    return {channel(0), channel(5), channel(10), uint8_t(word >> 15 ? 255 : 0)};
 }
 
 static bool HasColorMap(const TTgaHeader& header) {
@@ -257,6 +257,7 @@ void TTgaDecoder::Decode(TPXBitmap& bitmap, TPXMask* alpha, TProgressRec& progre
 
 static bool HasAlpha(const TTgaHeader& header) {
     return header.Depth == 32 || IsGrayWithAlpha(header) ||
+           (header.Depth == 16 && header.Descriptor & TTgaHeader::AlphaBits) ||
            (UsesColorMap(header) && header.MapEntryBits == 32);
 }
 
