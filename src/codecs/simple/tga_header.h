@@ -11,7 +11,7 @@ enum TTgaKind : uint8_t { tkColorMapped = 1, tkTrueColor = 2, tkGray = 3 };
 #pragma pack(push, 1)
 
 struct TTgaHeader {
-    static constexpr uint8_t RunLengths = 8;                     // added to the kind
+    static constexpr uint8_t RunLengths = 8; // added to the kind
     // Bits of the descriptor
     static constexpr uint8_t AlphaBits = 0x0F; // their number
     static constexpr uint8_t RightToLeft = 0x10, TopDown = 0x20;
