@@ -210,7 +210,8 @@ TEST(SvgDrawings, ALargeOneIsHalvedAndOneWithoutEndRefused) {
     }
 }
 
-// The engine would take ten seconds for lines that cross each other so often.
+// The engine would take ten seconds for lines that cross each other so often. As on A4 pages, the paper covers
+// the outermost pixels only in part.
 TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     QByteArray path = "M0 0";
     for (int i = 1; i < 8000; ++i)
@@ -218,7 +219,7 @@ TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     const QTemporaryDir folder;
     WriteFile(folder.filePath("a.svg"),
               Start +
-                  QByteArray("width='2000' height='2000'><rect width='2000' height='2000' fill='white'/>") +
+                  QByteArray("width='1999.6' height='1999.6'><rect width='100%' height='100%' fill='white'/>") +
                   "<path fill='red' d='" + path + "'/></svg>");
     const TFailureReasons reasons;
     TPixolanIO io;

@@ -20,6 +20,14 @@ namespace {
 
 constexpr TEngineName Reader{"svg_reader", ISvgEngine::EngineName.Package};
 
+// Whether at most the paper was drawn. It may cover the outermost pixels only in part, as on A4 pages.
+bool IsPlain(const QImage& image) {
+    constexpr qsizetype Pixel = 4;
+    const QImage inside = image.copy(image.rect().adjusted(1, 1, -1, -1));
+    const QByteArrayView pixels(inside.constBits(), inside.sizeInBytes());
+    return pixels.isEmpty() || pixels.sliced(Pixel) == pixels.chopped(Pixel);
+}
+
 class TSvgDrawing final : public ISvgDrawing {
 public:
     TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn, bool hasOneQuestion = false,
@@ -82,7 +90,9 @@ private:
         ESvgWithoutEnd withoutEnd(error.IsLate ? QStringLiteral("SVG: the whole drawing takes too long")
                                                : QStringLiteral("SVG: the whole drawing can't be read: ") +
                                                      error.Text());
-        withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
+        // The paper alone is no picture: the program's own parser then paints what it can.
+        if (const QImage drawn = ImageOf(std::move(error.Unfinished), part.size()); !IsPlain(drawn))
+            withoutEnd.Part = drawn;
         withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
     } catch (const EPlatformError&) {

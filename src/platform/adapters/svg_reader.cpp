@@ -68,12 +68,7 @@ public:
         throw;
     }
 
-    // The paper alone is no picture: the program's own parser then paints what it can.
-    QByteArrayView Unfinished() const override {
-        constexpr qsizetype Pixel = 4;
-        const bool isPlain = fDrawn.isEmpty() || fDrawn.sliced(Pixel) == fDrawn.chopped(Pixel);
-        return isPlain ? QByteArrayView() : fDrawn;
-    }
+    QByteArrayView Unfinished() const override { return fDrawn; }
 
     // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
     void WarmUp() override {
