@@ -210,17 +210,17 @@ TEST(SvgDrawings, ALargeOneIsHalvedAndOneWithoutEndRefused) {
     }
 }
 
-// The engine would take ten seconds for lines that cross each other so often. As on A4 pages, the paper covers
-// the outermost pixels only in part.
+// The engine would take ten seconds for lines that cross each other so often. As on A4 pages, the paper
+// covers the outermost pixels only in part.
 TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     QByteArray path = "M0 0";
     for (int i = 1; i < 8000; ++i)
         path += "L" + QByteArray::number(i * 739 % 1999) + " " + QByteArray::number(i * 1201 % 1997);
     const QTemporaryDir folder;
-    WriteFile(folder.filePath("a.svg"),
-              Start +
-                  QByteArray("width='1999.6' height='1999.6'><rect width='100%' height='100%' fill='white'/>") +
-                  "<path fill='red' d='" + path + "'/></svg>");
+    WriteFile(
+        folder.filePath("a.svg"),
+        Start + QByteArray("width='1999.6' height='1999.6'><rect width='100%' height='100%' fill='white'/>") +
+            "<path fill='red' d='" + path + "'/></svg>");
     const TFailureReasons reasons;
     TPixolanIO io;
     ASSERT_TRUE(io.LoadDocument(folder.filePath("a.svg")));
