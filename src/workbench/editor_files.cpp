@@ -71,6 +71,9 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
         fFolder.SetFolder(name);
+        // Many archives hold a single folder with all pictures.
+        while (archive && fFolder.ImageCount() == 1 && fFolder.GetImageType(0) == pxftFolder)
+            fFolder.SetFolder(fFolder.ImageFileName(0));
         if (const int first = fFolder.PictureAfter(-1, 1); archive && first >= 0)
             fFolder.Choose(first);
         return fFolder.setFocus();

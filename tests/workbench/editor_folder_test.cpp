@@ -514,8 +514,10 @@ TEST_F(EditorWindow, AllSelectedPicturesAreTurned) {
 TEST_F(EditorWindow, AnArchiveIsAFolder) {
     window.GoTo(TestData("archives/album.zip"));
     EXPECT_TRUE(WaitUntil([&] { return window.Folder().IsInArchive() && !view.IsEmpty(); }));
+    EXPECT_TRUE(window.Folder().SelectedFilename().endsWith("album.zip/album/a.ppm")) << "the only folder";
     // If the archive is only selected, the window must not show another picture.
-    window.Folder().OpenParentFolder();
+    while (window.Folder().IsInArchive())
+        window.Folder().OpenParentFolder();
     CallHandler(window.Folder().OnImageSelect, window.Folder(), window.Folder().SelectedImage());
     Rest();
     EXPECT_TRUE(Notice().endsWith("to open album.zip.")) << Notice().toStdString();
