@@ -984,7 +984,8 @@ TEST_F(FolderView, NamesInAnArchiveLeadNowhereElseAndArchivesMayHoldOthers) {
                             "os.chdir(sys.argv[1])\n"
                             "with zipfile.ZipFile('inner.zip', 'w') as z: z.write('two.bmp', 'deep/c.bmp')\n"
                             "with zipfile.ZipFile('outer.zip', 'w') as z:\n"
-                            "    for name in ['../../one.bmp', '/b.bmp', 'd\\\\..\\\\e.bmp']: "
+                            "    for name in ['../../one.bmp', '/b.bmp', 'd\\\\..\\\\e.bmp', "
+                            "'__MACOSX/._b.bmp']: "
                             "z.writestr(name, open('two.bmp', 'rb').read())\n"
                             "    z.write('inner.zip')\n"
                             "    z.write('inner.zip', 'folder.zip/inner.zip')\n";

@@ -228,7 +228,9 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListMembers(bool 
     for (const TArchiveMember& member : members) {
         const bool isFolder = member.Kind == TArchiveMember::Folder;
         const auto kind = filter.KindOf(fFolder + member.Path, isFolder);
-        if (kind && (fShowHidden || !member.Path.startsWith('.')))
+        // Archives from a Mac have an extra folder with data that only macOS uses.
+        const bool isHidden = member.Path.startsWith('.') || member.Path == "__MACOSX";
+        if (kind && (fShowHidden || !isHidden))
             listed.push_back({fFolder + member.Path, *kind, isFolder, std::max<int64_t>(member.Size, 0),
                               DateTimeToDays(member.Created), DateTimeToDays(member.Modified)});
     }
