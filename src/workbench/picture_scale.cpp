@@ -63,29 +63,28 @@ const TPXTurns& TPictureScale::Turns() const {
 }
 
 void TPictureScale::TakePicture() {
-    if (fScaled && fScaled->File.isEmpty())
-        fScaled.reset(); // nothing tells whether the next picture without a file is from the same camera
     const TPXBitmap& picture = *fView.GetLayer(0).Bitmap();
     const TIOParams& params = fView.IO().Params();
     fPicture = {params.Filename, {picture.Width(), picture.Height()}, fView.ExactDpi()};
-    fStored = params.FileType == ioPXN ? ScaleInDescription(params.QZN_Description) : std::nullopt;
+    fOrigin.clear();
+    if (params.FileType == ioPXN)
+        fPicture.PerInch = ScaleInDescription(params.QZN_Description);
+    // Nothing tells whether two pictures without a file are from the same camera.
+    if (!fPicture.PerInch && !fScaled.File.isEmpty() &&
+        ExtractFilePath(fScaled.File) == ExtractFilePath(fPicture.File) && fScaled.Size == fPicture.Size &&
+        fScaled.Dpi == fPicture.Dpi) {
+        fPicture.PerInch = fScaled.PerInch;
+        if (fScaled.File != fPicture.File)
+            fOrigin = ExtractFileName(fScaled.File);
+    }
     ForgetLine();
     Follow();
 }
 
-bool TPictureScale::IsSet() const {
-    return fScaled && ExtractFilePath(fScaled->File) == ExtractFilePath(fPicture.File) &&
-           fScaled->Size == fPicture.Size && fScaled->Dpi == fPicture.Dpi;
-}
-
-QString TPictureScale::Origin() const {
-    return !fStored && IsSet() && fScaled->File != fPicture.File ? ExtractFileName(fScaled->File) : QString();
-}
-
 std::optional<TDPoint> TPictureScale::PerInch() const {
-    if (!fStored && !IsSet())
+    if (!fPicture.PerInch)
         return {};
-    TDPoint perInch = fStored.value_or(fPerInch);
+    TDPoint perInch = *fPicture.PerInch;
     if (Turns().Quarters % 2 != 0)
         std::swap(perInch.X, perInch.Y);
     return TDPoint(perInch.X * Turns().Growth.X, perInch.Y * Turns().Growth.Y);
@@ -142,11 +141,12 @@ QString TPictureScale::Ask(QWidget& window) {
     const double inches = form.Length.value() / MeasureUnitsPerInch(unit, 0),
                  factor = MeasureDistance(line->first, line->second, pxuInches, dpi.X, dpi.Y) / inches;
     fView.SetScale(dpi.X * factor, 1, dpi.Y * factor, 1, pxuInches);
-    fStored.reset();
-    fScaled = fPicture;
-    fPerInch = {dpi.X * factor / Turns().Growth.X, dpi.Y * factor / Turns().Growth.Y};
+    TDPoint perInch(dpi.X * factor / Turns().Growth.X, dpi.Y * factor / Turns().Growth.Y);
     if (Turns().Quarters % 2 != 0)
-        std::swap(fPerInch.X, fPerInch.Y);
+        std::swap(perInch.X, perInch.Y);
+    fPicture.PerInch = perInch;
+    fScaled = fPicture;
+    fOrigin.clear();
     if (fView.IO().Params().FileType == ioPXN) // its labels now tell other lengths
         fView.SetModified(true);
     PXGlobalSettings().SetDefaultMeasureUnit(unit);

@@ -30,7 +30,7 @@ public:
     // Puts the scale into the description that layers files have. To be called before the picture is saved.
     void Store();
     // Returns the name of the picture on which the scale was set, if that isn't the shown one.
-    QString Origin() const;
+    QString Origin() const { return fOrigin; }
 
     // Remembers a line that has been measured.
     void TakeMeasure(TPXLayer& ruler);
@@ -47,18 +47,17 @@ private:
         QString File;
         TSize Size; // as loaded
         TDPoint Dpi;
+        std::optional<TDPoint> PerInch; // pixels, as loaded, for an inch of what it shows
     };
 
     std::optional<TLine> Line() const;
-    bool IsSet() const;
     std::optional<TDPoint> PerInch() const; // of the picture as it is now
     const TPXTurns& Turns() const;
 
     TPixolanView& fView;
-    TPicture fPicture;
-    std::optional<TPicture> fScaled; // the picture on which the scale was set
-    TDPoint fPerInch;                // pixels of that picture, as it was loaded, for an inch of what it shows
-    std::optional<TDPoint> fStored;  // the same for the shown picture, if its file tells it
+    TPicture fPicture; // the shown one
+    TPicture fScaled;  // the last one on which the scale was set
+    QString fOrigin;
     std::optional<TLine> fLine;
     TPXTurns fTurnsOfLine;
 };
