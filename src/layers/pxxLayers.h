@@ -319,8 +319,8 @@ public:
     // The units of `RulerValue`: pixels if the picture's resolution isn't known.
     TPXUnits MeasuredUnits() const { return MeasuringDpi().X > 0 ? fRulerUnits : pxuPixels; }
     void SetRulerUnits(TPXUnits units);
-    // For a ruler without an owner, which otherwise measures in pixels.
-    void SetMeasuringDpi(TDPoint dpi);
+    // For a layer without an owner, which otherwise measures in pixels.
+    void SetMeasuringDpi(TDPoint dpi) { fMeasuringDpi = dpi; }
     virtual double RulerValue(TPXRulerAspect aspect); // in MeasuredUnits, or in degrees
     QString FormatRulerValue(double value, bool isArea) const;
     virtual QString RulerHint();

@@ -382,6 +382,10 @@ TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
     EXPECT_TRUE(drawing.Bytes().contains(line.RulerHint().toUtf8()));
 
     // A layers file that is read as one picture, for example to be put into another one, shows the same.
+    auto& area = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 20, 100, 180, 160)));
+    area.SetAutoSize(true);
+    area.SetIsRuler(true);
+    view.SetScale(100, 70000, 50, 70000, pxuMicrons); // pixels that are twice as high as wide
     view.SetBackground(clWhite); // the layers reach beyond the picture
     const QImage seen = Flattened();
     const TDPoint dpi = view.ExactDpi();
@@ -730,7 +734,9 @@ TEST_F(LayerStack, FileBringsEveryKindBack) {
     ASSERT_TRUE(view.IO().LoadFromFile(name, true));
     EXPECT_EQ(Stack(), saved);
     EXPECT_EQ(view.IO().Params().QZN_Description, "Seven layers");
+    view.IO().Params().QZN_Description = "Fourteen layers";
     EXPECT_EQ(view.LayersImport(name, true), 7);
+    EXPECT_EQ(view.IO().Params().QZN_Description, "Fourteen layers");
 
     TPXBitmap withoutView;
     ASSERT_TRUE(withoutView.Read(name));

@@ -138,7 +138,9 @@ double TPXAngleLayer::ArmAngle(size_t end, double pixelHeight) const {
 }
 
 double TPXAngleLayer::PixelHeight() const {
-    return fOwner ? fOwner->LayersIOParams().PixelHeight() * fOwner->ScaleX() / fOwner->ScaleY() : 1;
+    if (fOwner)
+        return fOwner->LayersIOParams().PixelHeight() * fOwner->ScaleX() / fOwner->ScaleY();
+    return fMeasuringDpi.Y > 0 ? fMeasuringDpi.X / fMeasuringDpi.Y : 1;
 }
 
 // Sets the first `count` points to those of a new layer, unless they all exist.

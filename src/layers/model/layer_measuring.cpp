@@ -56,11 +56,6 @@ TDPoint TPXLayer::MeasuringDpi() const {
                   : fMeasuringDpi;
 }
 
-void TPXLayer::SetMeasuringDpi(TDPoint dpi) {
-    fMeasuringDpi = dpi;
-    ContentChanged();
-}
-
 double TPXLayer::RulerValue(TPXRulerAspect aspect) {
     const TDRect box(0, 0, Width(), Height());
     const TDPoint dpi = MeasuringDpi();

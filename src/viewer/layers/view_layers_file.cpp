@@ -131,6 +131,8 @@ bool TPixolanView::ReadLayers(TStream& stream, bool append, const TPXProgressEve
             known.PictureSize = {layers.front()->Width(), layers.front()->Height()};
         if (!isDocument)
             known.Metadata.reset();
+        if (append)
+            known.Description = fPixolanIO->Params().QZN_Description;
         known.CopyTo(fPixolanIO->Params());
         if (isDocument && !isInMemory)
             TieMetadataToPicture(fPixolanIO->Params(), TPXBitmap()); // the merged picture doesn't exist yet

@@ -62,11 +62,10 @@ void ReadLayersFileImage(TCodecLoad& load) {
     };
     const std::vector<std::unique_ptr<TPXLayer>> layers =
         ReadLayerRecords(load.Stream, *header, nullptr, goesOn);
-    // No view tells these rulers what they measure.
+    // No view tells these layers what they measure.
     const TDPoint dpi = header->Metadata ? header->Metadata->MeasuringDpi({1, 1}) : TDPoint();
     for (const std::unique_ptr<TPXLayer>& layer : layers)
-        if (layer->IsRuler())
-            layer->SetMeasuringDpi(ScaleInDescription(header->Description).value_or(dpi));
+        layer->SetMeasuringDpi(ScaleInDescription(header->Description).value_or(dpi));
     if (layers.size() == 1 && LooksLikeItsBitmap(*layers.front())) {
         load.Bitmap->AssignEx(*layers.front()->Bitmap(), false);
     } else if (!layers.empty()) {
