@@ -386,7 +386,7 @@ TEST_F(LayerStack, RulersMeasureWhatThePictureShows) {
     area.SetAutoSize(true);
     area.SetIsRuler(true);
     view.SetScale(100, 70000, 50, 70000, pxuMicrons); // pixels that are twice as high as wide
-    view.SetBackground(clWhite); // the layers reach beyond the picture
+    view.SetBackground(clWhite);                      // the layers reach beyond the picture
     const QImage seen = Flattened();
     const TDPoint dpi = view.ExactDpi();
     view.IO().Params().QZN_Description = DescribeScale({dpi.X * view.ScaleX(), dpi.Y * view.ScaleY()});
