@@ -9,6 +9,7 @@
 #include "bitmap/metadata/pixolan_annot.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/containers/dictionary.h"
+#include "foundation/definitions/orientation.h"
 #include "foundation/definitions/pixel_formats.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
@@ -183,16 +184,11 @@ void TIOParams::SwapResolutions() {
     std::swap(fXResolution, fYResolution);
 }
 
-static bool LiesOnItsSide(int orientation) {
-    return orientation >= 5 && orientation <= 8;
-}
-
 void TIOParams::FollowOrientation(int orientation, TSize before) {
-    const bool wasOnItsSide = LiesOnItsSide(orientation);
-    if (wasOnItsSide)
+    if (LiesOnItsSide(orientation))
         SwapResolutions();
-    MoveFrames({{{}, before}}, {{TXmpFrames::WayOfOrientation(orientation, before),
-                                 wasOnItsSide ? TSize{before.Height, before.Width} : before}});
+    MoveFrames({{{}, before}},
+               {{TXmpFrames::WayOfOrientation(orientation, before), SizeTurnedUpright(before, orientation)}});
 }
 
 // Returns the growth of a picture that its resolution hasn't followed: how many times as many pixels show the

@@ -7,6 +7,7 @@
 #include <QRectF>
 
 #include "bitmap/metadata/xmp_properties.h"
+#include "foundation/definitions/orientation.h"
 
 namespace pixolan {
 
@@ -163,10 +164,9 @@ QString Moved(const QString& list, TSize picture, const TPXPath& path) {
 // Some programs count from the picture as it is stored, others from the picture as they show it. The size
 // that they write beside the frames tells which, if one of the two is upright and the other isn't.
 bool CountsFromUpright(const QString& list, TSize stored, int orientation) {
-    constexpr int FirstOnItsSide = 5;
     const TFrame told = TFrameList(list).Picture;
     const double width = told.Numbers[2].Value, height = told.Numbers[3].Value;
-    return orientation >= FirstOnItsSide && (width - height) * (stored.Width - stored.Height) < 0;
+    return LiesOnItsSide(orientation) && (width - height) * (stored.Width - stored.Height) < 0;
 }
 
 }

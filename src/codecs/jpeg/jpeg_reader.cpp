@@ -14,6 +14,7 @@
 #include "codecs/jpeg/jpeg_resources.h"
 #include "codecs/metadata_blocks.h"
 #include "codecs/row_progress.h"
+#include "foundation/definitions/orientation.h"
 #include "foundation/geometry/measuring.h"
 #include "foundation/pxsettings.h"
 #include "params/exif/resolution_unit.h"
@@ -380,8 +381,7 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     ReadPicture(stream, nullptr, params, progress, options);
     stream.SetPosition(start);
 
-    constexpr int FirstOnItsSide = 5;
-    const bool isTurned = params.JPEG_EnableAdjustOrientation && params.EXIF_Orientation() >= FirstOnItsSide;
+    const bool isTurned = params.JPEG_EnableAdjustOrientation && LiesOnItsSide(params.EXIF_Orientation());
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
     const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {

@@ -4,6 +4,7 @@
 #include "bitmap/metadata/meta_lists.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/tiff/tiff.h"
+#include "foundation/definitions/orientation.h"
 #include "foundation/tasks/progress.h"
 #include "io/editing/way_back.h"
 #include "io/multi/shared_copies.h"
@@ -41,16 +42,11 @@ bool TStoredTIFF::Read(TIOParams& page, TPXBitmap* bitmap) {
     return !progress.HasFailed;
 }
 
-static TSize SizeAfterTurn(TSize size, int orientation) {
-    constexpr int FirstOnItsSide = 5;
-    return orientation >= FirstOnItsSide ? TSize{size.Height, size.Width} : size;
-}
-
 // Brings parameters that only the header has filled to the state in which decoding the page upright leaves
 // them.
 static void TellUprightFromHeader(TIOParams& page) {
     if (const int orientation = page.EXIF_Orientation(); orientation > 1)
-        TellUpright(page, SizeAfterTurn({page.Width, page.Height}, orientation));
+        TellUpright(page, SizeTurnedUpright({page.Width, page.Height}, orientation));
 }
 
 bool TStoredTIFF::CanDecodeLater(TIOParams& page) {
@@ -160,7 +156,8 @@ void PutMetadataIntoPage(TTIFFDirectory& page, const TIOParams& params,
         const int back = changes.TurnedFrom == Right  ? Left
                          : changes.TurnedFrom == Left ? Right
                                                       : changes.TurnedFrom;
-        written.FollowOrientation(back, SizeAfterTurn({params.OriginalWidth, params.OriginalHeight}, back));
+        written.FollowOrientation(back,
+                                  SizeTurnedUpright({params.OriginalWidth, params.OriginalHeight}, back));
         written.SetEXIF_Orientation(changes.TurnedFrom);
         QByteArray packet = written.XMP_Info();
         SetXmpOrientation(packet, changes.TurnedFrom);

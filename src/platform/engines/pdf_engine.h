@@ -242,8 +242,8 @@ public:
     virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents,
                                      const std::optional<QTransform>& toUpright = {},
                                      bool usesStandIns = false) = 0;
-    // Fonts, objects and forms have the names that the page's content uses.
-    // Returns the font's own name, or else the one that the page uses.
+    // The page's content has names of its own for fonts, objects and forms, by which these functions take
+    // them. Returns the name that the font itself has, or else that of the content.
     virtual QString FontName(int page, const QByteArray& font) = 0;
     virtual TPdfFontLetters FontLetters(int page, const QByteArray& font) = 0;
     virtual bool IsImage(int page, const QByteArray& object) = 0;
