@@ -25,27 +25,39 @@ struct TStart {
 };
 
 // Finds out whether a page is written in columns, as in Chinese and Japanese books. Upright letters stand
-// below one another there, and words of other scripts between them are turned clockwise.
+// below one another there, and words of other scripts between them are turned clockwise. Most programs place
+// each letter by itself, so the page is also known if such a word has a column of its own.
 class TColumnFinder {
 public:
-    void Take(const QTransform& letters, int quarters, double size) {
+    void Take(const QTransform& letters, int quarters, double size, bool isOneLetter) {
         const int turn = (quarters - fQuarters) & 3;
+        const QTransform step = turn == 1 ? fLetters * letters.inverted() : letters * fLetters.inverted();
+        const double down = turn == 1 ? step.dy() : -step.dy();
+        const bool isInColumn = down > 0 && std::abs(step.dx()) <= size;
         if (turn == 1 || turn == 3) {
-            const QTransform step = turn == 3 ? letters * fLetters.inverted() : fLetters * letters.inverted();
-            const bool goesDown = turn == 3 ? step.dy() < 0 : step.dy() > 0;
             ++fTurns;
-            fTurnsInColumn += goesDown && std::abs(step.dx()) <= size;
+            fTurnsInColumn += isInColumn;
         }
+        ++fTexts[size_t(quarters)];
+        fLettersBelow[size_t(quarters)] +=
+            turn == 0 && isOneLetter && isInColumn && std::abs(down - size) < 0.5 * size;
         fLetters = letters;
         fQuarters = quarters;
     }
 
-    bool HasFound() const { return fTurnsInColumn > 0 && 2 * fTurnsInColumn >= fTurns; }
+    bool HasFound() const {
+        const auto areMost = [](int some, int all) { return some > 0 && 2 * some >= all; };
+        bool hasFound = areMost(fTurnsInColumn, fTurns);
+        for (size_t i = 0; i < fTexts.size(); ++i)
+            hasFound = hasFound || areMost(fLettersBelow[i], fTexts[i]);
+        return hasFound;
+    }
 
 private:
     QTransform fLetters; // of the text before
     int fQuarters = 0;
     int fTurns = 0, fTurnsInColumn = 0;
+    std::array<int, 4> fTexts{}, fLettersBelow{}; // in each direction
 };
 
 TTextAreas AreasFor(const QRectF& box, int quarters) {
@@ -89,7 +101,7 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
             starts.push_back({operation.End, letters, state.ToUser, quarters});
         } else if (ShowsText(operation)) {
             ++counts[size_t(quarters)];
-            columns.Take(letters, quarters, state.FontSize);
+            columns.Take(letters, quarters, state.FontSize, operation.Text.size() <= 2);
         } else if (operation.Operator == "Do" && !document.IsImage(page, operation.Name)) {
             // An embedded drawing may have texts.
             ++counts[size_t(QuartersOf({-state.ToUser.m12(), state.ToUser.m11()}))];
