@@ -177,10 +177,12 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersKeepTheirTurnedWords) {
          " 1 0 0 1 200 160 Tm (C) Tj 0 -20 Td (D) Tj 0 -20 Td (E) Tj"
          " 0 -1 1 0 152 266 Tm (12) Tj 1 0 0 1 150 220 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj",
          "ABword CDE\r\n12 FGH"},
-        {"0 -1 1 0 252 266 Tm (12) Tj 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) Tj",
+        {"0 -1 1 0 252 266 Tm (12) Tj 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) "
+         "Tj",
          "12\r\nABCD"}};
     for (const auto& [letters, text] : cases) {
-        WritePage("[0 0 300 300]", "/F << " + Helvetica + " >>", "BT /F 20 Tf " + QByteArray(letters) + " ET");
+        WritePage("[0 0 300 300]", "/F << " + Helvetica + " >>",
+                  "BT /F 20 Tf " + QByteArray(letters) + " ET");
         TPdfDocument document;
         document.LoadFromFile(file);
         EXPECT_EQ(document.PageText(0).Text.toStdString(), text);
