@@ -6,6 +6,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include <QList>
+
 namespace pixolan {
 
 namespace {
