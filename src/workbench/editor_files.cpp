@@ -74,9 +74,11 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
         // Many archives hold a single folder with all pictures.
         while (archive && fFolder.ImageCount() == 1 && fFolder.GetImageType(0) == pxftFolder)
             fFolder.SetFolder(fFolder.ImageFileName(0));
-        if (const int first = fFolder.PictureAfter(-1, 1); archive && first >= 0)
-            fFolder.Choose(first);
-        return fFolder.setFocus();
+        const int first = archive ? fFolder.PictureAfter(-1, 1) : -1;
+        if (first < 0)
+            return fFolder.setFocus();
+        fFolder.Choose(first);
+        return fView.setFocus(); // in the folder, Page Down would skip pictures
     }
     if (!Open(name, frame) && name != fFolder.FailedFile())
         return; // the user stays with the picture

@@ -515,6 +515,7 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     window.GoTo(TestData("archives/album.zip"));
     EXPECT_TRUE(WaitUntil([&] { return window.Folder().IsInArchive() && !view.IsEmpty(); }));
     EXPECT_TRUE(window.Folder().SelectedFilename().endsWith("album.zip/album/a.ppm")) << "the only folder";
+    EXPECT_EQ(window.focusWidget(), &view) << "Page Down shows the next picture";
     // If the archive is only selected, the window must not show another picture.
     while (window.Folder().IsInArchive())
         window.Folder().OpenParentFolder();
