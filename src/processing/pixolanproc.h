@@ -493,7 +493,9 @@ public:
     void HistEqualize(TRGB lowThreshold, TRGB highThreshold);
     void HistAutoEqualize();
     void AdjustLevels(int shadow, int midTone, int highlight, int outShadow, int outHighlight);
+    // Channels up to `downLimit` become `downValue`, and those above `upLimit` become `upValue`.
     void Threshold(TRGB downLimit, TRGB upLimit, TRGB downValue, TRGB upValue);
+    // Raises black to `lowThreshold`, and scales the levels above it by `highThreshold` / 255.
     void Threshold(int lowThreshold, int highThreshold, bool red, bool green, bool blue);
     void Threshold2(int lowThreshold, int highThreshold, bool red, bool green, bool blue);
     void AdjustLumSatHistogram(double saturation, double luminance);
@@ -690,7 +692,8 @@ public:
                          bool edgeDetect = true);
     double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
     int CalcOrientation(); // 0 for horizontal lines of text, else 90
-    // Return boxes that include their right and bottom.
+    // Return boxes that include their right and bottom. Light pixels are the background unless its colours are
+    // given.
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, int minSize);
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
                                        TRGB backgroundEnd, int minSize);

@@ -58,6 +58,19 @@ TEST_F(LayerTools, ADragMakesALayerThatOneUndoRemoves) {
     }
 }
 
+// The box of a line also has room for its label and its end shapes.
+TEST_F(LayerTools, ALineRunsAsItWasDragged) {
+    view.SetMouseInteractLayers({mlCreateLineLayers});
+    for (const char* property : {"PXLP_LineWidth=3", "PXLP_LineStartShape=1", "PXLP_IsRuler=True"})
+        for (const TPoint end : {TPoint{250, 180}, {250, 60}, {50, 180}, {50, 60}, {250, 120}}) {
+            view.LayerDefaults() = {property};
+            Drag({{150, 120}, end});
+            EXPECT_EQ(Top<TPXLineLayer>().LinePoint1(), (TPoint{150, 120})) << property;
+            EXPECT_EQ(Top<TPXLineLayer>().LinePoint2(), end) << property;
+            view.LayersClear(false);
+        }
+}
+
 TEST_F(LayerTools, ADragEndsWhenItIsUndoneOrItsLayerGoes) {
     const std::function<void()> ends[] = {[&] { view.Proc().Undo(); }, [&] { view.LayersRemove(2); }};
     for (const auto& end : ends) {

@@ -5,6 +5,7 @@
 #include "foundation/geometry/geometry.h"
 #include "foundation/geometry/rectangles.h"
 #include "io/picture/square_pixels.h"
+#include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "params/io_params.h"
 #include "viewer/pixolanview.h"
@@ -189,10 +190,20 @@ void TPXLayerCreateInteraction::Step() {
         layer->SetOriginalAspectRatio(layer->PreferredAspectRatio());
     else
         layer->UpdateOriginalAspectRatio();
-    layer->SetPosX(RoundCoordinate(x));
-    layer->SetPosY(RoundCoordinate(y));
-    layer->SetWidth(RoundCoordinate(std::max(width, 1.0)));
-    layer->SetHeight(RoundCoordinate(std::max(height, 1.0)));
+    if (auto* line = dynamic_cast<TPXLineLayer*>(layer); line && !Stamps()) {
+        // The line runs as it was dragged. Its box also has room for a label and for end shapes.
+        TPXLinePoints points{{{x, y}, {x + width, y + height}}};
+        if (fScreenPt1.X > fScreenPt2.X)
+            std::swap(points[0].X, points[1].X);
+        if (fScreenPt1.Y > fScreenPt2.Y)
+            std::swap(points[0].Y, points[1].Y);
+        line->SetPointsD(points);
+    } else {
+        layer->SetPosX(RoundCoordinate(x));
+        layer->SetPosY(RoundCoordinate(y));
+        layer->SetWidth(RoundCoordinate(std::max(width, 1.0)));
+        layer->SetHeight(RoundCoordinate(std::max(height, 1.0)));
+    }
     ReportStep();
 }
 
