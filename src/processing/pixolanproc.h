@@ -692,8 +692,8 @@ public:
                          bool edgeDetect = true);
     double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
     int CalcOrientation(); // 0 for horizontal lines of text, else 90
-    // Return boxes that include their right and bottom. Light pixels are the background unless its colours are
-    // given.
+    // Return boxes that include their right and bottom. Light pixels are the background unless its colours
+    // are given.
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, int minSize);
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
                                        TRGB backgroundEnd, int minSize);
