@@ -171,21 +171,34 @@ TEST_F(PdfReadingOrder, LinesThatRunInAnotherDirectionThanMostAreReadAndMarkedWh
     }
 }
 
-TEST_F(PdfReadingOrder, ColumnsOfUprightLettersKeepTheirTurnedWords) {
+// Chinese and Japanese letters are as wide as high. Narrow ones stand below one another in tables.
+TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
     const std::pair<const char*, const char*> cases[] = {
-        {"1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -1 1 0 202 226 Tm (word) Tj"
-         " 1 0 0 1 200 160 Tm (C) Tj 0 -20 Td (D) Tj 0 -20 Td (E) Tj"
-         " 0 -1 1 0 152 266 Tm (12) Tj 1 0 0 1 150 220 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj",
-         "ABword CDE\r\n12 FGH"},
-        {"0 -1 1 0 252 266 Tm (12) Tj 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) "
-         "Tj",
-         "12\r\nABCD"}};
+        // a heading, a turned word, two digits side by side, and letters that are spaced out
+        {"/W 20 Tf 1 0 0 1 50 280 Tm (Title) Tj 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj"
+         " /F 20 Tf 0 -1 1 0 202 246 Tm (word) Tj /W 20 Tf 1 0 0 1 200 187 Tm (C) Tj 0 -20 Td (D) Tj"
+         " /F 20 Tf 1 0 0 1 200 147 Tm (1) Tj 10 0 Td (2) Tj /W 20 Tf 1 0 0 1 200 127 Tm (E) Tj"
+         " 1 0 0 1 150 250 Tm (F) Tj 0 -28 Td (G) Tj 0 -28 Td (H) Tj",
+         "Title\r\nABwordCD12E\r\nF G H"},
+        {"/F 20 Tf 1 0 0 1 20 280 Tm (A table of three rows) Tj 1 0 0 1 200 250 Tm (7) Tj 0 -20 Td (8) Tj 0 "
+         "-20 Td (9) Tj",
+         "A table of three rows\r\n7\r\n8\r\n9"}};
     for (const auto& [letters, text] : cases) {
-        WritePage("[0 0 300 300]", "/F << " + Helvetica + " >>",
-                  "BT /F 20 Tf " + QByteArray(letters) + " ET");
+        WritePage("[0 0 300 300]",
+                  "/F << " + Helvetica + " >> /W << " + Helvetica + " /FirstChar 32 /Widths [" +
+                      QByteArray("1000 ").repeated(95) + "] >>",
+                  "BT " + QByteArray(letters) + " ET");
         TPdfDocument document;
         document.LoadFromFile(file);
         EXPECT_EQ(document.PageText(0).Text.toStdString(), text);
+        const std::optional<TPdfTextRange> word = document.Find(0, {"D12E"}, 0);
+        if (!word)
+            continue;
+        QRectF box; // of three squares, where they are seen
+        for (const QRectF& part : document.TextOf(0, *word).Boxes)
+            box |= part;
+        EXPECT_TRUE(QRectF(195, 112, 30, 65).contains(box) && box.height() > 50)
+            << box.x() << ' ' << box.y() << ' ' << box.width() << ' ' << box.height();
     }
 }
 

@@ -378,7 +378,7 @@ public:
                 throw EPdfError(QStringLiteral("Page %1 is too long to read its text").arg(page + 1));
             const TTextPart part = WithoutFigures(*all);
             TPdfTextContent content{part.Content, {}, all->size() - part.Content.size()};
-            if (!part.HasTurns)
+            if (!part.MayBeTurned)
                 return content;
             TQpdfStructure owner;
             TWorkBudget work(Operations, fBytes.size());

@@ -111,8 +111,8 @@ struct TPdfContent {
     std::vector<TPdfOperation> Operations;
 };
 
-// A content without what only draws figures, for reading its texts. It has operations if anything is turned,
-// and if they aren't too many for the size of the file.
+// A content without what only draws figures, for reading its texts. It has operations if lines may run in
+// different ways, and if they aren't too many for the size of the file.
 struct TPdfTextContent {
     QByteArray Bytes = {};
     std::vector<TPdfOperation> Operations = {};

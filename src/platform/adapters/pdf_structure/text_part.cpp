@@ -33,7 +33,11 @@ public:
             if (fTextEnd <= start)
                 return fPart.Content.truncate(start); // the group had only figures
         }
-        fPart.HasTurns = fPart.HasTurns || ((name == "cm" || name == "Tm") && Turns(operation));
+        const bool isLetter = name == "Tj" && operation.trimmed().size() <= LongestLetter;
+        fPart.MayBeTurned = fPart.MayBeTurned || (isLetter && fWasLetter) ||
+                            ((name == "cm" || name == "Tm") && Turns(operation));
+        if (name == "Tj")
+            fWasLetter = isLetter;
         fPart.Content += operation;
         if (!places.contains(name))
             fTextEnd = fPart.Content.size();
@@ -48,9 +52,12 @@ private:
         return numbers.size() != 7 || numbers[0].toDouble() <= 0 || numbers[1].toDouble() != 0;
     }
 
+    static constexpr qsizetype LongestLetter = 10; // with the operator: "<0123> Tj"
+
     TTextPart fPart;
     std::vector<qsizetype> fGroups; // the starts of those that aren't closed yet
     qsizetype fTextEnd = 0;
+    bool fWasLetter = false; // whether the text before had one letter
 };
 
 // Whether a word or name goes on with this character.

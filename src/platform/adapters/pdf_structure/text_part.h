@@ -7,7 +7,9 @@ namespace pixolan {
 
 struct TTextPart {
     QByteArray Content;
-    bool HasTurns = false; // whether it may turn or mirror anything, which few pages do
+    // Whether lines may run in another way than from left to right: something is turned or mirrored, or
+    // letters are drawn one by one, as in columns.
+    bool MayBeTurned = false;
 };
 // Leaves out the operations that only draw figures or choose their look, which are nearly all of a large
 // plan.
