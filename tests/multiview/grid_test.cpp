@@ -178,6 +178,27 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     EXPECT_EQ(view.MultiSelectedImagesCount(), 0);
 }
 
+TEST_F(Grid, AListOfLivePicturesGrowsWithoutLosingItsPlace) {
+    TPXMultiBitmap list;
+    list.OnGetVirtual = [](void*, int idx, int& width, int& height, TPXBitmap* image, TIOParams*) {
+        width = height = 40;
+        if (image)
+            image->Assign(NumberedPicture(idx, 40, 40));
+    };
+    list.SetIsVirtual(true);
+    list.SetVirtualCount(41);
+    view.SetExternalMBitmap(&list);
+    view.ScrollIntoView(40);
+    Click(40);
+    const int place = view.ViewY();
+    EXPECT_GT(place, 0);
+    list.AppendImage();
+    EXPECT_EQ(view.SelectedImage(), 40);
+    EXPECT_EQ(view.ViewY(), place);
+    EXPECT_EQ(NumberShown(41), 41);
+    view.SetExternalMBitmap(nullptr);
+}
+
 TEST_F(Grid, AClickOnWhatWasSelectedByItselfIsHeard) {
     AppendNumbered(view.PXMBitmap(), {10, 20, 30});
     int heard = 0;

@@ -18,11 +18,14 @@ namespace pixolan {
 // ---- Adding ----
 
 void TPXCustomMultiBitmap::InsertImage(int idx) {
-    if (fIsVirtual)
-        return SetVirtualCount(fVirtualCount + 1);
-    if (idx < 0)
+    if (!fIsVirtual && idx < 0)
         CheckIndex(idx);
     CheckFree(this);
+    if (fIsVirtual) {
+        fImageInfo.emplace_back();
+        ++fVirtualCount;
+        return DoImageChanged(-1);
+    }
     idx = std::min(idx, Count());
     fParamsList->Allocate(Count());
     fImageInfo.insert(fImageInfo.begin() + idx, NewImageInfo());
