@@ -464,7 +464,8 @@ public:
 
     using TPXCustomMultiBitmap::OnGetVirtual;
     using TPXCustomMultiBitmap::SetIsVirtual; // a change empties the list
-    // After a change, all pictures are new. For a list that grows, call `AppendImage`, which keeps the others.
+    // After a change, all pictures are new. For a list that grows, call `AppendImage`, which keeps the
+    // others.
     using TPXCustomMultiBitmap::SetVirtualCount;
     using TPXCustomMultiBitmap::VirtualCount;
 };
