@@ -413,9 +413,12 @@ public:
     void Crop(const TRect& rect, TColor fillColor = pxBackgroundColor);
     void Crop(const TRect& rect, double rotation, TPXAntialiasMode mode);
     void Crop(std::span<const TDPoint> quadrilateral); // straightened to a rectangle
+    // Here, right and bottom are excluded.
     void CropShape(const TRect& rect, TPXShape shape, TColor fillColor = clNone,
                    bool adjustAspectRatio = true, int angle = 0, int shapeModifier = 0,
                    bool antiAlias = true);
+    // With clNone, what isn't selected becomes transparent if the picture has an alpha channel, which
+    // `AlphaChannel` gives it. Otherwise it gets the background colour.
     void CropSel(bool transparencyOnly = false, TColor fillColor = pxBackgroundColor);
     // Cuts off a border whose colour differs from `background` by up to `tolerance` levels. With clNone, cuts
     // off a transparent border, or one of whatever colour the border has.
