@@ -175,11 +175,19 @@ TEST_F(PdfReadingOrder, LinesThatRunInAnotherDirectionThanMostAreReadAndMarkedWh
 TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
     const std::pair<const char*, const char*> cases[] = {
         // a heading, a turned word, two digits side by side, and letters that are spaced out
-        {"/W 20 Tf 1 0 0 1 50 280 Tm (Title) Tj 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj"
+        {"/F 20 Tf 1 0 0 1 50 280 Tm (H) Tj 14.4 0 Td (e) Tj 11.1 0 Td (a) Tj 11.1 0 Td (d) Tj"
+         " /W 20 Tf 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj"
          " /F 20 Tf 0 -1 1 0 202 246 Tm (word) Tj /W 20 Tf 1 0 0 1 200 187 Tm (C) Tj 0 -20 Td (D) Tj"
          " /F 20 Tf 1 0 0 1 200 147 Tm (1) Tj 10 0 Td (2) Tj /W 20 Tf 1 0 0 1 200 127 Tm (E) Tj"
-         " 1 0 0 1 150 250 Tm (F) Tj 0 -28 Td (G) Tj 0 -28 Td (H) Tj",
-         "Title\r\nABwordCD12E\r\nF G H"},
+         " 1 0 0 1 150 250 Tm (F) Tj 0 -26 Td (G) Tj 0 -36 Td (H) Tj",
+         "Head\r\nABwordCD12E\r\nF G H"},
+        // two short columns alone
+        {"/W 20 Tf 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) Tj 0 -24 Td (E) Tj"
+         " 1 0 0 1 170 250 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj 0 -20 Td (I) Tj 0 -24 Td (J) Tj",
+         "ABCD E\r\nFGHI J"},
+        {"/F 20 Tf 1 0 0 1 20 280 Tm (A list of three lines) Tj /W 20 Tf 1 0 0 1 20 250 Tm (A) Tj 0 -29 Td (B) Tj"
+         " 0 -29 Td (C) Tj",
+         "A list of three lines\r\nA\r\nB\r\nC"},
         {"/F 20 Tf 1 0 0 1 20 280 Tm (A table of three rows) Tj 1 0 0 1 200 250 Tm (7) Tj 0 -20 Td (8) Tj 0 "
          "-20 Td (9) Tj",
          "A table of three rows\r\n7\r\n8\r\n9"}};
@@ -199,6 +207,7 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
             box |= part;
         EXPECT_TRUE(QRectF(195, 112, 30, 65).contains(box) && box.height() > 50)
             << box.x() << ' ' << box.y() << ' ' << box.width() << ' ' << box.height();
+        EXPECT_EQ(document.Objects(0).front().GetText().toStdString(), "Head");
     }
 }
 

@@ -1,6 +1,8 @@
 // The texts and annotations of a page, one by one.
 #include "pdf/pxxPdfiumCore.h"
 
+#include <cmath>
+
 #include <QLineF>
 
 #include "params/io_params.h"
@@ -32,13 +34,14 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
         const QString shown = PageText(page).Text;
         const bool isFromRight = known.IsFromRight;
         // The engine may take the letters of a single line for lines that follow each other down the page.
-        // Below the page it takes every line for a level one.
+        // Below the page it takes every line for a level one, so each text is turned level there.
         const QTransform toSource = known.Areas.FromUser[0];
-        const QRectF paper = toSource.mapRect(Structure().Frame(page).Box); // y runs upwards
+        const double top = toSource.mapRect(Structure().Frame(page).Box).bottom(); // y runs upwards
         const auto place = [&](const TPdfTextBlock& block) {
             const QTransform line = block.Style.Baseline * toSource;
-            return QTransform::fromTranslate(0, std::abs(line.m12()) < std::abs(line.m11()) ? -paper.bottom()
-                                                                                            : 0);
+            return QTransform::fromTranslate(-line.dx(), -line.dy()) *
+                   QTransform().rotateRadians(-std::atan2(line.m12(), line.m11())) *
+                   QTransform::fromTranslate(line.dx(), line.dy() - top);
         };
         std::vector<QByteArray> contents;
         for (const TPdfTextBlock* block : unknown)

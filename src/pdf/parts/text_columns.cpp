@@ -28,6 +28,9 @@ void Join(TSeenText& last, TSeenText& next) {
     const auto isWide = [](const TSeenText& text) { return text.IsLetter && text.Width > 0.9 * text.Size; };
     if (!isWide(last) && !isWide(next) && !last.InColumn)
         return;
+    // Letters of a list stand further apart than those of most columns. Within a column, long readings beside
+    // the letters may make larger gaps.
+    const double widest = (last.InColumn ? 1 : 0.4) * last.Size;
     for (const auto& [turnsLast, turnsNext] : {std::pair(true, true), {true, false}, {false, true}}) {
         if ((turnsLast && !last.IsLetter) || (turnsNext && !next.IsLetter))
             continue;
@@ -36,7 +39,7 @@ void Join(TSeenText& last, TSeenText& next) {
         const QTransform step = to.Letters * from.Letters.inverted();
         const double gap = step.dx() - (turnsLast ? last.Size : last.Width);
         if (from.Quarters == to.Quarters && std::abs(step.dy()) < 0.3 * last.Size && gap > -0.3 * last.Size &&
-            gap < 0.5 * last.Size) {
+            gap < widest) {
             if (turnsLast)
                 last.InColumn = from;
             if (turnsNext)

@@ -19,14 +19,16 @@ int QuartersOf(QPointF up) {
     return std::abs(up.x()) > std::abs(up.y()) ? (up.x() < 0 ? 1 : 3) : (up.y() < 0 ? 2 : 0);
 }
 
-TTextAreas AreasFor(const QRectF& box, int quarters) {
+TTextAreas AreasFor(const QRectF& box, int quarters, bool hasColumns) {
     constexpr double Outside = 10000; // points; a cropped page may have texts far outside its frame
     TTextAreas areas;
     areas.Height = 2 * std::max(box.width(), box.height()) + Outside;
+    // The engine may take the letters of two short lines for columns, but not below the page.
+    const int first = hasColumns ? -1 : 3;
     for (int i = 0; i < 4; ++i)
         areas.FromUser[size_t(i)] = QTransform::fromTranslate(-box.left(), -box.top()) *
                                     QuarterTurns(-(quarters + i), box.size()) *
-                                    QTransform::fromTranslate(0, (3 - i) * areas.Height);
+                                    QTransform::fromTranslate(0, (first - i) * areas.Height);
     return areas;
 }
 
@@ -35,7 +37,7 @@ TTextAreas AreasFor(const QRectF& box, int quarters) {
 const QTransform& TTextAreas::Around(const QRectF& place) const {
     if (Height == 0)
         return FromUser[0];
-    return FromUser[size_t(3 - std::clamp(int(std::lround(place.center().y() / Height)), 0, 3))];
+    return FromUser[size_t((3 - std::lround(place.center().y() / Height)) & 3)];
 }
 
 TUprightText MakeUpright(IPdfStructure& document, int page) {
@@ -44,6 +46,7 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
     std::array<int, 4> counts{};
     std::vector<TTextStart> starts;
     TColumnFinder columns;
+    bool hasColumns = false;
     std::map<QByteArray, TPdfFontLetters> fonts;
     TPdfContentState state;
     std::vector<QTransform> saved;
@@ -74,6 +77,7 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
                 TTextStart behind = letter.Start;
                 behind.Place = letter.End;
                 starts.insert(starts.end(), {*letter.InColumn, behind});
+                hasColumns = true;
                 --counts[size_t(behind.Quarters)];
                 ++counts[size_t(letter.InColumn->Quarters)];
             }
@@ -85,7 +89,7 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
     std::ranges::stable_sort(starts, {}, &TTextStart::Place);
     const auto most = std::ranges::max_element(counts);
     const int quarters = int(most - counts.begin());
-    TUprightText text{AreasFor(document.Frame(page).Box, quarters)};
+    TUprightText text{AreasFor(document.Frame(page).Box, quarters, hasColumns)};
     text.IsNeeded = counts[1] + counts[2] + counts[3] > 0 || content.LeftOut > ManyBytes;
     qsizetype done = 0;
     for (const TTextStart& start : starts) {
