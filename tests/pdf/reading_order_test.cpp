@@ -185,7 +185,8 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
         {"/W 20 Tf 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) Tj 0 -24 Td (E) Tj"
          " 1 0 0 1 170 250 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj 0 -20 Td (I) Tj 0 -24 Td (J) Tj",
          "ABCD E\r\nFGHI J"},
-        {"/F 20 Tf 1 0 0 1 20 280 Tm (A list of three lines) Tj /W 20 Tf 1 0 0 1 20 250 Tm (A) Tj 0 -29 Td (B) Tj"
+        {"/F 20 Tf 1 0 0 1 20 280 Tm (A list of three lines) Tj /W 20 Tf 1 0 0 1 20 250 Tm (A) Tj 0 -29 Td "
+         "(B) Tj"
          " 0 -29 Td (C) Tj",
          "A list of three lines\r\nA\r\nB\r\nC"},
         {"/F 20 Tf 1 0 0 1 20 280 Tm (A table of three rows) Tj 1 0 0 1 200 250 Tm (7) Tj 0 -20 Td (8) Tj 0 "
