@@ -179,11 +179,12 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
 }
 
 TEST_F(Grid, AListOfLivePicturesGrowsWithoutLosingItsPlace) {
+    int first = 1;
     TPXMultiBitmap list;
-    list.OnGetVirtual = [](void*, int idx, int& width, int& height, TPXBitmap* image, TIOParams*) {
+    list.OnGetVirtual = [&](void*, int idx, int& width, int& height, TPXBitmap* image, TIOParams*) {
         width = height = 40;
         if (image)
-            image->Assign(NumberedPicture(idx, 40, 40));
+            image->Assign(NumberedPicture(first + idx, 40, 40));
     };
     list.SetIsVirtual(true);
     list.SetVirtualCount(41);
@@ -195,7 +196,14 @@ TEST_F(Grid, AListOfLivePicturesGrowsWithoutLosingItsPlace) {
     list.AppendImage();
     EXPECT_EQ(view.SelectedImage(), 40);
     EXPECT_EQ(view.ViewY(), place);
-    EXPECT_EQ(NumberShown(41), 41);
+    EXPECT_EQ(NumberShown(41), 42);
+    EXPECT_EQ(NumberShown(0), 1);
+
+    first = 0;
+    list.InsertImage(0);
+    EXPECT_EQ(view.SelectedImage(), 41);
+    EXPECT_EQ(NumberShown(0), 0);
+    EXPECT_EQ(NumberShown(1), 1);
     view.SetExternalMBitmap(nullptr);
 }
 

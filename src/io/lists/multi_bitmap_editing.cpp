@@ -22,7 +22,7 @@ void TPXCustomMultiBitmap::InsertImage(int idx) {
         CheckIndex(idx);
     CheckFree(this);
     if (fIsVirtual) {
-        fImageInfo.emplace_back();
+        fImageInfo.emplace(fImageInfo.begin() + std::clamp(idx, 0, Count()));
         ++fVirtualCount;
         return DoImageChanged(-1);
     }
