@@ -140,7 +140,7 @@ class IPXEffectsChain {
 public:
     virtual ~IPXEffectsChain() = default;
     virtual bool Enabled() const = 0;
-    // Applies the effects anew when the list has changed.
+    // Applies the effects again when the list has changed.
     virtual void Update() = 0;
     // Called when something else has changed the pixels or, with `newPicture`, replaced them. The effects and
     // their original are forgotten, and the chain goes on from what the bitmap holds.
@@ -602,7 +602,7 @@ public:
     // ---- Size, crop, rotation -----------------------------------------------------------------------------
 
     // Returns this bitmap when it has that size and format (pxNull: any), else a copy that this bitmap keeps
-    // for the next call. `recreate` makes the copy anew.
+    // for the next call. `recreate` makes the copy again.
     TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
                          bool applyFilter = true);
     // Returns a copy that this bitmap keeps until it is asked with another `id`.

@@ -35,7 +35,7 @@ QString LastArchivePassword();
 void SetLastArchivePassword(const QString& password);
 
 // An open archive, for one thread at a time. It is read sequentially: extracting members in ascending order
-// takes one pass over it, and each step back begins anew.
+// takes one pass over it, and each step back begins again.
 class T7zInArchive {
 public:
     // All constructors raise EPX7zException when the data isn't an archive. A borrowed stream is read from
@@ -59,7 +59,8 @@ public:
     // begins again with 0. Returns False when no more is wanted.
     using TReceiver = std::function<bool(int64_t position, QByteArrayView piece)>;
     // Raise EPX7zException for damaged data, a size that the memory can't hold, and a missing or wrong
-    // password. With `prompt` the settings are asked for a password until it fits or none is given.
+    // password. With `prompt`, `OnPassword` of the settings is called until it returns the right password or
+    // none.
     void ExtractItem(int index, const TReceiver& receive, bool prompt);
     void ExtractItemToStream(int index, TStream& stream, bool prompt);
     // Extracts all members when `indexes` is nullopt. Only files are written, each completely or not at all,

@@ -259,7 +259,7 @@ public:
     TPXDicomCompression DICOM_Compression() const;
     void SetDICOM_Compression(TPXDicomCompression value);
     // Sets a new SOP Instance UID, unless the caller has set one since the last file was read or written.
-    // This is for pixels that are coded anew, which archives treat as another image.
+    // This is for pixels that are coded again, which archives treat as another image.
     void RenewDICOM_Instance();
     double DICOM_FrameTime(); // milliseconds
     bool HasDICOM_PixelSpacing() const;

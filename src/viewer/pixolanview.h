@@ -1489,7 +1489,7 @@ private:
     TPXMouseInteract fCurrInteractGeneral;               // the user's mode while the space bar scrolls
     std::optional<TPXSelectionBase> fSavedSelectionBase; // the owner's, while a mouse event is handled
     TPinnedPoint fPress;
-    // Where dragging the view began. It begins anew whenever something else has moved the view.
+    // Where dragging the view began. It begins again whenever something else has moved the view.
     struct TScrollDrag {
         TPoint Mouse;
         TPoint View;

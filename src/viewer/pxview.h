@@ -47,7 +47,7 @@ public:
     virtual int ViewY() const = 0;
     virtual void SetViewX(int x) = 0;
     virtual void SetViewY(int y) = 0;
-    // Recomputes the layout and paints anew.
+    // Recomputes the layout and paints again.
     virtual void Update() = 0;
     virtual void ImageChange(int /*changeSource*/) {}
     // Whether the control is in a window.

@@ -104,7 +104,7 @@ enum TPXAlignLayers : uint8_t {
 
 enum TPXSelOp : uint8_t { pxspReplace, pxspAdd, pxspSubtract };
 
-// What the selection methods take: client pixels, or pixels of the bitmap.
+// The coordinates that the selection methods take: client pixels, or pixels of the bitmap.
 enum TPXSelectionBase : uint8_t { pxsbClientArea, pxsbBitmap };
 
 enum TPXSelectionOption : uint8_t {
@@ -184,7 +184,7 @@ static_assert(pxiTransformCanceled == 73);
 
 enum TPXMeasureType : uint8_t { pxmLength, pxmRectArea, pxmEllipseArea, pxmPath, pxmAngle };
 
-// Which colours are set to a chosen one.
+// The settings that get the colour which the user picks.
 enum TPXColorSelectAction : uint8_t {
     pxccBackground, pxccChromaKeyColor, pxccBrushColor, pxccFillColor, pxccRotateBackground, pxccLayerBorder,
     pxccLayerFill

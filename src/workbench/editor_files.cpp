@@ -280,7 +280,7 @@ void TEditorWindow::Save() {
         Run<TPixolanViewLayersPromptToSave>();
 }
 
-// A document keeps the changes to its pages; any other frame is read anew.
+// A document keeps the changes to its pages; any other frame is read again.
 void TEditorWindow::LeaveFrame(int& nextFrame) {
     const int frame = fView.IO().Params().ImageIndex();
     if (fView.IsPdfViewerEnabled() || nextFrame == frame)

@@ -181,7 +181,7 @@ QString TEditorFolder::WhatToDo() {
     return LookupMsgWord(PXMsg_ChooseAPictureOrDropOneHere);
 }
 
-// Marks the file of the picture, also if it has a new name. A click on the old file then opens that again.
+// Marks the file of the picture, also if it has a new name. A click on the old file then opens it again.
 void TEditorFolder::FollowPicture() {
     fFolderNotice.Say(FolderFault());
     if (ShowsPicture())
@@ -196,7 +196,7 @@ void TEditorFolder::FollowPicture() {
     // chosen.
     const bool isFolderAlone = ChosenFile().isEmpty() && GetImageType(SelectedImage()) == pxftFolder;
     if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1 && !isFolderAlone)
-        SetSelectedImage(FilenameToIndex(ChosenFile())); // also if another program has written it anew
+        SetSelectedImage(FilenameToIndex(ChosenFile())); // also if another program has written it again
     if (!isAtWork) // a dialog may be showing the picture, or asking for the password of its archive
         FollowContent();
     const QString file = ShownFile();
@@ -213,7 +213,7 @@ void TEditorFolder::FollowPicture() {
         return;
     const int shown = ShownEntry();
     if (shown < 0) {
-        // The picture was saved as a copy in another folder, for example. A click on the old file opens that
+        // The picture was saved as a copy in another folder, for example. A click on the old file opens it
         // again, and the next picture is the one behind it.
         if (ShowsPicture() && !fMarkedFile.isEmpty() && SelectedFilename() == fMarkedFile) {
             fGap = SelectedImage() + 1;
@@ -227,8 +227,8 @@ void TEditorFolder::FollowPicture() {
         SetSelectedImage(shown);
 }
 
-// Opens a file again that the folder's menu has rotated or another program has changed. The folder notices
-// this when the file is complete. A picture stays if it has been edited, or is no longer in the file.
+// Opens a file again when the folder's menu has rotated it or another program has changed it. The folder
+// notices this when the file is complete. A picture stays if it has been edited, or is no longer in the file.
 void TEditorFolder::FollowContent() {
     const bool hasFailed = !FailedFile().isEmpty();
     const TFileStamp& holder = hasFailed ? fFailedHolder : fView.IO().PictureSource.Holder;
@@ -377,7 +377,7 @@ void TEditorFolder::FollowFile(const QString& oldName, const QString& newName) {
                isSaved = !fView.Modified();
     FollowMovedFile(fView, oldName, newName);
     if (newName.isEmpty() && oldName == fMarkedFile)
-        fMarkedFile.clear(); // it is marked again when it is saved anew
+        fMarkedFile.clear(); // it is marked again when it is saved again
     if (!isGone)
         return;
     fIsForMenu = false; // the command was for the shown file, so the next one may be opened

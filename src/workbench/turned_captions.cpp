@@ -34,7 +34,7 @@ bool IsTurned(const TPXTextLayer& caption) {
 }
 
 // Returns the stored box. It is scaled with the lines, as the picture may have been enlarged or the lines
-// made longer. Copies have no such data, but their lines.
+// made longer. A copy has no such data, so its box gets the width of the lines.
 std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
     int width = 0, height = 0, lineWidth = 0;
     std::sscanf(caption.UserData().constData(), "upright %5d %5d %5d", &width, &height, &lineWidth);

@@ -464,8 +464,8 @@ public:
 
     using TPXCustomMultiBitmap::OnGetVirtual;
     using TPXCustomMultiBitmap::SetIsVirtual; // a change empties the list
-    // After a change, all pictures are new. For a list that grows, call `AppendImage`, which keeps the
-    // others.
+    // A change discards all pictures, so that they are requested again. To add one and keep the others, call
+    // `AppendImage`.
     using TPXCustomMultiBitmap::SetVirtualCount;
     using TPXCustomMultiBitmap::VirtualCount;
 };

@@ -314,7 +314,7 @@ void TPXBitmap::SetPixelFormat(TPXPixelFormat value) {
     if (value != px32RGB)
         SetAlphaLocation(iaAlphaChannel);
 
-    // The alpha channel stays where it is; only the pixels are made anew.
+    // The alpha channel stays where it is; only the pixels are made again.
     TPXBitmap converted;
     converted.fMinFileSize = fMinFileSize;
     converted.fBitAlignment = fBitAlignment;

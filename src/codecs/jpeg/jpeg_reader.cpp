@@ -169,7 +169,7 @@ void TJpegReader::ReadMarkers() {
     TPXMarkerList& markers = fParams.JPEG_MarkerList();
     markers.Clear();
     TICCSegments profile;
-    bool isFirstAPP0 = true; // the file's own header, which every writer makes anew
+    bool isFirstAPP0 = true; // the file's own header, which every writer creates itself
     for (fEngine->Decomp_GetMarkerList(); fEngine->HasMarkers(); fEngine->GetMarkerNext()) {
         const uint8_t marker = fEngine->GetMarkerID();
         const QByteArray data(reinterpret_cast<const char*>(fEngine->GetMarkerData()),

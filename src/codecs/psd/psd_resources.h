@@ -15,10 +15,10 @@ struct TPsdResources {
     bool HasResolution = false;
     bool HasProfile = false;
     bool HasThumbnail = false; // stored as the parameters' EXIF_Bitmap
-    TPoint Ground;             // place of the background on a canvas that is larger
+    TPoint Ground;             // place of the background on a larger canvas
 };
 
-// Both functions begin at the length of the section and end behind the section.
+// Both functions expect the stream at the length of the section, and leave it behind the section.
 TPsdResources ReadPsdResources(TStream& stream, TIOParams& params);
 void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged, TPoint ground);
 

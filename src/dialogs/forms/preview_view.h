@@ -7,7 +7,7 @@
 
 namespace pixolan {
 
-// Otherwise keys could paste into the preview.
+// Keeps users from pasting into a preview with the keyboard.
 inline void ForbidEditing(TPixolanView& preview) {
     preview.SetKeyInteract(preview.KeyInteract() - TPXVKeyInteract{vkiLayerEditing});
 }

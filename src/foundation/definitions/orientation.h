@@ -5,12 +5,12 @@
 
 namespace pixolan {
 
-// Whether a picture changes its width for its height when it is turned upright.
+// Whether width and height are exchanged when a picture is turned upright.
 constexpr bool LiesOnItsSide(int orientation) {
     return orientation >= 5 && orientation <= 8;
 }
 
-// Returns the size of a stored picture once it is turned upright, or that of an upright one as it is stored.
+// Converts the size of a stored picture to that of the upright one, and the other way round.
 constexpr TSize SizeTurnedUpright(TSize size, int orientation) {
     return LiesOnItsSide(orientation) ? TSize{size.Height, size.Width} : size;
 }

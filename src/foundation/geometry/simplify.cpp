@@ -7,7 +7,7 @@ namespace pixolan {
 
 namespace {
 
-// Returns the squared distance to the endless line through a and b.
+// Returns the squared distance to the infinite line through a and b.
 double LineSqrDistance(TDPoint p, TDPoint a, TDPoint b) {
     TDPoint line = DSub(b, a), way = DSub(p, a);
     double length = DLengthSqr(line), cross = way.X * line.Y - line.X * way.Y;

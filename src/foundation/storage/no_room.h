@@ -1,4 +1,4 @@
-// Tells that there is no room for more pictures, and where.
+// The errors for a lack of room for pictures, in memory or in the temporary folder.
 #pragma once
 
 #include <cerrno>

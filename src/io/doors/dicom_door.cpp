@@ -21,7 +21,7 @@ static void WriteDicom(TCodecSave& save) {
         WriteFrame(save, save.Bitmap, save.Params);
         return;
     }
-    // The file gets what the window shows.
+    // The file gets the greys as the DICOM window shows them.
     TPXBitmap stretched(save.Bitmap);
     stretched.StretchValues();
     TIOParams params;

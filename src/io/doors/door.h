@@ -5,8 +5,9 @@
 //   PX_SAVE_METHODS(DICOM)
 //   void OpenDICOMDoor() { RegisterCodecFormat(DICOMFormat); }
 //
-// and `RegisterCodecFormats` calls the last function. The frame in codec_frame.h takes care of queueing,
-// notices, stream headers, the safe replacement of files, and reading parameters without the picture.
+// and `RegisterCodecFormats` calls the last function. The methods, such as `LoadFromFileDICOM`, are declared
+// in io/pixolanio.h. The frame in codec_frame.h takes care of queueing, notices, stream headers, the safe
+// replacement of files, and reading parameters without the picture.
 #pragma once
 
 #include "bitmap/pxxBitmaps.h"

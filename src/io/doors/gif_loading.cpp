@@ -46,7 +46,7 @@ void TPixolanIO::TakeKeptGIFFrame(TCodecLoad& load) {
     const int index = std::clamp(load.Params.ImageIndex(), 0, frames.Count() - 1);
     frames.CopyToPXBitmap(index, *load.Bitmap);
     load.Params.Assign(*frames.Params(index));
-    // The list doesn't know this before the frame's picture was made.
+    // The list only knows this when the frame's picture has been made.
     load.Params.GIF_FlagTranspColor = load.Bitmap->HasAlphaChannel();
     if (frames.GetImageInfo(index)->IsPartial)
         SetAborting(true);
@@ -126,8 +126,8 @@ void TPixolanIO::ComposeGIF(TCodecLoad& load) {
 
     composition->Show(*load.Bitmap);
     composition->Describe(params);
-    // After frames that take too much work, the next ones needn't be drawn from the first one on to find it
-    // out.
+    // A composition that takes too much work is kept, too. Otherwise each later frame would be drawn from the
+    // first one on, only to fail in the same way.
     if (caching && (!Aborting() || composition->IsTooMuch)) {
         composition->File = file;
         fGIFComposition = std::move(composition);

@@ -70,7 +70,7 @@ QByteArray JpegHeadersOfTIFF(TStream& file, int index) {
     const QByteArray tables = page.ReadRawData(JPEGTables);
     file.SetPosition(page.ReadInteger(StripOffsets, 0, page.ReadInteger(TileOffsets, 0, 0)));
     const QByteArray strip = file.ReadBytes(UsualHeaders);
-    // The two markers between the tables and the strip are left out.
+    // The end marker of the tables and the start marker of the strip are left out.
     return tables.isEmpty() ? strip : tables.chopped(2) + strip.mid(2);
 }
 
@@ -83,7 +83,8 @@ QByteArray JpegHeadersOfDICOM(TStream& file) {
 
 // ---- WebP ----
 
-// The numbers at the start of a VP8 frame (RFC 6386, 7.3), where all bits are as likely 0 as 1.
+// Reads the numbers at the start of a VP8 frame (RFC 6386, 7.3), where 0 and 1 are equally likely for each
+// bit.
 class TVP8Numbers {
 public:
     explicit TVP8Numbers(QByteArrayView frame) : fRest(frame) {
@@ -123,7 +124,7 @@ private:
     uint32_t fRange = 255, fValue = 0; // may overflow in a damaged frame
 };
 
-// Returns the quality that the encoder was asked for, which it has converted to the steps in the header.
+// Returns the quality setting of the encoder. The header only holds the steps that were calculated from it.
 int QualityOfVP8(QByteArrayView frame) {
     TVP8Numbers header(frame);
     int step = 0;

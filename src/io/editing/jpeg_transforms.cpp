@@ -100,7 +100,7 @@ static bool UpdateMetadata(TMemoryStream& jpeg, const TJpegTransformOptions& opt
     return InjectEXIFIntoJpeg(jpeg, jpeg, params, progress);
 }
 
-// Turns the picture without coding it anew. Returns nothing when that isn't possible, or would take more
+// Turns the picture without coding it again. Returns nothing when that isn't possible, or would take more
 // space.
 static QByteArray TurnedLossless(const QByteArray& picture, TJpegTransform transform, bool updateEXIF) {
     for (const TJpegPacking packing : {TJpegPacking::Optimal, TJpegPacking::Progressive}) {

@@ -1,4 +1,4 @@
-// Turns pictures without coding them anew. Other data in their file, such as a phone's gain map or film, is
+// Turns pictures without coding them again. Other data in their file, such as a phone's gain map or film, is
 // kept, and turned if necessary.
 #pragma once
 

@@ -48,8 +48,8 @@ static bool InjectIntoFile(TPixolanIO& io, const QString& inputFileName, const Q
 }
 
 // Tells whether the XMP packet and the IPTC records are written with the EXIF data, as they may repeat the
-// same place, title and author. They are when they were read from this file, or when the program has created
-// some. A stream has no name to compare.
+// same place, title and author. They are written if they were read from this file, or if the program has
+// created them. A stream has no name to compare, so it counts as the file that was read.
 static TBesideEXIF WhatGoesAlong(const TIOParams& params, const QString& inputFileName) {
     const bool isRead = params.FileType != 0 && params.GetMetaData;
     const bool isOfFile = isRead && (inputFileName.isEmpty() || IsSameFile(inputFileName, params.Filename));
@@ -84,7 +84,7 @@ static void KeepPictureOf(const TIOParams& file, const TIOParams& params, TIOPar
     }
 }
 
-// `inject` gets the metadata to write. What the component knows about its own picture stays.
+// `inject` gets the metadata to write. Afterwards, `params` still describe the component's own picture.
 static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams& params, TBesideEXIF beside,
                          const std::function<bool(TIOParams& written, const TBesideEXIF& beside)>& inject) {
     TIOParams file, written;
@@ -100,7 +100,7 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
     RepeatTextsOf(params, own);
     if (!beside.XMP) {
         written.SetXMP_Info(own.XMP_Info());
-        written.JPEG_MarkerList().Assign(own.JPEG_MarkerList()); // which have the rest of the packet
+        written.JPEG_MarkerList().Assign(own.JPEG_MarkerList()); // they hold the rest of the packet
         beside.XMP = own.XMP_Info() != file.XMP_Info();
     }
     if (!beside.IPTC) {

@@ -62,7 +62,7 @@ public:
     // Insert all pages of the file. An index outside the pages appends them.
     bool InsertTIFFFile(const QString& fileName, int pageIndex);
     bool InsertTIFFStream(TStream& stream, int pageIndex);
-    // Insert a picture of any format, which is coded anew.
+    // Insert a picture of any format, which is coded again.
     bool InsertPageAsFile(const QString& fileName, int pageIndex);
     bool InsertPageAsStream(TStream& stream, int pageIndex);
     bool InsertPageAsImage(TPXBitmap& bitmap, int pageIndex);

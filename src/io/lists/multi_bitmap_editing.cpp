@@ -40,7 +40,7 @@ bool TPXCustomMultiBitmap::InsertAndFill(int idx, const std::function<bool(int i
     idx = std::min(idx, Count());
     const TControlScope filling = Filling();
     InsertImage(idx);
-    // A handler that is asked for a password may empty the list and fill it anew.
+    // A handler that is asked for a password may empty the list and fill it again.
     QScopeGuard takeBack([&, life = Life(), images = fImageList, entry = GetImageInfo(idx)] {
         for (int at = 0; !life.expired() && fImageList == images && at < Count(); ++at)
             if (GetImageInfo(at) == entry)

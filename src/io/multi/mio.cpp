@@ -606,7 +606,7 @@ void TPixolanMIO::NoteSaved(const QString& fileName) {
         List().SetModified(false);
 }
 
-// Called before a picture is coded anew. A list has only what a window shows of measured values.
+// Called before a picture is coded again. A list has only what a window shows of measured values.
 void TPixolanMIO::RefuseToLoseValues() {
     if (const QString replaced = std::exchange(fReplacedFile, {});
         !replaced.isEmpty() && fPages->LackValuesOf(replaced))

@@ -1,4 +1,4 @@
-// The base of all kinds but the image layer. These layers are drawn anew at every size.
+// The base of all kinds but the image layer. These layers are drawn again at every size.
 #pragma once
 
 #include "bitmap/pxxCanvasUtils.h"

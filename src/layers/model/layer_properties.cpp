@@ -13,7 +13,7 @@ enum : bool { KeepsRendering = false, ChangesRendering = true };
 
 }
 
-// What can be changed without drawing the layer anew
+// What can be changed without drawing the layer again
 
 void TPXLayer::SetGuid(const QUuid& guid) {
     fGuid = guid;

@@ -107,7 +107,7 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
     fWatch.OnNotify = [this](void*, TWatchAction, const QString& fileName) {
         if (fIsInArchive && fileName != fSource.Name) // only its neighbour
             return;
-        if (fIsInArchive) // it can only be read when it is complete, so each change begins the wait anew
+        if (fIsInArchive) // it can only be read when it is complete, so each change begins the wait again
             fRefreshTimer.SetEnabled(false);
         fRefreshTimer.SetEnabled(true);
     };
@@ -336,7 +336,7 @@ bool TPixolanFolderMView::HasNoticed(int idx, const TFileStamp& file) {
 }
 
 void TPixolanFolderMView::RefreshFileList() {
-    Watch(); // anew, as not every disk reports that the folder was replaced
+    Watch(); // again, as not every disk reports that the folder was replaced
     ShowFiles(false);
 }
 

@@ -287,7 +287,7 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
     change();
     Update();
     for (const auto& [cell, old, editDate] : inSight)
-        // A file that was written anew may now be at the other end of the list.
+        // A file that was written again may now be at the other end of the list.
         if (const int idx = IndexOf(cell); idx >= 0 && fList->GetImageInfo(idx)->EditDate == editDate) {
             const TRect now = ImageRect(idx);
             SetViewXY(fView.X + now.Left - old.Left, fView.Y + now.Top - old.Top);

@@ -48,7 +48,7 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
     JpegWriteStream(coded, copy, plain, progress);
 }
 
-// Returns false for photographs and most scans, where hardly two neighbouring pixels are quite alike.
+// Returns false for photographs and most scans, in which neighbouring pixels are rarely identical.
 bool HasPlainAreas(const TPXBitmap& bitmap) {
     constexpr int Step = 16; // some of the rows tell enough
     int64_t alike = 0, different = 0;

@@ -33,8 +33,8 @@ std::vector<TPdfObject> TPdfDocument::Objects(int page) {
     if (!unknown.empty()) {
         const QString shown = PageText(page).Text;
         const bool isFromRight = known.IsFromRight;
-        // The engine may take the letters of a single line for lines that follow each other down the page.
-        // Below the page it takes every line for a level one, so each text is turned level there.
+        // The engine may mistake the letters of a single line for lines that follow each other down the page.
+        // Below the page it treats every line as level, so each text is turned level there.
         const QTransform toSource = known.Areas.FromUser[0];
         const double top = toSource.mapRect(Structure().Frame(page).Box).bottom(); // y runs upwards
         const auto place = [&](const TPdfTextBlock& block) {

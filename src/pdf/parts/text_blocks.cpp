@@ -37,7 +37,7 @@ bool HaveOneLook(const TPdfTextStyle& a, const TPdfTextStyle& b) {
 }
 
 // Whether letters of this size at `place` continue the text that ends with `last`. Many programs place each
-// letter by itself, and others what follows a pair of letters that are moved together, such as "To". Some
+// letter by itself. Others begin again after a pair of letters that are moved together, such as "To". Some
 // show a text again, slightly shifted, to make it bold.
 bool GoesOn(const TShownLetters& last, const QTransform& place, double size, bool isNewText) {
     const QTransform step = place * last.Baseline.inverted();

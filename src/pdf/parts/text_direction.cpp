@@ -14,7 +14,8 @@ namespace pixolan {
 
 namespace {
 
-// Returns how far letters are turned whose upper ends are in this direction, in quarters counter-clockwise.
+// Returns how far letters are turned when their tops point in this direction, in quarter turns
+// counter-clockwise.
 int QuartersOf(QPointF up) {
     return std::abs(up.x()) > std::abs(up.y()) ? (up.x() < 0 ? 1 : 3) : (up.y() < 0 ? 2 : 0);
 }
@@ -23,7 +24,8 @@ TTextAreas AreasFor(const QRectF& box, int quarters, bool hasColumns) {
     constexpr double Outside = 10000; // points; a cropped page may have texts far outside its frame
     TTextAreas areas;
     areas.Height = 2 * std::max(box.width(), box.height()) + Outside;
-    // The engine may take the letters of two short lines for columns, but not below the page.
+    // The engine may take the letters of two short lines for columns, unless the lines lie below the page. So
+    // pages with columns are read there.
     const int first = hasColumns ? -1 : 3;
     for (int i = 0; i < 4; ++i)
         areas.FromUser[size_t(i)] = QTransform::fromTranslate(-box.left(), -box.top()) *

@@ -429,8 +429,8 @@ public:
             if (usesStandIns)
                 shown = UseStandIns(variants.fPdf, Key(resources, "/Font"), shown);
             const QTransform place = toUpright.value_or(QTransform());
-            // Readers only see which way lines run that have positive coordinates. Some may lie below the
-            // page.
+            // Readers only recognise which way a line runs if its coordinates are positive. Some lines may
+            // lie below the page.
             QRectF box = place.mapRect(frame.Box);
             if (toUpright)
                 box.setTop(std::min(box.top(), 0.0));
@@ -451,7 +451,8 @@ public:
     QString FontName(int page, const QByteArray& font) override {
         return Guarded([&] {
             const TObject found = Resource(page, "/Font", font);
-            // If its letters are drawings, browsers name a font in its descriptor, and TeX doesn't name it.
+            // A font whose letters are drawings has no /BaseFont. Browsers name it in its descriptor, and TeX
+            // doesn't name it at all.
             QByteArray name = NameOf(Key(found, "/BaseFont"));
             if (name.isEmpty())
                 name = NameOf(Key(Key(found, "/FontDescriptor"), "/FontName"));

@@ -139,8 +139,8 @@ private:
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
-        // Qt offers odd and even pages even if there is only one, and shows the group again when it is merely
-        // hidden.
+        // Qt offers to print only odd or even pages even if there is a single page. If this group were just
+        // hidden, Qt would show it again.
         if (auto* pages = dialog.findChild<QWidget*>("gbPrintRange"); pages && dialog.maxPage() <= 1) {
             auto* hidden = new QWidget(&dialog);
             hidden->hide();

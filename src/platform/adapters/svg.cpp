@@ -20,7 +20,7 @@ namespace {
 
 constexpr TEngineName Reader{"svg_reader", ISvgEngine::EngineName.Package};
 
-// Whether at most the paper was drawn. It may cover the outermost pixels only in part, as on A4 pages.
+// Whether nothing but the paper was drawn. It may cover the outermost pixels only in part, as on A4 pages.
 bool IsPlain(const QImage& image) {
     constexpr qsizetype Pixel = 4;
     const QImage inside = image.copy(image.rect().adjusted(1, 1, -1, -1));

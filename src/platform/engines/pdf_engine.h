@@ -111,8 +111,8 @@ struct TPdfContent {
     std::vector<TPdfOperation> Operations;
 };
 
-// A content without what only draws figures, for reading its texts. It has operations if lines may run in
-// different ways, and if they aren't too many for the size of the file.
+// The content of a page without the operations that only draw figures, for reading its texts. `Operations` is
+// empty if all lines run the same way, or if there are too many operations for the size of the file.
 struct TPdfTextContent {
     QByteArray Bytes = {};
     std::vector<TPdfOperation> Operations = {};
@@ -242,8 +242,8 @@ public:
     virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents,
                                      const std::optional<QTransform>& toUpright = {},
                                      bool usesStandIns = false) = 0;
-    // The page's content has names of its own for fonts, objects and forms, by which these functions take
-    // them. Returns the name that the font itself has, or else that of the content.
+    // These functions take the names that the page's content uses for its fonts, objects and forms.
+    // `FontName` returns the font's own name, or the given one if it has none.
     virtual QString FontName(int page, const QByteArray& font) = 0;
     virtual TPdfFontLetters FontLetters(int page, const QByteArray& font) = 0;
     virtual bool IsImage(int page, const QByteArray& object) = 0;

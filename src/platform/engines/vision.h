@@ -51,7 +51,7 @@ public:
 
     // Bends the image so that each point of `from` moves to the same point of `to`: four points by a
     // perspective, more by a spline. Uncovered pixels get the only pixel of `fill`, or without it the nearest
-    // one of the border.
+    // one of the border. Raises if a side is longer than 32,766 pixels.
     virtual std::shared_ptr<TPXVisionImage> Warp(const TPXVisionImage& image, std::span<const QPointF> from,
                                                  std::span<const QPointF> to, const TPXVisionImage* fill) = 0;
     // Replaces the pixels whose byte in `mask` isn't 0, and takes the new ones from those within `radius`.

@@ -1,4 +1,4 @@
-// Copies of files, which nobody else can change. Thousands of them take one open file together, as a program
+// Copies of files, which no other program can change. Thousands of copies share one open file, as a program
 // may have only 1,024 files open.
 #pragma once
 

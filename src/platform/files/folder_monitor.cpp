@@ -178,7 +178,7 @@ private:
             at += ssize_t(sizeof(inotify_event) + event->len);
             Handle(*event);
         }
-        // When no events are waiting, those of all entries that were found early have come.
+        // Once no event is waiting, the events of all entries that were found early have arrived.
         int waiting = 0;
         if (ioctl(fNotify, FIONREAD, &waiting) == 0 && waiting == 0)
             fReported.clear();

@@ -117,7 +117,7 @@ void MendFontJoints() {
     const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance());
     if (!program || program->thread() != QThread::currentThread())
         return;
-    static bool isDone = false; // set first, as texts are laid out anew when fonts change
+    static bool isDone = false; // set first, as texts are laid out again when fonts change
     if (std::exchange(isDone, true))
         return;
     for (const QString& family : QFontDatabase::families().filter(QRegularExpression("Nasta|DejaVu")))

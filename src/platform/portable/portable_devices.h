@@ -94,7 +94,7 @@ public:
     virtual QString WaitForNewFile(int milliseconds) = 0;
 };
 
-// Searches anew at every call. Cameras are missing where their library is not installed.
+// Searches again at every call. Cameras are missing where their library is not installed.
 std::vector<TDeviceInfo> ListPortableDevices();
 // Opens a device. All callers share one connection, which ends with the last pointer to it. Raises
 // EDeviceError.

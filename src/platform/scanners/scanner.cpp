@@ -194,7 +194,8 @@ TScanner::TScanner(const TScannerInfo& info, const void* keeper) : fInfo(info), 
 
 void TScanner::Open() {
     fHandle = &THandle::All()[fInfo.Id];
-    // A scanner that was kept open for another caller still has that caller's settings, so it is opened anew.
+    // A scanner that was kept open for another caller still has that caller's settings, so it is opened
+    // again.
     if (fHandle->Users == 0 && fHandle->Keeper != fKeeper)
         fHandle->Device.reset();
     fHandle->Keeper = nullptr;

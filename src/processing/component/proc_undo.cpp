@@ -109,7 +109,7 @@ TPXUndoStep TPixolanProc::SaveStep(const TPXUndoInfo& asked, bool clearRedo, con
         fView->StepBegins(); // the user may have begun another drag
     isAccepted = true;
     // If a handler has saved or undone steps, or chosen another layer, the change begins from another state,
-    // and the step is saved anew.
+    // and the step is saved again.
     const TPXUndoInfo now = infoOfNow();
     if (bitmap || (fLastUndoId == saved->Info.Id && now.Layer == info.Layer))
         return saved;

@@ -36,7 +36,7 @@ QImage LoadButtonImage(int number, int place, const TPXImageListOptions& options
 
 // The hue in the settings that stands for popup menus without pictures.
 inline constexpr int NoMenuImages = -900;
-// Returns the pictures of the popup menus: picture n has the index n - 2000. They are loaded anew when the
+// Returns the pictures of the popup menus: picture n has the index n - 2000. They are loaded again when the
 // hue in the settings has changed, which invalidates the former list. Returns nullptr if the settings ask for
 // menus without pictures.
 const TPXImageList* PopupMenuImageList();

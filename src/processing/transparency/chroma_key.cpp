@@ -39,8 +39,8 @@ public:
         constexpr int Variation = 10;
         const int own = TRGBToHSV(key.Color).S;
         fIsGrayish = own <= 20;
-        // A pale sky must not be kept for being less colourful than asked for. Skin is just as pale, but has
-        // the opposite hue.
+        // A pale key colour, such as that of a sky, must match even if `Saturation` asks for more. Skin is
+        // just as pale, but has the opposite hue.
         if (!fIsGrayish && own - Variation < fSaturation) {
             fSaturation = own - Variation;
             fHue = {fChroma.Cb - Gray, fChroma.Cr - Gray};

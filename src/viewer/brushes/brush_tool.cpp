@@ -232,7 +232,7 @@ void TPXBrushToolInteraction::ColorNewArea(const TRect& area) {
     fStroke->Overlay.FillColors(area, PaintColor());
 }
 
-// The dab is made once for each stroke, and anew when the pen has changed its size or opacity.
+// The dab is made once for each stroke, and again when the pen has changed its size or opacity.
 const TPXBitmap& TPXBrushToolInteraction::DabSource(TSize size) {
     if (fBrushTempSrc && fBrushTempSrc->IsSize(size.Width, size.Height))
         return *fBrushTempSrc;

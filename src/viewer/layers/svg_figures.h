@@ -43,7 +43,7 @@ private:
 
     void CheckView() const; // raises when a handler of the progress has closed the view
     void Add(const TPXSVGTag& tag, const TSVGContext& context);
-    // Layers are painted anew at each change of zoom, and small files may ask for any number of large ones.
+    // Layers are painted again at each change of zoom, and small files may ask for any number of large ones.
     void CountLayer(double pixels);
     void CountPicture(double pixels); // for a picture that is made here
     void Join(TFigures& figures);

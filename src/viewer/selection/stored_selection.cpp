@@ -15,7 +15,7 @@ constexpr int32_t OtherVersion = 100001;
 
 bool ReadMask(TStream& stream, TSize size, TPXMask& mask) {
     const int depth = stream.ReadValue<int32_t>();
-    // The mask's users rely on its box and "full" flag, so both are computed anew and not read.
+    // The mask's users rely on its box and "full" flag, so both are computed again and not read.
     stream.ReadValue<TRect>();
     stream.ReadValue<uint8_t>();
     if ((depth != 1 && depth != 8) || size.Width < 0 || size.Height < 0)

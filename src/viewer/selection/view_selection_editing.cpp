@@ -167,7 +167,7 @@ void TPixolanView::ResizeSelection(const TPXVectorizedSelection& figure, TPXGrip
     Invalidate();
 }
 
-// Makes figures anew, so that they stay smooth, and then fits them, as not all figures fill their box.
+// Makes figures again, so that they stay smooth, and then fits them, as not all figures fill their box.
 void TPixolanView::FitSelectionIntoBox(const TPXVectorizedSelection& figure, const TRect& box) {
     TPXVectorizedSelection& polygons = *fVectorizedSelection;
     const TSize rounding = Unzoomed(SelectionRounding, SelectionRounding);

@@ -24,7 +24,7 @@ void TPixolanView::TakeSelection(TStoredSelection& stored, TPXRSOptions options)
     PrepareSelecting();
     const TControlScope lock = LockedUpdate();
     Deselect();
-    // If memory runs out, the next update makes the mask anew.
+    // If memory runs out, the next update makes the mask again.
     const TSize space = std::exchange(fBitmapSize, {});
     SetSelectionMaskDepth(stored.Mask.BitsPerPixel());
     TPXMask& mask = *fSelectionMask;

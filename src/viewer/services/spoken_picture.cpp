@@ -36,7 +36,7 @@ public:
         const QString name = QAccessibleWidget::text(kind);
         if (kind != QAccessible::Name || !name.isEmpty())
             return name;
-        // While work is queued, the parameters would have to be waited for, and would name the next picture.
+        // While work is queued, `Params` would wait for it, and then name the next picture.
         return fView.IO().HasWorkInLine() ? fName : ExtractFileName(fView.IO().Params().Filename);
     }
 

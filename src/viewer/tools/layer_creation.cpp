@@ -158,7 +158,7 @@ TDRect TPXLayerCreateInteraction::TargetBox(const TPXLayer& layer) const {
     return box;
 }
 
-// After each event the layer is looked up anew: its handler may have removed it.
+// After each event the layer is looked up again: its handler may have removed it.
 void TPXLayerCreateInteraction::Step() {
     const TControlScope own = JointChanges();
     fScreenPt1 = fAnchor.Client();

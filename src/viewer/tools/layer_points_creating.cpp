@@ -47,7 +47,7 @@ void TPXLayerPointsInteraction::FixPoint(TPoint point) {
     }
 }
 
-// After each event the layer is looked up anew: its handler may have removed it.
+// After each event the layer is looked up again: its handler may have removed it.
 bool TPXLayerPointsInteraction::CreationStep(TShiftState shift, TPoint point) {
     if (fCreatingPtCount == 0 && point == fScreenPt1.Client())
         return false;

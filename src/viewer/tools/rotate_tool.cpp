@@ -287,8 +287,8 @@ void TPXRotateToolInteraction::MakeWay() {
         Reset();
 }
 
-// When another layer has become current, the next turn begins anew with it. A draft of the old layer is taken
-// back.
+// When another layer has become current, the next turn begins again with it. A draft of the old layer is
+// taken back.
 void TPXRotateToolInteraction::LeaveLayer() {
     if (!fOriginalBitmap || fLayer.IsCurrent())
         return;

@@ -20,7 +20,7 @@ public:
     bool DrawGuides = false; // between opposite grips
     bool LiveUpdate = false; // the picture follows while a grip is dragged, not only when it is let go
     int GripCount() const { return fGripCount; }
-    void SetGripCount(int count); // 4, 8 or 12; starts anew
+    void SetGripCount(int count); // 4, 8 or 12; starts again
     TPXTransformToolFillMode FillMode() const { return fFillMode; }
     void SetFillMode(TPXTransformToolFillMode mode);
     TColor FillColor() const { return fFillColor; }

@@ -14,7 +14,7 @@ namespace {
 
 using TName = std::string_view;
 
-// Takes the operations of a content one by one.
+// Collects the operations that matter for the texts of a page.
 class TTextCollector {
 public:
     void Take(TName name, const QByteArray& operation) {
@@ -46,7 +46,8 @@ public:
     TTextPart Part() const { return fPart; }
 
 private:
-    // Whether a matrix does more than move and scale. The height may be counted down.
+    // Whether a matrix does more than move and scale. A vertical flip doesn't count, as many programs measure
+    // from the top.
     static bool Turns(const QByteArray& operation) {
         const QList<QByteArray> numbers = operation.simplified().split(' ');
         return numbers.size() != 7 || numbers[0].toDouble() <= 0 || numbers[1].toDouble() != 0;

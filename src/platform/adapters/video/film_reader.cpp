@@ -616,7 +616,7 @@ bool TFilmReader::Seek(TMediaTime time) {
     const TMediaTime half = fTimes.Tolerance();
     // A jump would skip palettes, which stand between the pictures and in no index. If the server of an AVI
     // film can't start in the middle, the library takes the place where it lands for the wanted one. If
-    // neither the index nor the decoder knows the key pictures, only the first one is sure.
+    // neither the index nor the decoder knows the key pictures, only the first picture is sure to be one.
     const bool landsBlindly = fPackets.Is("avi") && !(fBytes->seekable & AVIO_SEEKABLE_NORMAL);
     const bool mayJump =
         !fTracks[size_t(fMain)].HasPalette() && !landsBlindly && !(fHidesKeys && fPackets.HasDoubtfulKeys());

@@ -130,7 +130,7 @@ bool TPictureCounter::HasFieldPairs() {
 }
 
 // Reads the index of an MP4 film, but not its pictures. Only their heads tell which of them are fields. If
-// the index has a constant rate, only its end is read: a film that was cut without encoding it anew may lack
+// the index has a constant rate, only its end is read: a film that was cut without encoding it again may lack
 // some pictures between its last ones.
 TPictureSurvey TPictureCounter::ReadIndex() {
     TPictureSurvey survey(fDelay);
