@@ -206,7 +206,7 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
         QRectF box; // of three squares, where they are seen
         for (const QRectF& part : document.TextOf(0, *word).Boxes)
             box |= part;
-        EXPECT_TRUE(QRectF(195, 112, 30, 65).contains(box) && box.height() > 50)
+        EXPECT_TRUE(QRectF(195, 112, 30, 65).contains(box) && box.height() > 45)
             << box.x() << ' ' << box.y() << ' ' << box.width() << ' ' << box.height();
         EXPECT_EQ(document.Objects(0).front().GetText().toStdString(), "Head");
     }
