@@ -45,6 +45,24 @@ inline double ProcessorSeconds(clockid_t clock = CLOCK_THREAD_CPUTIME_ID) {
     return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
 }
 
+// Measures how long work takes: in processor time or on the clock, whichever is less. Work on several cores
+// uses more processor time than passes, and on a busy machine less is used than passes.
+class TWorkClock {
+public:
+    explicit TWorkClock(clockid_t processor = CLOCK_THREAD_CPUTIME_ID)
+        : fProcessor(processor), fUsedBefore(ProcessorSeconds(processor)) {}
+
+    // `elsewhere` is the processor time that another process has used for the same work.
+    double Seconds(double elsewhere = 0) const {
+        return std::min(ProcessorSeconds(fProcessor) - fUsedBefore + elsewhere,
+                        ProcessorSeconds(CLOCK_MONOTONIC) - fStart);
+    }
+
+private:
+    clockid_t fProcessor;
+    double fUsedBefore, fStart = ProcessorSeconds(CLOCK_MONOTONIC);
+};
+
 class TBudget {
 public:
     // `most` is in whatever unit the caller counts: pixels to paint, bytes, tables.

@@ -18,7 +18,7 @@ constexpr int OldPointSize = 8;
 constexpr int VersionOfWholePoints = 8005; // up to here, points are stored as whole numbers
 constexpr int VersionWithoutFormats = 13499;
 
-constexpr TPXPointFormat kLineTo{.Action = pxpaLineTo};
+constexpr TPXPointFormat LineEnd{.Action = pxpaLineTo};
 
 bool IsDefault(const TPXPointFormat& format) {
     return format.Action == pxpaLineTo && !format.ClosePath;
@@ -74,7 +74,7 @@ void TPXDPointsList::SetPointCount(int count) {
         throw EPXException("Cannot increase count beyond allocation");
     fPoints.resize(size_t(count));
     if (fPtFormattingActive)
-        fPtFormats.resize(size_t(count), kLineTo);
+        fPtFormats.resize(size_t(count), LineEnd);
 }
 
 void TPXDPointsList::Allocate(int newCount) {
@@ -111,7 +111,7 @@ void TPXDPointsList::SetPointFormattingActive(bool active) {
     if (active == fPtFormattingActive)
         return;
     fPtFormattingActive = active;
-    fPtFormats.assign(active ? fPoints.size() : 0, kLineTo);
+    fPtFormats.assign(active ? fPoints.size() : 0, LineEnd);
 }
 
 TPXPointFormat TPXDPointsList::GetFormat(int index) {
@@ -153,7 +153,7 @@ void TPXDPointsList::InsertPoints(int index, std::span<const TDPoint> points) {
         return;
     fPoints.insert(fPoints.begin() + index, points.begin(), points.end());
     if (fPtFormattingActive)
-        fPtFormats.insert(fPtFormats.begin() + index, points.size(), kLineTo);
+        fPtFormats.insert(fPtFormats.begin() + index, points.size(), LineEnd);
     if (PointCount() > fAllocPtCount)
         fAllocPtCount = 2 * PointCount();
 }

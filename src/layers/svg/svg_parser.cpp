@@ -264,8 +264,8 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
                             bool nativePixelFormat) {
     TDrawingLevels drawing;
     std::optional<TPaintingBudget> painted;
-    double secondsToPaint = 0, processorBefore = 0; // see ProcessorSeconds
-    QElapsedTimer sinceStart;
+    double secondsToPaint = 0;
+    std::optional<TWorkClock> painting; // on several cores for large pages
     QSize wanted;
     TDestination destination;
     bool isDrawn = false; // by `DrawDocument`
@@ -283,6 +283,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         }
         drawing.Begin(target, fSvgBackground);
         page *= double(drawing.Size().width()) / target.Width;
+        QElapsedTimer sinceStart;
         sinceStart.start();
         const QImage whole = DrawDocument ? DrawDocument(drawing.Size(), page) : QImage();
         if (!whole.isNull()) {
@@ -293,9 +294,9 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         // The time that `DrawDocument` has used up is gone, but a single figure is mostly painted in the
         // least.
         constexpr double most = 3, least = 0.3, bytesOfSecond = 1e6;
-        secondsToPaint = std::max(most - double(sinceStart.restart()) / 1000, least) +
+        secondsToPaint = std::max(most - double(sinceStart.elapsed()) / 1000, least) +
                          double(CountedSize(content)) / bytesOfSecond;
-        processorBefore = ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID);
+        painting.emplace(CLOCK_PROCESS_CPUTIME_ID);
         wanted = {target.Width, target.Height};
         mayBeOnePicture = drawing.Size() != wanted;
         if (isDrawn && !mayBeOnePicture)
@@ -329,9 +330,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         paint(tag, context);
         if (painted->IsSpent())
             throw EPXException("SVG: the drawing paints over the whole picture too often");
-        // Large pages are painted on several cores at once, which counts only once.
-        if (std::min(ProcessorSeconds(CLOCK_PROCESS_CPUTIME_ID) - processorBefore,
-                     double(sinceStart.elapsed()) / 1000) > secondsToPaint)
+        if (painting->Seconds() > secondsToPaint)
             throw EPXException("SVG: the drawing takes too long");
     };
     const auto beginGroup = [&](const TSVGGroup& group) {

@@ -9,7 +9,6 @@
 
 #include "layers/svg/svg_tags.h"
 #include "layers/svg/svg_values.h"
-#include "platform/budget.h"
 #include "platform/engines/svg_engine.h"
 
 namespace pixolan {
@@ -242,17 +241,13 @@ TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& defini
     // A small file opens within 5 s or not at all.
     constexpr double least = 4.2, bytesOfSecond = 1e6;
     fSeconds = least + double(document.CountedSize()) / bytesOfSecond;
-    fTimeBefore = ProcessorSeconds();
-    fSinceStart.start();
+    fWork = TWorkClock();
 }
 
 TSVGPictures::~TSVGPictures() = default;
 
 double TSVGPictures::SecondsLeft() const {
-    // The engine blurs on several cores at once, which uses more processor time than passes on the clock. On
-    // a busy machine, less is used than passes.
-    const double processor = ProcessorSeconds() - fTimeBefore + (fDrawing ? fDrawing->ProcessorTime() : 0);
-    return fSeconds - std::min(processor, double(fSinceStart.elapsed()) / 1000);
+    return fSeconds - fWork.Seconds(fDrawing ? fDrawing->ProcessorTime() : 0);
 }
 
 void TSVGPictures::CheckTime() const {

@@ -7,12 +7,12 @@
 #include <memory>
 #include <vector>
 
-#include <QElapsedTimer>
 #include <QImage>
 #include <QRectF>
 
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_style.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -55,9 +55,8 @@ private:
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;
     std::unique_ptr<ISvgDrawing> fDrawing;
-    double fSeconds = 0;    // for the whole document
-    double fTimeBefore = 0; // see ProcessorSeconds
-    QElapsedTimer fSinceStart;
+    double fSeconds = 0; // for the whole document
+    TWorkClock fWork;
     QSize fPage;
     std::vector<QString> fExpected; // ids of the first ones
     double fPixels = 0;             // of the pictures that have been drawn
