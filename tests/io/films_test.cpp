@@ -169,6 +169,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -r 5 -i %1 -an -r 5 -c:v libx264 -x264opts intra-refresh=1:keyint=40:no-scenecut refreshed.mp4
         ffmpeg -v error -i %1 -an -c copy copied.avi
         ffmpeg -v error -i %1 -an -c copy -copytb 1 ticks.avi # as newer versions copy it
+        ffmpeg -v error -i %2 -an -c copy mpeg1.avi
         ffmpeg -v error -i %7 -c copy decoded.mp4 # tells only when pictures are decoded
         for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
@@ -207,7 +208,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
                  {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
                  {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
-                 {"faster.avi", 12, 12},    {"pair.avi", 1, 1}};
+                 {"faster.avi", 12, 12},    {"pair.avi", 1, 1},       {"mpeg1.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

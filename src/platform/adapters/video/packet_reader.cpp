@@ -132,16 +132,16 @@ TOwned<AVPacket> TPacketReader::Next() {
         return nullptr;
     if (fPictures >= 0 && MayConsistOfSeveral())
         fClock.Correct(*packet, packet->stream_index == fPictures, Is("mpeg"));
-    // AVI films only tell when pictures are decoded. Programs that copy MPEG-4 films from there into other
-    // containers give them the same time for both.
     const bool isPicture = packet->stream_index == fPictures;
     if (isPicture && Is("avi"))
         TakeTimeFromIndex(*packet);
+    // Programs that copy MPEG-4 films from AVI files into other containers give the pictures the same time
+    // for decoding and showing.
     if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
         fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
-    // Without a container, the library has to guess when pictures are shown, and does so only for some of
-    // them.
-    if ((isPicture && fTellsOnlyDecoding) || Is("mpegvideo"))
+    // AVI films and those without a container don't tell when pictures are shown. The library has to guess
+    // it, and does so only for some of them.
+    if (isPicture && (fTellsOnlyDecoding || Is("avi") || Is("mpegvideo")))
         packet->pts = AV_NOPTS_VALUE;
     return packet;
 }
@@ -163,10 +163,7 @@ void TPacketReader::TakeTimeFromIndex(AVPacket& packet) const {
     const bool hasSound = HasSoundInPictures(pictures);
     const AVRational unit = hasSound ? av_inv_q(pictures.r_frame_rate) : pictures.time_base;
     if (const AVIndexEntry* entry = avformat_index_get_entry(&pictures, i); entry && entry->pos == chunk) {
-        const int64_t time = av_rescale_q(entry->timestamp, unit, pictures.time_base);
-        if (packet.pts != AV_NOPTS_VALUE)
-            packet.pts -= packet.dts - time;
-        packet.dts = time;
+        packet.dts = av_rescale_q(entry->timestamp, unit, pictures.time_base);
     } else if (hasSound && packet.pos >= 0) {
         av_add_index_entry(&pictures, chunk, av_rescale_q(packet.dts, pictures.time_base, unit), packet.size,
                            0, AVINDEX_KEYFRAME);
