@@ -385,6 +385,26 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
     EXPECT_EQ(proposed, "document (2).pdf");
 }
 
+TEST_F(PrintForms, AFailedJobKeepsWhatWasChosenInTheSetup) {
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (auto* grey = open ? open->findChild<QAbstractButton*>("grayscale") : nullptr) {
+            grey->setChecked(true);
+            open->accept();
+        }
+    });
+    user.start(1);
+    ASSERT_TRUE(Printer().ExecuteSetupDialog(nullptr));
+    {
+        const TFullDisk disk(500);
+        EXPECT_THROW(fIO.PrintImage(nullptr, {}), EFileError);
+    }
+    fIO.PrintImage(nullptr, {});
+    Printer().ResetDeviceMode(); // the next test prints in colour
+    EXPECT_FALSE(BoxOfColor(fPrinted.Pages().value(0), QColor(85, 85, 85)).isEmpty());
+}
+
 // The preview shows the margins that the desktop's setup keeps free. By default, it keeps nothing free when
 // printing to a file.
 TEST_F(PrintForms, WithoutMarginsThePictureReachesTheEdgeUnlessTheSetupKeepsThatFree) {

@@ -20,6 +20,8 @@ namespace pixolan {
 
 namespace {
 
+constexpr auto CupsOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00); // names and values
+
 class TQtPrinter final : public QPrinter, public TTextKeeper {};
 
 // Chooses among a document's pages by itself. Qt hands a list such as "2,4-5", and odd or even pages, to the
@@ -76,20 +78,27 @@ public:
     }
 
     TPrinterSettings Settings() const override {
+        QMap<int, QVariant> choices;
+        for (const auto key : {QPrintEngine::PPK_CollateCopies, QPrintEngine::PPK_ColorMode,
+                               QPrintEngine::PPK_Duplex, QPrintEngine::PPK_PageOrder, CupsOptions})
+            choices[key] = fPrinter.printEngine()->property(key);
+        QPageLayout page = fPrinter.pageLayout();
+        if (fPrinter.outputFormat() == QPrinter::PdfFormat)
+            page.setMinimumMargins({}); // only paper needs any
         return {.PrinterName = fPrinter.printerName(),
                 .OutputFile = fPrinter.outputFileName(),
                 .Title = fPrinter.docName(),
-                .Page = fPrinter.pageLayout(),
+                .Page = page,
                 .Resolution = fPrinter.resolution(),
-                .Copies = fPrinter.copyCount()};
+                .Copies = fPrinter.copyCount(),
+                .Choices = choices};
     }
 
     void Apply(const TPrinterSettings& settings) override {
-        if (settings.OutputFile != fPrinter.outputFileName()) {
-            if (!settings.OutputFile.isEmpty())
-                fPrinter.setOutputFormat(QPrinter::PdfFormat);
+        if (!settings.OutputFile.isEmpty())
+            fPrinter.setOutputFormat(QPrinter::PdfFormat);
+        if (settings.OutputFile != fPrinter.outputFileName())
             fPrinter.setOutputFileName(settings.OutputFile);
-        }
         // The settings for a file name no printer. Jobs after it go to the default one.
         if (!settings.PrinterName.isEmpty() && settings.OutputFile.isEmpty() &&
             settings.PrinterName != fPrinter.printerName())
@@ -101,6 +110,12 @@ public:
         fPrinter.setDocName(settings.Title);
         fPrinter.setResolution(settings.Resolution);
         fPrinter.setCopyCount(settings.Copies);
+        // Only what differs: a value that was set once also replaces the default of the next printer.
+        for (const auto& [choice, value] : settings.Choices.asKeyValueRange())
+            if (const auto key = QPrintEngine::PrintEnginePropertyKey(choice);
+                fPrinter.printEngine()->property(key) != value)
+                fPrinter.printEngine()->setProperty(key, value);
+        HandOverPageOrder();
     }
 
     QPagedPaintDevice& Pages() override { return fPrinter; }
@@ -108,6 +123,7 @@ public:
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {
+        const TPrinterSettings before = Settings(); // the dialog begins by choosing a printer
         TPrintDialog dialog(&fPrinter, parent);
         dialog.setMinMax(1, 1); // the pages of the job aren't known yet
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
@@ -116,26 +132,27 @@ public:
         if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
             if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
                 button->setText("OK");
-        return Execute(dialog, file);
+        return Execute(dialog, before, file);
     }
 
     bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                    std::vector<int>& chosen) override {
+        const TPrinterSettings before = Settings(); // the dialog begins by choosing a printer
         TPrintDialog dialog(&fPrinter, parent);
         dialog.CurrentPage = currentPage;
         dialog.ChosenPages.resize(pageCount);
         std::iota(dialog.ChosenPages.begin(), dialog.ChosenPages.end(), 0);
         dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage >= 0);
         dialog.setMinMax(1, pageCount);
-        const bool accepted = Execute(dialog, file);
+        const bool accepted = Execute(dialog, before, file);
         chosen = std::move(dialog.ChosenPages);
         return accepted;
     }
 
 private:
-    // Shows the dialog and keeps the paper that was chosen before. Qt's dialog begins with the printer's
-    // default paper every time, and OK applies it even when nobody has opened the properties.
-    bool Execute(TPrintDialog& dialog, const QString& file) {
+    // Shows the dialog and keeps the paper and the options that were chosen before. Qt's dialog begins with
+    // the printer's defaults every time, and OK applies them even when nobody has opened the properties.
+    bool Execute(TPrintDialog& dialog, const TPrinterSettings& before, const QString& file) {
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
@@ -152,7 +169,6 @@ private:
             QObject::connect(
                 outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
                 [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
-        const TPrinterSettings before = Settings();
         QPointer<QDialog> properties;
         bool arePropertiesConfirmed = false;
         const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {
@@ -179,31 +195,34 @@ private:
                 Qt::QueuedConnection);
         const bool accepted = ExecuteModal(dialog);
         QObject::disconnect(watch);
-        HandOverPageOrder();
-        if (!arePropertiesConfirmed && fPrinter.printerName() == before.PrinterName)
+        if (!accepted || arePropertiesConfirmed)
+            return accepted;
+        if (fPrinter.printerName() == before.PrinterName) {
             fPrinter.setPageLayout(before.Page);
-        else if (!arePropertiesConfirmed)
+            // For a file, the dialog itself offers to print without colours.
+            if (fPrinter.outputFormat() == QPrinter::NativeFormat)
+                for (const auto key : {QPrintEngine::PPK_ColorMode, CupsOptions})
+                    fPrinter.printEngine()->setProperty(key, before.Choices[key]);
+        } else {
             PrintToEdge();
-        return accepted;
+        }
+        return true;
     }
 
     // Qt's dialog offers to reverse the pages, but leaves that to the program. CUPS reverses the sheets, also
     // those that hold several pages.
     void HandOverPageOrder() {
-        constexpr auto Options = QPrintEngine::PrintEnginePropertyKey(0xfe00); // for CUPS: names and values
-        QStringList options = fPrinter.printEngine()->property(Options).toStringList();
+        QStringList options = fPrinter.printEngine()->property(CupsOptions).toStringList();
         if (const auto place = options.indexOf("outputorder"); place >= 0)
             options.remove(place, 2);
         if (fPrinter.pageOrder() == QPrinter::LastPageFirst)
             options += QStringList{"outputorder", "reverse"};
-        fPrinter.printEngine()->setProperty(Options, options);
+        fPrinter.printEngine()->setProperty(CupsOptions, options);
     }
 
-    // Sets the smallest possible margins, as Qt gives each new printer wider ones. Only paper needs any.
+    // Sets the smallest possible margins, as Qt gives each new printer wider ones.
     void PrintToEdge() {
-        QPageLayout page = fPrinter.pageLayout();
-        if (fPrinter.outputFormat() == QPrinter::PdfFormat)
-            page.setMinimumMargins({});
+        QPageLayout page = Settings().Page;
         page.setMargins(page.minimumMargins());
         fPrinter.setPageLayout(page);
     }

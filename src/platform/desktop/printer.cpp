@@ -96,6 +96,7 @@ void TPrinter::CheckPrinting(bool expected) const {
 void TPrinter::Change(const std::function<void(TPrinterSettings&)>& change) {
     CheckPrinting(false);
     TPrinterSettings settings = Device().Settings();
+    settings.Choices.clear(); // another printer has its own
     change(settings);
     Device().Apply(settings);
 }

@@ -4,9 +4,11 @@
 #include <memory>
 #include <vector>
 
+#include <QMap>
 #include <QPageLayout>
 #include <QString>
 #include <QStringList>
+#include <QVariant>
 
 #include "platform/engines/engine.h"
 
@@ -22,9 +24,10 @@ struct TPrinterSettings {
     QPageLayout Page;
     int Resolution = 300; // dots per inch
     int Copies = 1;
+    QMap<int, QVariant> Choices; // what else the dialogs offer for this printer, under the engine's own keys
 };
 
-// One printer with all that the user has chosen for it, of which the settings are only a part.
+// One printer with all that the user has chosen for it.
 class IPrintDevice {
 public:
     virtual ~IPrintDevice() = default;
@@ -38,8 +41,10 @@ public:
     // Whether the last job failed, or couldn't be closed.
     virtual bool HasFailed() const = 0;
 
-    // Show the desktop's dialogs, and return false when the user cancels. `file` is proposed to those who
-    // print to a file. The chosen pages are counted from 0 like `currentPage`, which is -1 if there is none.
+    // Show the desktop's dialogs, and return false when the user cancels. The caller must then apply the
+    // earlier settings, as the dialogs change the printer before they are confirmed. `file` is proposed to
+    // those who print to a file. The chosen pages are counted from 0 like `currentPage`, which is -1 if there
+    // is none.
     virtual bool AskForSetup(QWidget* parent, const QString& file, const QString& title) = 0;
     virtual bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                            std::vector<int>& chosen) = 0;
