@@ -161,6 +161,25 @@ TEST_F(EditorWindow, TheUsualKeySavesPicturesAndDocumentsUnderAnotherName) {
     view.PdfViewer().SetEnabled(false);
 }
 
+TEST_F(EditorWindow, AnOpenMenuKeepsItsLettersAndKeys) {
+    for (const QString& file : {folder.filePath("1.png"), TestData("gif/two_frames.gif")}) {
+        window.GoTo(file);
+        Rest();
+        for (const QAction* title : window.menuBar()->actions()) {
+            emit title->menu()->aboutToShow();
+            const auto texts = [&] {
+                QStringList all;
+                for (const QAction* item : title->menu()->actions())
+                    all += item->text();
+                return all;
+            };
+            const QStringList before = texts();
+            TPXAction::UpdateAll();
+            EXPECT_EQ(texts(), before) << file.toStdString();
+        }
+    }
+}
+
 // A user with only the mouse can't press Enter.
 TEST_F(EditorWindow, APictureIsCroppedWithTheMouseAlone) {
     for (const bool byButton : {false, true}) {

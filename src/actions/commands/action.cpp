@@ -76,6 +76,11 @@ TPXAction::~TPXAction() {
     TActionList::Forget(*this);
 }
 
+void TPXAction::SetCaption(const QString& caption) {
+    if (text().section('\t', 0, 0).remove('&') != caption)
+        setText(caption);
+}
+
 void TPXAction::SetHint(const QString& hint) {
     fHint = hint;
     setToolTip(hint);

@@ -26,7 +26,8 @@ public:
 
     TPXActionType ActionType() const { return fActionType; }
     QString Caption() const { return text(); }
-    void SetCaption(const QString& caption) { setText(caption); }
+    // Keeps the underlined letter and the key that a menu may have added.
+    void SetCaption(const QString& caption);
     const QString& Hint() const { return fHint; }
     void SetHint(const QString& hint);
     bool Enabled() const { return isEnabled(); }

@@ -72,12 +72,6 @@ static void TellOfStep(TPixolanView& view) {
         view.ImageChange(pxicUndone);
 }
 
-// Ignores the underlined letter and the key that a menu may have added.
-static void Rename(TPXAction& command, const QString& caption) {
-    if (command.Caption().section('\t', 0, 0).remove('&') != caption)
-        command.SetCaption(caption);
-}
-
 constinit const TViewCommand TPixolanViewUndo::Row{
     .image = 3,
     .shortcut = "Ctrl+Z",
@@ -94,8 +88,8 @@ constinit const TViewCommand TPixolanViewUndo::Row{
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowUndoAction;
-    Rename(*this,
-           CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
+    SetCaption(
+        CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewRedo::Row{
@@ -114,8 +108,8 @@ constinit const TViewCommand TPixolanViewRedo::Row{
 void TPixolanViewRedo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowRedoAction;
-    Rename(*this,
-           CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
+    SetCaption(
+        CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{
