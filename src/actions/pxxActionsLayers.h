@@ -275,6 +275,7 @@ public:
 class TPXLayerBaseFlip : public TPXLayersSetPropertiesAction {
 protected:
     TPXLayerBaseFlip(const TRow& row, QObject* owner) : TPXLayersSetPropertiesAction(row, owner) {}
+    bool CanRun(TPixolanView& view) override;
     bool IsOn(TPixolanView& view) override;
     std::optional<QString> NewValue(TPixolanView& view) override;
 };

@@ -179,6 +179,8 @@ TEST_F(LayerCommands, PropertiesReachTheirLayers) {
     const double sweep = std::abs(angle.SweepAngle());
     For<TPXAngleLayerIncreaseAngle>(view).trigger();
     EXPECT_NEAR(std::abs(angle.SweepAngle()), sweep + 5, 1);
+    view.ClearAll();
+    EXPECT_FALSE(IsEnabled(For<TPXLayerFlipHorz>(view)));
 }
 
 TEST_F(LayerCommands, BorderAndFillTakeTurnsWithNone) {

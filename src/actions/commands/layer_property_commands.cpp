@@ -7,6 +7,7 @@
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 
 namespace pixolan {
 
@@ -69,6 +70,10 @@ constinit const TViewCommand TPXPolylineLayerPolylineClosed::Row{
     .notify = pxlAction};
 
 // ---- Flipping ---------------------------------------------------------------------------------------------
+
+bool TPXLayerBaseFlip::CanRun(TPixolanView& view) {
+    return !IsEmptyBackground(view.FirstSelectedLayer());
+}
 
 bool TPXLayerBaseFlip::IsOn(TPixolanView& view) {
     return view.FirstSelectedLayer().Flip() == fRow.value;
