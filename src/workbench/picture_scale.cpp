@@ -145,6 +145,7 @@ QString TPictureScale::Ask(QWidget& window) {
     if (Turns().Quarters % 2 != 0)
         std::swap(perInch.X, perInch.Y);
     fPicture.PerInch = perInch;
+    fPicture.File = fView.IO().Params().Filename; // it may have been saved under another name
     fScaled = fPicture;
     fOrigin.clear();
     if (fView.IO().Params().FileType == ioPXN) // its labels now tell other lengths

@@ -462,6 +462,7 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
         hand.Drag({{100, 100}, {500, 100}});
         return told();
     };
+    ASSERT_TRUE(SavePicture(view, folder.filePath("copy.png"), false));
     ChooseSetScale(window);
     Rest();
     ASSERT_TRUE(view.MouseInteractGeneral().Has(miMeasureLength));
@@ -485,12 +486,12 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
 
     // The next picture of the same camera has the same scale, and any other has none.
     EXPECT_TRUE(window.Open(folder.filePath("3.png")));
-    EXPECT_EQ(measure(), "50 Microns (scale of 1.png)");
+    EXPECT_EQ(measure(), "50 Microns (scale of copy.png)");
     EXPECT_TRUE(window.Open(folder.filePath("other.png")));
     EXPECT_EQ(told().find("Microns"), std::string::npos) << "that was measured in the picture before";
     EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels"));
 
-    EXPECT_TRUE(window.Open(folder.filePath("1.png")));
+    EXPECT_TRUE(window.Open(folder.filePath("copy.png")));
     EXPECT_EQ(measure(), "50 Microns");
     window.ShowNothing();
     QImage copied(3000, 2000, QImage::Format_RGB32);
