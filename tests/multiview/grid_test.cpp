@@ -178,7 +178,7 @@ TEST_F(Grid, SelectionAndViewerStayWithTheirPictures) {
     EXPECT_EQ(view.MultiSelectedImagesCount(), 0);
 }
 
-TEST_F(Grid, AListOfLivePicturesGrowsWithoutLosingItsPlace) {
+TEST_F(Grid, AListOfLivePicturesGrowsAndShrinksWithoutLosingItsPlace) {
     int first = 1;
     TPXMultiBitmap list;
     list.OnGetVirtual = [&](void*, int idx, int& width, int& height, TPXBitmap* image, TIOParams*) {
@@ -204,6 +204,15 @@ TEST_F(Grid, AListOfLivePicturesGrowsWithoutLosingItsPlace) {
     EXPECT_EQ(view.SelectedImage(), 41);
     EXPECT_EQ(NumberShown(0), 0);
     EXPECT_EQ(NumberShown(1), 1);
+
+    first = 1;
+    view.ScrollIntoView(41);
+    const int placeBelow = view.ViewY();
+    list.DeleteImage(0);
+    EXPECT_EQ(view.SelectedImage(), 40);
+    EXPECT_EQ(view.ViewY(), placeBelow);
+    EXPECT_EQ(NumberShown(0), 1);
+    EXPECT_EQ(list.VirtualCount(), 42);
     view.SetExternalMBitmap(nullptr);
 }
 

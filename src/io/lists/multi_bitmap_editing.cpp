@@ -265,13 +265,14 @@ void TPXCustomMultiBitmap::SetImageRect(int idx, const TPXBitmap& source, int x1
 // ---- Moving and deleting ----
 
 void TPXCustomMultiBitmap::DeleteImage(int idx) {
-    if (fIsVirtual)
-        return SetVirtualCount(fVirtualCount - 1);
     CheckIndex(idx);
     CheckFree(this);
     DropPixels(idx);
     fImageInfo.erase(fImageInfo.begin() + idx);
-    TellParams(pxpuDelete, idx);
+    if (fIsVirtual)
+        --fVirtualCount;
+    // A virtual list has no parameters, but its view must know which entry is gone.
+    fParamsList->UpdateEx(pxpuDelete, idx, 0);
     DoImageChanged(-1);
 }
 
