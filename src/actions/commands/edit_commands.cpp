@@ -88,8 +88,7 @@ constinit const TViewCommand TPixolanViewUndo::Row{
 void TPixolanViewUndo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowUndoAction;
-    SetCaption(
-        CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
+    SetCaption(CaptionWithStep(PXMsg_Undo, named ? TargetView(target)->Proc().UndoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewRedo::Row{
@@ -108,8 +107,7 @@ constinit const TViewCommand TPixolanViewRedo::Row{
 void TPixolanViewRedo::UpdateTarget(QObject* target) {
     TBasePixolanViewAction::UpdateTarget(target);
     const bool named = target && Enabled() && ShowRedoAction;
-    SetCaption(
-        CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
+    SetCaption(CaptionWithStep(PXMsg_Redo, named ? TargetView(target)->Proc().RedoCaptions(0) : QString()));
 }
 
 constinit const TViewCommand TPixolanViewDoPrintPreviewDialog::Row{
