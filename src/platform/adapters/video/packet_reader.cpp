@@ -139,9 +139,9 @@ TOwned<AVPacket> TPacketReader::Next() {
     // for decoding and showing.
     if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
         fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
-    // AVI films and those without a container don't tell when pictures are shown. The library has to guess
-    // it, and does so only for some of them.
-    if (isPicture && (fTellsOnlyDecoding || Is("avi") || Is("mpegvideo")))
+    // AVI and ASF films and those without a container don't tell when pictures are shown. The library has to
+    // guess it, and does so only for some of them.
+    if (isPicture && (fTellsOnlyDecoding || Is("avi") || Is("asf") || Is("mpegvideo")))
         packet->pts = AV_NOPTS_VALUE;
     return packet;
 }

@@ -70,7 +70,7 @@ public:
     TPictureCounter(const TPacketReader& film, TSearchedBytes& file, const TStreamFormat& format,
                     TMediaTime delay)
         : fFile(file), fBytes(AccessStream(file, false)), fPackets(film.Containers()),
-          fMayBeJoined(film.MayConsistOfSeveral()), fIsProgramStream(fMayBeJoined && film.Is("mpeg")),
+          fMayBeJoined(film.MayConsistOfSeveral()), fTellsOnlyDecoding(film.Is("mpeg") || film.Is("asf")),
           fFormat(format), fDelay(delay) {
         fPackets.FollowPictures(film.Pictures().index);
     }
@@ -92,7 +92,7 @@ private:
     TSearchedBytes& fFile;
     TByteAccess fBytes;
     TPacketReader fPackets;
-    bool fMayBeJoined, fIsProgramStream;
+    bool fMayBeJoined, fTellsOnlyDecoding;
     const TStreamFormat& fFormat;
     TMediaTime fDelay;
 };
@@ -200,8 +200,9 @@ bool TPictureCounter::IsJoined() {
 // Reads all packets of the film. Returns an empty survey if the film is too large, or if its rate is constant
 // so that its duration tells the count.
 TPictureSurvey TPictureCounter::ReadThrough() {
-    // A program stream only tells when the decoder takes a picture. It returns an earlier one at that time.
-    TPictureSurvey survey(fIsProgramStream ? 0 : fDelay);
+    // Program streams and ASF films only tell when the decoder takes a picture. It returns an earlier one at
+    // that time.
+    TPictureSurvey survey(fTellsOnlyDecoding ? 0 : fDelay);
     const int64_t size = fFile.Size();
     bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
     fFile.EndAt(size, true);
@@ -212,7 +213,7 @@ TPictureSurvey TPictureCounter::ReadThrough() {
         const TSteadyClock clock = fPackets.Clock();
         TOwned<AVPacket> packet = fPackets.Next();
         if (!packet) {
-            if (fIsProgramStream && fDelay > 0)
+            if (fTellsOnlyDecoding && fDelay > 0)
                 survey.AddHeldBack(fPackets.Pictures().codecpar->video_delay, fFormat.FrameRate.Period());
             return survey;
         }
