@@ -251,13 +251,9 @@ QList<QGlyphRun> RunsOf(const QString& text, const QFont& font) {
 TEST(Letters, OfOneEmojiComeFromOneFont) {
     if (!QFontDatabase::families().contains("Noto Color Emoji"))
         GTEST_SKIP() << "the font isn't installed";
-    const QStringList installed = QFontDatabase::families();
-    for (const QString name : {"Cantarell", "DejaVu Sans", "Inter"}) {
-        // In place of a missing font, Qt looks through the first 255 others, and the emoji may come later.
-        if (!installed.contains(name) && installed.size() > 250)
-            continue;
-        for (const QString emoji : {"👍🏽", "✌🏼", "👩‍🚀", "1️⃣", "🏳️‍🌈", "🇩🇪",
-                                    "🏴󠁧󠁢󠁥󠁮󠁧󠁿"}) {
+    for (const QString name : {"A missing font", "DejaVu Sans", "Inter"}) {
+        for (const QString emoji : {"👍🏽", "🩷", "✌🏼", "👩‍🚀", "1️⃣", "🏳️‍🌈",
+                                    "🇩🇪", "🏴󠁧󠁢󠁥󠁮󠁧󠁿"}) {
             EXPECT_EQ(RunsOf(emoji, name).size(), 1) << name.toStdString() << ' ' << emoji.toStdString();
             EXPECT_EQ(FontsOfLetters(emoji, name).size(), 1) << "so do they in SVG files";
         }

@@ -4,8 +4,9 @@
 
 namespace pixolan {
 
-// Lets each font be replaced by that of the emoji early enough, if more fonts are installed. Must be called
-// before other threads use fonts.
+// Lets each font be replaced by that of the emoji early enough, if more fonts are installed. Qt's own fields
+// and labels need it, while `FontsOfJoinedWords` finds that font by itself. Must be called before other
+// threads use fonts.
 void KeepEmojiInReach();
 
 }

@@ -35,8 +35,8 @@ std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font,
 }
 
 // Returns the first font that has all letters among those that Qt would mix. Empty if it would mix none.
-QString FontOfAll(const QString& letters, const QFont& font) {
-    const std::vector<QRawFont> mixed = UsedFonts(letters, font);
+QString FontOfAll(const QString& letters, const QFont& font, const QList<QTextLayout::FormatRange>& words) {
+    const std::vector<QRawFont> mixed = UsedFonts(letters, font, words);
     const QList<uint> codes = letters.toUcs4();
     const auto complete = std::ranges::find_if(mixed, [&](const QRawFont& used) {
         return std::ranges::all_of(codes, [&](uint code) {
@@ -49,7 +49,8 @@ QString FontOfAll(const QString& letters, const QFont& font) {
 }
 
 // Returns the words that need another font, with one that has all letters of the word. If `areAlike` is true
-// and a font has the letters of all words, it is that one. The font also has the letter `typical`.
+// and a font has the letters of all words, it is that one. The font also has the letter `typical`, which
+// is only given for emoji. It is looked up in their usual font, as Qt may not find that by itself.
 QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& font,
                                              const QRegularExpression& pattern, bool areAlike,
                                              const QString& typical = {}) {
@@ -66,11 +67,14 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
     if (words.isEmpty())
         return words;
     MendFontJoints();
-    if (UsedFonts(letters, font).size() < 2)
+    QTextCharFormat emoji;
+    emoji.setFontFamilies({"Noto Color Emoji"});
+    const QList<QTextLayout::FormatRange> start{{0, int(typical.size()), emoji}};
+    if (UsedFonts(letters, font, start).size() < 2)
         return {};
-    const QString common = areAlike ? FontOfAll(letters, font) : QString();
+    const QString common = areAlike ? FontOfAll(letters, font, start) : QString();
     for (auto [word, format] : formats.asKeyValueRange()) {
-        const QString family = common.isEmpty() ? FontOfAll(typical + word, font) : common;
+        const QString family = common.isEmpty() ? FontOfAll(typical + word, font, start) : common;
         if (family.isEmpty())
             continue;
         format.setFontFamilies(QStringList(family) + font.families());
@@ -102,6 +106,7 @@ QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QF
     // A row of faces, for example, a thumb with the colour of its skin, or a digit on a key.
     static const QRegularExpression emoji(QStringLiteral(
         R"((?:(?:\p{Emoji_Presentation}(?!\x{FE0E})|\x{200D}\p{Extended_Pictographic}|)"
+        R"((?=\p{Cn})\p{Extended_Pictographic}|)" // newer than Qt's tables
         R"(\p{Extended_Pictographic}(?=[\x{FE0F}\x{200D}\x{1F3FB}-\x{1F3FF}]))[\x{FE0F}\x{E0020}-\x{E007F}]*)+)"
         R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
     // Common fonts have faces, too, but without colours. Only fonts with colours have those of skins.
