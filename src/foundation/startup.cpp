@@ -89,6 +89,8 @@ void LibraryStaticInitialize() {
             SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
+            // Where a font has no bold letters, Qt makes them, but otherwise only up to 63 pixels.
+            qputenv("QT_NO_SYNTHESIZED_BOLD_LIMIT", "1");
             KeepEmojiInReach();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)

@@ -120,7 +120,8 @@ TEST(Letters, AreAsThickInSmallSizes) {
     const QString name = fonts.contains("Inter") ? "Inter" : "Noto Sans CJK JP"; // Qt thickens their letters
     if (!fonts.contains(name))
         GTEST_SKIP() << "no such font is installed";
-    const auto ink = [](const QString& name, TFontStyles style, const QString& text, int pixels) {
+    const auto ink = [](const QString& name, TFontStyles style, const QString& text, int pixels,
+                        double zoom = 1) {
         TPXTextLayer layer(nullptr);
         TFont font;
         font.SetName(name);
@@ -130,7 +131,7 @@ TEST(Letters, AreAsThickInSmallSizes) {
         layer.SetEnableFormatting(text.startsWith("{"));
         text.startsWith("{") ? layer.SetRichText(text.arg(name).arg(pixels * 3 / 2)) : layer.SetText(text);
         layer.SizeToText();
-        return double(InkOfLook(*LookOf(layer, nullptr, {1, 1}, {}))) / (pixels * pixels);
+        return double(InkOfLook(*LookOf(layer, nullptr, {zoom, zoom}, {}))) / std::pow(pixels * zoom, 2);
     };
     const QString formatted = R"({\rtf1{\fonttbl{\f0 %1;}}\f0\fs%2 )";
     const QString rightToLeft = "\u202E";
@@ -139,8 +140,16 @@ TEST(Letters, AreAsThickInSmallSizes) {
           formatted + R"({\super 2}\par})", formatted + R"({\super \u8238?Word}\par})",
           formatted + R"({\*\pn\pnlvlbody\pndec{\pntxta .}}.\par})"})
         EXPECT_NEAR(ink(name, {}, text, 12) / ink(name, {}, text, 120), 1, 0.08) << text.toStdString();
-    // Letters that Qt makes bold, as their font has no bold ones.
-    EXPECT_LT(ink("Inter Thin", {fsBold}, "Word", 12), 1.2 * ink("Inter", {fsBold}, "Word", 12));
+    // Both have no bold letters, so Qt makes them. Only the first one has PostScript outlines.
+    for (const QString thin : {"Inter Thin", "DejaVu Math TeX Gyre"}) {
+        if (!fonts.contains(thin))
+            continue;
+        const double bold = ink(thin, {fsBold}, "Word", 120);
+        EXPECT_GT(bold, 1.5 * ink(thin, {}, "Word", 120)) << thin.toStdString();
+        EXPECT_NEAR(ink(thin, {fsBold}, "Word", 12) / bold, 1, 0.08) << thin.toStdString();
+        EXPECT_NEAR(ink(thin, {fsBold}, "Word", 40, 0.5) / bold, 1, 0.08) << thin.toStdString();
+        EXPECT_NEAR(ink(thin, {fsBold}, "Word", 120, 0.25) / bold, 1, 0.08) << thin.toStdString();
+    }
 }
 
 TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {

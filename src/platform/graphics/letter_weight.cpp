@@ -6,6 +6,7 @@
 #include <QImage>
 #include <QPaintEngine>
 #include <QPainter>
+#include <QPainterPath>
 #include <QRawFont>
 #include <QTextLayout>
 
@@ -19,14 +20,20 @@ QPoint KeyOf(QPointF place) {
     return (place * 16).toPoint();
 }
 
-bool IsThickened(const QRawFont& font) {
-    constexpr int LengthForPostScript = 6, Style = 63, Bold = 32;
-    if (font.fontTable("maxp").size() != LengthForPostScript)
+bool IsPostScript(const QRawFont& font) {
+    constexpr int LengthForPostScript = 6;
+    return font.fontTable("maxp").size() == LengthForPostScript;
+}
+
+// Whether Qt may have to thicken the letters, as the font has no bold ones.
+bool IsMadeBold(const QRawFont& font) {
+    constexpr int Style = 63, Bold = 32;
+    if (font.weight() < QFont::Bold)
         return false;
-    // If the font has no bold letters, Qt makes them. They can't be drawn from large ones, as they would
-    // become blots.
     const QByteArray properties = font.fontTable("OS/2");
-    return font.weight() < QFont::Bold || (properties.size() > Style && properties[Style] & Bold);
+    if (properties.size() > Style && properties[Style] & Bold)
+        return false;
+    return IsPostScript(font) || !font.fontTable("loca").isEmpty(); // emoji may have no outlines
 }
 
 // For items that no layout has in their place: raised letters and the numbers of lists.
@@ -62,7 +69,7 @@ TLettersByPlace ThickLetters(const QTextLayout& text, QPointF corner) {
             QList<QPointF> places = run.positions();
             if (places.isEmpty())
                 continue;
-            const bool isThick = IsThickened(run.rawFont());
+            const bool isThick = IsPostScript(run.rawFont()) || IsMadeBold(run.rawFont());
             isAnyThick |= isThick;
             const QPointF start = run.isRightToLeft() ? places.back() : places.front();
             for (QPointF& place : places)
@@ -82,9 +89,10 @@ void DrawWithoutBoldness(QPainter& painter, const TLettersByPlace& letters,
     const auto drawItem = [&](QPainter& dest, QPointF start, const QTextItem& item) {
         const auto known = letters.find(KeyOf(start));
         QGlyphRun run = known != letters.end() ? *known : LettersOf(item);
+        const bool isMadeBold = IsMadeBold(run.rawFont());
         const QPointF behind = start + QPointF(item.width() / 2, -0.8 * item.ascent());
         if (run.isEmpty() || item.width() <= 0 ||
-            IsOpaque(picture, dest.deviceTransform().map(behind).toPoint()))
+            (!isMadeBold && IsOpaque(picture, dest.deviceTransform().map(behind).toPoint())))
             return dest.paintEngine()->drawTextItem(start, item); // the painter would underline it once more
         QRawFont& font = largeFonts[run.rawFont()];
         if (!font.isValid()) {
@@ -99,7 +107,15 @@ void DrawWithoutBoldness(QPainter& painter, const TLettersByPlace& letters,
         run.setRawFont(font);
         dest.translate(start);
         dest.scale(scale, scale);
-        dest.drawGlyphRun({}, run);
+        if (!isMadeBold)
+            return dest.drawGlyphRun({}, run);
+        // Qt would thicken the shrunk letters by as many pixels as the large ones.
+        dest.setRenderHint(QPainter::Antialiasing, !(item.font().styleStrategy() & QFont::NoAntialias));
+        for (int i = 0; i < places.size(); ++i) {
+            QPainterPath outline = font.pathForGlyph(run.glyphIndexes()[i]);
+            outline.setFillRule(Qt::WindingFill);
+            dest.fillPath(outline.translated(places[i]), dest.pen().brush());
+        }
     };
     PassOn(painter, drawItem, draw);
 }

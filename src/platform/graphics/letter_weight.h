@@ -1,5 +1,6 @@
 // Qt thickens small letters of fonts with PostScript outlines, such as those of Japanese and Chinese, and
 // makes up for it when it blends them with an opaque background. On a transparent one they would be bold.
+// Where a font has no bold letters, Qt thickens its usual ones. Shrunk by a painter, these would be blots.
 #pragma once
 
 #include <functional>
@@ -24,7 +25,7 @@ using TLettersByPlace = QHash<QPoint, QGlyphRun>;
 TLettersByPlace ThickLetters(const QTextLayout& text, QPointF corner);
 
 // Calls `draw` with a painter that passes everything on, but draws these letters as thick as they are in
-// their font. `painter` must be one that makes letters bold.
+// large sizes. `painter` must be one that makes letters bold.
 void DrawWithoutBoldness(QPainter& painter, const TLettersByPlace& letters,
                          const std::function<void(QPainter&)>& draw);
 
