@@ -70,12 +70,11 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
     const QString name = isPath ? place.absoluteFilePath() : path;
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
-        const TFailureReasons locks; // the user may have cancelled the question for the password
         fFolder.SetFolder(name);
         // Many archives hold a single folder with all pictures.
         while (archive && fFolder.ImageCount() == 1 && fFolder.GetImageType(0) == pxftFolder)
             fFolder.SetFolder(fFolder.ImageFileName(0));
-        const int first = archive && locks.Texts.isEmpty() ? fFolder.PictureAfter(-1, 1) : -1;
+        const int first = archive ? fFolder.PictureAfter(-1, 1) : -1;
         if (first < 0)
             return fFolder.setFocus();
         fFolder.Choose(first);

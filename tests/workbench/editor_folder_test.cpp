@@ -525,15 +525,6 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     EXPECT_TRUE(view.IsEmpty());
 }
 
-TEST_F(EditorWindow, ALockedArchiveAsksOnceForItsPassword) {
-    int asked = 0;
-    const TTypedPassword user([&] { return ++asked == 1 ? "" : "wrong"; });
-    window.GoTo(TestData("archives/locked.zip"));
-    Rest();
-    EXPECT_EQ(asked, 1);
-    EXPECT_GT(window.Folder().ImageCount(), 0);
-}
-
 TEST_F(EditorWindow, AnArchiveThatAnotherProgramReplacesIsFollowed) {
     const auto pack = [&](const QStringList& names) {
         QProcess::execute("python3", QStringList{"-m", "zipfile", "-c", folder.filePath("new")} + names);

@@ -2,8 +2,6 @@
 
 #include <QSet>
 
-#include "codecs/failure_reasons.h"
-
 namespace pixolan {
 
 static TOpenArchive OpenFolder(const QString& folder) {
@@ -15,15 +13,15 @@ static void Unlock(T7zInArchive& archive) try {
     int smallest = -1;
     for (int index = 0; index < archive.ItemCount(); ++index) {
         const TArchiveMember& member = archive.Item(index);
-        if (member.Kind == TArchiveMember::File && member.IsEncrypted && member.CanDecrypt &&
+        if (member.Kind == TArchiveMember::File && member.IsEncrypted &&
             (smallest < 0 || member.Size < archive.Item(smallest).Size))
             smallest = index;
     }
     if (smallest >= 0)
         archive.ExtractItem(
             smallest, [](int64_t, QByteArrayView) { return true; }, true);
-} catch (const EPlatformError& error) {
-    ReportFailureReason(error.Text()); // the names can be listed without a password
+} catch (const EPlatformError&) {
+    // The names can be listed without a password.
 }
 
 std::vector<TArchiveMember> ListArchiveFolder(const QString& folder, bool unlocks) {
