@@ -181,6 +181,9 @@ TEST_F(LayerCommands, PropertiesReachTheirLayers) {
     EXPECT_NEAR(std::abs(angle.SweepAngle()), sweep + 5, 1);
     view.ClearAll();
     EXPECT_FALSE(IsEnabled(For<TPXLayerFlipHorz>(view)));
+    view.LayersAdd(pxsRectangle, 10, 5, 20, 20);
+    view.SetLayersSelectedList({0, 1});
+    EXPECT_TRUE(IsEnabled(For<TPXLayerFlipHorz>(view)));
 }
 
 TEST_F(LayerCommands, BorderAndFillTakeTurnsWithNone) {

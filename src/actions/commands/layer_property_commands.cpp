@@ -72,7 +72,7 @@ constinit const TViewCommand TPXPolylineLayerPolylineClosed::Row{
 // ---- Flipping ---------------------------------------------------------------------------------------------
 
 bool TPXLayerBaseFlip::CanRun(TPixolanView& view) {
-    return !IsEmptyBackground(view.FirstSelectedLayer());
+    return TargetLayerCount(view, /*countBackgroundLayer=*/!IsEmptyBackground(view.GetLayer(0))) > 0;
 }
 
 bool TPXLayerBaseFlip::IsOn(TPixolanView& view) {

@@ -464,8 +464,8 @@ public:
 
     using TPXCustomMultiBitmap::OnGetVirtual;
     using TPXCustomMultiBitmap::SetIsVirtual; // a change empties the list
-    // A change discards all pictures, so that they are requested again. To add one and keep the others, call
-    // `AppendImage`.
+    // A change discards all pictures, so that they are requested again. To add or delete one and keep the
+    // others, call `AppendImage` or `DeleteImage`.
     using TPXCustomMultiBitmap::SetVirtualCount;
     using TPXCustomMultiBitmap::VirtualCount;
 };
