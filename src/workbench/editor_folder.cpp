@@ -350,7 +350,16 @@ void TEditorFolder::FollowFiles() {
         if (fIsClicked && (!FailedFile().isEmpty() || fView.IsPdfViewerEnabled()))
             OpenSoon();
     };
-    OnKeyDown = [this](auto&&...) { fIsClicked = false; };
+    OnKeyDown = [this](uint16_t& key, TShiftState shift) {
+        fIsClicked = false;
+        const int step = key == VK_RIGHT || key == VK_DOWN ? 1 : key == VK_LEFT || key == VK_UP ? -1 : 0;
+        // No file is marked after a copy was saved in another folder, for example. The arrows then go on from
+        // the original, and not from the first file.
+        if (step == 0 || SelectedImage() >= 0 || fGap == 0 || !shift.IsEmpty())
+            return;
+        key = 0;
+        ChooseNeighbour(step);
+    };
     OnImageSelect = [this](auto&&...) { OpenSoon(); };
     OnFileMoved = [this](TPixolanFolderMView&, const QString& oldName, const QString& newName) {
         FollowFile(oldName, newName);

@@ -344,8 +344,10 @@ TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
 
 TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {
     const QTemporaryDir elsewhere;
-    for (const auto& [key, next] :
-         {std::pair{Qt::Key_Left, TRGB{.r = 255}}, {Qt::Key_Right, TRGB{.g = 255}}}) {
+    for (const auto& [key, next, control] : std::initializer_list<std::tuple<Qt::Key, TRGB, QWidget*>>{
+             {Qt::Key_Left, {.r = 255}, &view},
+             {Qt::Key_Right, {.g = 255}, &view},
+             {Qt::Key_Right, {.g = 255}, &window.Folder()}}) {
         window.GoTo(folder.filePath("1.png"));
         Rest();
         view.Proc().Negative();
@@ -353,7 +355,7 @@ TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {
         view.SetModified(false);
         Rest();
         EXPECT_EQ(window.Folder().SelectedImage(), -1) << "F2 would rename the original";
-        hand.Key(key);
+        hand.Key(key, {}, control);
         Rest();
         EXPECT_EQ(Shown(), next);
     }
