@@ -90,15 +90,14 @@ static void TakeSmallerAngle(TPXLayer& layer) {
         angle->InvertAngle();
 }
 
-// Removes the empty space at the end of the lines, as the handles of the box would be out of sight. It comes
-// back when it is needed.
-static void DropEmptyEnd(TPXTextLayer& text) {
-    const int width = text.Width();
-    text.SetMaxWidth(std::max(text.MaxWidth(), width));
-    text.SetWidth(1);
+// Removes the empty space beside the picture, as the handles of the box would be out of sight. It comes back
+// when it is needed.
+static void DropHiddenSpace(TPXTextLayer& text, const TRect& picture) {
+    const TRect box = text.LayerRect(), seen = Intersection(box, picture);
+    text.SetMaxWidth(std::max(text.MaxWidth(), text.Width()));
+    text.SetWidth(std::max(seen.Width(), 1));
     MakeRoomForWords(text);
-    const double share = text.Alignment() == pxjRight ? 1 : text.Alignment() == pxjCenter ? 0.5 : 0;
-    text.MoveTo(text.PosXD() + share * (width - text.Width()), text.PosYD());
+    text.MoveTo(text.PosXD() + std::max(picture.Left - box.Left, 0), text.PosYD());
 }
 
 // All layers are cropped to the background. This keeps words visible that the box of their text would cut
@@ -122,8 +121,9 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         const std::optional<TRect> picture = CroppingRect(view.GetLayer(0));
         if (!picture || Intersection(DrawnRect(*text), *picture) == DrawnRect(*text))
             continue;
-        if (!text->AutoSize() && !text->HasFrame() && text->LayerRect().Right > picture->Right)
-            DropEmptyEnd(*text);
+        const TRect box = text->LayerRect();
+        if (!text->AutoSize() && !text->HasFrame() && (box.Left < picture->Left || box.Right > picture->Right))
+            DropHiddenSpace(*text, *picture);
         const TDPoint way = ShiftInto(DrawnRect(*text), *picture);
         text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
         view.PositionTextEditor(false);

@@ -122,6 +122,22 @@ TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
     }
 }
 
+// A name is then in the middle of a portrait when it is centred.
+TEST_F(EditorWindow, ABoxThatIsDraggedAcrossThePictureIsAsWideAsThat) {
+    ASSERT_TRUE(TPXBitmap(1000, 2000, clBlue).Write(folder.filePath("portrait.png")));
+    ASSERT_TRUE(window.Open(folder.filePath("portrait.png")));
+    for (const int right : {950, 1100}) {
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        hand.Drag({{view.XBmp2Scr(-100), view.YBmp2Scr(1500)}, {view.XBmp2Scr(right), view.YBmp2Scr(1700)}});
+        ASSERT_GT(view.TextEditingLayer(), 0);
+        hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
+        const TRect box = view.GetLayer(view.TextEditingLayer()).LayerRect();
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        EXPECT_EQ(box.Left, 0);
+        EXPECT_NEAR(box.Right, std::min(right, 1000), 3);
+    }
+}
+
 TEST_F(EditorWindow, ADrawingWithoutAPictureGetsTextsByAClick) {
     view.ResetState();
     view.SetMouseInteractLayers({mlCreateTextLayers});
