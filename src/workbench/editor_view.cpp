@@ -122,7 +122,8 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         if (!picture || Intersection(DrawnRect(*text), *picture) == DrawnRect(*text))
             continue;
         const TRect box = text->LayerRect();
-        if (!text->AutoSize() && !text->HasFrame() && (box.Left < picture->Left || box.Right > picture->Right))
+        if (!text->AutoSize() && !text->HasFrame() &&
+            (box.Left < picture->Left || box.Right > picture->Right))
             DropHiddenSpace(*text, *picture);
         const TDPoint way = ShiftInto(DrawnRect(*text), *picture);
         text->MoveTo(text->PosXD() + way.X, text->PosYD() + way.Y);
