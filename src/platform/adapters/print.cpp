@@ -169,19 +169,19 @@ private:
             QObject::connect(
                 outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
                 [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
-        QPointer<QDialog> properties;
-        bool arePropertiesConfirmed = false;
+        QPointer<QDialog> properties, confirmed; // null again once Qt makes new ones for another printer
         const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {
             auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             if (!open || open == &dialog || open == properties)
                 return;
+            auto* papers = open->findChild<QComboBox*>("pageSizeCombo");
+            if (!papers) // the dialog also asks for a file, and whether to replace it
+                return;
             properties = open;
-            QObject::connect(open, &QDialog::accepted, &dialog, [&] { arePropertiesConfirmed = true; });
-            if (auto* papers = open->findChild<QComboBox*>("pageSizeCombo");
-                papers && !arePropertiesConfirmed)
-                for (int i = 0; i < papers->count(); ++i)
-                    if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
-                        papers->setCurrentIndex(i);
+            QObject::connect(open, &QDialog::accepted, &dialog, [&, open] { confirmed = open; });
+            for (int i = 0; i < papers->count(); ++i)
+                if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
+                    papers->setCurrentIndex(i);
         });
         // The dialog also begins with a printer when the last job went to a file, and offers files only once
         // it is shown.
@@ -195,7 +195,7 @@ private:
                 Qt::QueuedConnection);
         const bool accepted = ExecuteModal(dialog);
         QObject::disconnect(watch);
-        if (!accepted || arePropertiesConfirmed)
+        if (!accepted || confirmed)
             return accepted;
         if (fPrinter.printerName() == before.PrinterName) {
             fPrinter.setPageLayout(before.Page);
