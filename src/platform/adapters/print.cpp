@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QLibrary>
 #include <QLineEdit>
 #include <QPointer>
 #include <QPrintDialog>
@@ -119,7 +120,14 @@ public:
     }
 
     QPagedPaintDevice& Pages() override { return fPrinter; }
-    bool HasFailed() const override { return fPrinter.printerState() != QPrinter::Idle; }
+    bool HasFailed() const override {
+        if (fPrinter.printerState() != QPrinter::Idle)
+            return true;
+        // Qt doesn't tell whether CUPS has accepted the job.
+        constexpr int LastSuccess = 0xff;
+        const auto status = reinterpret_cast<int (*)()>(QLibrary::resolve("cups", 2, "cupsLastError"));
+        return fPrinter.outputFormat() == QPrinter::NativeFormat && status && status() > LastSuccess;
+    }
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {
