@@ -145,7 +145,11 @@ QString TPictureScale::Ask(QWidget& window) {
     if (Turns().Quarters % 2 != 0)
         std::swap(perInch.X, perInch.Y);
     fPicture.PerInch = perInch;
-    fPicture.File = fView.IO().Params().Filename; // it may have been saved under another name
+    // The picture may have been saved under another name. If the new file is in another folder, the scale
+    // stays with the pictures beside the original, which the user sees next.
+    const QString& file = fView.IO().Params().Filename;
+    if (fPicture.File.isEmpty() || ExtractFilePath(fPicture.File) == ExtractFilePath(file))
+        fPicture.File = file;
     fScaled = fPicture;
     fOrigin.clear();
     if (fView.IO().Params().FileType == ioPXN) // its labels now tell other lengths

@@ -475,6 +475,10 @@ TEST_F(EditorWindow, TheLengthOfAMeasuredLineGivesTheScale) {
         });
         EXPECT_TRUE(QString::fromStdString(measure()).endsWith("Pixels = 50 Microns"));
         EXPECT_EQ(user.Count, 1);
+        const QTemporaryDir elsewhere;
+        ASSERT_TRUE(SavePicture(view, elsewhere.filePath("copy.png"), false));
+        ChooseSetScale(window);
+        EXPECT_EQ(user.Count, 2);
     }
     EXPECT_EQ(measure(), "50 Microns");
     view.Proc().Resample(1500, 1000, rfNone);
