@@ -177,7 +177,7 @@ private:
             QObject::connect(
                 outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
                 [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
-        QPointer<QDialog> properties, confirmed; // null again once Qt makes new ones for another printer
+        QPointer<QDialog> properties, confirmed; // Qt deletes them when the printer changes
         const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {
             auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             if (!open || open == &dialog || open == properties)
