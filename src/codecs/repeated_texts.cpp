@@ -6,6 +6,7 @@
 #include <QSet>
 
 #include "bitmap/metadata/xmp_properties.h"
+#include "codecs/jpeg/jpeg_markers.h"
 #include "codecs/metadata_blocks.h"
 #include "params/io_params.h"
 #include "params/metadata_texts.h"
@@ -198,6 +199,45 @@ void RepeatTexts(TIOParams& params) {
 
 void RepeatTextsOf(const TIOParams& source, TIOParams& params) {
     Repeat(source, false, params);
+}
+
+void AddTextsOfFormat(TIOParams& params) {
+    QString author, title, rights, description;
+    const auto pngText = [&](const char* key) {
+        return params.PNG_TextValues.value(params.PNG_TextKeys.indexOf(key));
+    };
+    switch (params.FileTypeAsRead()) {
+    case ioPNG:
+        author = pngText("Author");
+        title = pngText("Title");
+        rights = pngText("Copyright");
+        description = pngText("Description");
+        if (description.isEmpty())
+            description = pngText("Comment");
+        break;
+    case ioTGA:
+        author = AnsiToText(params.TGA_Author);
+        title = AnsiToText(params.TGA_ImageName);
+        description = AnsiToText(params.TGA_Descriptor);
+        break;
+    case ioGIF:
+        description = params.GIF_Comments.join('\n');
+        break;
+    case ioPXM:
+        description = params.PXM_Comments.join('\n');
+        break;
+    case ioJPEG:
+        description = AnsiToText(params.JPEG_MarkerList().DataOfAll(jmCOM).join('\n'));
+        break;
+    }
+    for (const auto& [field, text] : {std::pair(&params.EXIF_Artist, &author),
+                                      {&params.EXIF_Copyright, &rights},
+                                      {&params.EXIF_ImageDescription, &description}})
+        if (field->isEmpty())
+            *field = text->toUtf8();
+    if (params.EXIF_XPTitle.isEmpty())
+        params.EXIF_XPTitle = title;
+    params.TakeTextsOfFile(); // the other places keep what they have
 }
 
 // Returns "2009-04-11T03:01:38+02:00" for "20090411" and "030138+0200".

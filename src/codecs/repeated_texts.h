@@ -18,6 +18,9 @@ void RepeatTextsOf(const TIOParams& source, TIOParams& params);
 // read it, too, would show the old ones.
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 
+// Copies texts that only the fields of the file's own format have to empty EXIF fields, for a file of another
+// format.
+void AddTextsOfFormat(TIOParams& params);
 // Adds the texts that only the IPTC records have to a packet.
 void AddTextsOfIptc(const TIOParams& params, QByteArray& packet);
 

@@ -217,6 +217,33 @@ TEST_F(MetadataRoads, AGifFileCarriesAnXmpPacket) {
     EXPECT_EQ(Tag(Path("back.jpg"), "XMP:Title"), "another");
 }
 
+TEST_F(MetadataRoads, TheAuthorAndCommentsOfAnOldFormatComeIntoATiff) {
+    TPixolanIO blank;
+    blank.PXBitmap()->Allocate(4, 4, clBlue);
+    blank.Params().TGA_Author = "Anna";
+    blank.Params().TGA_Descriptor = "plate 12";
+    blank.Params().PXM_Comments = {"plate 12"};
+    for (const char* name : {"a.tga", "a.ppm", "a.png", "a.gif", "a.jpg"})
+        blank.SaveToFile(Path(name), 0);
+    Exiftool({"-overwrite_original", "-PNG:Author=Anna", "-Comment=plate 12", Path("a.png")});
+    Exiftool({"-overwrite_original", "-Comment=plate 12", Path("a.gif"), Path("a.jpg")});
+    for (const auto& [name, author] :
+         {std::pair("a.tga", "Anna"), {"a.ppm", ""}, {"a.png", "Anna"}, {"a.gif", ""}, {"a.jpg", ""}}) {
+        SCOPED_TRACE(name);
+        TPixolanIO io;
+        ASSERT_TRUE(io.LoadFromFile(Path(name), true));
+        io.SaveToFile(Path("a.tif"), ioTIFF);
+        EXPECT_EQ(Tag(Path("a.tif"), "Artist"), author);
+        EXPECT_EQ(Tag(Path("a.tif"), "ImageDescription"), "plate 12");
+    }
+
+    Exiftool({"-overwrite_original", "-ImageDescription=barn", Path("a.jpg")});
+    TPixolanIO io;
+    ASSERT_TRUE(io.LoadFromFile(Path("a.jpg"), ioJPEG));
+    io.SaveToFile(Path("a.tif"), ioTIFF);
+    EXPECT_EQ(Tag(Path("a.tif"), "ImageDescription"), "barn");
+}
+
 TEST_F(MetadataRoads, AFormatSaysWhatItsFilesCarry) {
     const TPXMetaInfoItems kinds = {pxrEXIF, pxrICC, pxrIPTC, pxrXMP};
     TPixolanIO io;

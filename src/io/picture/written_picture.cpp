@@ -1,5 +1,6 @@
 #include "io/picture/written_picture.h"
 
+#include "codecs/repeated_texts.h"
 #include "io/picture/inks_of_file.h"
 #include "io/picture/picture_metadata.h"
 #include "io/picture/square_pixels.h"
@@ -25,9 +26,12 @@ TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture
 
 static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture, TIOFileType fileType) {
     FitMetadataToPicture(params, picture);
+    if (params.FileTypeAsRead() == fileType)
+        return params;
+    AddTextsOfFormat(params);
     // Some files have one resolution in their EXIF data and another elsewhere, and programs differ in which
     // one they use. A file of another type gets only the resolution of the picture.
-    if (params.FileTypeAsRead() != fileType && params.EXIF_ResolutionUnit == ruInch)
+    if (params.EXIF_ResolutionUnit == ruInch)
         params.PutDpiIntoExif();
     return params;
 }
