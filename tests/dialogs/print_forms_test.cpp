@@ -1,6 +1,7 @@
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QProgressDialog>
@@ -111,10 +112,15 @@ TEST_F(PrintForms, TheShellsVerbsPrintAllPagesOfAFileAndDescribeIt) {
     TPXMultiBitmap pages;
     for (const TColor color : {clRed, clBlue, clLime})
         pages.AppendImage(TPXBitmap(40, 30, color));
+    pages.Params(0)->EXIF_DateTimeOriginal = "2026:12:01 10:04:00";
+    pages.Params(0)->SetEXIF_GPSLatitude(-48.20845);
+    pages.Params(0)->SetEXIF_GPSLongitude(16.3731);
     ASSERT_TRUE(pages.Write(name));
-    QStringList titles;
+    QStringList titles, texts;
     const hand::TInDialog<> user([&](QDialog& dialog) {
         titles += dialog.windowTitle();
+        for (const QLabel* label : dialog.findChildren<QLabel*>())
+            texts += label->text();
         if (auto* form = dynamic_cast<TfpxPrnForm3*>(&dialog))
             form->btnPrint->click();
     });
@@ -122,6 +128,8 @@ TEST_F(PrintForms, TheShellsVerbsPrintAllPagesOfAFileAndDescribeIt) {
     EXPECT_EQ(fPrinted.Pages().size(), 3);
     ShellExecuteFile(name, sevProperties);
     EXPECT_EQ(titles.value(1), "pages.tif - Properties");
+    EXPECT_TRUE(texts.contains("-48.20845, 16.37310"));
+    EXPECT_TRUE(texts.contains(QLocale().toString(QDateTime({2026, 12, 1}, {10, 4}), QLocale::ShortFormat)));
     EXPECT_THROW(ShellExecuteFile(folder.path(), sevPrint), EPXException);
 }
 

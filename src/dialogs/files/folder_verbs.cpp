@@ -47,8 +47,15 @@ void ShowProperties(QWidget* over, const QString& fileName) {
     } else {
         add(PXMsg_Type, GetShellFileTypeName(path, true));
         add(PXMsg_Size, FormatByteSize(file->Size));
-        if (const TEntryRead header = TEntryReader::ReadHeader(path); header.Params)
-            add(PXMsg_Dimensions, header.Params->ImageInfoStr());
+        if (const TEntryRead header = TEntryReader::ReadHeader(path); header.Params) {
+            const TIOParams& photo = *header.Params;
+            add(PXMsg_Dimensions, photo.ImageInfoStr());
+            if (const double taken = ExifStrToDateTime(AnsiToText(photo.EXIF_DateTimeOriginal)); taken != 0)
+                add(PXMsg_DateTaken, QLocale().toString(DaysToDateTime(taken), QLocale::ShortFormat));
+            const double latitude = photo.EXIF_GPSLatitude(), longitude = photo.EXIF_GPSLongitude();
+            if (latitude != 0 || longitude != 0) // written as online maps understand it
+                add(PXMsg_PlaceOfPhotograph, FormatTextDot("%.5f, %.5f", latitude, longitude));
+        }
     }
     add(PXMsg_DateCreated, QLocale().toString(file->Created, QLocale::ShortFormat));
     add(PXMsg_DateModified, QLocale().toString(file->Modified, QLocale::ShortFormat));
