@@ -374,7 +374,7 @@ public:
     // Events of this instance
 
     TPXGetLanguageWordEvent OnGetLanguageWord; // may change every word
-    TPXPasswordEvent OnPassword; // must never wait for a thread that waits for the work that asks
+    TPXPasswordEvent OnPassword; // must never wait for the work that asks, not even through another thread
     TPXAddButtonEvent OnAddToolbarButton;
     TPXAddButtonImageEvent OnAddToolbarButtonImage;
     TPXAddCustomButtonEvent OnAddCustomToolbarButton;

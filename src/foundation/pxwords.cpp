@@ -254,8 +254,8 @@ void InitLanguagePlugIn(const QString& folderOrFile, bool reload) {
     }
     const bool hasWords = !store.FromFiles.empty();
     lock.unlock();
-    // Called at once on the GUI thread, as some widgets take their texts from Qt only when they are made. But
-    // any thread may have asked for a word.
+    // On the GUI thread this happens at once, as some widgets take their texts from Qt only when they are
+    // made. Any other thread that asks for a word leaves it to the GUI thread.
     if (hasWords)
         QMetaObject::invokeMethod(QCoreApplication::instance(), FollowLanguageInQt);
 }

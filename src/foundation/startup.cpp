@@ -89,7 +89,8 @@ void LibraryStaticInitialize() {
             SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
-            // Where a font has no bold letters, Qt makes them, but otherwise only up to 63 pixels.
+            // Qt makes the bold letters that a font lacks. Without this setting, it does so only up to 63
+            // pixels.
             qputenv("QT_NO_SYNTHESIZED_BOLD_LIMIT", "1");
             KeepEmojiInReach();
             for (const TStartStep& step : Steps()) {

@@ -75,9 +75,9 @@ void MixRow(const TRGB* source, const uint8_t* weights, TRGB* target, int count)
     for (; i + 8 <= bytes; i += 8) {
         uint64_t all;
         std::memcpy(&all, weights + i, sizeof all);
-        if (all == 0) // beside a figure
+        if (all == 0) // outside the figure
             continue;
-        if (all == ~uint64_t(0)) { // inside an opaque one
+        if (all == ~uint64_t(0)) { // inside an opaque figure
             std::memcpy(to + i, from + i, sizeof all);
             continue;
         }

@@ -23,7 +23,7 @@ enum TPXErrorKind : int {
     pxerGraphicsObject = 8,  // code: 21001 graphics, 21002 pen, 21003 to 21005 brushes
     pxerRepositionTable = 9, // code: the table
     pxerUnsupportedPixelFormat = 10,
-    pxerUnexpected = 11, // code: five digits, one for each place that raises it
+    pxerUnexpected = 11, // code: a number of five digits for the place that raises it
     pxerVectUnavailable = 12
 };
 

@@ -23,8 +23,8 @@ struct TPXPastedFiles {
 // Returns nothing when the clipboard holds no files.
 std::optional<TPXPastedFiles> PasteFilesFromClipboard();
 bool ClipboardHasFiles();
-// Called after cut files were pasted. Files that are no longer in their place leave the clipboard too, unless
-// it holds something else by now.
+// Must be called after cut files were pasted. Removes those from the clipboard that are no longer in their
+// place, unless it holds something else by now.
 void ForgetMovedFiles(const TPXPastedFiles& pasted);
 // Returns the local files that pasted or dropped data names.
 QStringList LocalFilesOf(const QMimeData& data);

@@ -7,7 +7,7 @@ class QWidget;
 
 namespace pixolan {
 
-// Offers the custom colours of the settings, and stores there what the user makes of them.
+// Offers the custom colours of the settings, and stores the user's changes there.
 bool ExecuteColorDialog(TColor& color, const TDialogPlace& place = {});
 // Opens the dialog below the control that asks for the colour, if there is one.
 bool ExecuteColorDialogBelow(TColor& color, const QWidget* control);

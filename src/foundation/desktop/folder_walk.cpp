@@ -6,7 +6,7 @@
 
 namespace pixolan {
 
-// Doesn't use a regular expression, because those match no name with bytes that aren't UTF-8.
+// Doesn't use a regular expression, because that would match no name with bytes that aren't UTF-8.
 bool FileNameMatchesMask(const QString& name, const QString& mask) {
     if (mask == "*.*")
         return true;

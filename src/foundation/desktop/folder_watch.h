@@ -48,7 +48,7 @@ public:
     void SetWatchOptions(TWatchOptions options) { Change(fWatchOptions, options); }
     TWatchActions WatchActions() const { return fWatchActions; }
     void SetWatchActions(TWatchActions actions) { Change(fWatchActions, actions); }
-    // Starts the watch as soon as there is a path.
+    // Whether the watch starts as soon as there is a path.
     bool AutoStart() const { return fAutoStart; }
     void SetAutoStart(bool autoStart);
 

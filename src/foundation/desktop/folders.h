@@ -5,8 +5,8 @@
 
 namespace pixolan {
 
-// Returns the folder of a token such as "PXF_MYPICTURES_FOLDER", in any case. Any other text is returned
-// unchanged.
+// Returns the folder that a token such as "PXF_MYPICTURES_FOLDER" stands for, without regard to case. Any
+// other text is returned unchanged.
 QString ResolveFolderToken(const QString& folder);
 // These end in a delimiter.
 QString GetMyDocumentsFolderPath();

@@ -51,8 +51,8 @@ std::optional<QString> AskForPassword(void* sender, const QString& fileName, TIO
                hasUser = PXGlobalSettings().AutoPromptForPassword() && hasWindows;
     if (!hasHandler && !hasUser)
         return std::nullopt;
-    // Handlers may show a dialog too, so they are called in the same way. On a thread that the program itself
-    // has started they are called directly.
+    // Handlers may show a dialog too, so they also run where questions are shown, usually on the GUI thread.
+    // A thread that the program itself has started runs them directly.
     const auto& ask = QuestionsOfThisThread();
     return ask ? ask(request) : request();
 }

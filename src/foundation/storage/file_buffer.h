@@ -62,7 +62,7 @@ public:
     // Closes the views from the last opened to the first.
     void UnMapAll();
 
-    // Both overloads close all views first. In the other buffer the position is the same.
+    // Both overloads close all views first. This one copies to the same position in the other buffer.
     void CopyTo(TPXFileBuffer& destination, int64_t position, int64_t size);
     // `size` -1 copies up to the end, 0 the whole store from its beginning.
     void CopyTo(TStream& destination, int64_t position, int64_t size);

@@ -30,7 +30,7 @@ public:
 
     void SaveToFile(const QString& fileName);
     void SaveToStream(TStream& stream);
-    // These replace what was written before by the whole source.
+    // These replace everything that was written before with the whole source.
     void LoadFromFile(const QString& fileName);
     void LoadFromStream(TStream& stream);
 

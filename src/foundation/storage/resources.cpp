@@ -85,7 +85,7 @@ struct TDirectoryEntry {
     uint32_t Name;
     uint32_t Target;
 };
-static constexpr uint32_t HighBit = 0x80000000; // of a name: it is a text; of a target: it is a directory
+static constexpr uint32_t HighBit = 0x80000000; // in a name it stands for a text, in a target for a directory
 
 // Returns the entries of a directory that lie inside the section, but no more than `most`.
 static std::vector<TDirectoryEntry> ReadDirectory(QByteArrayView section, uint64_t offset,

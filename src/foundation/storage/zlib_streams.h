@@ -60,7 +60,7 @@ public:
     ~TInflatingStream() override;
 
     int64_t Read(void* buffer, int64_t count) override;
-    // Returns the largest size that so many compressed bytes can expand to: the true size isn't stored.
+    // Returns the largest size that the compressed bytes can expand to, as the true size isn't known.
     int64_t Size() const override { return fLargestSize; }
     // Returns whether the data end here and match their checksum. The source then stands behind them.
     bool Finish();

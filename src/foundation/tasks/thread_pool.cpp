@@ -17,7 +17,7 @@ int GetProcessorCoreCount() {
 }
 
 int GetImageProcThreadCount(int width, int height, bool isQuick) {
-    constexpr int64_t quickPixels = 1 << 20; // are done as soon as the threads have started
+    constexpr int64_t quickPixels = 1 << 20; // fewer are done before other threads have started
     const TPXGlobalSettings& settings = PXGlobalSettings();
     const int64_t pixels = int64_t(width) * height;
     if (pixels < settings.ImageProcThreadsMinSize() || (isQuick && pixels < quickPixels))
