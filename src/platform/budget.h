@@ -46,7 +46,7 @@ inline double ProcessorSeconds(clockid_t clock = CLOCK_THREAD_CPUTIME_ID) {
 }
 
 // Measures how long work takes: in processor time or on the clock, whichever is less. Work on several cores
-// uses more processor time than passes, and on a busy machine less is used than passes.
+// uses more processor time than passes on the clock, and work on a busy machine uses less.
 class TWorkClock {
 public:
     explicit TWorkClock(clockid_t processor = CLOCK_THREAD_CPUTIME_ID)

@@ -27,8 +27,8 @@ struct TMemoryDeleter {
 };
 using TMemory = std::unique_ptr<uint8_t, TMemoryDeleter>;
 
-// Raises std::bad_alloc unless this much memory could be allocated now. For steps of other libraries that
-// leave out what they have no memory for, and don't tell.
+// Raises std::bad_alloc unless this much memory could be allocated now. For calls of other libraries that
+// silently leave out what they have no memory for.
 void RequireMemory(int64_t bytes);
 
 // Returns free memory of the heap to the system after some seconds. For callers that have destroyed many

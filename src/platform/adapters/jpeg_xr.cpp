@@ -151,7 +151,7 @@ public:
     QImage Decode(int index, int divisor) override {
         CheckIsWhole();
         const QSize size((Size().width() + divisor - 1) / divisor, (Size().height() + divisor - 1) / divisor);
-        // When the library reduces a grey picture with alpha itself, the colours are black.
+        // When the library itself reduces a grey picture with alpha, the colours turn black.
         const bool isCodedGray = fHeader.WMP.wmiSCP.cfColorFormat == Y_ONLY; // whatever the header says
         if (divisor > 1 && isCodedGray && (fInfo.grBit & PK_pixfmtHasAlpha))
             return Decode(index, 1)

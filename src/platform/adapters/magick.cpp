@@ -129,7 +129,7 @@ void TMagickWand::Check(bool succeeded) {
 void TMagickWand::SetCoder(const QByteArray& coder) {
     if (!MagickSetFormat(fWand, coder.constData()))
         throw EPlatformError("ImageMagick: this installation has no coder for " + QString::fromLatin1(coder));
-    // The content overrules every choice of a coder except for one before the name.
+    // The library goes by the content of the file, unless the coder stands before the file name.
     MagickSetFilename(fWand, QByteArray(coder + ':' + fScene).constData());
 }
 
@@ -145,8 +145,8 @@ void TMagickWand::Ping(const QByteArray& coder, const QByteArray& file) {
     const MagickInfo* info = GetMagickInfo(coder.constData(), NewException().get());
     if (GetMagickBlobSupport(info))
         return CheckLoaded(MagickPingImageBlob(fWand, file.constData(), size_t(file.size())));
-    // Some coders need a file. The library only makes one for reading. When it pings, these coders call
-    // themselves until they wait for their own lock.
+    // Some coders need a file. The library makes one for reading, but not for pinging, where these coders
+    // call themselves until they wait for their own lock.
     TTemporaryFile copy;
     copy.WriteBytes(file);
     Ping(coder, copy.Handle());

@@ -128,7 +128,7 @@ private:
         return Await();
     }
 
-    // Waits for the answer to a question whose caller had no patience, and keeps it for the next time.
+    // Waits for the answer to a question whose caller has stopped waiting, and keeps it for the next time.
     void FinishLateOne() try {
         const QByteArray question = fQuestion;
         fLate = {question, Await()};
@@ -190,7 +190,7 @@ private:
     double fPixels = 0; // size of the last picture that was asked for
 
     std::unique_ptr<TReaderProcess> fProcess;
-    QByteArray fQuestion; // the one that the process works on
+    QByteArray fQuestion; // the question that the process works on
     int fQuestionPage = 0;
     QElapsedTimer fSince;
     std::pair<QByteArray, QByteArray> fLate; // a question and its answer that nobody has fetched yet

@@ -68,9 +68,9 @@ public:
     }
 
 private:
-    // Returns whether the library counts the places of texts from the corner of the page, with all its turns,
-    // as newer versions do. The page begins 9 points left of its letter. This letter also makes the library
-    // look for all fonts of the system.
+    // Returns whether the library gives the places of texts on the page as it is shown, counted from its
+    // corner. Older versions don't. The page of this test begins 9 points to the left of its only letter,
+    // which also makes the library look for all fonts of the system.
     static bool TryShownPlaces() {
         QByteArray text = "%PDF-1.4\n"
                           "1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj\n"
@@ -103,8 +103,8 @@ private:
 
     // Returns the distance and the side that express most exactly how large the page must be. For a part of a
     // page, the library multiplies the scaled side by the distance between the first and the last pixel of
-    // the clip. Then it divides by the part's side and by that of the page, which it takes for whole points
-    // in one place. So a short distance and a long side are best.
+    // the clip. Then it divides by the part's side and by that of the page, which it cuts to whole points in
+    // one place. So a short distance and a long side are best.
     static std::pair<int, int> ScaleOf(int size, int part, double points) {
         const double product = double(size) * part * points / std::max(std::floor(points), 1.0);
         const int distance = int(product / 1e9) + 1;
@@ -176,8 +176,8 @@ private:
         return Pack(WithWholeLetters(found.text()), boxes);
     }
 
-    // Leads from user space to the library's places of texts. Older versions only count y down from the
-    // height of the turned page.
+    // Returns the transform from user space to the places that the library gives for texts. Older versions
+    // only change y, which they count down from the height of the turned page.
     QTransform Places(int page, const QTransform& toShown) {
         return GivesShownPlaces() ? toShown
                                   : QTransform(1, 0, 0, -1, 0, fDocument.pagePointSize(page).height());

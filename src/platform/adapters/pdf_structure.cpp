@@ -362,7 +362,7 @@ public:
             TOperationReader reader(&work);
             try {
                 Page(page).parsePageContents(&reader);
-            } catch (const std::exception&) { // also for a number that is too long
+            } catch (const std::exception&) { // also raised for a number that is too long
                 return {};
             }
             return {*bytes, std::move(reader.Operations)};
@@ -386,7 +386,7 @@ public:
             try {
                 TObject::parseContentStream(owner.fPdf.newStream(part.Content.toStdString()), &reader);
                 content.Operations = std::move(reader.Operations);
-            } catch (const std::exception&) { // also for a number that is too long
+            } catch (const std::exception&) { // also raised for a number that is too long
             }
             return content;
         });

@@ -100,7 +100,7 @@ public:
             fPrinter.setOutputFormat(QPrinter::PdfFormat);
         if (settings.OutputFile != fPrinter.outputFileName())
             fPrinter.setOutputFileName(settings.OutputFile);
-        // The settings for a file name no printer. Jobs after it go to the default one.
+        // Settings for printing to a file don't name a printer. Later jobs go to the default one.
         if (!settings.PrinterName.isEmpty() && settings.OutputFile.isEmpty() &&
             settings.PrinterName != fPrinter.printerName())
             fPrinter.setPrinterName(settings.PrinterName);
@@ -111,7 +111,8 @@ public:
         fPrinter.setDocName(settings.Title);
         fPrinter.setResolution(settings.Resolution);
         fPrinter.setCopyCount(settings.Copies);
-        // Only what differs: a value that was set once also replaces the default of the next printer.
+        // Sets only values that differ, as a value that was set once also replaces the default of the next
+        // printer.
         for (const auto& [choice, value] : settings.Choices.asKeyValueRange())
             if (const auto key = QPrintEngine::PrintEnginePropertyKey(choice);
                 fPrinter.printEngine()->property(key) != value)

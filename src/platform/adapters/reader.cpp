@@ -49,7 +49,7 @@ int main(int count, char** arguments) {
         return 1;
     const rlimit noCore{0, 0};
     setrlimit(RLIMIT_CORE, &noCore);
-    // A limit on the size of files counts for the shared memory, too, in which the answers lie.
+    // A limit on the size of files also applies to the shared memory that holds the answers.
     rlimit files{};
     getrlimit(RLIMIT_FSIZE, &files);
     files.rlim_cur = files.rlim_max;

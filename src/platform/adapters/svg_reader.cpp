@@ -144,8 +144,8 @@ private:
         return fPixels;
     }
 
-    // The library measures a document that has a size at that size, whatever size it is given. A small one
-    // saves it the work of the filters, but ends the process if one of them has tiles.
+    // The library measures a document with a size of its own at that size, whatever size it is given. A tiny
+    // one saves the work of the filters, but ends the process if a filter has tiles.
     QRectF PaintedArea(const QByteArray& element) {
         RsvgRectangle whole{0, 0, 1, 1};
         if (fHasTiles || !rsvg_handle_get_intrinsic_size_in_pixels(fDocument.get(), nullptr, nullptr))

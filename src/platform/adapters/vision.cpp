@@ -65,7 +65,7 @@ std::shared_ptr<TPXVisionImage> Derived(const TPXVisionImage& image, Work work) 
     });
 }
 
-// The smoothest mapping of the plane that moves each point of `from` to the same point of `to`.
+// The smoothest mapping of the plane that moves each point of `from` to the matching point of `to`.
 class TThinPlateSpline {
 public:
     // `scale` is about the distance between the points, which keeps the equations well conditioned.
@@ -107,8 +107,8 @@ private:
     cv::Mat1d fWeights;
 };
 
-// Moves each point of `from` to the same point of `to`, by several splines with small steps. A single spline
-// would fold the plane where a point is moved far.
+// Moves each point of `from` to the matching point of `to`, by several splines with small steps. A single
+// spline would fold the plane where a point is moved far.
 class TSmoothWay {
 public:
     TSmoothWay(std::span<const QPointF> from, std::span<const QPointF> to, double scale) {

@@ -30,7 +30,7 @@ std::optional<QString> TextOf(const std::exception_ptr& raised) {
     } catch (const EControlDestroyed& e) {
         return e.Raised ? TextOf(e.Raised) : std::nullopt;
     } catch (const std::bad_alloc& e) {
-        const QString text = QString::fromUtf8(e.what()); // the standard library's is the name of its class
+        const QString text = QString::fromUtf8(e.what()); // the standard library only names the class
         return text.startsWith(QStringLiteral("std::")) ? QStringLiteral("Out of memory") : text;
     } catch (const std::exception& e) {
         return QString::fromUtf8(e.what());

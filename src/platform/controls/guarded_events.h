@@ -14,7 +14,7 @@ void StartGuardingEvents();
 void StopGuardingEvents();
 
 // Must be called inside a catch block. Reports what the event has raised. A window that was to be closed
-// stays open, as it could not ask about unsaved work, or not save it.
+// stays open, as it couldn't ask about unsaved work, or couldn't save it.
 void GiveUpEvent(QEvent& event);
 
 }

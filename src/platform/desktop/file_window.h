@@ -16,8 +16,8 @@ public:
 // if that has changed since the last call, or else in the folder of the last dialog.
 void ShowFolder(QFileDialog& dialog, const QString& folder);
 
-// Replaces the current folder for this purpose. A disk with the process's own current folder couldn't be
-// unmounted.
+// Sets the folder that dialogs take for the program's current one. The process doesn't change to it, as its
+// disk couldn't be unmounted then.
 void SetFolderForDialogs(const QString& folder);
 const QString& FolderForDialogs();
 

@@ -37,9 +37,9 @@ std::vector<std::vector<TDrawnText>>& TextsOn(QPagedPaintDevice& pages) {
     return dynamic_cast<TTextKeeper&>(pages).TextsOfPages;
 }
 
-// Lets readers of the file copy its words as they were written. Without the engine for it they copy what they
-// can, and also from large files: the engine needs twice their size as memory, and many printed photographs
-// can be larger than that.
+// Lets readers of the file copy its words as they were written. Leaves the file as it is if the engine for
+// this isn't installed, and if the file is large: the engine needs twice its size as memory, which may be too
+// much for many photographs.
 void TellWords(TStream& file, const std::vector<std::vector<TDrawnText>>& texts) {
     constexpr int64_t MostBytes = 100 << 20;
     const auto isEmpty = [](const std::vector<TDrawnText>& page) { return page.empty(); };
@@ -178,7 +178,8 @@ bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
     if (file.isEmpty() || NeedsSetup()) { // an earlier file holds an earlier job
         const QString folder = file.isEmpty() ? FolderForFiles() : QFileInfo(file).path(),
                       name = QFileInfo(fTitle).completeBaseName();
-        // Otherwise a PDF document would be printed into itself, and lose its words and links.
+        // Needs a free name, as a PDF document would otherwise be printed into itself, and lose its words and
+        // links.
         file = FreeFileName(QDir(folder).filePath((name.isEmpty() ? "print" : name) + ".pdf"));
     }
     if (!dialog(file)) {

@@ -23,7 +23,8 @@ public:
     // Returns null when there is no disc at the path. The navigator begins with what the disc shows first.
     static std::unique_ptr<TDiscNavigator> Open(const QString& path);
 
-    // While another thread plays, the location may be read, and all parts of the tables that never change.
+    // While another thread plays, only the location and the parts of the tables that never change may be
+    // read.
     const TDiscTables& Tables() const { return fTables; }
     TDiscLocation Location() const;
 

@@ -32,8 +32,8 @@ public:
 
     // Returns nothing after the last member, and after a failure.
     virtual std::optional<TArchiveMember> Next() = 0;
-    // Reads from the current member; returns -1 after a failure. The checksum is right only if the end was
-    // reached, where 0 is returned.
+    // Reads from the current member; returns 0 at its end, and -1 after a failure. Only at the end is it
+    // known whether the checksum is right.
     virtual int64_t Read(void* buffer, int64_t count) = 0;
     // Returns the reason of the failure; empty when there was none.
     virtual QString Failure() const = 0;

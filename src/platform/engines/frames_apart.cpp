@@ -9,7 +9,7 @@ namespace {
 
 enum class TQuestion : uint8_t { Open, Facts, Decode, Thumbnail, Encode };
 
-// The beginning of each request. The file follows an `Open`, and the frame that is written an `Encode`.
+// The beginning of each request. An `Open` is followed by the file, an `Encode` by the frame to be written.
 struct TRequest {
     TQuestion Question;
     int Index = 0;

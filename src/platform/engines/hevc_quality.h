@@ -1,6 +1,6 @@
 // Translates qualities of JPEG files, from 0 to 100, to those with which an HEVC encoder makes a picture that
-// looks as good or slightly better. With the same number 80, HEVC would be nearly lossless, and three times
-// as large.
+// looks as good or slightly better. At 80, for example, HEVC would be nearly lossless, and the file three
+// times as large.
 #pragma once
 
 #include <algorithm>

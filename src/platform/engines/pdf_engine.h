@@ -182,7 +182,7 @@ public:
     // Streams keep their coding, and a protected document its protection.
     virtual QByteArray Write() = 0;
     virtual bool IsProtected() = 0;
-    // Many protected documents can be read without a password, and only not be changed.
+    // Many protected documents can be read without a password, but not changed.
     virtual bool NeedsPassword() = 0;
     // Gives this document the protection of `source`, which must live until this one is written.
     virtual void ProtectAs(IPdfStructure& source) = 0;
@@ -213,8 +213,8 @@ public:
     // Removes the attached files, which belong to the document and not to a page.
     virtual void DropAttachments() = 0;
 
-    // Lets readers find and copy the words of a document that Qt has written. `texts` has those of each page.
-    // Some words are told by unseen letters, in fonts whose names begin with `UnseenFont`.
+    // Lets readers find and copy the words of a document that Qt has written. `texts` has the texts of each
+    // page. Some words have unseen letters over them, in fonts whose names begin with `UnseenFont`.
     virtual void TellWords(const std::vector<std::vector<TDrawnText>>& texts) = 0;
     static constexpr const char* UnseenFont = "/Unseen";
 
@@ -235,10 +235,10 @@ public:
     // its content. The copies have no annotations. They are turned like the page, or `toUpright` turns their
     // content instead: readers take lines apart that run up or down before their page is turned. Such copies
     // are for reading text, and have no pictures.
-    // With stand-ins (see `StandInFor`), each line is told from left to right. Readers have orders of their
-    // own for a line with letters that are written from right to left. Letters at different heights, which
-    // readers take for lines, are put on one height. Copies with their true heights then follow behind all
-    // others.
+    // With stand-ins (see `StandInFor`), readers return each line from left to right. Without them, each
+    // reader has its own order for lines with letters that are written from right to left. Letters at
+    // different heights, which readers take for separate lines, are put on one height. Copies with their true
+    // heights then follow behind all others.
     virtual QByteArray WriteVariants(int page, const std::vector<QByteArray>& contents,
                                      const std::optional<QTransform>& toUpright = {},
                                      bool usesStandIns = false) = 0;
@@ -252,7 +252,7 @@ public:
     virtual std::vector<TPdfAnnotationData> Annotations(int page) = 0;
     // Takes little time for a page without such notes, however long the document is.
     virtual std::vector<TPdfUnseenNote> UnseenNotes(int page) = 0;
-    // Adds the last annotation, without an appearance. Free text is black and has a plain font.
+    // Adds an annotation behind all others, without an appearance. Free text is black and has a plain font.
     virtual void AddAnnotation(int page, const TPdfAnnotationData& data) = 0;
     // `change` may only move and scale.
     virtual void TransformAnnotation(int page, int index, const QTransform& change) = 0;
@@ -306,7 +306,7 @@ public:
 
     // Long calls ask `goesOn`, which returns false to end them with an error. It may be empty.
     virtual void SetGoesOn(std::function<bool()> goesOn) = 0;
-    // Calls that would take longer than so many milliseconds raise EPdfBusy. Without a value they never do.
+    // Calls that would take longer than this raise EPdfBusy. Without a value they never do.
     virtual void SetPatience(std::optional<int> milliseconds) = 0;
     // Frees what is only needed for the next call.
     virtual void Rest() = 0;

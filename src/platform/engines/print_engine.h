@@ -42,9 +42,9 @@ public:
     virtual bool HasFailed() const = 0;
 
     // Show the desktop's dialogs, and return false when the user cancels. The caller must then apply the
-    // earlier settings, as the dialogs change the printer before they are confirmed. `file` is proposed to
-    // those who print to a file. The chosen pages are counted from 0 like `currentPage`, which is -1 if there
-    // is none.
+    // earlier settings, as the dialogs change the printer before they are confirmed. `file` is proposed as
+    // the name for printing to a file. The chosen pages are counted from 0 like `currentPage`, which is -1 if
+    // there is none.
     virtual bool AskForSetup(QWidget* parent, const QString& file, const QString& title) = 0;
     virtual bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                            std::vector<int>& chosen) = 0;

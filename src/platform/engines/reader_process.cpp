@@ -356,7 +356,7 @@ void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limit
                            const QByteArray& document) {
     fProcess->Area->Write(request, document);
     fProcess->IsAtWork = fProcess->HasDocument = true;
-    // The process ends itself before that, unless somebody has stopped it.
+    // Normally the process ends itself in time. These seconds are added in case somebody has stopped it.
     constexpr int Grace = 10;
     const int seconds = MostSecondsInAll(limits);
     fProcess->Patience =

@@ -30,8 +30,8 @@ public:
     // Returns the finished part of the answer when the time is up. It is called from a signal in the middle
     // of `Answer`, so it must not change anything.
     virtual QByteArrayView Unfinished() const { return {}; }
-    // Called while the process waits for its first request, for work that this request would have to wait
-    // for.
+    // Called while the process waits for its first request. Does work that this request would otherwise have
+    // to wait for.
     virtual void WarmUp() {}
     // Closes the document. Returns false when the process must not read another one.
     virtual bool Forget() { return false; }
@@ -75,9 +75,9 @@ public:
     // Makes up to `count` processes wait for the next documents, within reason.
     static void Prepare(TEngineName reader, size_t count = 1);
 
-    // Takes a process that waits already, or starts one. Raises when that fails. `isBrief` means that there
-    // is only one request about the document, which mostly takes less time than to start a process. Such
-    // documents take turns.
+    // Takes a process that is already waiting, or starts one. Raises when that fails. `isBrief` means that
+    // there is only one request about the document, which mostly takes less time than to start a process.
+    // Such documents take turns.
     explicit TReaderProcess(TEngineName reader, bool isBrief = false);
     // Never waits for the process, even if it is still at work.
     ~TReaderProcess();

@@ -50,15 +50,15 @@ class ISvgEngine : public IEngine {
 public:
     static constexpr TEngineName EngineName{"svg", "librsvg2-dev"};
 
-    // Prepares for so many drawings at once, such as those of a folder.
+    // Prepares for this many drawings at once, such as those of a folder.
     virtual void Expect(size_t drawings) = 0;
 
     // The document may be compressed. Raises EEngineMissing where the library isn't installed. Long calls ask
     // `goesOn`, which returns false to end them with an error.
     virtual std::unique_ptr<ISvgDrawing> Open(const QByteArray& document,
                                               const std::function<bool()>& goesOn = {}) = 0;
-    // Draws a document without opening it first, which costs less. Large documents get more time and memory;
-    // `countedSize` is for those that count as smaller than they are.
+    // Draws a document without opening it first, which costs less. Large documents get more time and memory,
+    // but none counts for more than `countedSize` bytes.
     virtual QImage Draw(const QByteArray& document, QSizeF size, QSize picture,
                         const std::function<bool()>& goesOn = {}, int64_t countedSize = INT64_MAX) = 0;
 };

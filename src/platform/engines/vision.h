@@ -49,7 +49,7 @@ public:
 
     // Each of the following methods makes a new image.
 
-    // Bends the image so that each point of `from` moves to the same point of `to`: four points by a
+    // Bends the image so that each point of `from` moves to the matching point of `to`: four points by a
     // perspective, more by a spline. Uncovered pixels get the only pixel of `fill`, or without it the nearest
     // one of the border. Raises if a side is longer than 32,766 pixels.
     virtual std::shared_ptr<TPXVisionImage> Warp(const TPXVisionImage& image, std::span<const QPointF> from,

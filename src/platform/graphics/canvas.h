@@ -26,7 +26,7 @@ public:
     virtual ~TSurface() = default;
     virtual TSize Size() const = 0;
     // Returns an image that is laid over the pixels for one use. It must not be a shared copy of a QImage, as
-    // painting would leave the original untouched: `LayOver` makes one.
+    // painting would leave the original untouched: `LayOver` makes a suitable image.
     virtual QImage Begin() = 0;
     // Ends the use. `changed` is the area that may have changed, empty after reading only.
     virtual void End(const QRect& changed) = 0;

@@ -7,7 +7,7 @@ namespace pixolan {
 // Qt draws accents far above their letters, and Nastaliq letters upon each other, if the font names points of
 // their outlines as the places where they join. The first call replaces the common fonts that do so, for this
 // program, by copies that name only the coordinates. It takes some hundredths of a second, so it comes with
-// the first letters that need it. Other threads than that of the GUI do nothing.
+// the first letters that need it. On any other thread than the GUI thread, it does nothing.
 void MendFontJoints();
 
 }

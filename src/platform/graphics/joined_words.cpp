@@ -49,8 +49,8 @@ QString FontOfAll(const QString& letters, const QFont& font, const QList<QTextLa
 }
 
 // Returns the words that need another font, with one that has all letters of the word. If `areAlike` is true
-// and a font has the letters of all words, it is that one. The font also has the letter `typical`, which
-// is only given for emoji. It is looked up in their usual font, as Qt may not find that by itself.
+// and one font has the letters of all words, they all get that font. The font also has the letter `typical`,
+// which is only given for emoji. It is looked up in their usual font, as Qt may not find that by itself.
 QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& font,
                                              const QRegularExpression& pattern, bool areAlike,
                                              const QString& typical = {}) {

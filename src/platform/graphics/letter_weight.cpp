@@ -36,7 +36,7 @@ bool IsMadeBold(const QRawFont& font) {
     return IsPostScript(font) || !font.fontTable("loca").isEmpty(); // emoji may have no outlines
 }
 
-// For items that no layout has in their place: raised letters and the numbers of lists.
+// Returns the letters of an item that no layout has in its place: a raised letter or the number in a list.
 QGlyphRun LettersOf(const QTextItem& item) {
     // Full stops and the like have the direction of the text around them.
     const bool isTurned = (item.renderFlags() & QTextItem::RightToLeft) && !item.text().isRightToLeft();

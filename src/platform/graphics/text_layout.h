@@ -32,7 +32,7 @@ void DrawTexts(QPainter& painter, const std::vector<TPlacedText>& texts, double 
                const std::function<void(QPainter&)>& draw);
 
 // Returns the text with each European letter and its marks as one character, if there is one. Many fonts have
-// no place for single marks. The names of files that come from some systems consist of them.
+// no place for single marks, which are common in file names from some systems.
 QString WithComposedLetters(const QString& text);
 
 // Returns the box around the letters of a line with all their marks, in the coordinates of its layout.

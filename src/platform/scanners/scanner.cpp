@@ -261,7 +261,7 @@ void TScanner::RunStoppable(const std::function<void(TStopFlag)>& work, const TS
         isRunning = true;
         work(stopped);
     });
-    // Not every driver can be cancelled from another thread, so it gets a moment to return by itself.
+    // Not every driver can be cancelled from another thread, so each first gets a moment to return by itself.
     QDeadlineTimer patience(QDeadlineTimer::Forever);
     std::exception_ptr callersError;
     for (bool isDone = false; !isDone;) {

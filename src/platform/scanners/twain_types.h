@@ -64,7 +64,7 @@ inline constexpr int TWPT_BW = 0, TWPT_GRAY = 1, TWPT_RGB = 2;
 inline constexpr int TWSX_NATIVE = 0, TWSX_FILE = 1, TWSX_MEMORY = 2;
 inline constexpr int TWFF_TIFF = 0, TWFF_BMP = 2, TWFF_JFIF = 4, TWFF_PNG = 7;
 inline constexpr int TWUN_INCHES = 0, TWCP_NONE = 0, TWPC_CHUNKY = 0;
-inline constexpr int TWPF_CHOCOLATE = 0, TWPF_VANILLA = 1; // 0 is black; 0 is white
+inline constexpr int TWPF_CHOCOLATE = 0, TWPF_VANILLA = 1; // CHOCOLATE: 0 is black; VANILLA: 0 is white
 inline constexpr int TWBP_DISABLE = -2, TWBP_AUTO = -1;
 inline constexpr uint16_t TWLG_USERLOCALE = 0xFFFF, TWCY_USA = 1;
 

@@ -60,7 +60,7 @@ public:
 
     TMediaTime Position() const;
     void Seek(TMediaTime time);
-    // Pauses, and moves forward by so many pictures.
+    // Pauses, and moves forward by this many pictures.
     bool Step(int pictures);
     double Rate() const { return fRate; }
     // Sound is only played at a rate of 1. A negative rate plays backwards to the beginning, and then

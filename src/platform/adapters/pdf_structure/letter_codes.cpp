@@ -14,7 +14,7 @@ QString LettersFor(ushort code) {
     static const QString pairs =
         QStringLiteral("ɩι⺎兀⺐尢⺒巳⺓幺⺛旡⺠民⻁虎⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞"
                        "⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻪黾⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻱龜⻲亀");
-    if (QChar::isSpace(code)) // a narrow blank parts words, too
+    if (QChar::isSpace(code)) // a narrow blank separates words, too
         return QStringLiteral(" ");
     if (const qsizetype at = pairs.indexOf(QChar(code)); at >= 0 && at % 2 == 0)
         return pairs[at + 1];

@@ -11,14 +11,14 @@ using TLetterTable = std::map<ushort, QString>; // the letters of each shape tha
 
 TLetterTable ReadTable(const QByteArray& table);
 // Reads a table that Qt has written, and mends it. Qt names the lowest code that a font uses for a shape.
-// That of 日 is the code of a radical, that of a blank is a tab, that of an Arabic letter may be the code of
-// a form, and that of "fi" in one shape is a code of its own, so that words couldn't be found or copied as
-// they were written. Braille letters are left out, as they may stand for pictures.
+// For 日 this is the code of a radical, for a blank that of a tab, for an Arabic letter perhaps that of one
+// of its forms, and for "fi" in one shape a code of its own. With these codes, words couldn't be found or
+// copied as they were written. Braille letters are left out, as they may stand for pictures.
 TLetterTable ReadLetters(const TObject& table);
 // Reads the widths of a font's letters.
 TPdfFontLetters ReadWidths(const TObject& font);
 constexpr const char* OwnTable = "Letters"; // the name of the tables that are written here
-// Returns a table for a font whose shapes have numbers of so many bytes.
+// Returns a table for a font whose shapes have numbers of `bytes` bytes.
 QByteArray LetterCodes(const TLetterTable& letters, int bytes);
 
 }

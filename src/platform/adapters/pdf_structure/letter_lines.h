@@ -28,7 +28,7 @@ private:
         double Line = 0; // its height
     };
     TShape fLast, fLetter; // the last shape, and the last one of the letter before
-    double fScale = 0;     // of the text's matrix, in which places are; 0 before the first shape
+    double fScale = 0;     // by which the text's matrix enlarges steps; 0 before the first shape
     double fSize = 0;      // of the font
     bool fHasRises = false;
 };

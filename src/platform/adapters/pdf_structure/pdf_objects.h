@@ -70,7 +70,7 @@ public:
     QByteArray Bytes;
 };
 
-// Finds out whether streams have at most that many bytes together. Unpacking ends where they have more.
+// Finds out whether streams have at most `most` bytes together. Unpacking ends as soon as they have more.
 class TLengthCheck final : public Pipeline {
 public:
     explicit TLengthCheck(int64_t most) : Pipeline("length", nullptr), fRoom(most) {}
@@ -88,7 +88,7 @@ private:
 // Reads the operators of a page's content, or of a default appearance.
 class TOperationReader final : public TObject::ParserCallbacks {
 public:
-    // Each operation takes one of the budget, which is borrowed.
+    // Each operation takes one unit of the budget, which is borrowed.
     explicit TOperationReader(TWorkBudget* work = nullptr) : fWork(work) {}
 
     void handleObject(TObject object, size_t offset, size_t length) override {

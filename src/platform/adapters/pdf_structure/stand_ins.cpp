@@ -1,7 +1,7 @@
 // The engine has an order of its own for lines with Hebrew or Arabic letters, and is often wrong. So it gets
-// a copy of the page in which a rare Chinese letter stands in for each of them. It then tells every line from
-// left to right, as it is seen. The caller puts the true letters back, and finds the order in which they were
-// written.
+// a copy of the page in which a rare Chinese letter stands in for each of them. It then returns every line
+// from left to right, as it is seen. The caller puts the true letters back, and finds the order in which they
+// were written.
 //
 // For example, the Hebrew word ABC is seen as CBA. The engine reads the Chinese letters cba, and the caller
 // makes ABC of them.
@@ -28,7 +28,7 @@ namespace {
 using TToken = QPDFTokenizer::Token;
 using TBlanks = std::map<QPDFObjGen, ushort>; // the shape of a blank, or 0, by the table of its font
 
-constexpr QChar Joiner(0x200C); // has no width, and parts letters that would be joined otherwise
+constexpr QChar Joiner(0x200C); // has no width, and separates letters that would be joined otherwise
 
 // Several letters of one shape are put in the order in which they are seen. Tables that were written here
 // have it already.
@@ -164,8 +164,9 @@ private:
         return written;
     }
 
-    // The engine tells each text in the order in which its letters are drawn, and puts texts in the order in
-    // which they are seen. So a text is divided where it jumps, and a word in mirror writing at each letter.
+    // The engine returns the letters of each text in the order in which they are drawn, but the texts in the
+    // order in which they are seen. So a text is divided where it jumps, and a word in mirror writing at each
+    // letter.
     std::string Divided() const {
         constexpr double Jump = 200; // in thousandths of the font's size
         constexpr const char* Division = "] TJ [";
@@ -190,9 +191,9 @@ private:
         return std::ranges::any_of(word, IsFromRight) ? word.trimmed() : QString();
     }
 
-    // The engine leaves out a blank or joiner that is drawn alone, and doesn't see that a narrow gap parts
-    // two words. So the blank is also spelled out for the shape 0, which is visible in most fonts. Behind
-    // letters that are spelled out, the engine sees it anyway.
+    // The engine leaves out a blank or joiner that is drawn alone, and doesn't see that a narrow gap
+    // separates two words. So the blank is also spelled out for the shape 0, which is visible in most fonts.
+    // Behind letters that are spelled out, the engine sees it anyway.
     std::string ToldBlank() const {
         const auto text = std::ranges::find_if(fOperation, IsText);
         const bool isBlank =

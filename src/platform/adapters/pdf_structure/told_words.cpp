@@ -33,7 +33,7 @@ struct TFontLetters {
     TObject Font;
     TLetterTable Letters;
     TPdfFontLetters Widths = {};
-    // The same font for words that are told by unseen letters. Readers take its shapes for blanks.
+    // The same font for words with unseen letters over them. Readers take its shapes for blanks.
     TObject BlankFont = {};
     TLetterTable Blanks = {};
 };
@@ -80,7 +80,7 @@ struct TTextObject {
     std::vector<TWord> Words = {};
 };
 
-// Returns the whole text as one word if its blanks aren't those among the shapes.
+// Returns the whole text as one word if its blanks don't match those among the shapes.
 std::vector<TWord> WordsOf(const TTextObject& text) {
     static const QRegularExpression blanks(QStringLiteral("\\s+"),
                                            QRegularExpression::UseUnicodePropertiesOption);
@@ -156,7 +156,7 @@ std::vector<TTextObject> TextObjects(const QByteArray& content, const std::vecto
             object.Shapes[text->IsReversed ? i : i - 1].HasWidth =
                 object.Shapes[i].Place != object.Shapes[i - 1].Place;
         object.Drawn = *text;
-        if (text->IsReversed) // readers are told the brackets that they see
+        if (text->IsReversed) // readers get the brackets that are seen
             for (QChar& letter : object.Drawn.Text)
                 letter = letter.mirroredChar();
         if (!text->Text.isEmpty())
@@ -166,7 +166,7 @@ std::vector<TTextObject> TextObjects(const QByteArray& content, const std::vecto
 }
 
 // Finds out the letters of shapes that have none yet. The known ones at both ends of the word are left out.
-// What remains is told if there is one shape for each letter, or only one shape.
+// What remains is only clear if there is one shape for each letter, or a single shape.
 void Learn(const TWord& word, TLetterTable& letters) {
     if (word.Shapes.size() == 1 && !word.Text.isRightToLeft()) {
         letters.try_emplace(word.Shapes[0].Code, word.Text); // an emoji may consist of several letters
@@ -303,7 +303,7 @@ QByteArray WithToldWords(const QByteArray& content, const std::vector<TTextObjec
         } else {
             QByteArrayList words;
             for (const TWord& word : text.Words)
-                if (!Visible(word.Text).isEmpty()) // a sign such as a blank without a width lies over letters
+                if (!Visible(word.Text).isEmpty()) // signs without a shape would lie over letters
                     words << WrittenOver(word, text, unseen);
             if (isReversed)
                 std::ranges::reverse(words);

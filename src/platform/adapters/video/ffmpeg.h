@@ -16,7 +16,7 @@ extern "C" {
 
 namespace pixolan {
 
-// Twice as many as 8K has. A picture whose header claims more gets no memory.
+// Twice as many pixels as an 8K picture has. A picture whose header claims more gets no memory.
 inline constexpr int64_t MostPixels = 8192 * 8192;
 inline constexpr AVRational MediaUnit{1, int(MediaSecond)};
 
@@ -47,9 +47,9 @@ private:
 using TByteAccess = std::unique_ptr<AVIOContext, void (*)(AVIOContext*)>;
 // The caller keeps the stream.
 TByteAccess AccessStream(TStream& stream, bool forWriting);
-// From now on the library gets any bytes, for pictures that it only has to count.
+// From now on the library gets meaningless bytes, which is enough for pictures that it only has to count.
 void SkipInsteadOfReading(AVIOContext& access);
-// The same, but each packet begins with its own bytes, which tell its kind.
+// Does the same, but each packet begins with its own bytes, which tell its kind.
 void ReadOnlyHeads(AVIOContext& access);
 
 // By default the scaler takes colours from pairs of RGB pixels, and reads behind the end of a row with an odd

@@ -11,10 +11,11 @@ class TFieldPairs {
 public:
     explicit TFieldPairs(const AVStream& stream);
 
-    // Takes the packets in the order of the film. Returns the first field once the second has come, as the
-    // picture has its time, and null until then. All other packets are returned at once.
+    // Takes the packets in the order of the film, and returns one for each picture. Of two fields this is the
+    // first, which has the picture's time; the other call returns null. Packets of other streams are returned
+    // as they are.
     TOwned<AVPacket> Join(TOwned<AVPacket> packet);
-    // Whether there were two fields of one picture so far.
+    // Whether any picture consisted of two fields so far.
     bool HasAny() const { return fHasAny; }
 
 private:

@@ -20,7 +20,7 @@ namespace {
 
 // A picture this near ahead is reached sooner by decoding than by a jump.
 constexpr TMediaTime NearAhead = MediaSecond / 2;
-// A picture is missing if it isn't reached by decoding from so long before it.
+// A picture counts as missing if decoding from this long before it doesn't reach it.
 constexpr TMediaTime FarthestBack = 10 * MediaSecond;
 constexpr int MostPacketsBeforeAPicture = 600;
 // The largest film that is downloaded as a whole before it is played.
@@ -305,7 +305,7 @@ void TFilmReader::FindOrigin() {
         return;
     fOrigin = pictures.front().Time;
     fDecodingDelay = ToMediaTime(stream.codecpar->video_delay, step).value_or(0);
-    // A film of very few pictures ends before the decoder has waited for so many.
+    // A film of very few pictures ends before the decoder has got as many as it waits for.
     if (hasEnded)
         fDecodingDelay = fOrigin - firstDecoded.value_or(fOrigin);
 }
@@ -536,8 +536,8 @@ TPictureTimes TFilmReader::CountPictures(const TGoesOn& goesOn) {
                                     : TPictureTimes(fUnevenTimes, FrameRate());
     }
     AVStream& stream = MainStream();
-    // Of an MP4 film with a constant rate, only the last pictures were surveyed. A damaged one may name any
-    // time for them.
+    // Of an MP4 film with a constant rate, only the last pictures were surveyed. A damaged film may give them
+    // any time.
     if (fPackets.Is("mp4")) {
         std::vector<TMediaTime> before;
         const int64_t count =

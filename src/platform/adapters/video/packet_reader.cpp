@@ -111,8 +111,8 @@ bool TPacketReader::MayConsistOfSeveral() const {
     return fContainers == TContainers::Films && (Is("mpegts") || Is("mpeg"));
 }
 
-// A damaged disk may leave a hole in a broadcast. The library ends at every few bytes of it, and finds what
-// follows when it is asked again.
+// A damaged disk may leave a hole in a broadcast. The library gives up after every few bytes of it, but goes
+// on when it is asked again.
 int TPacketReader::Read(AVPacket& packet) const {
     for (;;) {
         const int64_t start = avio_tell(fContainer->pb);

@@ -17,9 +17,9 @@ namespace {
 // a constant rate can also be counted by its duration. Sizes are compared, and not times, so that a busy
 // machine gives the same answer as a quiet one.
 constexpr int64_t LargestCounted = int64_t(128) << 20, LargestUnevenCounted = int64_t(2) << 30;
-// So much of a film tells whether its rate is constant.
+// This much of a film shows whether its rate is constant.
 constexpr int64_t BytesForEstimate = 16 << 20;
-// So much of a film holds pictures at any rate.
+// This much of a film holds some pictures, whatever its bit rate.
 constexpr int64_t BytesWithPictures = 4 << 20;
 
 // A film's bytes, which end when the user calls the search off. The library may read for long before it
@@ -97,9 +97,9 @@ private:
     TMediaTime fDelay;
 };
 
-// Whether fields are packets of their own in an MP4 film with an uneven rate. They follow each other sooner
-// than whole pictures, so only the packets around the soonest are read. Copying programs may give a packet
-// the time of another one nearby.
+// Whether fields are packets of their own in an MP4 film with an uneven rate. Fields follow each other sooner
+// than whole pictures do, so only the packets around the shortest step are read. Copying programs may give a
+// packet the time of another one nearby.
 bool TPictureCounter::HasFieldPairs() {
     constexpr TMediaTime ShortestField = 4 * MediaMillisecond; // copying programs may put packets nearer
     constexpr int Around = 8;
@@ -172,7 +172,7 @@ std::optional<TPictureCounter::TPlace> TPictureCounter::PlaceAfter(int64_t posit
     return std::nullopt;
 }
 
-// Whether the clock jumps between two places, as it does between recordings that were joined. One of them is
+// Whether the clock jumps between two places, as it does between recordings that were joined. A recording is
 // only overlooked if it is much shorter than the others.
 bool TPictureCounter::ClockJumps(const TPlace& from, const TPlace& to) {
     constexpr int64_t FewBytes = 1 << 19;
@@ -227,7 +227,8 @@ TPictureSurvey TPictureCounter::ReadThrough() {
     }
 }
 
-// Whether the times of all pictures can be found in the packets. The others have a constant rate by design.
+// Whether the times of all pictures can be found in the packets. Films in other containers have a constant
+// rate by design.
 bool HasOwnTimes(const TPacketReader& film) {
     constexpr std::array Containers{"mp4", "matroska", "flv", "asf"};
     return film.MayConsistOfSeveral() ||

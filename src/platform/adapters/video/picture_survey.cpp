@@ -31,7 +31,7 @@ void TPictureSurvey::AddHeldBack(int count, TMediaTime step) {
 }
 
 bool TPictureSurvey::IsEvenSoFar(TRatio rate) const {
-    // Others that are shown between the last ones may still follow.
+    // Pictures that are shown between the last ones may still follow.
     std::vector<TMediaTime> times = TimesSince(0);
     times.resize(times.size() - std::min<size_t>(times.size(), MostOutOfOrder));
     return TPictureTimes(std::move(times), rate).IsEven();
@@ -41,7 +41,7 @@ std::vector<TMediaTime> TPictureSurvey::TimesSince(TMediaTime first) const {
     std::vector<TMediaTime> sorted = fTimes, times;
     std::ranges::sort(sorted);
     for (const TMediaTime time : sorted)
-        // Those before the first one can't be decoded.
+        // Pictures before the first one can't be decoded.
         if (time >= first && (times.empty() || time - first > times.back()))
             times.push_back(time - first);
     return times;

@@ -47,7 +47,7 @@ bool HasWholeIndex(const AVFormatContext& container, AVStream& stream);
 bool IsCutOff(const AVFormatContext& container, AVStream& stream);
 // Returns when the pictures in the container's index are decoded.
 std::vector<TMediaTime> IndexTimes(AVStream& stream);
-// Whether these times have a constant rate. Those of showing the pictures then have it, too.
+// Whether the pictures are decoded at this constant rate. They are then shown at it, too.
 bool IsIndexEven(AVStream& stream, TRatio rate);
 
 }

@@ -10,7 +10,7 @@ static void MovePacket(AVPacket& packet, int64_t shift) {
             *time += shift;
 }
 
-// Sound may be a little behind, and so may the pictures of a program stream by its errors.
+// Sound may be a little behind, and so may the pictures of a program stream, as some of its times are wrong.
 bool TSteadyClock::MayFollow(int64_t time) const {
     const int64_t step = time - fLast.value_or(time);
     return step > -Second && step <= LongestPause;
