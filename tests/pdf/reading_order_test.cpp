@@ -185,6 +185,11 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
         {"/W 20 Tf 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) Tj 0 -24 Td (E) Tj"
          " 1 0 0 1 170 250 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj 0 -20 Td (I) Tj 0 -24 Td (J) Tj",
          "ABCD E\r\nFGHI J"},
+        // the font of the column is set before that of the heading
+        {"/W 20 Tf ET"
+         " q BT /F 20 Tf 20 280 Td (H) Tj 14.4 0 Td (e) Tj 11.1 0 Td (a) Tj 11.1 0 Td (d) Tj ET Q"
+         " BT 200 250 Td (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj",
+         "Head\r\nABC"},
         {"/F 20 Tf 1 0 0 1 20 280 Tm (A list of three lines) Tj /W 20 Tf 1 0 0 1 20 250 Tm (A) Tj 0 -29 Td "
          "(B) Tj"
          " 0 -29 Td (C) Tj",

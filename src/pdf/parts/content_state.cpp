@@ -42,6 +42,8 @@ static QRgb ColorOf(std::vector<double> n) {
 void TPdfContentState::Take(const TPdfOperation& operation) {
     const QByteArray& name = operation.Operator;
     const std::vector<double>& numbers = operation.Numbers;
+    if (IsOneOf(name, {"Tf", "Tc", "Tw", "Tz", "TL", "Ts"}) && numbers.size() == 1)
+        TextCalls[name] = operation.Name + ' ' + QByteArray::number(numbers[0], 'f', 5) + ' ' + name + '\n';
     if (name == "cm") {
         ToUser = MatrixOf(numbers) * ToUser;
     } else if (IsOneOf(name, {"g", "rg", "k", "sc", "scn"})) {
@@ -66,14 +68,30 @@ void TPdfContentState::Take(const TPdfOperation& operation) {
     } else if (IsOneOf(name, {"Td", "TD"}) && numbers.size() == 2) {
         Line.translate(numbers[0], numbers[1]);
         if (name == "TD")
-            Leading = -numbers[1];
+            Take({"TL", {-numbers[1]}});
     } else if (IsOneOf(name, {"T*", "'", "\""})) {
         Line.translate(0, -Leading);
         if (name == "\"" && numbers.size() == 2) {
-            WordGap = numbers[0];
-            LetterGap = numbers[1];
+            Take({"Tw", {numbers[0]}});
+            Take({"Tc", {numbers[1]}});
         }
     }
+}
+
+void TPdfContentReader::Take(const TPdfOperation& operation) {
+    if (operation.Operator == "q")
+        fStates.push_back(fStates.back());
+    else if (operation.Operator == "Q" && fStates.size() > 1)
+        fStates.pop_back();
+    else
+        fStates.back().Take(operation);
+}
+
+const TPdfFontLetters& TPdfContentReader::FontLetters() {
+    std::optional<TPdfFontLetters>& letters = fFonts[State().Font];
+    if (!letters)
+        letters = fDocument.FontLetters(fPage, State().Font);
+    return *letters;
 }
 
 }

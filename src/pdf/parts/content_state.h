@@ -4,6 +4,8 @@
 
 #include <initializer_list>
 
+#include <QMap>
+
 #include "platform/engines/pdf_engine.h"
 
 namespace pixolan {
@@ -13,7 +15,6 @@ bool ShowsText(const TPdfOperation& operation);
 // Returns the matrix as operands: "1 0 0 1 0 0 ".
 QByteArray ToOperands(const QTransform& matrix, int decimals);
 
-// The caller must save the state at `q`, and restore it at `Q`.
 struct TPdfContentState {
     QTransform ToUser;
     QByteArray Font;
@@ -25,8 +26,26 @@ struct TPdfContentState {
     int TextMode = 0;
     QRgb Color = 0;
     QTransform Line; // the start of the current line within a text, before `ToUser`
+    // The last call of each operator that sets the font, or the places of letters.
+    QMap<QByteArray, QByteArray> TextCalls;
+
+    void Take(const TPdfOperation& operation); // doesn't follow `q` and `Q`
+};
+
+// Follows the content of a page through its operations.
+class TPdfContentReader {
+public:
+    TPdfContentReader(IPdfStructure& document, int page) : fDocument(document), fPage(page) {}
 
     void Take(const TPdfOperation& operation);
+    const TPdfContentState& State() const { return fStates.back(); }
+    const TPdfFontLetters& FontLetters(); // of the current font
+
+private:
+    IPdfStructure& fDocument;
+    const int fPage;
+    std::vector<TPdfContentState> fStates{1}; // those that `q` has saved, and the current one
+    QHash<QByteArray, std::optional<TPdfFontLetters>> fFonts;
 };
 
 }

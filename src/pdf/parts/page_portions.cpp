@@ -195,10 +195,6 @@ private:
         Move(operation);
         fLine = line;
         fLineBegins = false;
-        if (operation.Operator == "\"" && operation.Numbers.size() == 2) {
-            Now().Keep("Tw", QByteArray::number(operation.Numbers[0], 'f', 5) + " Tw\n");
-            Now().Keep("Tc", QByteArray::number(operation.Numbers[1], 'f', 5) + " Tc\n");
-        }
         static_cast<TPdfContentState&>(Now()) = after;
     }
 
@@ -220,6 +216,7 @@ private:
                 content += "q\n";
             for (const auto& setting : level.Settings)
                 content += setting.second;
+            content += level.TextCalls.values().join();
         }
         return fInText ? content + "BT\n" + fMoves : content;
     }
@@ -243,8 +240,6 @@ private:
         if (IsOneOf(name, {"BT", "Td", "TD", "Tm", "T*", "ET"})) {
             fLineBegins = true;
             fInText = name != "ET";
-            if (name == "TD")
-                Now().Keep("TL", QByteArray::number(Now().Leading, 'f', 5) + " TL\n");
         } else if (name == "cm") {
             Now().Keep({}, BytesOf(fAt, fAt));
         } else if (name == "gs") {
@@ -258,8 +253,7 @@ private:
             Now().Keep("sc", BytesOf(fAt, fAt));
         } else if (IsOneOf(name, {"SC", "SCN"})) {
             Now().Keep("SC", BytesOf(fAt, fAt));
-        } else if (IsOneOf(name,
-                           {"w", "J", "j", "M", "d", "ri", "i", "Tc", "Tw", "Tz", "TL", "Tf", "Tr", "Ts"})) {
+        } else if (IsOneOf(name, {"w", "J", "j", "M", "d", "ri", "i", "Tr"})) {
             Now().Keep(name, BytesOf(fAt, fAt));
         }
     }

@@ -1,7 +1,6 @@
 #include "pdf/parts/text_blocks.h"
 
 #include <cmath>
-#include <map>
 #include <tuple>
 #include <utility>
 
@@ -15,14 +14,6 @@ namespace {
 // A page with more blocks has each letter by itself. Its texts are then taken as a whole, as each block takes
 // a moment to examine.
 constexpr size_t MostBlocks = 500;
-
-struct TTextState : TPdfContentState {
-    std::map<QByteArray, QByteArray> Settings; // the last call of each operator that sets something for text
-
-    void Set(const QByteArray& name, double value) {
-        Settings[name] = QByteArray::number(value, 'f', 5) + ' ' + name;
-    }
-};
 
 QByteArray Concatenation(const QTransform& matrix, int decimals) {
     return '\n' + ToOperands(matrix, decimals) + "cm\n";
@@ -53,12 +44,9 @@ bool GoesOn(const TShownLetters& last, const QTransform& place, double size, boo
 
 // Returns operators with the same effect on the following text, but without the text of this one.
 QByteArray WithoutText(const TPdfOperation& operation) {
-    if (operation.Operator == "'")
-        return "T*\n";
-    if (operation.Operator == "\"" && operation.Numbers.size() == 2)
-        return QByteArray::number(operation.Numbers[0], 'f', 5) + " Tw " +
-               QByteArray::number(operation.Numbers[1], 'f', 5) + " Tc T*\n";
-    return {};
+    TPdfContentState set;
+    set.Take(operation);
+    return IsOneOf(operation.Operator, {"'", "\""}) ? set.TextCalls.values().join() + "T*\n" : "";
 }
 
 }
@@ -72,23 +60,19 @@ TPdfTextBlocks::TPdfTextBlocks(IPdfStructure& document, int page) : fContent(doc
 }
 
 void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
-    std::vector<TTextState> saved;
-    TTextState state;
+    TPdfContentReader reader(document, page);
     std::optional<TPdfTextBlock> block, next; // `next` would begin where the text can be cut
     bool shown = false, visible = false, moved = false, clips = false;
     TShownLetters last;
-    std::map<QByteArray, TPdfFontLetters> fonts;
     int marks = 0; // open marks, which may spell out or hide their contents
-    const auto begin = [&](size_t index) {
-        TPdfTextBlock begun{.First = index, .ToUser = state.ToUser, .Alone = Concatenation(state.ToUser, 5)};
-        for (const auto& setting : state.Settings)
-            begun.Alone += setting.second + '\n';
-        return begun;
+    const auto begin = [&](size_t at) {
+        const TPdfContentState& state = reader.State();
+        return TPdfTextBlock{.First = at, .ToUser = state.ToUser, .Alone = state.TextCalls.values().join()};
     };
     const auto end = [&](size_t index) {
         block->Last = index;
         block->Clips = clips;
-        block->Alone += AsWholeText(*block, 5);
+        block->Alone = Concatenation(block->ToUser, 5) + block->Alone + AsWholeText(*block, 5);
         // Invisible text, as recognised in a scan, can be searched, but changes to it wouldn't be visible.
         if (shown && visible && block->ToUser.isInvertible())
             fBlocks.push_back(*block);
@@ -102,23 +86,10 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
             i + 1 < fContent.Operations.size() ? fContent.Operations[i + 1].Operator : QByteArray();
         if (cutsTexts && block && shown && !next && marks == 0 && !clips) {
             next = begin(i);
-            next->CutBefore = state.Line;
+            next->CutBefore = reader.State().Line;
         }
-        if (IsOneOf(name, {"Tf", "Tc", "Tw", "Tz", "TL", "Ts"}))
-            state.Settings[name] = BytesOf(i, i);
-        if (name == "q") {
-            saved.push_back(state);
-        } else if (name == "Q" && !saved.empty()) {
-            state = std::move(saved.back());
-            saved.pop_back();
-        }
-        state.Take(operation);
-        if (name == "TD") {
-            state.Set("TL", state.Leading);
-        } else if (name == "\"" && operation.Numbers.size() == 2) {
-            state.Set("Tw", operation.Numbers[0]);
-            state.Set("Tc", operation.Numbers[1]);
-        }
+        reader.Take(operation);
+        const TPdfContentState& state = reader.State();
         if (name == "BT" && block) {
             next = begin(i);
         } else if (name == "BT") {
@@ -128,7 +99,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
             marks = 0;
         } else if (name == "ET" && block) {
             // The next one may continue it, if the font tells where this one ends.
-            if (!next || following != "BT" || fonts[state.Font].Widths.isEmpty())
+            if (!next || following != "BT" || reader.FontLetters().Widths.isEmpty())
                 end(i);
         } else if (const auto style =
                        name == "Do" && !block ? document.TextFormStyle(page, operation.Name) : std::nullopt) {
@@ -153,10 +124,8 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag
             state.FontSize, state.Color, state.Line * state.ToUser};
-        if (!fonts.contains(state.Font))
-            fonts[state.Font] = document.FontLetters(page, state.Font);
         TShownLetters letters = moved ? TShownLetters{style.Baseline} : last;
-        letters.Add(operation, state, fonts[state.Font]);
+        letters.Add(operation, state, reader.FontLetters());
         const bool isNewText = next && !next->CutBefore, isLastBlank = letters.AreBlank && following == "ET";
         if (shown && (isVisible != visible || !(isLastBlank || HaveOneLook(block->Style, style)) ||
                       (moved && !GoesOn(last, style.Baseline, style.Size, isNewText)))) {

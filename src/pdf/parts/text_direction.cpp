@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <vector>
 
 #include "pdf/document/page_space.h"
@@ -34,47 +33,33 @@ TTextAreas AreasFor(const QRectF& box, int quarters, bool hasColumns) {
     return areas;
 }
 
-}
+struct TFoundTexts {
+    std::vector<TTextStart> Starts = {};
+    std::array<int, 4> Counts = {}; // of texts that are turned by so many quarters
+    bool HasColumns = false;
+};
 
-const QTransform& TTextAreas::Around(const QRectF& place) const {
-    if (Height == 0)
-        return FromUser[0];
-    return FromUser[size_t((3 - std::lround(place.center().y() / Height)) & 3)];
-}
-
-TUprightText MakeUpright(IPdfStructure& document, int page) {
-    constexpr qsizetype ManyBytes = 1 << 20; // the engine takes some 20 milliseconds for them
-    const TPdfTextContent content = document.TextContent(page);
-    std::array<int, 4> counts{};
-    std::vector<TTextStart> starts;
+TFoundTexts FindTexts(IPdfStructure& document, int page, const std::vector<TPdfOperation>& operations) {
+    TFoundTexts found;
+    auto& [starts, counts, hasColumns] = found;
     TColumnFinder columns;
-    bool hasColumns = false;
-    std::map<QByteArray, TPdfFontLetters> fonts;
-    TPdfContentState state;
-    std::vector<QTransform> saved;
-    for (const TPdfOperation& operation : content.Operations) {
-        if (operation.Operator == "q") {
-            saved.push_back(state.ToUser);
-        } else if (operation.Operator == "Q" && !saved.empty()) {
-            state.ToUser = saved.back();
-            saved.pop_back();
-        }
-        state.Take(operation);
+    TPdfContentReader reader(document, page);
+    for (const TPdfOperation& operation : operations) {
+        reader.Take(operation);
+        const TPdfContentState& state = reader.State();
         const QTransform letters = state.Line * state.ToUser;
         const int quarters = QuartersOf({letters.m21(), letters.m22()});
         if (IsOneOf(operation.Operator, {"BT", "Tm"})) {
             starts.push_back({operation.End, letters, state.ToUser, quarters});
         } else if (ShowsText(operation)) {
             ++counts[size_t(quarters)];
-            if (!fonts.contains(state.Font))
-                fonts[state.Font] = document.FontLetters(page, state.Font);
             TShownLetters shown;
-            shown.Add(operation, state, fonts[state.Font]);
+            shown.Add(operation, state, reader.FontLetters());
             const TSeenText text{{operation.Start, letters, state.ToUser, quarters},
                                  operation.End,
                                  state.FontSize,
                                  shown.End,
-                                 operation.Text.size() == fonts[state.Font].Bytes};
+                                 operation.Text.size() == reader.FontLetters().Bytes};
             for (const TSeenText& letter : columns.Take(text)) {
                 TTextStart behind = letter.Start;
                 behind.Place = letter.End;
@@ -89,8 +74,22 @@ TUprightText MakeUpright(IPdfStructure& document, int page) {
         }
     }
     std::ranges::stable_sort(starts, {}, &TTextStart::Place);
-    const auto most = std::ranges::max_element(counts);
-    const int quarters = int(most - counts.begin());
+    return found;
+}
+
+}
+
+const QTransform& TTextAreas::Around(const QRectF& place) const {
+    if (Height == 0)
+        return FromUser[0];
+    return FromUser[size_t((3 - std::lround(place.center().y() / Height)) & 3)];
+}
+
+TUprightText MakeUpright(IPdfStructure& document, int page) {
+    constexpr qsizetype ManyBytes = 1 << 20; // the engine takes some 20 milliseconds for them
+    const TPdfTextContent content = document.TextContent(page);
+    const auto [starts, counts, hasColumns] = FindTexts(document, page, content.Operations);
+    const int quarters = int(std::ranges::max_element(counts) - counts.begin());
     TUprightText text{AreasFor(document.Frame(page).Box, quarters, hasColumns)};
     text.IsNeeded = counts[1] + counts[2] + counts[3] > 0 || content.LeftOut > ManyBytes;
     qsizetype done = 0;
