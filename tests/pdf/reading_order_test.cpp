@@ -185,6 +185,13 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
         {"/W 20 Tf 1 0 0 1 200 250 Tm (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj 0 -20 Td (D) Tj 0 -24 Td (E) Tj"
          " 1 0 0 1 170 250 Tm (F) Tj 0 -20 Td (G) Tj 0 -20 Td (H) Tj 0 -20 Td (I) Tj 0 -24 Td (J) Tj",
          "ABCD E\r\nFGHI J"},
+        // three digits that are wider than their square, and four narrowed ones
+        {"/W 20 Tf 1 0 0 1 200 250 Tm (A) Tj"
+         " /F 20 Tf 1 0 0 1 193 230 Tm (1) Tj 11.1 0 Td (0) Tj 11.1 0 Td (0) Tj"
+         " /W 20 Tf 1 0 0 1 200 208 Tm (B) Tj"
+         " /F 20 Tf 0.45 0 0 1 200 188 Tm (2) Tj 11.1 0 Td (0) Tj 11.1 0 Td (2) Tj 11.1 0 Td (7) Tj"
+         " /W 20 Tf 1 0 0 1 200 168 Tm (C) Tj",
+         "A100B2027C"},
         // the font of the column is set before that of the heading
         {"/W 20 Tf ET"
          " q BT /F 20 Tf 20 280 Td (H) Tj 14.4 0 Td (e) Tj 11.1 0 Td (a) Tj 11.1 0 Td (d) Tj ET Q"
