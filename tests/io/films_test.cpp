@@ -189,6 +189,9 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %1 -an -vf "setpts='if(lt(N,10),5*N,N+40)*1001/24000/TB'" -vsync vfr -c:v libx264 -x264opts tff=1 \
             uneven.mp4
         ffmpeg -v error -i uneven.mp4 -c copy uneven.mkv
+        ffmpeg -v error -i %1 -an -vf "settb=1/24,setpts='if(lt(N,20),5*N,N+80)'" -vsync vfr -enc_time_base 1/24 -c:v mpeg4 \
+            screen.avi # little moves in the beginning
+        head -c -480 screen.avi > torn.avi # lacks half of its index
         for type in mp4 mkv; do ffmpeg -v error -i %6 -c copy mixed.$type; done
         ffmpeg -v error -i %6 -c copy -frames:v 18 half.mp4 # ends between two fields
         ffmpeg -v error -i %6 -c copy -bsf:v 'setts=ts=TS-1900*eq(N\,2)' early.mp4 # one picture comes too soon
@@ -210,7 +213,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
                  {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
                  {"faster.avi", 12, 12},    {"pair.avi", 1, 1},       {"mpeg1.avi", 50, 50},
-                 {"mpeg4.asf", 50, 50}};
+                 {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

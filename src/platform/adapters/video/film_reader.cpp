@@ -446,6 +446,8 @@ TMediaTime TFilmReader::MeasureDuration() {
     const auto indexSize = [&] {
         return fPackets.Is("avi") ? avformat_index_get_entries_count(&MainStream()) : 0;
     };
+    // An AVI film that lacks its index has the rate of its beginning, though the rest may have a higher one.
+    const bool countedTicks = CountsTicks(MainStream());
     std::optional<TMediaTime> last;
     bool whole = false;
     for (TMediaTime back = MediaSecond; !last && !whole; back *= 8) {
@@ -464,7 +466,8 @@ TMediaTime TFilmReader::MeasureDuration() {
     Forget(false);
     const TRatio rate = FrameRate();
     const AVRational fieldRate = av_mul_q({rate.Numerator, rate.Denominator}, {2, 1});
-    if (Rewind() && fPackets.Is("avi") && CountsTicks(MainStream()) && !IsIndexEven(MainStream(), rate) &&
+    if (Rewind() && fPackets.Is("avi") && (countedTicks || CountsTicks(MainStream())) &&
+        !IsIndexEven(MainStream(), rate) &&
         !IsIndexEven(MainStream(), {fieldRate.num, fieldRate.den})) // the index may count fields
         fUnevenTimes = TimesInIndex();
     if (resume > 0)
