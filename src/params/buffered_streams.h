@@ -11,9 +11,9 @@
 
 namespace pixolan {
 
-// Reads ahead, so that seeks within the buffer cost nothing. The wrapped stream must outlive this one. Its
-// position is undefined until this one is destroyed, which moves it to where the reading stopped. Bytes that
-// are appended to it meanwhile aren't seen.
+// Reads ahead, so that seeks within the buffer cost nothing. The wrapped stream must outlive the reader. Its
+// position is undefined until the reader is destroyed, which moves it to where the reading stopped. Bytes
+// that are appended to the wrapped stream meanwhile aren't seen.
 class TPXBufferedReadStream : public TStream {
 public:
     // With `useRelativePosition`, positions count from the present position of `input`. A buffer of 0 bytes

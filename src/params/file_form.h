@@ -39,8 +39,8 @@ struct TIOPixelCoding {
     bool GIF_Interlaced = false;
     bool PNG_Interlaced = false;
 
-    // The fields that decide on colours. TIFF_Compression is one of them, as JPEG and the fax codings have
-    // colours of their own.
+    // The fields that determine the colours. TIFF_Compression is one of them, as JPEG and the fax codings
+    // have colours of their own.
     auto ColorFields() {
         return std::tie(BitsPerSample, SamplesPerPixel, JPEG_ColorSpace, J2000_ColorSpace,
                         TIFF_PhotometInterpret, TIFF_JPEGColorSpace, TGA_GrayLevel, TIFF_Compression);

@@ -65,7 +65,7 @@ struct TIOPNGGroup {
     QStringList PNG_TextKeys; // PNG_TextValues has their texts at the same indexes
     QStringList PNG_TextValues;
     QStringList PNG_Chunks;
-    // As in the file, if they are too few for paper, as those of a map; otherwise 0
+    // As in the file if the resolution is too low for paper, as in maps; otherwise 0
     TDPoint PNG_PixelsPerMetre;
 };
 

@@ -22,7 +22,7 @@ enum TFormatTrait : uint8_t {
     ftWrittenBySystem, // written by the system's codec if the settings ask for it
     ftColorProfile,    // files can hold a colour profile
     ftLiesAsStored,    // the reader doesn't turn photographs upright
-    ftSquarePixels,    // files can't tell that pixels are higher than wide
+    ftSquarePixels,    // files can't store that pixels are taller than wide
     ftTellsDamage,     // the reader itself tells users what is missing from a damaged file
     ftBilevelSavedBack // written with 1-bit pixels only if the old file had them or the caller asks
 };

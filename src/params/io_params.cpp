@@ -140,8 +140,8 @@ void TIOParams::PutDpiIntoExif() {
         EXIF_ResolutionUnit = ruInch;
 }
 
-// Returns how many of the units in which ImageJ reads the resolution make an inch; 0 if it isn't the scale of
-// an ImageJ picture.
+// Returns how many of the units in which ImageJ reads the resolution make an inch, or 0 if the resolution
+// isn't the scale of an ImageJ picture.
 static double UnitsOfImageJ(const TIOParams& params) {
     return params.EXIF_ResolutionUnit == ruNone ? 0 : ImageJUnitsPerInch(params.EXIF_ImageDescription);
 }
@@ -191,9 +191,9 @@ void TIOParams::FollowOrientation(int orientation, TSize before) {
                {{TXmpFrames::WayOfOrientation(orientation, before), SizeTurnedUpright(before, orientation)}});
 }
 
-// Returns the growth of a picture that its resolution hasn't followed: how many times as many pixels show the
-// same length. A picture that was stretched on purpose must stay stretched, so both sides then get the growth
-// of the one that has changed less.
+// Returns how much the picture has grown without a change of its resolution: how many times as many pixels
+// show the same length. A picture that was stretched on purpose must stay stretched, so both sides then get
+// the growth of the side that has changed less.
 static TDPoint UntoldGrowth(const TPXTurns& turns) {
     const TDPoint growth(turns.Growth.X / turns.DpiGrowth.X, turns.Growth.Y / turns.DpiGrowth.Y);
     if (std::max(growth.X / growth.Y, growth.Y / growth.X) < TIOParams::NoticedPixelHeight)

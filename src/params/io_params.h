@@ -147,8 +147,8 @@ public:
     void SetFileDpi(double xRes, double yRes);
     // Copies the picture's resolution into the EXIF fields, for files that have no other place for it.
     void PutDpiIntoExif();
-    // Whether the resolution, before any resizing, was higher than any scanner's. It then is the scale of the
-    // depicted object and gives no size on paper.
+    // Whether the resolution, before any resizing, was higher than any scanner's. It is then the scale of the
+    // depicted object, and says nothing about the size on paper.
     bool IsOfMicroscope() const;
     // Returns the size of `pixels` on paper. Pixels needn't be square: those of a fax are higher than wide.
     QSizeF InchesOf(TSize pixels) const;
@@ -288,8 +288,8 @@ public:
     void SetIPTC_Photoshop(int dataset, const QString& value) { WriteIPTCField(2, dataset, value); }
 
     const QByteArray& XMP_Info() const { return fXMPInfo; }
-    // Change frames around faces before the picture is cropped. A later packet loses the frames of the faces
-    // that were cut off, even if the crop is undone.
+    // Frames around faces must be changed before the picture is cropped: a packet that is set later loses the
+    // frames of the faces that were cut off, even if the crop is undone.
     void SetXMP_Info(const QByteArray& packet);
     // Moves the frames around named faces along with the picture.
     void MoveFrames(const TPXPath& before, const TPXPath& now);
@@ -340,8 +340,8 @@ public:
     void TakeCodingAsRead(const TIOPixelCoding& coding);
     // Makes files get this depth, even if a reader has just reported the same.
     void AskForDepth(int bitsPerSample, int samplesPerPixel);
-    // The colours that a dialog asks for are meant for one file. Colors returns the values before that, and
-    // GiveBackColors restores them unless another file has been read meanwhile.
+    // The colours that a dialog asks for are meant for one file. Colors returns the present values for
+    // keeping, and GiveBackColors restores them unless another file has been read meanwhile.
     struct TColors {
         TIOPixelCoding Present, AfterRead;
     };
@@ -400,9 +400,9 @@ private:
 
     int fDpiX = 0;
     int fDpiY = 0;
-    std::optional<TPXTurns> fPictureOfDpi; // of the picture when the resolutions were set; empty before
-    TSize fPictureSize;                    // of the picture at that time
-    double fFollowedGrowth = 1;            // by which FollowTurns has changed fDpiX
+    std::optional<TPXTurns> fPictureOfDpi; // turns of the picture when the resolutions were set; empty before
+    TSize fPictureSize;                    // size of the picture at that time
+    double fFollowedGrowth = 1;            // factor by which FollowTurns has changed fDpiX
     TIndexes fIndexes;
     TCounts fCounts;
     std::optional<QString> fIndexedFile;

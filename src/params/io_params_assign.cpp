@@ -32,8 +32,8 @@ using TPlainGroups =
 
 }
 
-// Returns days, exact to a second. The time zone is only asked for once a second, as that takes longer than
-// the rest of making parameters, and lists have thousands of them.
+// Returns the present time in days, exact to a second. The time zone is only looked up once a second, as that
+// takes longer than everything else in creating parameters, and lists have thousands of them.
 static double PresentTime() {
     thread_local std::pair<int64_t, double> last;
     if (const int64_t now = QDateTime::currentSecsSinceEpoch(); last.first != now)

@@ -38,7 +38,7 @@ void TIOMultiParams::CheckIndex(int index, int count) const {
         throw EPXException(FormatPXError(pxerIndexOutOfBounds, index));
 }
 
-// Appends if `index` lies behind the end.
+// Appends if `index` is past the end.
 void TIOMultiParams::Insert(int index, std::unique_ptr<TIOParams> params) {
     fParamsList.insert(fParamsList.begin() + std::min(index, Count()), std::move(params));
 }

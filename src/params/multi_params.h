@@ -45,8 +45,8 @@ public:
     //   pxpuSwap                 `index` and `paramEx`
     //   pxpuMoveGroup            those of `indexGroup`, in that order, to where `paramEx` is now
     //   pxpuAllocate             `paramEx` slots
-    // An invalid index raises EPXException and changes nothing. pxpuMove ignores it, and pxpuDelete an index
-    // behind the end.
+    // An invalid index raises EPXException and changes nothing. Exceptions: pxpuMove ignores it, and
+    // pxpuDelete ignores an index past the end.
     void UpdateEx(TPXUpdateParamsOp operation, int index, int paramEx,
                   const std::vector<int>& indexGroup = {});
     TUpdate GetLastOperation(bool reset);

@@ -35,10 +35,10 @@ public:
     QByteArray EXIF_Block;
     // Hash of the pixels that EXIF_Block, its thumbnail and the XMP packet were made for; 0: unknown.
     size_t EXIF_PixelHash = 0;
-    // The orientation of the file before a save made it 1, as the picture had been turned by hand.
+    // The orientation in the file before a save reset it to 1, as the user had turned the picture.
     int EXIF_OrientationBeforeTurn = 1;
-    // Whether nothing is known of how the pixels of a file lie: the parameters are new, or the picture was
-    // turned since it was read. Metadata that is written into an existing file then keeps the file's
+    // Whether the orientation of the pixels in the file is unknown: the parameters are new, or the picture
+    // was turned since it was read. Metadata that is written into an existing file then keeps the file's
     // orientation.
     bool EXIF_OrientationIsOpen = true;
     // Whether the map position in EXIF_Block no longer fits the picture. Writers then omit it. It stays in

@@ -22,7 +22,7 @@ static QString WithoutSeconds(QString text) {
     return text;
 }
 
-// Returns the text behind "1/".
+// Returns the text after "1/".
 static QString Denominator(const QString& text) {
     if (!text.startsWith("1/"))
         throw EPXException("Not a fraction");

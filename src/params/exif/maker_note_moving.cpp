@@ -84,7 +84,7 @@ void TNoteMover::MoveEntry(int64_t at, bool isMain) {
         PutOffset(field);
 }
 
-// Moves a title and the directory behind it, which is always big-endian.
+// Moves a title and the directory after it, which is always big-endian.
 void TNoteMover::MoveRicohDirectory(int64_t at) {
     constexpr QByteArrayView Title = "[Ricoh Camera Info]";
     if (!Holds(at, Title.size()) || !QByteArrayView(fOld).sliced(at).startsWith(Title))
@@ -134,7 +134,7 @@ int64_t LikelyOrigin(const QByteArray& note, const TMakerNoteLayout& layout) {
             return at >= end && at + value.second <= note.size();
         });
     };
-    // In most notes the values begin right behind the directory, or behind the 4-byte link that follows it.
+    // In most notes the values begin right after the directory, or after the 4-byte link that follows it.
     // An origin that puts them there is right, even if values at the end of the note are cut off.
     const int64_t first = std::ranges::min(values).first, behindLink = end + LinkSize - first,
                   behindTable = end - first;

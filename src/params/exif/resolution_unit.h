@@ -5,7 +5,7 @@ namespace pixolan {
 
 enum TResolutionUnit : int {
     ruToldElsewhere, // the file itself tells the resolution; its EXIF data needn't repeat it
-    ruNone,          // no resolution is known, at most the shape of the pixels
+    ruNone,          // the resolution is unknown; at most the shape of the pixels is known
     ruInch,
     ruCentimetre
 };
