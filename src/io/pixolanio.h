@@ -1,6 +1,6 @@
 // The component through which a program loads, saves, captures, acquires and prints single pictures.
 //
-// By subject, and the file of each in component/ where no other folder is named:
+// The subjects and their files, which are in component/ unless another folder is named:
 //   attaching a bitmap or a view            attachment.cpp
 //   outcome and frame of an operation       operation.cpp, picture/picture_loading.cpp
 //   notifications, progress                 notifications.cpp
@@ -211,7 +211,7 @@ public:
     // Holds the running work at its next progress report, and keeps queued work from starting.
     void SuspendThreads();
     void ResumeThreads();
-    // Returns the number of works that are running or queued.
+    // Returns the number of jobs that are running or queued.
     int ThreadsCount();
     int AsyncRunning() { return ThreadsCount(); }
     // Whether work is running or queued, so that `Params` would have to wait for it.
@@ -643,18 +643,17 @@ public:
     // Does the same for work that reads the picture: when its turn comes, `PXBitmap` is the picture to save.
     // The save fails when the load queued before it has failed and that failure hasn't been reported yet.
     bool QueuedSave(std::function<void()> work);
-    // Runs `body` now, as one operation: nothing that it calls is queued, and however many works it runs,
+    // Runs `body` now, as one operation: nothing that it calls is queued, and however many jobs it runs,
     // there is one notice of their start and one of their end. What its handlers do isn't part of it. Returns
     // False when the operation ends with `Aborting`.
     bool RunOperation(const std::function<void()>& body);
-    // Runs an operation between the notices of a work, if there is a bitmap to work on.
+    // Runs an operation between the notices of its start and its end, if there is a bitmap to work on.
     bool RunWork(TPXIOWorkType workType, const std::function<void()>& body);
-    // Runs a work that saves what the attached view shows, whatever the component's bitmap is. Meanwhile,
+    // Runs a job that saves what the attached view shows, whatever the component's bitmap is. Meanwhile,
     // handlers can't open another file in the view.
     bool SaveView(const std::function<void()>& save);
-    // Runs a work that loads. `read` fills an empty bitmap and `Params`, whose metadata is reset before. If
-    // it yields pixels, they become the component's picture; otherwise the load has failed and changes
-    // nothing.
+    // Runs a job that loads. `read` fills an empty bitmap and `Params`, whose metadata is reset before. If it
+    // yields pixels, they become the component's picture; otherwise the load has failed and changes nothing.
     bool LoadPicture(const QString& fileName, TIOFileType fileType,
                      const std::function<void(TPXBitmap& picture)>& read);
     // Does the same within another kind of work, but leaves the parameters to `make`. Returns False when

@@ -1,6 +1,6 @@
 // The component through which a program loads, saves, acquires and prints lists of images.
 //
-// By subject, and the file of each in multi/ where no other folder is named:
+// The subjects and their files, which are in multi/ unless another folder is named:
 //   attaching, the list, the frame of operations    mio.cpp
 //   the pages that its images come from             entry_pages.h
 //   films                                           mio_films.cpp
@@ -184,7 +184,7 @@ public:
     void SaveToStreamDCX(TStream& stream, bool selectedOnly = false);
     bool LoadFromFileDICOM(const QString& fileName);
     bool LoadFromStreamDICOM(TStream& stream);
-    // Frames of different sizes or pixel formats raise EPXException.
+    // Frames of different sizes, pixel formats or pixel spacings raise EPXException.
     void SaveToFileDICOM(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamDICOM(TStream& stream, bool selectedOnly = false);
     // Loads each frame as the animation shows it.
@@ -196,7 +196,6 @@ public:
     void SaveToStreamGIF(TStream& stream, bool selectedOnly = false);
     bool LoadFromFileICO(const QString& fileName);
     bool LoadFromStreamICO(TStream& stream);
-    // Saves the first 32 images.
     void SaveToFileICO(const QString& fileName, bool selectedOnly = false);
     void SaveToStreamICO(TStream& stream, bool selectedOnly = false);
     void SaveToFilePS(const QString& fileName, bool selectedOnly = false);

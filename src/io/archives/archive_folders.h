@@ -14,8 +14,8 @@ namespace pixolan {
 // password is then remembered for worker threads, which can't ask.
 std::vector<TArchiveMember> ListArchiveFolder(const QString& folder, bool unlocks);
 
-// Keeps the archive open from which it has read last, so that reading all pictures of a folder in the order
-// of the archive takes only one pass over it.
+// Keeps the archive open that was read last, so that reading all pictures of a folder in the order of the
+// archive takes only one pass over it.
 class TMemberReader {
 public:
     // Returns the same as ExtractPicture.

@@ -13,7 +13,7 @@ struct TOpenArchive {
     QString Member; // path of the member in this archive; empty for the archive itself
 };
 
-// An archive as the caller names it: a stream, or a path that may include a member, also of an archive within
+// An archive as the caller names it: a stream, or a path that may lead to a member, even in an archive within
 // the archive: "a.zip/b.7z/c.jpg"
 struct TArchiveSource {
     TArchiveSource(const QString& path, const QString& password);
@@ -22,7 +22,7 @@ struct TArchiveSource {
     // Opens the innermost archive on the path. An archive that is a member itself is unpacked into a
     // temporary file.
     TOpenArchive Open() const;
-    // A member that the path names is extracted instead of a single index, or of all members.
+    // If the path names a member, that one is extracted instead of a single index or all members.
     bool Extract(std::optional<std::vector<uint32_t>> indexes, const QString& folder, bool fullPath,
                  const std::function<bool(int percent)>& onProgress) const;
 

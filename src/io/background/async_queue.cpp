@@ -62,7 +62,7 @@ void TPXIOQueue::Execute() {
         fRunning = true;
         lock.unlock();
         work();
-        // Destroys what the work holds before it counts as done: the thread that waits for it may then
+        // Destroys what the job holds before it counts as done: a thread that waits for the job may then
         // destroy the objects that it refers to.
         work = {};
         lock.lock();
@@ -81,7 +81,7 @@ bool TPXIOQueue::Wait(bool abortAll) {
     }
     if (canAsk && fIsAsking && fQuestion)
         return false;
-    // Questions get no answer now, as the GUI thread may be waiting for this one.
+    // Questions get no answer now, as the GUI thread may be waiting for this thread.
     if (!canAsk) {
         ++fOthersWaiting;
         if (!fIsAsking)

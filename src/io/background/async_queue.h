@@ -15,15 +15,15 @@
 
 namespace pixolan {
 
-// Each component has one queue. Works are done in order, and never two at a time, since they share a bitmap
+// Each component has one queue. Jobs are done in order, and never two at a time, since they share a bitmap
 // and its parameters.
 //
-// Questions of a work to the user are asked on the GUI thread: by `Wait` if that thread is waiting there,
-// otherwise from its event loop. The work waits until the handler has returned, so `Wait` doesn't wait for
-// the work when such a handler calls it.
+// When a job asks the user a question, this happens on the GUI thread: in `Wait` if that thread is waiting
+// there, otherwise from its event loop. The job waits until the handler has returned, so `Wait` doesn't wait
+// for the job when such a handler calls it.
 class TPXIOQueue : public std::enable_shared_from_this<TPXIOQueue> {
 public:
-    // `stop` asks the running work to stop. `put` asks the user a question of that work. `refuseLoads` is
+    // `stop` asks the running job to stop. `put` asks the user a question of that job. `refuseLoads` is
     // called when the library stops before the queue is empty, as loaded pictures have nowhere to go then.
     TPXIOQueue(std::function<void()> stop, std::function<std::optional<QString>(const TPXQuestion&)> put,
                std::function<void()> refuseLoads)
@@ -33,31 +33,31 @@ public:
 
     // Starts the thread on first use. Returns False when the system can't provide another thread.
     bool HasThread();
-    // Adds a work. `HasThread` must have returned True. `work` must not throw.
+    // Adds a job. `HasThread` must have returned True. `work` must not throw.
     void Add(std::function<void()> work);
-    // Waits until the queue is empty. Returns False at once in the handler of a question of the running work.
-    // With `abortAll`, the running work is asked to stop and the works behind it never begin. Must not be
-    // called by a work. A handler may destroy the component meanwhile.
+    // Waits until the queue is empty. Returns False at once in the handler of a question of the running job.
+    // With `abortAll`, the running job is asked to stop and the jobs after it never begin. Must not be called
+    // by a job. A handler may destroy the component meanwhile.
     bool Wait(bool abortAll);
     // Called before the component or its view is destroyed. If a handler of a question does that, the
-    // question gets no answer, so that `Wait` can wait for the works.
+    // question gets no answer, so that `Wait` can wait for the jobs.
     void LeaveQuestion();
-    // Returns the number of works that are running or waiting.
+    // Returns the number of jobs that are running or waiting.
     int Count() const;
     bool IsWorker() const { return std::this_thread::get_id() == fWorker.load(); }
 
-    // Cancels the first work. A caller can't know whether a work that was just queued has begun; if it
-    // hasn't, it will end before its first step. `stop` stops the running work, and returns whether the first
-    // work is meant at all. No work begins or ends during the call.
+    // Cancels the first job. A caller can't know whether a job that was just queued has begun; if it hasn't,
+    // it will end before its first step. `stop` stops the running job, and returns whether the caller means
+    // the first job at all. No job begins or ends during the call.
     void StopFirst(const std::function<bool()>& stop);
-    // Called when a work begins. `begin` is told whether the work was cancelled by `StopFirst`, or by `Wait`
+    // Called when a job begins. `begin` is told whether the job was cancelled by `StopFirst`, or by `Wait`
     // with `abortAll`. Neither can intervene during the call.
     void Begin(const std::function<void(bool stopped)>& begin);
 
-    // Suspends the queue. Returns once the running work has paused or ended.
+    // Suspends the queue. Returns once the running job has paused or ended.
     void Suspend();
     void Resume();
-    // Called regularly by the running work. Holds it while the queue is suspended.
+    // Called regularly by the running job. Holds it while the queue is suspended.
     void Pause();
 
 private:
@@ -66,7 +66,7 @@ private:
     void Execute();
     void Finish();
     bool IsEmpty() const { return !fRunning && fLine.empty(); }
-    // Holds the running work until there is an answer.
+    // Holds the running job until there is an answer.
     std::optional<QString> Ask(const TPXQuestion& put);
     // Called on the GUI thread.
     void AnswerQuestion();
@@ -77,11 +77,11 @@ private:
     mutable std::mutex fMutex;
     std::condition_variable fChanged;
     std::deque<std::function<void()>> fLine;
-    std::shared_ptr<TQuestion> fQuestion; // whose answer the running work is waiting for
+    std::shared_ptr<TQuestion> fQuestion; // the running job is waiting for its answer
     bool fIsAsking = false;               // the GUI thread is in the handler of a question
     int fOthersWaiting = 0;               // threads in `Wait` that can't ask the user
-    uint64_t fBegun = 0;                  // number of works that have left the queue
-    uint64_t fDropped = 0;                // works up to this number are cancelled
+    uint64_t fBegun = 0;                  // number of jobs that have left the queue
+    uint64_t fDropped = 0;                // jobs up to this number are cancelled
     bool fRunning = false;
     bool fPaused = false;
     bool fSuspended = false;

@@ -20,7 +20,7 @@ class TPixolanIO;
 
 struct TPXIONotice {
     TMessage Message;
-    TPXIOOperation::TReport Report;  // of the work that sends the notice
+    TPXIOOperation::TReport Report;  // of the job that sends the notice
     std::function<void()> Then = {}; // called instead of handling the message
 };
 
@@ -34,8 +34,8 @@ public:
     void PostNotice(TPXIONotice notice);
     // Removes and returns the notices that haven't been delivered yet.
     std::deque<TPXIONotice> TakeNotices();
-    // Whether the GUI thread knows of all works that have ended, because it has received their notices or has
-    // seen that no work is left.
+    // Whether the GUI thread knows of all jobs that have ended, because it has received their notices or has
+    // seen that no job is left.
     bool EndsAreKnown() const { return fKnownEnd == fLastEnd; }
     void KnowEnds() { fKnownEnd = fLastEnd; }
 
@@ -51,7 +51,7 @@ public:
     void PostPicture(TPicture picture);
     TPicture TakePicture();
 
-    // The picture for a queued save: the one that the loads before it bring, or else the view's picture at
+    // The picture for a queued save: the one from the loads queued before it, or else the view's picture at
     // the time of the request. Call `Book` first, then fetch the picture that has arrived, then call
     // `FillIn`.
     using TBooking = std::shared_ptr<std::shared_ptr<TPXBitmap>>;

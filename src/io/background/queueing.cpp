@@ -65,7 +65,7 @@ bool TPixolanIO::PutInLine(std::function<void()> work, std::function<void(bool d
                     work();
             });
         } catch (...) {
-            // `Aborting` and the last notice report it.
+            // The exception is reported by `Aborting` and by the last notice.
         }
         if (then)
             then(done);
@@ -93,7 +93,7 @@ bool TPixolanIO::FollowWork(const std::function<void()>& start, std::function<vo
             throw;
         } catch (const std::exception& raised) {
             error = std::current_exception();
-            if (operation->Number() == before) // it has failed before it could begin
+            if (operation->Number() == before) // it failed before it could begin
                 RefuseWork(QString::fromUtf8(raised.what()));
         } catch (...) {
             error = std::current_exception();

@@ -62,15 +62,15 @@ class TPXAttachedView {
 public:
     virtual ~TPXAttachedView() = default;
 
-    // Returns the number that messages are posted to. 0 while the view has no parent; it isn't told of the
-    // start and end of work then.
+    // Returns the number that messages are posted to, or 0 while the view has no parent. The view then isn't
+    // told when work starts and ends.
     virtual TControlNumber MessageNumber() = 0;
 
     // Returns the bitmap that files are read into and written from: that of the current layer, or of layer 0
     // if the current layer has none.
     virtual TPXBitmap* FileBitmap() = 0;
-    // Gets what the view's only layer makes of the file bitmap, such as soft edges, so that it can be saved.
-    // Returns False when the layer shows the bitmap as it is, and when there are several layers.
+    // Gets the file bitmap as the view's only layer shows it, for example with soft edges, so that it can be
+    // saved. Returns False when the layer shows the bitmap as it is, and when there are several layers.
     virtual bool GetLookOfOnlyLayer(TPXBitmap& /*look*/) { return false; }
     // Whether the file bitmap must stay a TBitmap, whatever is loaded. Also called on worker threads.
     virtual bool LegacyBitmap() const { return false; }
@@ -109,7 +109,7 @@ public:
     // may edit the picture at once.
     virtual void PictureLoaded() = 0;
     virtual void SetModified(bool modified) = 0;
-    // Called when a file may hold something else than before, so that the view forgets what it has saved.
+    // Called when the content of a file may have changed, so that the view forgets what it has saved.
     virtual void FileMayHaveChanged() {}
     // May change the index of the picture that a seek loads.
     virtual void DoImageSeek(TPXIOSeekDestination destination, const QString& fileName, int& newIndex) = 0;

@@ -57,7 +57,7 @@ QString WithoutPassword(const QString& fileName) {
     return QString(fileName).replace(Login, "\\1@");
 }
 
-// -1 means that the content or the name decides, for which the component expects 0.
+// The caller's -1 lets the content or the name decide. The component expects 0 for that.
 TIOFileType KnownType(TIOFileType fileType) {
     return std::max(fileType, 0);
 }

@@ -85,7 +85,7 @@ bool TPXIOOperation::HearsOfReported() const {
 
 bool TPXIOOperation::SetAborting(bool value) {
     std::lock_guard lock(fMutex);
-    // A handler that is told of a work after its end doesn't mean the next one.
+    // A handler that is told of a job after its end doesn't mean the next job.
     if (HearsOfReported() && (Reported->Number != fNumber || fThread == std::thread::id()))
         return false;
     if (RunsOnThisThread())
@@ -168,8 +168,8 @@ void TPixolanIO::SetAborting(bool value) {
     };
     if (!value || fOperation->HearsOfReported() || IsInsideWork())
         return set();
-    // The work that the user sees may have ended by now. The next work isn't meant, unless it is asking the
-    // user something.
+    // The job that the user sees may have ended by now. The request isn't meant for the next job, unless that
+    // is asking the user something.
     fQueue->StopFirst([&] {
         const bool isMeant = !IsGuiThread() || !IsFree(this) || !fHandOver || fHandOver->EndsAreKnown();
         if (isMeant)

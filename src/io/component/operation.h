@@ -50,11 +50,11 @@ public:
     bool RunsOnThisThread() const { return fThread == std::this_thread::get_id(); }
 
     bool Aborting() const;
-    // Called by the operation itself, sets whether it has failed; after False it counts as done, and is too
-    // late to cancel. Called on another thread, True asks the operation to stop. While none runs, sets the
-    // outcome. Returns False when the caller means a work that has ended.
+    // When the operation itself calls this, `value` tells whether it has failed. After False it counts as
+    // done, and can no longer be cancelled. On another thread, True asks the operation to stop. While none
+    // runs, this sets the outcome. Returns False when the caller means a job that has ended.
     bool SetAborting(bool value);
-    // Begins another work within the operation, which can be cancelled again.
+    // Begins another step of the operation, which can be cancelled again.
     void GoOn();
     // Asks whatever runs on other threads to stop.
     void Stop();
@@ -142,8 +142,8 @@ public:
         bool fFailed, fStopRequested;
     };
 
-    // The queued work whose notice is being delivered to the GUI thread, and its outcome if it has ended. The
-    // next work may have ended since.
+    // The queued job whose notice is being delivered to the GUI thread, and its outcome if it has ended. The
+    // next job may have ended since.
     struct TReport {
         uint64_t Number = 0;
         std::optional<TPXIOOutcome> Outcome = {};

@@ -59,7 +59,7 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
                                        {0, 0, fPicture.Width(), fPicture.Height()});
     // Copied after the previous frame was removed, so that a series of vanishing frames doesn't pile up.
     if (place.Action == ioGIF_RestorePrev && !covered.IsEmpty()) {
-        // The memory of the last copy is at hand, and fresh pages take longer than copying.
+        // Reuses the memory of the last copy, as getting new memory takes longer than copying.
         if (!fRestore.IsSize(covered.Width(), covered.Height(), px24RGB) &&
             !fRestore.Allocate(covered.Width(), covered.Height(), px24RGB))
             throw std::bad_alloc();
@@ -87,8 +87,8 @@ void TGIFComposer::Add(TPXBitmap& frame, const TGIFFrame& place, int64_t dataByt
 }
 
 void TGIFComposition::Add(TPXBitmap& frame, const TIOParams& params, int64_t dataBytes) {
-    // Frames that end after a few bytes can all be as large as the screen, and the last one needs those
-    // before it. Complete frames are never too much.
+    // A frame whose data ends after a few bytes can still be as large as the screen, and the last frame needs
+    // all frames before it. Complete frames never exceed this limit.
     constexpr TDocumentCost drawnPixels{500e6, ExpansionLZW};
     Drawn += int64_t(frame.Width()) * frame.Height();
     IsTooMuch = !TBudget(drawnPixels, dataBytes).Take(Drawn);

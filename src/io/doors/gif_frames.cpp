@@ -21,8 +21,8 @@ namespace pixolan {
 
 namespace {
 
-// In pixels that are compared or copied. A file with one pixel per frame can have a large screen, and finding
-// out what a later frame needs takes many passes over all of it.
+// Limits the pixels that are compared or copied. A file with one pixel per frame can have a large screen, and
+// finding out what a later frame needs takes many passes over all of it.
 constexpr TDocumentCost EditedPixels{1.5e9, 1500};
 constexpr int LooksForDifference = 4, LooksForDecoding = 4;
 
@@ -219,9 +219,9 @@ std::vector<TGifFrameChange> ChangesOfOthers(TStream& oldFile, TStream& newFile,
     }
 }
 
-// For an inserted frame of the size of the screen. If it has more colours than a frame can hold, it is
-// reduced to the difference from the frame before. If it `wasSeen` by itself, and is transparent in places,
-// the frames before it must leave nothing behind there.
+// Returns the changes for an inserted frame of the size of the screen. If it has more colours than a frame
+// can hold, it is reduced to the difference from the frame before. If it `wasSeen` by itself, and is
+// transparent in places, the frames before it must leave nothing behind there.
 std::vector<TGifFrameChange> ChangesForWhole(TStream& file, int place, TPXBitmap& picture,
                                              const TIOParams& params, bool wasSeen, TWorkBudget& work) {
     if (place == 0)

@@ -15,8 +15,8 @@
 
 namespace pixolan {
 
-// Image editors store the resolution a second time, in resource 0x03ED. A resource has "8BIM", the number, a
-// name after its length, padded to an even length, the size of the data, and the data.
+// Image editors store the resolution a second time, in resource 0x03ED. A resource consists of "8BIM", the
+// number, the length of the name, the name, padded to an even length, the size of the data, and the data.
 static void UpdateJpegResolutionResource(TIOParams& params) {
     TPXMarkerList& markers = params.JPEG_MarkerList();
     const int index = markers.IndexOf(jmAPP13);

@@ -33,10 +33,10 @@ static QByteArray MendedSVG(const QString& text, int64_t countedSize) {
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
-// Draws the document with the engine. If drawing takes endless time, returns what was drawn until then.
-// Returns a null image when that is nothing, when the engine is missing, and when the document is damaged:
-// then the parser draws what it can. It is much faster with lines that cross each other thousands of times.
-// `text` is the document as the parser has read it, which tolerates more errors than the engine.
+// Draws the document with the engine. If drawing takes too long, returns what was drawn until then. Returns a
+// null image if nothing was drawn, if the engine is missing, or if the document is damaged: the parser then
+// draws what it can. The parser is much faster with lines that cross each other thousands of times. `text` is
+// the document as the parser has read it, which tolerates more errors than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
                         int64_t countedSize, TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };

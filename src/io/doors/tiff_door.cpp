@@ -130,7 +130,7 @@ static int PutIntoCopy(TPixolanIO& io, TStream& source, TStream& target, const s
     return picture ? CopyTIFFWithPage(source, target, replaced, picture, io.Params().TIFF_ImageIndex()) : 0;
 }
 
-// Whether the picture can be written behind the end of the file, which stays as it is. ImageJ only reads
+// Whether the picture can be written at the end of the file, which stays as it is. ImageJ only reads
 // pages that lie in their order, and counts those of its own stacks in the first one. A big-endian file and a
 // BigTIFF must be converted.
 static bool CanAppend(TPixolanIO& io, TStream& file) {
@@ -228,8 +228,8 @@ static std::vector<int> PagesToReplace(TStream& file, TPixolanIO& io) {
     return pages;
 }
 
-// `rewrite` opens what is to be changed, and finds the number of pages in `pages` when that is done. Returns
-// this number, or -1 on failure.
+// `rewrite` opens the file or stream to be changed. When the change is done, `pages` holds the number of
+// pages. Returns this number, or -1 on failure.
 static int ReplacePage(TPixolanIO& io,
                        const std::function<bool(const TRewrite&, const int& pages)>& rewrite) {
     int pages = 0;

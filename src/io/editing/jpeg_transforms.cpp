@@ -28,8 +28,8 @@ static TRect ScaledCut(const TRect& cut, TSize photo, TSize picture) {
             std::max(scale(cut.Bottom + 1, photo.Height, picture.Height) - 1, top)};
 }
 
-// A cut is extended to whole blocks of 8 to 32 pixels. Returns where it begins then, given that `left` pixels
-// of the side are left.
+// A cut is extended to whole blocks of 8 to 32 pixels. Returns where the extended cut begins, if `left`
+// pixels of the side remain.
 static int BeginOfCut(int first, int last, int side, int left) {
     for (const int block : {8, 16, 32})
         if (const int begin = first / block * block;

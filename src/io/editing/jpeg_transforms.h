@@ -1,5 +1,6 @@
 // Turns, mirrors and crops JPEG files without loss. This can only move whole blocks of a picture, so turning
-// or mirroring cuts off up to 15 rows or columns at the edges, unless the options say `KeepsWholePicture`.
+// or mirroring cuts off rows or columns at the edges, usually up to 15, unless the options say
+// `KeepsWholePicture`.
 #pragma once
 
 #include <QString>

@@ -40,7 +40,7 @@ constexpr bool TakesWholeFile(TWayBack way) {
 TFoundWayBack WayBackInto(const QString& fileName, TPixolanIO& io);
 // Whether files of that type can never be written
 bool CanOnlyBeRead(TIOFileType type);
-// Whether the reader of DICOM files changes the samples of that one to make them visible. It doesn't if the
+// Whether the reader of DICOM files changes the samples of this file to make them visible. It doesn't if the
 // window covers all integers, so that the picture has the samples of the file.
 bool IsSeenThroughWindow(TStream& dicom);
 // Whether a TIFF page or DICOM file has measured values, which the reader changes to make them visible, or
@@ -54,8 +54,8 @@ const char* ObstacleOfMore(const QString& fileName);
 // is the picture's own type.
 TIOFileType TypeToWrite(const QString& fileName, TPixolanIO& io);
 // Returns what would be lost if the component's picture replaced the whole content of the file, whether or
-// not it was a part of it. This is a sentence for the user, and empty if the picture only replaces another
-// one.
+// not it was a part of it. This is a sentence for the user, or an empty text if only another picture would be
+// replaced.
 QString LossByReplacing(const QString& fileName, TPixolanIO& io);
 
 // Whether a file of that name has layers or pages, so that it holds more than the picture made of them

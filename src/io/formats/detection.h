@@ -28,7 +28,7 @@ enum TDetectionMode : uint8_t {
 TIOFileType DetectFileFormat(const QString& fileName, TDetectionMode mode);
 
 // Returns why a picture, or a list of pictures, can't be saved under a name whose extension stands for no
-// type of picture, or an empty text. A picture would replace a film, or another file that is none.
+// type of picture, or an empty text. The save might replace a film or some other file that isn't a picture.
 QString ObstacleOfOtherName(const QString& fileName, bool isList);
 
 inline constexpr TIOFileType ioPlugInHEIF = 8197;

@@ -7,7 +7,7 @@
 namespace pixolan {
 
 // Whether the file has no extension, or one that is only a number. The list of a disc's pictures (DICOMDIR)
-// is none itself.
+// isn't a picture itself.
 bool MayBeUnnamedPicture(const QString& fileName);
 // Also reads the first bytes of such a file, which may be in a ZIP archive or an image of a disc.
 bool IsUnnamedPicture(const QString& fileName);

@@ -12,9 +12,9 @@ inline constexpr char MPEGMasks[] = "*.MPEG;*.MPG;*.MPE;*.M2V;*.MP4;*.M4V;*.MKV;
                                     "*.3GP;*.3GPP;*.3G2;*.WEBM;*.MTS;*.M2TS;*.M2T;*.MOD;"
                                     "*.VOB;*.LRV;*.FLV;*.F4V;*.OGV;*.OGM;*.DIVX";
 inline constexpr char WMVMasks[] = "*.ASF;*.WMV";
-// Neither folders nor dialogs list these films. Translations and programs in TypeScript are called TS, too.
-// Of the others at most the first picture can be read, but all programs would take a picture of such a name
-// for a film.
+// Neither folders nor dialogs list these films. Files named TS may also be translations or TypeScript
+// sources. Of the other films, at most the first picture can be read, but every program would take a picture
+// with such a name for a film.
 inline constexpr char UnlistedFilmMasks[] = "*.TS;*.MJPG;*.MJPEG;"
                                             "*.MXF;*.GXF;*.DV;*.HEVC;*.H265;*.H264;*.AVC;*.IVF;*.OBU;*.Y4M;"
                                             "*.M1V;*.M2P;*.MPV;*.M4S;*.TP;*.TRP;*.TOD;*.VRO;*.EVO;*.WTV;"

@@ -258,8 +258,8 @@ void TPXCustomMultiBitmap::SetImageBackground(int idx, TColor value) {
     DoImageChanged(idx, false);
 }
 
-// Returns the exact time of a film's frame. `TIOParams::ImageDelayTime` rounds it to milliseconds, and so a
-// film would run at another speed than its sound.
+// Returns the exact time of a film's frame. `TIOParams::ImageDelayTime` rounds it to milliseconds, which
+// would make the film run at another speed than its sound.
 static double DelayInFile(TIOParams& params) {
     switch (params.FileType) {
     case ioAVI:

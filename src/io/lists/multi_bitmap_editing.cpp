@@ -88,7 +88,7 @@ static TPXPictureMaker UnchangedPage(TPXCustomMultiBitmap& list, int idx) {
         TPixolanMIO io(list);
         const QString file = io.Pages().NameOf(idx).Name;
         const TIOFileType type = CheckFileExists(file) ? DetectFileFormat(file, dmContentThenExtension) : 0;
-        // The file would be copied again for each frame of other types.
+        // For other types, the file would be copied again for each frame.
         if (list.GetImageInfo(idx)->Make || type == ioTIFF || type == ioPDF)
             page = io.Pages().Unchanged(idx, type);
     } catch (const std::exception&) {

@@ -18,7 +18,7 @@ bool IsFileOfFrames(TIOFileType fileType) {
     return fileType == ioGIF || fileType == ioDICOM;
 }
 
-// The entries of a long list mostly have the same file, and to compare two files takes long.
+// Most entries of a long list come from the same file, and comparing two files takes long.
 class TEntryPages::TFileToReplace {
 public:
     explicit TFileToReplace(const QString& name) : fName(name) {}
@@ -110,7 +110,7 @@ TPXPictureMaker TEntryPages::Original(int idx, TIOFileType fileType) {
 std::vector<int> TEntryPages::PlacesInFileOf(int idx, const std::vector<int>& entries) const {
     struct TPlace {
         const TStoredTIFF* File;
-        QString Name; // where there is no such object
+        QString Name; // used if `File` is null
         int Index;
     };
     const auto placeOf = [this](int entry) -> TPlace {
@@ -198,7 +198,7 @@ bool TEntryPages::LackValuesOf(const QString& fileName) const {
                 return true;
             continue;
         }
-        // The file may have changed since the page was read. Then it may have had any place.
+        // If the file has changed since the page was read, any of its pages may be the right one.
         const bool hasPlace = origin == PageOfFile;
         const int first = hasPlace ? NameOf(idx).Index.value_or(0) : 0;
         const int last = hasPlace ? first : GetFileImageCount(fileName) - 1;

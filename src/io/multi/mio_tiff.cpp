@@ -45,7 +45,7 @@ private:
     int fCurrent = 0; // the image that is being written
     TTIFFPageTable fPages;
     TTIFFWrittenParts fWritten, fCopied;
-    std::shared_ptr<TStoredTIFF> fLikeThoseOf; // the file that `fWritten` has the forms of pages from
+    std::shared_ptr<TStoredTIFF> fLikeThoseOf; // the file whose page forms `fWritten` has
     std::map<const TStoredTIFF*, std::optional<TTIFFDirectory>> fFirstPages; // of files with copied pages
     std::map<std::shared_ptr<TStoredTIFF>, TBudget> fCodedAnew;              // in pixels of each file
 };

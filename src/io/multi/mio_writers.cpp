@@ -66,7 +66,7 @@ public:
     // a whole tenth of a second, so a film with more than 50 frames a second would become very slow.
     std::optional<int> Next(double milliseconds) {
         constexpr int Shortest = 2, Longest = 0xFFFF;
-        if (!(milliseconds > 1)) // the list doesn't tell the time
+        if (!(milliseconds > 1)) // the list has no time for the picture
             return 0;
         fEnd += milliseconds / 10;
         const int unit = milliseconds < 10 * Shortest ? Shortest : 1;
@@ -95,7 +95,7 @@ static bool SaveGIF(TPixolanMIO& io, TStream& stream, bool selectedOnly, std::op
     for (const int source : sources) {
         const TSize size = sizeOf(source);
         screen = {std::max(screen.Width, size.Width), std::max(screen.Height, size.Height)};
-        if (!io.DoProgress(0) || !io.HasImageList()) // finding the size may have taken a picture to be made
+        if (!io.DoProgress(0) || !io.HasImageList()) // a picture may have been made to find its size
             return true;
     }
     const bool isAlone = sources.size() == 1;

@@ -1,5 +1,5 @@
-// Lists often have pages of the same file, and each page needs a copy of it that nobody changes. One is
-// enough.
+// Lists often have pages of the same file, and each page needs a copy of the file that nobody changes. All of
+// them can share one copy.
 #pragma once
 
 #include <functional>

@@ -24,7 +24,7 @@ public:
     // Returns the frame as the animation shows it, or null when it can't be read. This has to draw all frames
     // between the last one that was returned and this one, or from the first one on.
     std::unique_ptr<TPXBitmap> Compose(int frame);
-    // Draws the frames behind the last one in `drawn` up to this one, or all from the first one on. `params`
+    // Draws the frames after the last one in `drawn` up to this one, or all from the first one on. `params`
     // receives the parameters of the last frame alone. Returns False when a frame can't be read, and when
     // `goesOn`, which is called for each frame, returns False.
     bool DrawUpTo(int frame, std::optional<TGIFComposition>& drawn, TIOParams& params,
@@ -36,7 +36,7 @@ private:
     const bool fNativePixelFormat;
     TTemporaryFile fFile;
     std::unique_ptr<TPXBufferedReadStream> fBytes;
-    TGifBookmark fDescribed; // the place behind the last frame that was described
+    TGifBookmark fDescribed; // the place after the last frame that was described
     std::optional<TGIFComposition> fComposition;
     std::recursive_mutex fLock;
 };

@@ -151,7 +151,7 @@ void PutMetadataIntoPage(TTIFFDirectory& page, const TIOParams& params,
     TIOParams written;
     written.Assign(params);
     if (changes.TurnedFrom > 1) {
-        // The pixels stay as they lie in the file. All turns but these two are their own way back.
+        // The pixels stay as they lie in the file. All turns but these two undo themselves when repeated.
         constexpr int Right = 6, Left = 8;
         const int back = changes.TurnedFrom == Right  ? Left
                          : changes.TurnedFrom == Left ? Right

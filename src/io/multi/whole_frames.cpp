@@ -114,7 +114,7 @@ void TWholeFrames::Add(TPXImageWrite& frame) {
         // A picture that was alone in its file doesn't say what happens to it before the next frame.
         if (params.GIF_Action == ioGIF_None)
             params.GIF_Action = ioGIF_DrawBackground;
-        // Wide and upright photographs have the same middle, as in the frames between them.
+        // Wide and upright photographs are centred on each other, as in the transitions between them.
         place = {(fScreen.Width - frame.Bitmap.Width()) / 2, (fScreen.Height - frame.Bitmap.Height()) / 2};
         if (fCount == 0)
             PutOnGIFScreen(frame.Bitmap, fScreen, std::exchange(place, {}));
