@@ -30,7 +30,7 @@ bool ForEachColor(const TPXBitmap& picture, F&& take) {
 TExactColors IndexExactly(const TPXBitmap& picture, int mostColors) {
     constexpr TRGBA None = {1, 1, 1, 0}; // never found: transparent pixels are all zero
     const int64_t pixels = int64_t(picture.Width()) * picture.Height();
-    TColorTable<TRGBA> colors(int(std::min<int64_t>(mostColors, pixels))); // a small one is made much sooner
+    TColorTable<TRGBA> colors(int(std::min<int64_t>(mostColors, pixels))); // a small one is made much faster
     TRGBA last = None;
     if (!ForEachColor(picture,
                       [&](int, int, TRGBA color) { return color == last || colors.Add(last = color); }))

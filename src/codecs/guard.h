@@ -146,9 +146,9 @@ private:
     int64_t fInputLeft;
 };
 
-// Decompresses texts and profiles whose size the file doesn't tell. `room` is the most bytes that this piece
-// and those after it may have together, and is reduced by those that came out. Returns nothing when the data
-// is damaged, or too long for the room, of which nothing is left then.
+// Decompresses texts and profiles whose size isn't in the file. `room` is how many bytes this piece and those
+// after it may have together, and is reduced by the bytes of this piece. Returns nothing when the data is
+// damaged, or too long for the room, which is then used up.
 constexpr int64_t MaxInflatedMetadata = 64 << 20;
 QByteArray InflateBounded(const void* data, int64_t size, int64_t& room);
 

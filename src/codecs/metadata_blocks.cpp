@@ -144,8 +144,8 @@ void TakeMetadata(const TMetadataBlocks& blocks, TIOParams& params) {
 
 // ---- XMP in JPEG markers ----
 //
-// A packet that is too long for a marker is cut into pieces, each behind the packet's digest, its size and
-// the piece's offset. The usual XMP marker then names the digest.
+// A packet that is too long for a marker is cut into pieces. Each piece follows the packet's digest, its size
+// and the piece's offset. The usual XMP marker then names the digest.
 
 static constexpr QByteArrayView XmpIdentifier("http://ns.adobe.com/xap/1.0/\0", 29),
     PieceIdentifier("http://ns.adobe.com/xmp/extension/\0", 35);
@@ -390,7 +390,7 @@ void DropOldPictures(TIOParams& params) {
             records.DeleteItem(records.IndexOf(2, dataSet));
 }
 
-// Finds the properties that announce a film or a gain map behind the picture.
+// Finds the properties that announce a film or a gain map after the picture.
 static const QRegularExpression& Announcements() {
     static const QRegularExpression announcements(QStringLiteral(
         R"(\s(?:GCamera:(?:MotionPhoto|MicroVideo)\w*|hdrgm:Version)\s*=\s*(?:"[^"]*"|'[^']*')|)"

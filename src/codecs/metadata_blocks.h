@@ -97,7 +97,7 @@ QByteArray FitXmpPacket(QByteArray packet, TSize size, std::optional<int> orient
 // Removes every block that still shows the old picture, after the pixels have changed. The EXIF thumbnail is
 // up to the caller.
 void DropOldPictures(TIOParams& params);
-// Removes the properties that announce a film or a gain map behind the picture, for new files without them.
+// Removes the properties that announce a film or a gain map after the picture, for new files without them.
 QByteArray XmpOfPictureAlone(const QByteArray& packet);
 // Returns the packet with the properties of `old` that announce a film or a gain map, for files that still
 // hold these. `packet` may be empty.

@@ -338,7 +338,7 @@ void TPictureForm::ChooseDepth() {
     ChooseColorSpaces(isCallers);
     if (isCallers)
         return;
-    // In a fax, white is 0. Not all programs expect that of fractions.
+    // In a fax, white is 0. Not all programs support that for samples with a fraction.
     if (fBitmap->PixelFormat() == px32f && fParams.BitsPerSample != needed.BitsPerSample)
         fParams.TIFF_PhotometInterpret = ioTIFF_BLACKISZERO;
     fParams.BitsPerSample = needed.BitsPerSample;

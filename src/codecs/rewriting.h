@@ -17,8 +17,8 @@ using TRewrite = std::function<bool(TStream& source, TStream& target)>;
 // a file that can't be opened raises an exception. With `newName`, the result is a second file, and the old
 // one stays as it was.
 bool RewriteFile(const QString& fileName, const TRewrite& rewrite, const QString& newName = {});
-// Rewrites the stream from its position on. Afterwards the stream ends, and is positioned, behind the new
-// content.
+// Rewrites the stream from its position on. Afterwards the stream ends with the new content, and is
+// positioned there.
 bool RewriteStream(TStream& stream, const TRewrite& rewrite);
 
 }

@@ -22,7 +22,7 @@ struct TBmpChannel {
     uint32_t Mask = 0;
     int Shift = 0;
     int Drop = 0;       // low bits to drop, as only 8 are kept
-    uint32_t Scale = 0; // converts the remaining bits to 0...255, with 16 bits behind the point
+    uint32_t Scale = 0; // converts the remaining bits to 0...255, with 16 bits after the point
 
     TBmpChannel() = default;
     explicit TBmpChannel(uint32_t mask);

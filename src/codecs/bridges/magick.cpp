@@ -103,7 +103,7 @@ public:
     int64_t Size() const { return fSize; }
     void Read(IMagickWand& wand) { wand.Read(fCoder, Bytes()); }
 
-    // Bytes that have been checked are passed themselves, as the file may have changed since.
+    // If the bytes have been checked, passes them instead of the file, which may have changed since.
     void Ping(IMagickWand& wand) {
         if (const TFileStream* file = WholeFile(); file && !fBytes)
             wand.Ping(fCoder, file->Handle());

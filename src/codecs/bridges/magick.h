@@ -28,8 +28,9 @@ inline constexpr TIOFileType ioPlugInPhotoCD = 0x2002, ioPlugInPS = 0x2013, ioPl
 
 class TPXMiscPluginsImageMagick {
 public:
-    // Adds the formats to the registry, where they replace the built-in WebP and HEIF. Formats that need
-    // Ghostscript are added only on request. Without the libraries, does nothing or raises EPXException.
+    // Adds the formats to the registry. WebP and HEIF get new rows there, but keep the library's own codecs.
+    // Formats that need Ghostscript are added only on request. Without the libraries, does nothing or raises
+    // EPXException.
     static void RegisterPlugin(const QString& folder, bool includeGhostScript, bool raiseException);
 
     // Both functions load the libraries if necessary; `folder` is searched first for their adapter.

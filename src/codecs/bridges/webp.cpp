@@ -85,7 +85,7 @@ void WebPReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProg
     RunCodec(progress, [&] {
         WebPLibAvailable(false, true);
         IWebPEngine& engine = Engine<IWebPEngine>();
-        // The first chunk tells the length of the file, behind which other data may follow.
+        // The first chunk tells the length of the file, after which other data may follow.
         const int64_t start = stream.Position();
         const bool hasLength = IsWebPStream(stream);
         QByteArray file = stream.ReadBytes(30);

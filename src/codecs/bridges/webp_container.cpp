@@ -41,7 +41,7 @@ static QByteArray Chunk(const QByteArray& name, const QByteArray& data) {
 
 QByteArray WithWebPMetadata(const QByteArray& file, TSize picture, bool hasAlpha,
                             const TMetadataBlocks& metadata) {
-    // The first chunk tells the length of the file, behind which other data may follow. Some programs count
+    // The first chunk tells the length of the file, after which other data may follow. Some programs count
     // the last byte, which makes a length even, but don't write it.
     const int64_t length = TiffNumber<uint32_t>(file.constData() + 4, true),
                   end = std::min<int64_t>(ChunkHeaderSize + length + length % 2, file.size());

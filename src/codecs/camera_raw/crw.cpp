@@ -44,7 +44,7 @@ public:
         return fStream.ReadBytes(size);
     }
 
-    // Returns 0 behind the end of the bytes.
+    // Returns 0 past the end of the bytes.
     template <typename T>
     T At(const QByteArray& bytes, size_t offset) const {
         if (offset + sizeof(T) > size_t(bytes.size()))

@@ -8,7 +8,7 @@ namespace pixolan {
 
 class TStream;
 
-// Reads ahead. The destructor puts the stream behind the last byte that was taken.
+// Reads ahead. The destructor puts the stream after the last byte that was taken.
 class TByteInput {
 public:
     static constexpr int End = -1;

@@ -41,10 +41,10 @@ struct TDicomStoredFrame {
     std::shared_ptr<const TFileCopy> File;
     int Index;
 };
-// Copies frames of one or several files as they are stored, with the tags of `params` otherwise. `goesOn` is
-// called for each frame, and returns False to stop. Returns False, and writes nothing, when a tag depends on
-// a frame that would be missing, when the frames can't be separated, or when the pixels of the files differ
-// in their meaning. Without a destination, it only finds that out.
+// Copies frames of one or several files as they are stored, into a file with the tags of `params`. `goesOn`
+// is called for each frame, and returns False to stop. Returns False, and writes nothing, when a tag depends
+// on a frame that would be missing, when the frames can't be separated, or when the pixels of the files
+// differ in their meaning. Without a destination, only checks whether the frames can be copied.
 bool DicomCopyFrames(std::span<const TDicomStoredFrame> frames, TIOParams& params, TStream* destination,
                      const std::function<bool()>& goesOn = {});
 

@@ -24,7 +24,7 @@ struct TDicomElementHeader {
     uint32_t Tag = 0;
     TPXDicomTagType DataType = dvUN; // the type in the tag list
     uint32_t Length = 0;
-    bool IsBigEndian = false; // whether the value is
+    bool IsBigEndian = false; // byte order of the value
     bool IsExplicit = false;
 };
 

@@ -55,7 +55,7 @@ private:
 }
 
 // The writer only uses explicit types, so the pixel data of an implicit file gets a new header, and so do the
-// elements behind it.
+// elements after it.
 static void CopyImplicitPixels(TDicomReadContext& reader, TStream& destination) {
     TStream& source = reader.Stream();
     const TDicomElementHeader& pixels = *reader.Pixels();
@@ -137,7 +137,7 @@ static void CopyNativeFrames(TDicomReadContext& first, std::span<const TDicomSto
     destination.WriteBytes(QByteArray(rest, '\0'));
 }
 
-// Writes each frame as one fragment, behind a table of their offsets.
+// Writes each frame as one fragment, after a table of their offsets.
 static void CopyFragments(std::span<const TDicomStoredFrame> frames, TStream& destination,
                           const std::function<bool()>& goesOn) {
     const auto writeHeader = [&](uint32_t tag, uint32_t length) {

@@ -21,8 +21,8 @@ static constexpr int PreambleSize = 128;
 
 namespace {
 
-// The tags of the last file with several frames, which are mostly read one after the other. Files whose bytes
-// are equal up to the pixels have equal tags, so nobody needs to say that it is the same file.
+// The tags of the last file with several frames, as frames are mostly read one after the other. Files whose
+// bytes are equal up to the pixels have equal tags, so the caller needn't say that it is the same file.
 struct TKnownTags {
     int64_t Start = 0; // of the first element
     int64_t FileSize = 0;

@@ -128,7 +128,7 @@ static void DescribeImage(TPXDicomTags& tags, const TIOParams& params, TPXDicomC
 
     RemoveOldMeaningOfSamples(tags);
     DescribeResolution(tags, params);
-    // What was lost once never comes back, and doctors must know, so the tag stays.
+    // A loss can't be undone, and doctors must know of it, so the tag stays.
     const bool isLossy = compression == pxdcJPEG || compression == pxdcJPEG2000,
                wasLossy = tags.GetTagString(0x0028, 0x2110).trimmed() == "01";
     tags.SetTagString(0x0028, 0x2110, isLossy || wasLossy ? "01" : "00");
@@ -169,8 +169,8 @@ static void PrepareTags(TIOParams& params, TPXDicomCompression compression, int 
     tags.Sort();
 }
 
-// A derived picture may not stay in the series that a scanner has made. All pictures of that series come into
-// the same new one.
+// A derived picture may not stay in the series that a scanner has made. All pictures derived from that series
+// go into the same new one.
 static void LeaveSeries(TPXDicomTags& tags) {
     const QString series = tags.GetTagString(0x0020, 0x000E).remove(QChar(0)).trimmed();
     const QString kind = tags.GetTagString(0x0008, 0x0016).remove(QChar(0)).trimmed() + '.';

@@ -35,7 +35,7 @@ private:
     TPXDicomCompression fCompression;
     std::optional<TDicomNativeWriter> fNative;
     int64_t fFrameIndexPos = 0; // position of the first entry in the table of offsets
-    int64_t fFirstImagePos = 0; // behind that table, or behind the header of native pixels
+    int64_t fFirstImagePos = 0; // after that table, or after the header of native pixels
 };
 
 }

@@ -8,13 +8,13 @@ namespace pixolan {
 
 class TPXDicomTags;
 
-// Makes the tags of a file with `count` frames describe these frames of it. Returns False when a tag depends
-// on frames in a way that can't be followed.
+// Makes the tags of a file with `count` frames describe only `frames`. Returns False when a tag depends on
+// frames in a way that can't be followed.
 bool FitTagsToFrames(TPXDicomTags& tags, std::span<const int> frames, int count);
 
-// Whether a tag tells something of single frames, so that the tags can't describe frames of other files, too
+// Whether some tags describe single frames. Such tags can't be used for frames of other files as well.
 bool HasValuesOfFrames(const TPXDicomTags& tags);
-// Removes the numbers of frames, too, as they refer to the old ones.
+// Also removes tags that refer to frames by their old numbers.
 void SetFrameCount(TPXDicomTags& tags, int64_t count);
 
 }

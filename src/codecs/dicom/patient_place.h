@@ -6,12 +6,12 @@ namespace pixolan {
 class TPXDicomTags;
 struct TPXTurns;
 
-// Fits the groups of tags that tell of each frame to a file with this many frames. A file with a single one,
-// which was the frame `frame` of its old file, tells its spacing and place at the top level.
+// Adapts the tags that describe single frames to a file with this many frames. If the file has only one,
+// which was `frame` in the old file, its spacing and place move to the top level.
 void FitGroupsToFrames(TPXDicomTags& tags, int frame, int framesCount);
 
-// Makes the tags tell how the picture lies in the patient now: other programs would take the left for the
-// right. What can't be told any more is removed.
+// Updates the tags that tell how the picture lies in the patient, or other programs would take the left side
+// for the right one. Removes tags that can't be updated.
 void TurnInPatient(TPXDicomTags& tags, const TPXTurns& turns);
 
 }

@@ -81,7 +81,7 @@ bool HasValues(const TTIFFEntry& entry) {
     });
 }
 
-// Returns the smallest of `next` and of the positions behind `position` at which a part of the chain begins.
+// Returns the smallest of `next` and of the positions after `position` at which a part of the chain begins.
 int64_t NextPart(const TTIFFChain& chain, bool littleEndian, int64_t position, int64_t next) {
     const auto take = [&](int64_t start) { next = start > position ? std::min(next, start) : next; };
     for (const TTIFFDirectory& directory : chain)
@@ -279,8 +279,8 @@ TTIFFTree ChangedTree(const TIOParams& params, const QByteArray& oldBlock, bool&
         }
     } else {
         ParseExifBlock(oldBlock, before, false);
-        // The value that stands for a missing resolution must not hide that the same resolution has been set,
-        // and another unit needs another number.
+        // If the old block has no resolution, or has it in another unit, the new one must be written even if
+        // both numbers are equal.
         const bool hasOtherUnit = ImageJUnitsPerInch(before.EXIF_ImageDescription) !=
                                   ImageJUnitsPerInch(params.EXIF_ImageDescription);
         if ((before.EXIF_ResolutionUnit == ruNone || hasOtherUnit) && params.EXIF_ResolutionUnit == ruInch)

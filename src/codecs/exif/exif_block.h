@@ -35,7 +35,7 @@ QByteArray WithMapPosition(const QByteArray& block, const QByteArray& file);
 QByteArray TakeOutMapPosition(QByteArray& block);
 
 // Some Olympus cameras count only the first directory of their maker note. The directories and values to
-// which it refers lie behind it, and would be lost when the block is written again. Returns the block with a
+// which it refers lie after it, and would be lost when the block is written again. Returns the block with a
 // count that includes them.
 QByteArray WithWholeMakerNote(QByteArray block);
 

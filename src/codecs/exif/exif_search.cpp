@@ -23,7 +23,7 @@ static int64_t FirstDirectory(const char* header, int64_t streamSize) {
 }
 
 // Returns the position of the first header that points to something like a directory, at `position` or a
-// little behind it, or -1.
+// little after it, or -1.
 static int64_t FindHeaderNear(TStream& stream, int64_t position, int64_t streamSize) {
     constexpr int Reach = 128, MostEntries = 8191;
     stream.SetPosition(position);

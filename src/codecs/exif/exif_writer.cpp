@@ -243,7 +243,7 @@ void TFieldWriter::WriteScene() {
 }
 
 // Eight bytes tell the character code of the text that follows. Cameras leave an empty comment in ASCII, or
-// without a code, neither of which has umlauts.
+// without a code, neither of which can hold accented letters.
 void TFieldWriter::WriteUserComment() {
     const QByteArray unicode("UNICODE\0", 8);
     const QString& comment = fParams.EXIF_UserComment;
@@ -279,7 +279,7 @@ void TFieldWriter::WriteInteroperability() {
     Version(2, fParams.EXIF_InteropVersion);
 }
 
-// For values that the receiver didn't tell, the parameters hold 0, and letters for a position of 0. If these
+// Where the receiver has given no value, the parameters hold 0, and letters for a position of 0. If these
 // were written, they would mean a place in the ocean, at midnight.
 void TFieldWriter::WriteGPS() {
     const TIOParams& p = fParams;

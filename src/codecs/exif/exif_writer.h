@@ -11,7 +11,7 @@ class TIOParams;
 
 // Positions in the streams are offsets in the TIFF structure. A write that falls short sets `aborting`.
 
-// Writes a directory at the next even position, which it returns, and the values of its entries behind it.
+// Writes a directory at the next even position, which it returns, and the values of its entries after it.
 // `addEntries` is called twice: first to learn how much room the entries take.
 using TAddEntries = std::function<void(TPXTIFFIFDWriter& directory, TStream& stream)>;
 uint32_t WriteDirectoryAndValues(TStream& stream, std::atomic<bool>& aborting, const TAddEntries& addEntries);

@@ -32,7 +32,7 @@ struct TGifBookmark {
 };
 
 // What precedes and follows an XMP packet, which isn't divided into blocks. Readers that take its bytes for
-// the lengths of blocks still find the end: behind the packet stand 1 and all lengths from 255 down to 0.
+// the lengths of blocks still find the end: the packet is followed by 1 and all lengths from 255 down to 0.
 inline constexpr QByteArrayView GifXmpName("XMP DataXMP"), GifXmpEnd("\x01\xFF\xFE\xFD");
 
 // Reads frame GIF_ImageIndex as the file stores it, which may be smaller than the screen. `imageCount`
@@ -88,7 +88,7 @@ private:
 // These functions refuse a file that is no GIF, has blocks of wrong lengths, or is cut off in a part that is
 // to stay, and leave it as it is. Other files get version 89a.
 
-// Insert the bitmap as frame GIF_ImageIndex, or behind the last one. Return the number of frames afterwards;
+// Insert the bitmap as frame GIF_ImageIndex, or after the last one. Return the number of frames afterwards;
 // 0, with the abort flag set, when nothing was done.
 int GifInsertFrameFile(const QString& fileName, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 int GifInsertFrameStream(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);

@@ -138,8 +138,8 @@ bool TGifBlocks::Read(TStream& stream) {
         else
             fRest.push_back(block);
     }
-    // Some writers leave a few bytes between blocks. More than these are pixels behind a wrong length, where
-    // anything may look like a block or the trailer.
+    // Some writers leave a few bytes between blocks. If there are more, they are pixels after a wrong length,
+    // where anything may look like a block or the trailer.
     constexpr int FewBytes = 8;
     fHasLostTrack = strayBytes > (at + 1 < rest.size() ? 0 : FewBytes);
     return true;
@@ -224,7 +224,7 @@ void TGifBlocks::RemoveBlocks(QByteArrayView start) {
 
 void TGifBlocks::SetBlock(QByteArrayView start, const QByteArray& block) {
     RemoveBlocks(start);
-    FirstBlocks().push_back(block); // some programs ignore it behind the last frame
+    FirstBlocks().push_back(block); // some programs ignore it after the last frame
 }
 
 void TGifBlocks::SetLoop(int loopCount) {

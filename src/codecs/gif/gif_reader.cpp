@@ -121,7 +121,7 @@ void TGifReader::ReadScreen() {
         fGlobalTable = GrayTable((flags & 7) + 1);
 }
 
-// Returns an empty array behind the last block.
+// Returns an empty array after the last block.
 QByteArray TGifReader::ReadDataBlock() {
     uint8_t size = 0;
     return fStream.TryReadValue(size) ? fStream.ReadBytes(size) : QByteArray();
@@ -285,7 +285,7 @@ void TGifReader::Read() {
     } catch (const EFileError&) {
         throw;
     } catch (const EPlatformError&) {
-        // Frames behind the wanted one may be damaged.
+        // Frames after the wanted one may be damaged.
         if (!fIsDone)
             throw;
     }

@@ -94,7 +94,7 @@ static void AddTransparentEntry(TIndexes& picture, int bitsOfOthers) {
     picture.TransparentIndex = int(unused - isUsed.begin());
     picture.Bits += unused == isUsed.end();
     picture.Palette.resize(size_t(1) << picture.Bits);
-    // Some programs take 256 greys in their order for no palette, and then miss the transparent entry.
+    // Some programs ignore a palette of 256 greys in order, and with it the transparent entry.
     if (picture.Bits == 8)
         picture.Palette[size_t(picture.TransparentIndex)] = picture.Palette[picture.TransparentIndex == 0];
 }

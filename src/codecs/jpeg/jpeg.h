@@ -48,7 +48,7 @@ struct TJpegReadOptions {
 int JpegReadStreamEx(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress,
                      const TJpegReadOptions& options);
 
-// Returns the position of the first FF D8 FF, at the stream's position or up to 149 bytes behind it, or -1.
+// Returns the position of the first FF D8 FF, at the stream's position or up to 149 bytes after it, or -1.
 int64_t FindJpegStart(TStream& stream);
 // Returns the number of bytes up to and including the end marker.
 int64_t GetJpegStreamLength(TStream& stream);

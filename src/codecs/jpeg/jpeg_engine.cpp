@@ -21,8 +21,8 @@ namespace pixolan {
 namespace {
 
 constexpr int BufferSize = 65536;
-// Returns more scans than any encoder writes. Each takes the time of a whole picture, so a large one may have
-// fewer.
+// Returns more scans than any encoder writes. Each takes the time of a whole picture, so a large picture may
+// have fewer.
 int MostScans(const jpeg_decompress_struct& info) {
     // `mostPixels` counts those of all scans together, which take some three seconds.
     constexpr double most = 500, always = 20, mostPixels = 6e9;

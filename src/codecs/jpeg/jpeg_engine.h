@@ -72,7 +72,7 @@ public:
 
     // ---- Saved markers, one after the other ----
     virtual void Decomp_GetMarkerList() = 0; // goes to the first marker
-    virtual bool HasMarkers() = 0;           // false behind the last marker
+    virtual bool HasMarkers() = 0;           // false after the last marker
     virtual void GetMarkerNext() = 0;
     virtual uint8_t GetMarkerID() = 0;
     virtual const uint8_t* GetMarkerData() = 0;

@@ -78,7 +78,7 @@ TPieces SplitIntoPieces(const QByteArray& file) {
     throw EImageDataError("JPEG", "the file is cut off or damaged");
 }
 
-// The index of the further pictures behind the end marker: previews, depth maps, the other half of a pair.
+// The index of the further pictures after the end marker: previews, depth maps, the other half of a pair.
 constexpr QByteArrayView PictureIndexHeader("MPF\0", 4);
 
 TPieces::iterator FindPictureIndex(TPieces& pieces) {
@@ -218,8 +218,8 @@ void ReplaceXmp(TPieces& pieces, const TIOParams& params) {
     Replace(pieces, place == pieces.end() ? pieces.begin() + 1 : place, segments, isAPP1);
 }
 
-// Returns the first of these places: that of an old segment, that behind the first run of lower application
-// segments, and that before the quantisation tables.
+// Returns an old segment, the end of the first run of lower application segments, or the quantisation tables,
+// whichever comes first.
 TPieces::iterator PlaceOfIPTC(TPieces& pieces) {
     bool isBehindRun = false;
     return std::ranges::find_if(pieces, [&](const TPiece& piece) {
@@ -332,7 +332,7 @@ QByteArray WithWhatFollowsJpeg(const QByteArray& original, const QByteArray& cha
         const qsizetype at = indexAt + picture.Offset - length;
         if (picture.Offset == 0 || at < 0 || at + picture.Size > rest.size())
             continue;
-        // The size must not change, since films and others behind the picture are found from the end of the
+        // The size must not change, since films and others after the picture are found from the end of the
         // file, or by the old size.
         const QByteArray fresh = change(rest.mid(at, picture.Size));
         if (fresh.size() > picture.Size)

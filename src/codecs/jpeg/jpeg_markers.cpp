@@ -53,7 +53,7 @@ uint8_t TSegmentReader::NextMarker() {
     return byte;
 }
 
-// Returns the length of the data behind the two bytes that store it.
+// Returns the length of the data, without the two bytes that store it.
 int64_t TSegmentReader::ReadLength() {
     return std::max<int64_t>(StreamReadWordSwap(fStream, true) - 2, 0);
 }
@@ -94,7 +94,7 @@ qsizetype FindJpegSegment(const QByteArray& jpeg, uint8_t marker) {
     return -1;
 }
 
-// Returns the position behind a picture whose first segment is at `at`, or -1 when there is none. Without an
+// Returns the position after a picture whose first segment is at `at`, or -1 when there is none. Without an
 // end marker, the end of the scan is unknown, so only the headers count: no program can show the picture
 // without them.
 static qsizetype EndOfPicture(const QByteArray& data, qsizetype at) {

@@ -25,9 +25,9 @@ static QByteArray JoinedResources(const QList<QByteArray>& segments) {
     return resources;
 }
 
-// Removes the first resource from `rest`, and returns it. It consists of a signature, a number, a name behind
-// its length, and data behind its size; name and data are padded to even lengths. A damaged resource takes
-// all that is left.
+// Removes the first resource from `rest`, and returns it. It consists of a signature, a number, a name after
+// its length, and data after its size; name and data are padded to even lengths. A damaged resource takes all
+// that is left.
 static QByteArrayView TakeResource(QByteArrayView& rest) {
     constexpr qsizetype NameAt = 6;
     qsizetype length = rest.size();

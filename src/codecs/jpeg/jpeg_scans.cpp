@@ -188,7 +188,7 @@ std::optional<TJpegScan> TJpegScans::NextScan() {
     return scan;
 }
 
-// In the data, a byte of 0xFF is followed by 0. With any other byte behind it, it is a marker.
+// In the data, a byte of 0xFF is followed by 0. If any other byte follows, it is a marker.
 TJpegBits TJpegScans::NextInterval() {
     fInterval.clear();
     fInterval.reserve(fData.size() - fPosition + 8);

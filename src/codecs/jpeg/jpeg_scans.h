@@ -16,7 +16,7 @@ namespace pixolan {
 // The bits between two markers, highest first, followed by zeros.
 class TJpegBits {
 public:
-    // Eight bytes must be readable behind the data.
+    // Eight bytes must be readable after the data.
     TJpegBits(const uint8_t* data, int64_t size) : fData(data), fSize(size) {}
 
     // Returns the next 32 bits, which hold any code together with the number that follows it.

@@ -58,7 +58,7 @@ void TJpegBlockMover::Crop(const TRect& rect) {
         if (first < 0 || first >= length || last < first)
             throw EImageDataError("JPEG", "the rectangle to keep is not in the picture");
         const int start = first / unit * unit, end = (std::min(last, length - 1) / unit + 1) * unit;
-        // Data behind the picture's edge only fills the last unit.
+        // Data beyond the picture's edge only fills the last unit.
         length = std::min(end - start, length - start);
         return first / unit;
     };

@@ -56,7 +56,7 @@ public:
     // Return the size of the result in pixels, and in units, including partial ones.
     TSize Size() const { return fSize; }
     TSize Units() const;
-    // Otherwise the result needs blocks of its own.
+    // Whether the blocks can be moved in place. Otherwise the result needs blocks of its own.
     bool WorksInPlace() const { return fInPlace; }
 
     // Moves one component, which has `sampling` blocks in a unit of the result. Source and target have whole

@@ -82,7 +82,7 @@ static void ChooseEncoding(TPXGenericJPEG& engine, const TIOParams& params) {
         engine.Comp_SimpleProgression();
 }
 
-// Inks that were converted to colours of the screen by their profile are converted back by it.
+// Returns the profile by which inks were converted to screen colours, for converting them back.
 static const TPXICC* ProfileOfInks(TIOParams& params) {
     if (!HasInks(params.JPEG_ColorSpace) || !params.InputICCProfile_Assigned())
         return nullptr;

@@ -23,7 +23,7 @@ struct TJ2kHeader {
     int TileHeight = 0;
     std::vector<TJ2kSampleFormat> Components; // after the palette, if there is one
     TColors Colors = Grey;
-    bool HasAlpha = false; // in the component behind the colours
+    bool HasAlpha = false; // in the component after the colours
     int Levels = 0;        // how often the picture can be halved while it is decoded
     int64_t FirstTile = 0; // position in the stream
 

@@ -266,7 +266,7 @@ QByteArray ProfileForPNG(QByteArray profile, bool isGrey) {
     constexpr qsizetype HeaderSize = 128;
     if (profile.size() <= HeaderSize)
         return {};
-    // Some cameras leave bytes behind the profile, and some programs don't pad it to a multiple of four.
+    // Some cameras leave bytes after the profile, and some programs don't pad it to a multiple of four.
     profile.truncate(std::max<int64_t>(qFromBigEndian<uint32_t>(profile.constData()), HeaderSize));
     profile.append((4 - profile.size() % 4) % 4, '\0');
     qToBigEndian(uint32_t(profile.size()), profile.data());

@@ -20,7 +20,7 @@ namespace pixolan {
 static constexpr QByteArrayView Signature("\x89PNG\r\n\x1A\n", 8);
 
 static constexpr const char* XmpKey = "XML:com.adobe.xmp";
-// Some programs write binary blocks as text, with the kind of the block behind this.
+// Some programs write binary blocks as text. The key is this text and the kind of the block.
 static constexpr const char* RawProfileKey = "Raw profile type ";
 
 namespace {
@@ -63,7 +63,7 @@ private:
     bool fHasExif = false;
     bool fIsGray = false;
     bool fIsSRGB = false;
-    QByteArray fNumbers; // which name the colours: those of the primaries and of the curve come first
+    QByteArray fNumbers; // codes for the colours: first that of the primaries, then that of the curve
     double fGamma = 0;
     std::array<double, 8> fPlaces = SRGBPlaces; // of white, red, green and blue
 };
@@ -239,7 +239,7 @@ void TMetadataReader::ReadChunk(const QByteArray& type, const QByteArray& data) 
 }
 
 void TMetadataReader::TakeColors() {
-    // They precede everything else that the file says about its colours.
+    // These codes take precedence over everything else that the file says about its colours.
     if (fNumbers.size() >= 2 && !fIsGray)
         if (const QByteArray named = RGBProfileOfNumbers(fNumbers[0], fNumbers[1]); !named.isEmpty())
             return fParams.InputICCProfile().LoadFromBuffer(named);
@@ -272,7 +272,7 @@ bool ReadPngMetadata(TStream& stream, TIOParams& params) {
         for (;;) {
             const QByteArray head = ReadExactly(stream, 8, "PNG"), type = head.mid(4);
             const int64_t length = qFromBigEndian<uint32_t>(head.constData());
-            const int64_t next = stream.Position() + length + 4; // behind the checksum
+            const int64_t next = stream.Position() + length + 4; // after the checksum
             if (type == "IEND" || length > BytesLeft(stream)) {
                 reader.TakeColors();
                 return reader.HasAllTexts();

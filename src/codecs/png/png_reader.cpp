@@ -61,7 +61,7 @@ static void HeaderToParams(const TPngHeader& header, TIOParams& params) {
     constexpr double MetresPerInch = 0.0254;
     const double inch = header.HasPixelShape ? 0 : MetresPerInch;
     const double x = header.PixelsPerMetreX * inch, y = header.PixelsPerMetreY * inch, least = std::min(x, y);
-    // Below, `SetFileDpi` would take the pixels for square.
+    // Below this resolution, `SetFileDpi` would take the pixels for square.
     constexpr double LeastOfBoth = 1.5, LeastOnPaper = 50; // dpi
     const bool isOfMap = least > 0 && least < LeastOfBoth && std::max(x, y) < LeastOnPaper;
     isOfMap ? params.SetFileDpi(least, least) : params.SetFileDpi(x, y);

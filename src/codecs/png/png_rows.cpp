@@ -65,7 +65,7 @@ TSamples Guess(TSamples left, TSamples above, TSamples aboveLeft) {
 
 // ---- Writing ----
 
-// Rows have `Lanes` zeros before them, and as much room behind them.
+// Rows have `Lanes` zeros before them, and as much room after them.
 template <TFilter Filter>
 void ApplyFilter(const uint8_t* row, const uint8_t* above, int64_t count, int pixelBytes, uint8_t* filtered) {
     for (int64_t i = 0; i < count; i += Lanes)
@@ -157,7 +157,7 @@ QByteArray TBandEncoder::Encode(int firstRow, int endRow, bool isLast, uint32_t&
 
 // ---- Reading ----
 
-// Works on one pixel at a time, since each needs the one on its left. Reads up to `Lanes` bytes behind the
+// Works on one pixel at a time, since each needs the one on its left. Reads up to `Lanes` bytes past the
 // row.
 template <TFilter Filter, int PixelBytes>
 void AddGuesses(uint8_t* row, const uint8_t* above, int64_t count) {

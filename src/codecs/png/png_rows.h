@@ -18,8 +18,8 @@ void CompressPngRows(const TPngHeader& header, const TPngEncoding& encoding, int
 // Inflates all rows at once.
 class TPngWholeRows {
 public:
-    // The stream is at the data of the first IDAT chunk, and behind the file afterwards. Returns false, and
-    // keeps the position, for anything but a flawless file of modest size: the library must read the others.
+    // Expects the stream at the data of the first IDAT chunk, and leaves it at the file's end. Returns false,
+    // and keeps the position, if the file has a flaw or is large: the library must then read it.
     bool Read(TStream& stream, const TPngHeader& header);
     // Returns one row after the other from the top down, with the samples as the file stores them.
     const uint8_t* NextRow();

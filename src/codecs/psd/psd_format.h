@@ -76,7 +76,7 @@ class TPsdLengthField {
 public:
     TPsdLengthField(TStream& stream, int size);
 
-    // Returns the number of bytes written behind the field so far.
+    // Returns the number of bytes written after the field so far.
     int64_t Counted() const { return fStream.Position() - fPosition - fSize; }
     void Fill() { Fill(Counted()); }
     void Fill(int64_t length);

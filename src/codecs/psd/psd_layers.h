@@ -10,8 +10,8 @@ namespace pixolan {
 class TPXBitmap;
 class TPXLayer;
 
-// Returns a mask of the layer's size: what can be seen of `layer` through `mask` and where `base` shows, each
-// with its own mask or none. Null when the base hides nothing of it.
+// Returns a mask of the layer's size, which shows `layer` only where its own mask and the visible part of
+// `base` let it through. Either mask may be null. Returns null when the base hides nothing of the layer.
 std::unique_ptr<TPXBitmap> ClippingMask(TPXLayer& layer, TPXLayer* mask, TPXLayer& base, TPXLayer* baseMask);
 
 // Whether the base is partly transparent or has a blend mode, which also affect the layers clipped to it.

@@ -41,12 +41,11 @@ struct TLayerRecord {
     double GroupOpacity = 1; // of all groups around the layer
 };
 
-// A group is stored as an empty layer behind its layers, which has its properties, and another one before
-// them.
+// A group is stored as its layers between two empty ones. The second of these has the group's properties.
 enum : uint32_t { PsdOpenGroup = 1, PsdClosedGroup = 2, PsdGroupEnd = 3 };
 
-// The last unclipped layer, for the layers that are clipped to it. What all its pixels tell is found out
-// once.
+// The last unclipped layer, for the layers that are clipped to it. Facts that depend on all of its pixels are
+// determined only once.
 struct TClippingBase {
     size_t Index;
     std::optional<bool> Fades = {}, IsOpaque = {};
@@ -107,7 +106,7 @@ TPXPixelFormat TPSDReaderContext::PixelFormat() const {
     return fHeader.PixelFormat();
 }
 
-// The first channel behind those of the colours counts as transparency, whatever the document calls it.
+// The first channel after those of the colours counts as transparency, whatever the document calls it.
 bool TPSDReaderContext::IsAlpha(int channel) const {
     if (fHeader.Mode == psdBitmap)
         return false;
@@ -300,7 +299,7 @@ static std::unique_ptr<TPXLayer> AsMask(std::unique_ptr<TPXLayer> layer) {
     return layer;
 }
 
-// Our masks hide what lies outside them. A mask that doesn't in the file is widened to the size of its layer.
+// Our masks hide what lies outside them. If a mask in the file doesn't, it is widened to its layer's size.
 static std::unique_ptr<TPXLayer> MakeMaskLayer(std::unique_ptr<TPXBitmap> mask, const TLayerRecord& record) {
     const TRect &own = record.MaskBounds, &layer = record.Bounds;
     const bool widens = record.MaskOutside != 0 && (own.Left > layer.Left || own.Top > layer.Top ||

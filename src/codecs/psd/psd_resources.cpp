@@ -87,7 +87,7 @@ static void ReadEXIF(const QByteArray& data, TIOParams& params, const TPsdResour
 static void TakeResource(int id, const QByteArray& data, TIOParams& params, TPsdResources& found) {
     auto wordAt = [&](int offset) { return qFromBigEndian<uint16_t>(data.constData() + offset); };
     switch (id) {
-    case ridResolution: // each number has 16 bits before and 16 behind the point
+    case ridResolution: // each number has 16 bits before and 16 after the point
         found.HasResolution = data.size() >= 16;
         if (found.HasResolution)
             params.SetFileDpi(wordAt(0) + wordAt(2) / 65536.0, wordAt(8) + wordAt(10) / 65536.0);

@@ -18,7 +18,7 @@ struct TPsdResources {
     TPoint Ground;             // place of the background on a larger canvas
 };
 
-// Both functions expect the stream at the length of the section, and leave it behind the section.
+// Both functions expect the stream at the length of the section, and leave it at the section's end.
 TPsdResources ReadPsdResources(TStream& stream, TIOParams& params);
 void WritePsdResources(TStream& stream, TIOParams& params, const TPXBitmap& merged, TPoint ground);
 

@@ -254,7 +254,7 @@ bool TPsdWriter::WriteLayerSection(TRowProgress& progress) {
     if (fLayers.empty())
         return true;
     TPsdLengthField layersLength(fStream, fHeader.LengthSize());
-    // A negative number tells that the channel behind the colours is alpha.
+    // A negative number tells that the channel after the colours is alpha.
     WriteBigEndian<int16_t>(fStream, int16_t(fAlpha ? -int(fLayers.size()) : int(fLayers.size())));
     for (const TWrittenLayer& layer : fLayers)
         WriteLayerRecord(layer);

@@ -11,7 +11,7 @@ namespace pixolan {
 static constexpr uint32_t DcxSignature = 0x3ADE68B1;
 static constexpr size_t MostPages = 1024;
 
-// The stream is behind the signature.
+// The stream is just after the signature.
 static std::vector<uint32_t> DcxReadPageTable(TStream& stream) {
     std::vector<uint32_t> offsets;
     for (uint32_t offset; offsets.size() < MostPages && stream.TryReadValue(offset) && offset != 0;)

@@ -22,7 +22,7 @@ bool DcxIsValid(TStream& stream);
 int DcxPageCount(TStream& stream);
 // Reads the page ImageIndex.
 void DcxReadPage(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgressRec& progress);
-// Inserts the bitmap before page ImageIndex, or behind the last one, and rewrites the whole container. An
+// Inserts the bitmap before page ImageIndex, or after the last one, and rewrites the whole container. An
 // empty stream becomes a container of one page.
 void DcxWritePage(TStream& stream, TPXBitmap& bitmap, TIOParams& params, TProgressRec& progress);
 // Writes a new container of complete PCX pictures.

@@ -127,8 +127,8 @@ void TPcxDecoder::Decode(TPXBitmap& bitmap, TProgressRec& progress) {
     }
 }
 
-// The stream is behind the header, before and after the call. The mark before the trailer isn't checked, as
-// not every writer sets it.
+// Begins and ends with the stream at the end of the header. The mark before the trailer isn't checked, as not
+// every writer sets it.
 static TPalette ReadPalette(TStream& stream, const TPcxHeader& header, int64_t dataLength) {
     TPalette palette = {};
     auto take = [&](const auto& colors) {

@@ -26,7 +26,7 @@ public:
 
     // Returns 1 to 6 for "P1" to "P6", else 0.
     int ReadKind();
-    // Also reads the character behind the number.
+    // Also reads the character after the number.
     int ReadNumber();
     // Returns the next "0" or "1"; the digits of a bitmap need no separators.
     int ReadBit();
@@ -307,7 +307,7 @@ void PxmReadStream(TStream& stream, TPXBitmap* bitmap, TIOParams& params, TProgr
         params.SamplesPerPixel = header.Channels();
         if (!bitmap)
             return;
-        // In a text, the last number needs no space behind it.
+        // In a text, the last number needs no space after it.
         const TImageData data(input.BytesLeft() + header.IsText(),
                               params.BitsPerSample * params.SamplesPerPixel, ExpansionNone);
         AllocateImage(*bitmap, "PXM", header.Width, header.Height,

@@ -40,7 +40,7 @@ static const TPnmLayout& ChooseLayout(TPXPixelFormat format, const TIOParams& pa
     return asks(16, 3) || format == px48RGB ? WidePixmap : Pixmap;
 }
 
-// Each line becomes a comment of its own, as text behind a line end would be read as the size of the picture.
+// Each line becomes a comment of its own, as text after a line end would be read as the size of the picture.
 static QByteArray CommentBlock(const QStringList& comments) {
     QByteArray block;
     for (const QString& comment : comments)

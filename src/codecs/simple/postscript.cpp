@@ -132,7 +132,7 @@ static void WritePageCount(TStream& stream, int count) {
 }
 
 std::unique_ptr<TPSDocument> BeginPSFile(TStream& stream, TIOParams& params) {
-    // Text behind a line end would be run as a program.
+    // Text after a line end would be run as a program.
     QByteArray title = params.PS_Title;
     std::replace_if(
         title.begin(), title.end(), [](uint8_t character) { return character < ' ' || character == 127; },

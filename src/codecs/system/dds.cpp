@@ -141,7 +141,7 @@ private:
         QSize Size;
         int64_t Offset;
     };
-    // All frames of one size in a layer, one behind the other
+    // All frames of one size in a layer, one after the other
     struct TLevel {
         QSize Size;
         int64_t Frames;

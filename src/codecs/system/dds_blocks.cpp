@@ -33,8 +33,8 @@ static TBlockPixels DecodeColors(const uint8_t* block, bool mayBeTransparent) {
     return pixels;
 }
 
-// A block has two values and three bits per pixel, which select one of these, of six more between them, or of
-// four more and both extremes.
+// A block has two values and three bits per pixel. The bits select one of the two values or one between them:
+// there are six of these, or four and both extremes.
 static TBlockChannel DecodeChannel(const uint8_t* block, bool isSigned) {
     const int a = block[0] ^ (isSigned ? 0x80 : 0), b = block[1] ^ (isSigned ? 0x80 : 0);
     int values[8] = {a, b, 0, 0, 0, 0, 0, 255};

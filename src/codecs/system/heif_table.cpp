@@ -376,7 +376,7 @@ struct TItemPlaces {
         }
         return to;
     }
-    // Moves all data that begins at `start` or behind it.
+    // Moves all data that begins at `start` or after it.
     void Move(qsizetype start, int64_t distance) {
         for (TItemPlace& item : Items) {
             const auto isMoved = [&](const TExtent& extent) {
@@ -412,7 +412,7 @@ struct TItemPlaces {
     std::vector<TItemPlace> Items;
 };
 
-// Returns `file` with another table, and moves the data behind it.
+// Returns `file` with another table, and moves the data after it.
 QByteArray WithTable(const QByteArray& file, const TPlace& old, std::vector<TBox> table, TItemPlaces places) {
     QByteArray& listed = ContentOf(table, "iloc");
     listed = places.Content(); // already has its final length
@@ -470,7 +470,7 @@ QByteArray WithItem(QByteArray file, const QByteArray& kind, const QByteArray& d
     for (const TBox& box : items.Boxes) {
         const TItem item = ItemOf(box);
         last = std::max(last, item.Id);
-        // A name may precede the rest of the description, and the fields behind that may be missing.
+        // A name may precede the rest of the description, and the fields after that may be missing.
         if (described.From == 0 && ofPicture.contains(item.Id) &&
             item.Type.startsWith(kind.first(typeSize)) && item.Type.contains(kind.constData() + typeSize + 1))
             described = ofPicture[item.Id];

@@ -124,7 +124,7 @@ static QByteArray AddMetadataToHDPhoto(const QByteArray& file, TIOParams& params
     std::vector<TTIFFEntry> entries;
     if (HasExifToWrite(params))
         entries = ExifDirectory(params, tree->LittleEndian).Entries;
-    // Some cameras omit the zero behind a text, without which the library refuses the file.
+    // Some cameras omit the zero after a text, without which the library refuses the file.
     for (TTIFFEntry& entry : entries)
         if (entry.Type == tdAscii && !entry.Values.endsWith('\0'))
             entry.Values += '\0';

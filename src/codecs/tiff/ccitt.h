@@ -23,7 +23,7 @@ public:
 
     bool AtEnd() const { return fBitPos >= fSize * 8; }
     int64_t BitPos() const { return fBitPos; }
-    uint32_t Peek(int count) const; // up to 25 bits; zeros behind the end
+    uint32_t Peek(int count) const; // up to 25 bits; zeros past the end
     void Skip(int count) { fBitPos += count; }
     void AlignToByte() { fBitPos = (fBitPos + 7) & ~int64_t(7); }
 
@@ -41,10 +41,10 @@ public:
 
     int Width() const { return fWidth; }
     void Clear() { fChanges.clear(); }
-    bool IsBlack() const { return fChanges.size() % 2 == 1; } // behind the last change
+    bool IsBlack() const { return fChanges.size() % 2 == 1; } // after the last change
     // Runs without pixels count too, as some encoders write them and refer to them in the next row.
     void AddChange(int position) { fChanges.push_back(std::min(position, fWidth)); }
-    // Returns the position of change `index`; the width behind the last one.
+    // Returns the position of change `index`; the width after the last one.
     int Change(int index) const { return index < int(fChanges.size()) ? fChanges[size_t(index)] : fWidth; }
     // Writes white pixels as set bits.
     void Paint(uint8_t* bits) const;

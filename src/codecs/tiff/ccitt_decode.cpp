@@ -127,7 +127,7 @@ std::array<TModeEntry, 128> MakeModes() {
 }
 
 // Reads uncompressed pixels: each code stands for up to five white ones and a black one, until an exit code,
-// which also tells the next colour. Returns the position behind the pixels.
+// which also tells the next colour. Returns the position after the pixels.
 int ReadUncompressed(TCCITTInput& input, TCCITTRow& row, int position) {
     input.Skip(3); // the kind of extension; only this one was ever defined
     while (!input.AtEnd() && position < row.Width()) {

@@ -108,7 +108,7 @@ struct TPicturesBelow {
     bool HasOthers = false;
 };
 TPicturesBelow PicturesBelowTIFFPage(TStream& stream, int index, TTIFFPageTable* pages = nullptr);
-// Returns the pages behind this one that are marked as smaller versions of it, as in a pyramid.
+// Returns the pages after this one that are marked as smaller versions of it, as in a pyramid.
 std::vector<int> ReducedCopiesOfTIFFPage(TStream& stream, int index);
 // Whether a copy of the file can have another picture in place of this page.
 bool CanReplaceTIFFPage(TStream& stream, int index);
@@ -124,7 +124,7 @@ bool InjectMetadataIntoTIFF(TStream& source, TStream& destination, TIOParams& pa
 // Replaces the metadata of the page by that of the parameters.
 void PutMetadataIntoPage(TTIFFDirectory& page, TIOParams& params, const TBesideEXIF& beside,
                          bool littleEndian);
-// Returns the records, padded to whole long numbers, as which they are usually declared.
+// Returns the records, padded to a multiple of four bytes, as they are usually declared as long numbers.
 QByteArray IPTCForTIFF(const TPXIPTCInfoList& iptc);
 
 }

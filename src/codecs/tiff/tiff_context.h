@@ -98,7 +98,7 @@ struct TTIFFReaderContext {
 
     TIOParams* Params = nullptr;
     TPXMask* AlphaChannel = nullptr; // nullptr when alpha isn't wanted, or there is none
-    // What the samples hold is noted here if somebody wants to know. Several threads may find it.
+    // Receive facts about the samples unless they are null. Several threads may write them.
     std::atomic<bool>* HasFineAlpha = nullptr; // whether 8 bits can't hold it
     std::atomic<uint64_t>* LargestColor = nullptr;
     uint64_t White = 0; // the long integer that is shown as full colour; 0 for the largest possible one

@@ -81,8 +81,8 @@ private:
 
 }
 
-// Adds a line behind the end of an OME description, or removes the sign by which programs know a stack of
-// ImageJ. ImageJ itself reads the unit of the resolution without that.
+// Adds a line after the end of an OME description, or removes the sign by which programs recognise a stack of
+// ImageJ. ImageJ itself reads the unit of the resolution without that sign.
 QByteArray WithoutStack(QByteArray description) {
     if (IsOfOme(description))
         return description.insert(description.lastIndexOf('>') + 1, "\nThe pages differ.");

@@ -1,9 +1,9 @@
-// Descriptions in which programs of laboratories tell how the pages of a file lie, and which they believe
-// more than the tags
+// Descriptions in which laboratory programs tell how the pages of a file are arranged. These programs trust
+// the descriptions more than the tags.
 //
 // Python's usual library writes the sides of its array into the description of the first page. They are wrong
 // when the page gets another size, or stands alone. ImageJ writes the number of its planes, and then expects
-// them one directly behind the other. Here, each page follows its own tags.
+// them one directly after the other. Here, each page follows its own tags.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +21,8 @@ struct TTIFFWrittenParts;
 
 constexpr uint16_t DescriptionTag = 270;
 
-// Returns the description of a page for a file that gets the other pages that `file` tells. It is empty if it
-// gave sides that aren't just those of this page.
+// Returns the description adapted to a page whose file gets the other pages that `file` describes. It is
+// empty if the old description gave sides other than those of this page.
 QByteArray FittingDescription(const QByteArray& description, TSize page, int samplesPerPixel,
                               const TTIFFWrittenParts& file);
 // Adapts the sides of the picture and of its pixels in the description of an OME file, for a picture that was
@@ -38,16 +38,16 @@ bool DescribesStack(const QByteArray& description);
 void TakeDescriptionOfStack(TTIFFDirectory& page, const TTIFFDirectory& first, bool isFirstNow);
 // Gives a little-endian page that was turned with all others of its stack the description that it had.
 void KeepDescriptionOfStack(TTIFFDirectory& turned, const TTIFFDirectory& page, const TPXTurns& turns);
-// Whether ImageJ reads the page with this description as the first one of a stack. Pages that differ are no
-// stack for it.
+// Whether ImageJ reads the page with this description as the first one of a stack. ImageJ doesn't accept
+// pages that differ as a stack.
 bool DescribesStackOfImageJ(const QByteArray& description);
 bool IsOfStackOfImageJ(const TTIFFDirectory& page);
 // Gives the first page what ImageJ expects there: description, scale, labels and notes of the stack that
-// begins behind it. Does nothing if the pages differ, or if the first one has another scale for measuring.
+// begins after it. Does nothing if the pages differ, or if the first one has another scale for measuring.
 void LeadStackOfImageJ(TTIFFTree& file);
 // Removes only the number of planes.
 void ForgetPlanes(TTIFFDirectory& page);
-// Writes the number of planes for channels whose pixels lie one directly behind the other. ImageJ only shows
+// Writes the number of planes for channels whose pixels lie one directly after the other. ImageJ only shows
 // their colours then.
 void CountPlanes(TTIFFTree& file);
 // Returns a description with which programs read the pages one by one.

@@ -126,7 +126,7 @@ void DivideUnlikeTIFFPages(TStream& stream) {
     file->WriteValue(TTIFFTAG{DescriptionTag, tdAscii, uint32_t(divided.size() + 1), uint32_t(end)});
 }
 
-// ImageJ stops at a page whose pixels don't lie behind those of the page before.
+// ImageJ stops at a page whose pixels don't follow those of the page before.
 static bool LieInOrder(TPXTIFFIFDReader page, const TTIFFPageTable& pages) {
     constexpr uint16_t StripOffsets = 273;
     int64_t last = 0;

@@ -304,7 +304,7 @@ void TTIFFWriterContext::GetIndexes(int y, uint8_t* row, std::vector<uint8_t>& s
         *row = uint8_t(pending << (8 - count));
 }
 
-// Moves the pixels apart, the last one first, and puts the alpha behind each.
+// Moves the pixels apart, the last one first, and puts the alpha after each.
 void TTIFFWriterContext::AddAlpha(int y, uint8_t* row) const {
     const int64_t sampleBytes = BitsPerSample / 8, colorBytes = (SamplesPerPixel - 1) * sampleBytes;
     const uint8_t* alpha = fAlpha->Scanline(y);

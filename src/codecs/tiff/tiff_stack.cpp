@@ -24,7 +24,7 @@ struct TOmePicture {
     int64_t Samples = 0;
     std::vector<size_t> Pages = {}; // its planes in this file
     bool IsInThisFile = false, IsInOtherFiles = false;
-    bool LacksPages = false; // some of its planes should be behind the last page
+    bool LacksPages = false; // some of its planes should follow the last page
 
     bool IsMadeOf(const std::vector<TTIFFPlaneForm>& pages) const;
 };

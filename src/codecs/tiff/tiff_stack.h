@@ -29,11 +29,11 @@ struct TTIFFPlaneForm {
 // The file begins at the stream's position.
 std::vector<TTIFFPlaneForm> FormsOfTIFFPages(TStream& stream, int index, TTIFFPageTable& pages);
 
-// For the description of the first page, which programs of laboratories believe more than the tags. The
-// planes of an ImageJ stack must all be alike. In an OME file, each page must be a plane of one of its
-// pictures, and look as the text tells.
+// Whether the description of the first page is true for all pages, as laboratory programs trust it more than
+// the tags. The planes of an ImageJ stack must all be alike. In an OME file, each page must be a plane of one
+// of its pictures, and look as the text tells.
 bool DescribesPages(const QByteArray& description, const TTIFFTree& file);
-// Whether the description of an OME file has planes behind this number of pages.
+// Whether the description of an OME file has planes beyond this number of pages.
 bool NamesMorePages(const QByteArray& omeDescription, int pages);
 
 }

@@ -176,7 +176,7 @@ TStrips WriteStrips(const TTIFFWriterContext& page, const TIOParams& params, TSt
               wanted = params.TIFF_StripCount > 0 ? rowsOf(params.TIFF_StripCount)
                        : page.RowsPerStrip > 0    ? page.RowsPerStrip
                                                   : usual;
-    // Without compression, the strips lie one behind the other and can count as one.
+    // Without compression, the strips lie one after the other and can count as one.
     const bool isOne = page.Compression == tcNone && wanted == height && page.TileWidth == 0;
     TStrips strips;
     strips.Rows = isOne ? usual : wanted;

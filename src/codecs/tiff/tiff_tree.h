@@ -40,7 +40,7 @@ struct TTIFFEntry {
 
     int64_t Count() const { return Values.size() / std::max(GetTiffDataTypeSize(Type), 1); }
     bool IsPointer() const { return !Pieces.empty() || !Chains.empty(); }
-    // Returns a value of an integer type; 0 for other types, and behind the last value.
+    // Returns a value of an integer type; 0 for other types, and past the last value.
     int64_t Integer(int64_t index, bool littleEndian) const;
     bool operator==(const TTIFFEntry&) const = default;
 };

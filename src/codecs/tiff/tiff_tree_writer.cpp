@@ -24,7 +24,7 @@ public:
         fKeptStart = entry.OldPosition;
         fKeptEnd = entry.OldPosition + entry.Values.size();
     }
-    // The header points to the first page, which may begin behind an entry that has kept its place.
+    // The header points to the first page, which may begin after an entry that has kept its place.
     void WriteFile(uint16_t version, std::span<const TTIFFDirectory> pages,
                    const std::function<void(int)>& onPage) {
         fStream.WriteBytes(TiffHeaderBytes(fLittleEndian, version, 0));
@@ -153,7 +153,7 @@ uint32_t TTreeWriter::WritePiece(const TTIFFPiece& piece) {
     return known->second;
 }
 
-// Writes the pixels of all pages one directly behind the other. Otherwise, ImageJ doesn't show the labels of
+// Writes the pixels of all pages one directly after the other. Otherwise, ImageJ doesn't show the labels of
 // its slices, and stops at a page that shares its pixels with one before it. But it then also reads all pages
 // like the first one. Returns false if something lies between them, or if pages still share their pixels.
 bool TTreeWriter::WritePlanes(TTIFFChain& pages) {

@@ -60,8 +60,8 @@ void WriteShared(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFWrittenParts
                          WriteTIFFValues(stream, entry, written));
 }
 
-// Writes a resolution that isn't meant for paper, and takes it out of `exif`. It tells how many pixels show a
-// unit that isn't known, or is too low for paper, as in maps. It therefore follows the size of the picture.
+// Writes a resolution that isn't meant for paper, and takes it out of `exif`. Such a resolution counts pixels
+// per unknown unit, or is too low for paper, as in maps. It therefore follows the size of the picture.
 void WriteGrownScale(TPXTIFFIFDWriter& directory, TStream& stream, TTIFFDirectory& exif,
                      const TIOParams& params, const TPXTurns& turns) {
     if (params.EXIF_ResolutionUnit != ruNone)
@@ -315,7 +315,7 @@ std::vector<int64_t> FindPages(TStream& stream, int64_t firstLink) {
     return pages;
 }
 
-// The page is written behind everything else, and becomes part of the file only with the last four bytes.
+// The page is written after everything else, and becomes part of the file only with the last four bytes.
 int InsertPage(TStream& stream, TIOParams& params, TProgressRec& progress, const TPageWriter& writePage) {
     const int64_t firstLink = stream.Position() + FirstLink, size = stream.Size();
     if (stream.ReadBytes(FirstLink) != TiffHeaderBytes(true, TiffVersion, 0).left(FirstLink))
