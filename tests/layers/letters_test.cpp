@@ -1,12 +1,16 @@
 // No letter of a text layer is cut off, though marks and slanted letters reach out of their lines.
 #include <QAbstractTextDocumentLayout>
 #include <QCoreApplication>
+#include <QFile>
 #include <QFontDatabase>
 #include <QFontInfo>
 #include <QGraphicsScene>
 #include <QKeyEvent>
 #include <QPainter>
+#include <QRawFont>
+#include <QStringEncoder>
 #include <QTextDocument>
+#include <QtEndian>
 
 #include "layer_samples.h"
 #include "layers/model/layer_look.h"
@@ -150,6 +154,33 @@ TEST(Letters, AreAsThickInSmallSizes) {
         EXPECT_NEAR(ink(thin, {fsBold}, "Word", 40, 0.5) / bold, 1, 0.08) << thin.toStdString();
         EXPECT_NEAR(ink(thin, {fsBold}, "Word", 120, 0.25) / bold, 1, 0.08) << thin.toStdString();
     }
+}
+
+// Returns a bold font with a table of variable fonts. Like these, it doesn't tell that its letters are bold.
+QByteArray VariableFont() {
+    const QString source = "/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf";
+    constexpr int Weight = 4, AlmostBold = 699;
+    QFile file(source);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+    const QByteArray properties = QRawFont(source, 12).fontTable("OS/2");
+    QByteArray bold = properties;
+    qToBigEndian(quint16(AlmostBold), bold.data() + Weight);
+    QStringEncoder wide(QStringConverter::Utf16BE);
+    const QByteArray name = wide(u"Liberation Sans"), unknown = wide(u"Varying Letters");
+    return file.readAll().replace(properties, bold).replace("gasp", "fvar").replace(name, unknown);
+}
+
+TEST(Letters, OfVariableFontsAreNotMadeBoldOnceMore) {
+    const int id = QFontDatabase::addApplicationFontFromData(VariableFont());
+    ASSERT_EQ(QFontDatabase::applicationFontFamilies(id), QStringList("Varying Letters"));
+    for (const int pixels : {20, 100}) {
+        QFont font("Varying Letters");
+        font.setPixelSize(pixels);
+        const double usual = TTextLayout("l", font).Outline({}).boundingRect().width();
+        font.setBold(true);
+        EXPECT_EQ(TTextLayout("l", font).Outline({}).boundingRect().width(), usual) << pixels;
+    }
+    QFontDatabase::removeApplicationFont(id);
 }
 
 TEST(Letters, ReachOutOfTheBoxWithoutMovingTheText) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include <QFontDatabase>
 #include <QGlyphRun>
 #include <QHash>
 #include <QRawFont>
@@ -78,6 +79,7 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         if (family.isEmpty())
             continue;
         format.setFontFamilies(QStringList(family) + font.families());
+        format.setFontWeight(font.weight()); // also where `BoldLetters` has changed it
         // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
         format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
         // Behind Hindi letters, Qt finds a font without such letters only if it is loaded already.
@@ -87,6 +89,28 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         word.format = formats[text.mid(word.start, word.length)];
     words.removeIf([](const QTextLayout::FormatRange& word) { return word.format.isEmpty(); });
     return words;
+}
+
+// A variable font has bold letters of its own, but doesn't say so in the table that Qt reads. With the weight
+// QFont::Bold, Qt takes these and thickens them once more. With a little less it only takes them.
+QList<QTextLayout::FormatRange> BoldLetters(const QString& text, const QFont& font) {
+    if (font.weight() != QFont::Bold)
+        return {};
+    const QRawFont used = QRawFont::fromFont(font);
+    if (used.fontTable("fvar").isEmpty() ||
+        QFontDatabase::weight(used.familyName(), used.styleName()) <= QFont::DemiBold)
+        return {};
+    QTextCharFormat bold;
+    bold.setFontWeight(QFont::Bold - 1);
+    QList<QTextLayout::FormatRange> letters;
+    for (int i = 0; i < text.size(); ++i) {
+        if (!used.supportsCharacter(text[i]))
+            continue;
+        if (letters.isEmpty() || letters.back().start + letters.back().length < i)
+            letters.push_back({i, 0, bold});
+        ++letters.back().length;
+    }
+    return letters;
 }
 
 }
@@ -111,8 +135,8 @@ QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QF
         R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
     // Common fonts have faces, too, but without colours. Only fonts with colours have those of skins.
     static const QString skin = QStringLiteral("\U0001F3FD");
-    return FontsOfWords(text, font, joined, true) + FontsOfWords(text, font, marked, false) +
-           FontsOfWords(text, font, emoji, true, skin);
+    return BoldLetters(text, font) + FontsOfWords(text, font, joined, true) +
+           FontsOfWords(text, font, marked, false) + FontsOfWords(text, font, emoji, true, skin);
 }
 
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph) {

@@ -14,7 +14,8 @@ namespace pixolan {
 // Returns the fonts that the letters are taken from, in the order of their first letters.
 QStringList FontsOfLetters(const QString& text, const QFont& font);
 
-// Returns the words that need another font, with one that has all their letters.
+// Returns the words that need another font, with one that has all their letters. Bold letters of variable
+// fonts need another weight.
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QFont& font);
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph);
 // Lays out the paragraphs from `position` on with these fonts, which don't become part of the document. Call
