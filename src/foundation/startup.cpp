@@ -89,9 +89,6 @@ void LibraryStaticInitialize() {
             SetQuestionTexts(TranslatedQuestion, TranslateText);
             StartGuardingEvents();
             StartWatchingLastWindow();
-            // Qt makes the bold letters that a font lacks. Without this setting, it does so only up to 63
-            // pixels.
-            qputenv("QT_NO_SYNTHESIZED_BOLD_LIMIT", "1");
             KeepEmojiInReach();
             for (const TStartStep& step : Steps()) {
                 if (step.Start)

@@ -61,6 +61,16 @@ bool MakesLettersBold(const QPainter& painter) {
     return picture && picture->hasAlphaChannel();
 }
 
+QRawFont WithBoldLetters(const QRawFont& found, QFont font) {
+    constexpr int LargestMadeBold = 63; // in pixels
+    if (!IsMadeBold(found) || found.pixelSize() <= LargestMadeBold)
+        return found;
+    font.setFamilies({found.familyName()});
+    font.setStyleName(found.styleName());
+    font.setPixelSize(LargestMadeBold);
+    return QRawFont::fromFont(font);
+}
+
 TLettersByPlace ThickLetters(const QTextLayout& text, QPointF corner) {
     TLettersByPlace letters;
     bool isAnyThick = false;
@@ -96,7 +106,7 @@ void DrawWithoutBoldness(QPainter& painter, const TLettersByPlace& letters,
             return dest.paintEngine()->drawTextItem(start, item); // the painter would underline it once more
         QRawFont& font = largeFonts[run.rawFont()];
         if (!font.isValid()) {
-            font = run.rawFont();
+            font = WithBoldLetters(run.rawFont(), item.font());
             font.setPixelSize(LargeSize);
         }
         const double scale = run.rawFont().pixelSize() / LargeSize;

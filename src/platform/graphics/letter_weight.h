@@ -5,9 +5,11 @@
 
 #include <functional>
 
+#include <QFont>
 #include <QGlyphRun>
 #include <QHash>
 #include <QPoint>
+#include <QRawFont>
 
 class QPainter;
 class QTextLayout;
@@ -16,6 +18,10 @@ namespace pixolan {
 
 // Whether the painter draws on a picture that may be transparent.
 bool MakesLettersBold(const QPainter& painter);
+
+// Where a font has no bold letters, Qt makes them only up to 63 pixels. Returns a font that has them, also
+// when it is enlarged. `found` is the font that Qt has found for letters in `font`.
+QRawFont WithBoldLetters(const QRawFont& found, QFont font);
 
 // Letters of one font, by the place where they begin. Their positions are counted from there.
 using TLettersByPlace = QHash<QPoint, QGlyphRun>;

@@ -238,8 +238,8 @@ QPainterPath TTextLayout::Outline(QPointF position) const {
             continue;
         // Takes the outline at a large size. At small sizes it is rounded, and differently after other text
         // has been drawn.
-        QRawFont font = run.rawFont();
-        const double size = font.pixelSize();
+        QRawFont font = WithBoldLetters(run.rawFont(), fLayout.font());
+        const double size = run.rawFont().pixelSize();
         if (font.unitsPerEm() > 0)
             font.setPixelSize(font.unitsPerEm());
         const double scale = size / font.pixelSize();
