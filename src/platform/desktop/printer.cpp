@@ -261,11 +261,14 @@ void TPrinter::NewPage() {
     abort.dismiss();
 }
 
-// Replaces the device, as one that has failed once stays failed.
+// Replaces the device, as one that has failed once stays failed. Keeps it while its printer can't be found,
+// such as when CUPS is stopped. Otherwise the next job would go to another printer.
 void TPrinter::RenewDevice() {
     const TPrinterSettings settings = Device().Settings();
-    fDevice.reset();
-    Device().Apply(settings);
+    std::unique_ptr<IPrintDevice> device = Engine<IPrintEngine>().NewDevice();
+    device->Apply(settings);
+    if (device->Settings().PrinterName == settings.PrinterName)
+        fDevice = std::move(device);
 }
 
 bool TPrinter::CloseJob() {
@@ -286,15 +289,14 @@ void TPrinter::EndDoc() {
     const bool succeeded = CloseJob();
     const auto texts = std::exchange(TextsOn(Device().Pages()), {});
     const std::unique_ptr<TFileReplacement> output = std::move(fOutput);
-    const bool isWritten = succeeded && (!output || IsCompletePDF(output->Stream()));
-    if (!isWritten)
-        RenewDevice();
     if (!succeeded)
         throw EPrinterError("The print job has failed");
-    if (!isWritten)
-        throw EFileError("Cannot write", fOutputFile, ENOSPC);
     if (!output)
         return;
+    if (!IsCompletePDF(output->Stream())) {
+        RenewDevice();
+        throw EFileError("Cannot write", fOutputFile, ENOSPC);
+    }
     TellWords(output->Stream(), texts);
     output->Commit();
     fIsConfirmedFileUsed = fIsConfirmedFileUsed || fOutputFile == fConfirmedFile;
