@@ -1048,7 +1048,10 @@ public:
     void DoBeforeDrawLayer(TPXBitmap& rendering, int layerIndex) override;
     QString ChooseImageFile() override;
     void LayerImageWillChange(TPXLayer& layer) override;
-    void BringFromElsewhere(TPXBitmap& picture) override;
+    bool ReadFromElsewhere(const QString& fileName, TPXBitmap& picture, TIOParams& params) override;
+    // Converts the colours of a new picture to those of the document. Without a profile, the picture counts
+    // as sRGB.
+    void BringFromElsewhere(TPXBitmap& picture);
     void BringFromElsewhere(TPXLayer& layer);
     int LayersClientWidth() const override { return ClientWidth(); }
     TIOParams& LayersIOParams() override;

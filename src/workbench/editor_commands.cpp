@@ -228,10 +228,9 @@ void TEditorWindow::PasteFile() {
     const QString name = CopiedPicture(fView);
     TPXBitmap picture;
     TIOParams file;
-    if (!picture.Read(name, &file))
+    if (!fView.ReadFromElsewhere(name, picture, file))
         return statusBar()->showMessage(
             FormatText(LookupMsgWord(PXMsg_XCantBeOpened), ExtractFileName(name)));
-    fView.BringFromElsewhere(picture);
     TSelectionMouse::GiveUpSelection(fView);
     fView.LayersAddEx({.SrcBitmap = &picture, .DoSaveUndo = true, .PixelHeight = file.PixelHeightOnScreen()});
     FitPicture(fView);
@@ -515,9 +514,9 @@ void TEditorWindow::FollowCommand(QObject& command) {
         if (!tool->Checked())
             RestMouse();
     }
-    // After pasting or adding something, the user goes on with that, and can move it to its place. This also
-    // applies after a click in the folder.
-    if (pastes)
+    // After pasting, adding or changing something, the user goes on with that. This also applies after a
+    // click in the folder, where Ctrl+A and Delete would mean the files.
+    if (pastes || (fFolder.hasFocus() && fView.Modified()))
         fView.setFocus();
     // Nothing tells the resolution of a new picture from the clipboard, so it is measured in pixels.
     if (int& unit = fView.IO().Params().EXIF_ResolutionUnit;

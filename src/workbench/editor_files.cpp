@@ -17,6 +17,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
+#include "io/picture/deep_colors.h"
 #include "io/pxmio.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
@@ -102,20 +103,6 @@ void TEditorWindow::ChoosePdfPages() {
     fView.IO().Params().SetPDF_PaperSize(pxpAuto);
 }
 
-// Keeps 16 bits per channel. X-rays, photographs of stars and film scans may be so dark that 8 bits would
-// leave only a few greys.
-void TEditorWindow::KeepDepth(const QString& fileName, int frame) try {
-    const TIOFileType type = DetectFileFormat(GetArchiveFileOfPath(fileName, true), dmContent);
-    TIOParams file;
-    file.SetImageIndex(frame);
-    file.NativePixelFormat = true;
-    fView.IO().SetNativePixelFormat((type == ioPNG || type == ioTIFF || type == ioDDS) &&
-                                    file.Read(fileName, type) && file.BitsPerSample > 8 &&
-                                    file.BitsPerSample <= 16 && file.TIFF_PhotometInterpret <= ioTIFF_RGB);
-} catch (const EPlatformError&) {
-    // The file can't be read. This is reported when it is opened.
-}
-
 // Converts an X-ray to colours, so that the user can mark something in it.
 void TEditorWindow::MakeRoomForColors() {
     const bool wasKept = fView.IO().NativePixelFormat();
@@ -160,7 +147,7 @@ bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
     fFolder.SetFailure({}, {}, {});
     statusBar()->clearMessage();
     if (exists)
-        KeepDepth(fileName, frame);
+        fView.IO().SetNativePixelFormat(HasDeepColors(fileName, frame));
     const bool isOther = fileName != fFolder.ShownFile();
     const TFileStamp holder = exists ? StampOf(GetArchiveFileOfPath(fileName, true)) : TFileStamp();
     const TFailureReasons reasons;
@@ -293,7 +280,7 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     }
     fView.LayersClear(false);
     ForgetChanges(fView);
-    KeepDepth(fileName, nextFrame);
+    fView.IO().SetNativePixelFormat(HasDeepColors(fileName, nextFrame));
 }
 
 // Saves the pages with the options that the user has chosen with the name. Returns the reason if that fails,

@@ -154,7 +154,6 @@ private:
     QSize PictureSize();
     void ShowFailure(const QString& fileName, const TFileStamp& holder, QString reason);
     void ChoosePdfPages();
-    void KeepDepth(const QString& fileName, int frame);
     void MakeRoomForColors();
     void MakeRoomForStroke(TPixolanProc& proc);
     void LeaveFrame(int& nextFrame);

@@ -9,6 +9,7 @@
 #include "layers/model/layer_border.h"
 #include "layers/model/layer_look.h"
 #include "layers/pxxLayers.h"
+#include "params/io_params.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/geometry/cropping.h"
 
@@ -255,12 +256,12 @@ bool TPXImageLayer::ExecuteOpenDialog() {
     if (fileName.isEmpty() || !isThere())
         return false;
     TPXBitmap picture;
-    if (!picture.Read(fileName))
+    TIOParams params;
+    if (!owner.ReadFromElsewhere(fileName, picture, params))
         throw EPXException(NotLoadedText(fileName));
     owner.LayerImageWillChange(*this);
     if (!isThere())
         return false;
-    owner.BringFromElsewhere(picture);
     fBitmap->Assign(picture);
     LayerChanged(true, true);
     RestoreAspectRatio(true);

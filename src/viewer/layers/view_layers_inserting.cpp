@@ -223,9 +223,8 @@ int TPixolanView::LayersInsert(int position, const QString& fileName, int posX, 
                                int height) {
     TPXBitmap bitmap;
     TIOParams params;
-    if (!bitmap.Read(fileName, &params))
+    if (!ReadFromElsewhere(fileName, bitmap, params))
         return -1;
-    BringFromElsewhere(bitmap);
     return InsertLayerAndTell(position, loAutoUndoChangesByCode,
                               {.PosX = posX,
                                .PosY = posY,

@@ -223,9 +223,8 @@ bool TPixolanView::LayersNewLayerDialog(TPXLayerKind kind, bool promptForImage, 
         if (fileName.isEmpty())
             return false;
         TIOParams params;
-        if (!picture.Read(fileName, &params))
+        if (!ReadFromElsewhere(fileName, picture, params))
             throw EPXException(NotLoadedText(fileName));
-        BringFromElsewhere(picture);
         wanted.SrcBitmap = &picture;
         wanted.PixelHeight = params.PixelHeightOnScreen();
     }

@@ -276,7 +276,8 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     try {
         fParent.Fire(std::function([&] {
             const QString fileName = fParent.ChooseImageFile();
-            read = !fileName.isEmpty() && picture.Read(fileName, &params) && !picture.IsEmpty();
+            read = !fileName.isEmpty() && fParent.ReadFromElsewhere(fileName, picture, params) &&
+                   !picture.IsEmpty();
         }));
     } catch (const EPlatformError&) {
         return false;
@@ -287,7 +288,6 @@ bool TPXLayerCreateInteraction::LoadChosenImage() {
     TPXLayer* layer = fDraft.Layer();
     if (!layer)
         return false;
-    fParent.BringFromElsewhere(picture);
     EnlargeToSquarePixels(picture, params.PixelHeightOnScreen());
     fParent.MakePixelsSquare();
     layer->Bitmap()->Assign(picture);
