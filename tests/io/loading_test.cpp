@@ -165,6 +165,9 @@ TEST_F(Loading, SaysWhyAFileIsNoPicture) {
         EXPECT_TRUE(io.FailureText().contains(bad) && io.FailureText().size() > bad.size() + 5)
             << qPrintable(io.FailureText());
     }
+    // Most programs write the list of pages last.
+    EXPECT_FALSE(io.LoadFromFile(File("a.tif", QByteArray("II*\0\0\1\0\0", 8).leftJustified(99)), true));
+    EXPECT_TRUE(io.FailureText().contains("cut off")) << qPrintable(io.FailureText());
     const QString good = File("good.tny", fRed);
     // This is what happens in a program that hasn't started the library.
     TPXFileFormatList* formats = PXGlobalSettings().FileFormats();

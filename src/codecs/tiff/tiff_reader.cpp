@@ -46,7 +46,8 @@ static bool OpenPage(TTIFFReaderContext& page, TStream& stream, const TTiffReadO
     ifd.StreamBase = options.OffsetsFromHere ? stream.Position() : 0;
     const std::optional<TTIFFLayout> layout = ReadTIFFHeader(stream, options.ProvidedHeader);
     if (!layout)
-        throw EImageDataError("TIFF", "there is no header");
+        throw EImageDataError("TIFF",
+                              "the header or the list of pages is missing, so the file may be cut off");
     ifd.SetLayout(*layout);
     if (!ifd.ReadIFD(page.Params->TIFF_ImageIndex(), layout->FirstIFD, pageCount, page.Params->TIFF_Pages))
         return false;
