@@ -210,22 +210,22 @@ TEST(SvgDrawings, ALargeOneIsHalvedAndOneWithoutEndRefused) {
     }
 }
 
-// The engine would take ten seconds for lines that cross each other so often. As on A4 pages, the paper
-// covers the outermost pixels only in part.
+// The engine would take ten seconds for lines that cross each other so often. The paper has margins above and
+// below, and covers its outermost pixels only in part.
 TEST(SvgDrawings, ATangleOfLinesIsSeenAlthoughTheEngineGivesUp) {
     QByteArray path = "M0 0";
     for (int i = 1; i < 8000; ++i)
         path += "L" + QByteArray::number(i * 739 % 1999) + " " + QByteArray::number(i * 1201 % 1997);
     const QTemporaryDir folder;
-    WriteFile(
-        folder.filePath("a.svg"),
-        Start + QByteArray("width='1999.6' height='1999.6'><rect width='100%' height='100%' fill='white'/>") +
-            "<path fill='red' d='" + path + "'/></svg>");
+    WriteFile(folder.filePath("a.svg"), Start +
+                                            QByteArray("width='1999.6' height='2400' viewBox='0 0 2000 2000'>"
+                                                       "<rect width='100%' height='100%' fill='white'/>") +
+                                            "<path fill='red' d='" + path + "'/></svg>");
     const TFailureReasons reasons;
     TPixolanIO io;
     ASSERT_TRUE(io.LoadDocument(folder.filePath("a.svg")));
     ASSERT_EQ(io.PXBitmap()->Width(), 2000);
-    EXPECT_LT(io.PXBitmap()->Pixels(1000, 1000).g, 9);
+    EXPECT_LT(io.PXBitmap()->Pixels(1000, 1200).g, 9);
     ASSERT_EQ(reasons.Texts.size(), 1); // and the file isn't said to be damaged
     EXPECT_TRUE(reasons.Texts[0].contains("takes too long")) << reasons.Texts[0].toStdString();
 }

@@ -100,6 +100,20 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
     EXPECT_EQ(Engine<ISvgEngine>().Open(Document(tiles))->PaintedArea(), QRectF(0, 0, 200, 100));
 }
 
+// At full size, the groups would take two gigabytes.
+TEST(SvgEngine, ADrawingThatTakesTooMuchMemoryIsDrawnSmallerAndEnlarged) {
+    constexpr int Groups = 14;
+    const QByteArray drawing =
+        QByteArray("<g opacity='0.99'><rect width='100' height='50' fill='green'/>").repeated(Groups) +
+        "<rect x='50' width='50' height='50' fill='red'/>" + QByteArray("</g>").repeated(Groups);
+    const QImage part = Engine<ISvgEngine>().Open(Document(drawing))->Draw({8000, 4000}, {1, 1, 7999, 3999});
+    ASSERT_EQ(part.size(), QSize(7999, 3999));
+    const auto redAt = [&](int x) { return qRed(part.pixel(x - 1, 9)); };
+    EXPECT_LT(redAt(3997), 5);
+    EXPECT_GT(redAt(4002), 200);
+    EXPECT_GT(redAt(3999), 20) << "the edge isn't as sharp as at full size";
+}
+
 TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {
     const QByteArray text = "<text y='30' font-size='40'>Hill</text>";
     Drawn(Document(text));

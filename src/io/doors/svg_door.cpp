@@ -16,6 +16,7 @@
 #include "layers/model/layer_host.h"
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_document.h"
+#include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_writer.h"
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
@@ -33,10 +34,18 @@ static QByteArray MendedSVG(const QString& text, int64_t countedSize) {
     return document.Error().isEmpty() ? document.Content(document.Root()).toUtf8() : QByteArray();
 }
 
+// Whether only the paper was drawn. It may have margins, and covers its outermost pixels only in part.
+static bool IsPlain(const QImage& image) {
+    constexpr qsizetype Pixel = 4;
+    const QImage inside = image.copy(InkOf(image).adjusted(1, 1, -1, -1));
+    const QByteArrayView pixels(inside.constBits(), inside.sizeInBytes());
+    return pixels.isEmpty() || pixels.sliced(Pixel) == pixels.chopped(Pixel);
+}
+
 // Draws the document with the engine. If drawing takes too long, returns what was drawn until then. Returns a
-// null image if nothing was drawn, if the engine is missing, or if the document is damaged: the parser then
-// draws what it can. The parser is much faster with lines that cross each other thousands of times. `text` is
-// the document as the parser has read it, which tolerates more errors than the engine.
+// null image if only the paper was drawn, if the engine is missing, or if the document is damaged: the parser
+// then draws what it can. The parser is much faster with lines that cross each other thousands of times.
+// `text` is the document as the parser has read it, which tolerates more errors than the engine.
 static QImage DrawWhole(const QByteArray& document, const QString& text, QSize picture, QSizeF page,
                         int64_t countedSize, TProgressRec& progress, bool& isPartial) try {
     const auto goesOn = [&] { return NotifyProgress(progress, 0); };
@@ -49,7 +58,7 @@ static QImage DrawWhole(const QByteArray& document, const QString& text, QSize p
     if (const QByteArray mended = isPartial ? QByteArray() : MendedSVG(text, countedSize); !mended.isEmpty())
         return DrawWhole(mended, {}, picture, page, countedSize, progress, isPartial);
     ReportFailureReason(error.Text());
-    return withoutEnd ? withoutEnd->Part : QImage();
+    return withoutEnd && !IsPlain(withoutEnd->Part) ? withoutEnd->Part : QImage();
 }
 
 static void ReadSVG(TCodecLoad& load, TSize size, bool maintainAR) {

@@ -185,6 +185,14 @@ bool ReachesFarther(const TSVGElement& element) {
            std::ranges::any_of(element.Children, ReachesFarther);
 }
 
+void SetAttribute(TSVGElement& element, const QString& name, const QString& value) {
+    std::erase_if(element.Attributes, [&](const auto& attribute) { return attribute.first == name; });
+    element.Attributes.emplace_back(name, value);
+    element.Start = element.End;
+}
+
+}
+
 QRect InkOf(const QImage& picture) {
     QRect ink;
     for (int y = 0; y < picture.height(); ++y) {
@@ -197,14 +205,6 @@ QRect InkOf(const QImage& picture) {
         ink |= QRect(int(first - row.begin()), y, int(afterLast - first), 1);
     }
     return ink;
-}
-
-void SetAttribute(TSVGElement& element, const QString& name, const QString& value) {
-    std::erase_if(element.Attributes, [&](const auto& attribute) { return attribute.first == name; });
-    element.Attributes.emplace_back(name, value);
-    element.Start = element.End;
-}
-
 }
 
 TSVGPictures::TSVGPictures(TSVGDocument& document, const TSVGDefinitions& definitions, const QRectF& viewBox,

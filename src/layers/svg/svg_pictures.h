@@ -22,6 +22,9 @@ class ISvgDrawing;
 // pictures they take 900 MB.
 inline constexpr double MostLayerPixels = 225e6;
 
+// Returns the part of the picture that isn't fully transparent.
+QRect InkOf(const QImage& picture);
+
 class TSVGPictures {
 public:
     // Marks these parts in the document, or none if the engine is missing. Raises ESVGBeyondLayers if the

@@ -20,20 +20,14 @@ namespace {
 
 constexpr TEngineName Reader{"svg_reader", ISvgEngine::EngineName.Package};
 
-// Whether nothing but the paper was drawn. It may cover the outermost pixels only in part, as on A4 pages.
-bool IsPlain(const QImage& image) {
-    constexpr qsizetype Pixel = 4;
-    const QImage inside = image.copy(image.rect().adjusted(1, 1, -1, -1));
-    const QByteArrayView pixels(inside.constBits(), inside.sizeInBytes());
-    return pixels.isEmpty() || pixels.sliced(Pixel) == pixels.chopped(Pixel);
-}
-
 class TSvgDrawing final : public ISvgDrawing {
 public:
     TSvgDrawing(const QByteArray& document, const std::function<bool()>& goesOn, bool hasOneQuestion = false,
                 int64_t countedSize = INT64_MAX)
-        : fUnsent(document), fBytes(std::min<int64_t>(document.size(), countedSize)), fGoesOn(goesOn),
-          fProcess(Reader, hasOneQuestion) {}
+        : fDocument(document), fBytes(std::min<int64_t>(document.size(), countedSize)), fGoesOn(goesOn),
+          fHasOneQuestion(hasOneQuestion) {
+        Start();
+    }
 
     QSizeF Size() override {
         if (!fSize)
@@ -44,16 +38,48 @@ public:
     QImage Draw(QSizeF size, const QRect& part, const QString& element) override {
         if (size.isEmpty() || part.isEmpty())
             return {};
-        return ImageOf(Ask(TSvgQuestion::Draw, element, size, part), part.size());
+        try {
+            return ImageOf(Ask(TSvgQuestion::Draw, element, size, part), part.size());
+        } catch (const ESvgWithoutEnd& error) {
+            constexpr double Small = 1e6; // pixels, which can't be the reason
+            if (error.IsLate || size.width() * size.height() < Small)
+                throw;
+        }
+        return DrawEnlarged(size, part, element);
     }
 
     QRectF PaintedArea(const QString& element) override {
         return Unpack<QRectF>(Ask(TSvgQuestion::PaintedArea, element));
     }
 
-    double ProcessorTime() const override { return fProcess.ProcessorTime(); }
+    double ProcessorTime() const override { return fSecondsBefore + fProcess->ProcessorTime(); }
 
 private:
+    void Start() {
+        fProcess.reset(); // gives its memory back first
+        fProcess.emplace(Reader, fHasOneQuestion);
+        fUnsent = fDocument;
+    }
+
+    // Draws at half the size, which takes a quarter of the memory.
+    QImage DrawEnlarged(QSizeF size, const QRect& part, const QString& element) {
+        fSecondsBefore = ProcessorTime();
+        Start();
+        const QRect half(part.x() / 2, part.y() / 2, part.width() / 2 + 1, part.height() / 2 + 1);
+        const auto enlarged = [&](const QImage& drawn) {
+            return drawn.isNull()
+                       ? drawn
+                       : drawn.scaled(2 * half.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                             .copy({part.topLeft() - 2 * half.topLeft(), part.size()});
+        };
+        try {
+            return enlarged(Draw(size / 2, half, element));
+        } catch (ESvgWithoutEnd& error) {
+            error.Part = enlarged(error.Part);
+            throw;
+        }
+    }
+
     static QImage ImageOf(QByteArray pixels, QSize size) {
         if (pixels.isEmpty())
             return {};
@@ -69,43 +95,55 @@ private:
 
     // Large documents get more time and memory, as they may be maps that take long to draw.
     TReaderLimits Limits(int64_t pixels) const {
-        constexpr double LeastSeconds = 3, MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
-        constexpr int64_t UsualMemory = int64_t(1) << 30, MemoryPerByte = 100, MemoryPerPixel = 40;
+        const double leastSeconds = fSecondsBefore > 0 ? 1 : 3; // further attempts have less left
+        constexpr double MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
+        constexpr int64_t UsualMemory = int64_t(1) << 30, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // Small drawings don't ask for the available memory, as that takes as long as drawing an icon.
-        return {std::min(std::max(LeastSeconds, double(fBytes) / BytesPerSecond) +
+        return {std::min(std::max(leastSeconds, double(fBytes) / BytesPerSecond) +
                              double(pixels) / PixelsPerSecond,
                          MostSeconds),
                 more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
 
+    // Filters reserve more memory than they use, so the limit above must be higher than this one.
+    bool GoesOn() const {
+        constexpr int64_t MostUsed = int64_t(970) << 20; // a gigabyte with what the program itself needs
+        if (fProcess->UsedMemory() > MostUsed + fBytes * MemoryPerByte)
+            throw EReaderEnded(QStringLiteral("it takes too much memory"));
+        return !fGoesOn || fGoesOn();
+    }
+
     QByteArray Ask(TSvgQuestion question, const QString& element, QSizeF size = {},
                    const QRect& part = {}) try {
-        return fProcess.Ask(Pack(question, element.toUtf8(), size, part),
-                            Limits(int64_t(part.width()) * part.height()), fGoesOn,
-                            std::exchange(fUnsent, {}));
+        return fProcess->Ask(
+            Pack(question, element.toUtf8(), size, part), Limits(int64_t(part.width()) * part.height()),
+            [this] { return GoesOn(); }, std::exchange(fUnsent, {}));
     } catch (const EReaderMissing&) {
         throw;
     } catch (EReaderEnded& error) {
         ESvgWithoutEnd withoutEnd(error.IsLate ? QStringLiteral("SVG: the whole drawing takes too long")
                                                : QStringLiteral("SVG: the whole drawing can't be read: ") +
                                                      error.Text());
-        // The paper alone is no picture: the program's own parser then paints what it can.
-        if (const QImage drawn = ImageOf(std::move(error.Unfinished), part.size()); !IsPlain(drawn))
-            withoutEnd.Part = drawn;
+        withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
         withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
     } catch (const EPlatformError&) {
         // The caller may mend the document and try again, which would take as long.
-        if (fProcess.ProcessorTime() < Limits(0).Seconds / 2)
+        if (fProcess->ProcessorTime() < Limits(0).Seconds / 2)
             throw;
         throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing is damaged or too complex"));
     }
 
+    static constexpr int64_t MemoryPerByte = 100;
+
+    const QByteArray fDocument;
     QByteArray fUnsent;   // the document, until it is sent with the first question
     const int64_t fBytes; // by which its time and memory are limited
     const std::function<bool()> fGoesOn;
-    TReaderProcess fProcess;
+    const bool fHasOneQuestion;
+    std::optional<TReaderProcess> fProcess;
+    double fSecondsBefore = 0; // which an earlier process has taken
     std::optional<QSizeF> fSize;
 };
 

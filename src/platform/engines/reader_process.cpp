@@ -407,9 +407,23 @@ double TReaderProcess::ProcessorTime() const {
     return ProcessorTimeOf(fProcess->Id) - fTimeBefore;
 }
 
+// Returns one of the sizes that the system gives for each process, in bytes.
+static int64_t MemorySize(const QByteArray& process, int field) {
+    QFile sizes("/proc/" + process + "/statm");
+    return sizes.open(QIODevice::ReadOnly)
+               ? sizes.readLine().split(' ').value(field).toLongLong() * getpagesize()
+               : 0;
+}
+
+int64_t TReaderProcess::UsedMemory() const {
+    constexpr int Resident = 1, OfFiles = 2;
+    const QByteArray process = QByteArray::number(fProcess->Id);
+    return MemorySize(process, Resident) - MemorySize(process, OfFiles);
+}
+
 QByteArray TReaderProcess::Ask(const QByteArray& request, const TReaderLimits& limits,
                                const std::function<bool()>& goesOn, const QByteArray& document) {
-    constexpr int Pause = 20; // milliseconds
+    constexpr int Pause = 5; // milliseconds: the memory of a process can grow by 50 MB meanwhile
     Begin(request, limits, document);
     for (;;) {
         if (auto answer = Wait(Pause))
@@ -444,10 +458,7 @@ static void SetLimits(const TReaderLimits& limits) {
 // Returns the bytes that count towards the limit.
 static int64_t DataSize() {
     constexpr int Data = 5;
-    QFile sizes(QStringLiteral("/proc/self/statm"));
-    return sizes.open(QIODevice::ReadOnly)
-               ? sizes.readLine().split(' ').value(Data).toLongLong() * getpagesize()
-               : 0;
+    return MemorySize("self", Data);
 }
 
 void ServeRequests(IReader& reader) {

@@ -95,6 +95,8 @@ public:
                    const std::function<bool()>& goesOn = {}, const QByteArray& document = {});
     // Returns the processor time that the process has used since it was taken, in seconds.
     double ProcessorTime() const;
+    // Returns the memory that the process has written to and still holds, in bytes.
+    int64_t UsedMemory() const;
 
 private:
     class TPool;

@@ -25,7 +25,8 @@ public:
     virtual QSizeF Size() = 0;
 
     // Draws `part` of the document, which as a whole fills `size` pixels as far as its proportions allow. The
-    // result has Format_ARGB32_Premultiplied and transparent paper.
+    // result has Format_ARGB32_Premultiplied and transparent paper. If it would take too much memory, it is
+    // drawn at half the size, or less, and enlarged.
     //
     // `element` is the id of the only element to be drawn, with its children; when it is empty, all elements
     // are drawn. The element has the same place and look as in the document, with the effects of the groups
