@@ -7,7 +7,8 @@
 
 namespace pixolan {
 
-// Offers the standard, extended and system colours by name, a default one and one of the user's own.
+// Offers the standard, extended and system colours by name, a default colour, and one that the user chooses
+// freely.
 class TColorBox : public QComboBox {
 public:
     explicit TColorBox(QWidget* parent = nullptr);

@@ -6,7 +6,7 @@ namespace pixolan {
 
 namespace {
 
-// Description and patterns, all separated by bars.
+// Descriptions and their patterns, all separated by bars.
 const char Filters[] =
     "All Files(*.*)|*.*|"
     "Common Graphic Files "

@@ -94,7 +94,7 @@ QWidget* TForm1::BuildPanel1() {
     UseOnMouseMove1 = new QCheckBox(QStringLiteral("Use OnMouseMove"));
     UseOnMouseMove1->setChecked(true);
     auto* Label1 = new QLabel(QStringLiteral("Crosshair Width"));
-    // The arrows write into the edit, which takes any text.
+    // Only the arrows of the spin box are visible. They write into the edit, which takes any text.
     EditCrossharWidth1 = new QLineEdit(QStringLiteral("3"));
     EditCrossharWidth1->setFixedWidth(40);
     auto* UpDown1 = new QSpinBox;

@@ -11,7 +11,7 @@ using TTextWidth = std::function<int(const QString& text)>;
 
 // Replaces folders on the left with "..." until the text is at most `maxWidth` pixels wide.
 QString ShortenPathToWidth(const QString& path, const TTextWidth& textWidth, int maxWidth);
-// Does one such step. `dir` ends with a slash.
+// Replaces only the first folder. `dir` ends with a slash.
 QString CutFirstFolder(const QString& dir);
 
 // Divides decimal digits into groups of three.

@@ -40,7 +40,7 @@ public:
     TPixolanView* PixolanView1;
     QFrame* ShapeColor1;
     QPushButton* Exit2;
-    // Folder, file name, row, column, alpha, and one that stays empty.
+    // Show the folder, file name, row, column and alpha. The last one stays empty.
     std::array<QLabel*, 6> StatusPanels;
 
 private:
@@ -64,7 +64,7 @@ private:
     void SetUpPen(TCanvas& canvas);
     void DrawCrosshairs(TCanvas& canvas);
 
-    const QString fTitle = QStringLiteral("PixolanViewDrawBackBuffer"); // a capture has one of its own
+    const QString fTitle = QStringLiteral("PixolanViewDrawBackBuffer"); // replaced while a capture is shown
     // Client pixels of the view: where the left button went down, and where it was moved to last.
     TPoint fPressed;
     TPoint fMouse{-1, -1}; // (-1, -1): not seen yet

@@ -86,7 +86,7 @@ TPixolanMView::~TPixolanMView() {
     if (fProc)
         fProc->setParent(nullptr);
     Shut();
-    // If a handler destroys the view during an operation, the operation still needs them.
+    // If a handler destroys the view during an operation, the operation still needs these objects.
     FreeAfterUse(std::exchange(fProc, nullptr));
     FreeAfterUse(std::exchange(fEdited, nullptr));
 }

@@ -361,7 +361,8 @@ protected:
     void InvalidateThumbnail(int idx);
     // Forgets all that was read from the entry's file, unless the entry was edited.
     void ForgetFile(int idx);
-    // Does the same, but only if the viewer or another program has changed the file since it was read.
+    // Does the same as `ForgetFile`, but only if the viewer or another program has changed the file since it
+    // was read.
     void FollowFile(int idx);
     bool IsThumbnailReady(int idx);
     bool IsOnItsWay(int idx) const;
@@ -520,7 +521,7 @@ private:
     QPointer<TPXView> fViewer;
     TCellRef fViewerCell;
     uint64_t fViewerShows = 0; // the serial number of its entry
-    uint64_t fViewerTook = 0;  // the same when the viewer got its picture; 0: there was none
+    uint64_t fViewerTook = 0;  // the serial number when the viewer got its picture; 0: there was none
     void* fViewerSubscription = nullptr;
     TTimer fViewerTimer;
     bool fViewerWaits = false; // while a handler is called for a selection

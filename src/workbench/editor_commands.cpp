@@ -402,7 +402,7 @@ void TEditorWindow::SteerCommands() {
                 SelectPicture();
                 handled = isOn;
             }
-            // No tool keeps what the one before did. After drawing a line, the user could otherwise only move
+            // Switches the previous tool off first. Otherwise, after drawing a line, the user could only move
             // its points, and not rotate it.
             if (!isOn)
                 fView.SetMouseInteractLayers({});
@@ -424,7 +424,7 @@ void TEditorWindow::SteerCommands() {
             SaveWhileWriting();
         } else if (auto* print = dynamic_cast<TPixolanViewDoPrintPreviewDialog*>(&command)) {
             print->PrintTitle = ExtractFileName(fFolder.ShownFile());
-            // All pages of a fax are printed, as those of a document.
+            // All pages of a fax are printed, like those of a document.
             const TIOParams& file = fView.IO().Params();
             if ((handled = file.ImageCount() > 1 && (file.FileType == ioTIFF || file.FileType == ioDCX)))
                 PrintPages(/*asThumbnails=*/false);
@@ -442,8 +442,8 @@ void TEditorWindow::SteerCommands() {
 struct ECalledOff : std::exception, EControlDestroyed {};
 
 // Shows the progress of any command, dialog or tool that takes long to change the picture, and lets the user
-// cancel it. Not while a mouse button is held down, as a new window would end the drag. Opening and saving
-// files have their own progress.
+// cancel it. Nothing is shown while a mouse button is held down, as a new window would end the drag. Opening
+// and saving files have their own progress.
 void TEditorWindow::ShowWork(void* worker, int percent) {
     if (fShowsWork || percent >= 100 || fView.MouseCapture() || worker == &fView.IO())
         return;
@@ -479,7 +479,7 @@ void TEditorWindow::TellUseOfTool() {
             if (!tool || !tool->Checked())
                 continue;
             fUse.setText(QString(tool->Hint()).replace('\n', ". "));
-            if (tool->parent() == &fTools && !Is<TPixolanViewMouseCreateTextLayers>(*tool)) // has its own
+            if (tool->parent() == &fTools && !Is<TPixolanViewMouseCreateTextLayers>(*tool)) // has a button
                 fButtonTools[tool->Tag] = tool;
         }
     fAwaitsLine = fAwaitsLine && fView.MouseInteractGeneral().Has(miMeasureLength);
@@ -518,7 +518,7 @@ void TEditorWindow::FollowCommand(QObject& command) {
     // click in the folder, where Ctrl+A and Delete would mean the files.
     if (pastes || (fFolder.hasFocus() && fView.Modified()))
         fView.setFocus();
-    // Nothing tells the resolution of a new picture from the clipboard, so it is measured in pixels.
+    // The resolution of a new picture from the clipboard isn't known, so it is measured in pixels.
     if (int& unit = fView.IO().Params().EXIF_ResolutionUnit;
         pastes && fFolder.ShownFile().isEmpty() && unit == ruToldElsewhere)
         unit = ruNone;

@@ -170,7 +170,7 @@ bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
     fLooks.ForgetLayers();
     if (isOther)
         LeaveTool();
-    TellUseOfTool(); // the status bar may still tell what was measured in the picture before
+    TellUseOfTool(); // the status bar may still show what was measured in the previous picture
     const bool isDocument = fView.IsPdfViewerEnabled();
     SetUpWheel(isDocument);
     // Beside selected text, the toolbar for selections would offer to delete the page.
@@ -273,7 +273,7 @@ void TEditorWindow::LeaveFrame(int& nextFrame) {
     if (fView.IsPdfViewerEnabled() || nextFrame == frame)
         return;
     const QString fileName = fFolder.ShownFile();
-    // A frame that was saved under another name has no next one.
+    // If the frame has been saved under another name, there is no next frame to go to.
     if (!MayDiscardPicture() || fFolder.ShownFile() != fileName) {
         nextFrame = fView.IO().Params().ImageIndex();
         return;
@@ -349,7 +349,7 @@ void TEditorWindow::ScanToFile() {
 
 void TEditorWindow::PrintList(TPixolanMIO& images, const QString& title, bool asThumbnails) {
     QProgressDialog progress(LookupMsgWord(PXMsg_PreparingThePages), LookupMsgWord(PXMsg_Cancel), 0, 100,
-                             this);                   // of the preview, too
+                             this);                   // also shows the progress of the preview
     progress.setWindowModality(Qt::ApplicationModal); // the printing dialog is open, too
     progress.setMinimumDuration(1000);
     progress.reset(); // otherwise it would appear by itself

@@ -138,7 +138,7 @@ void TEditorFolder::AddKeys() {
         else
             fView.setFocus();
     });
-    // The same as in the picture.
+    // Space goes to the next picture, as it does in the view.
     connect(add(new QAction(this), {Qt::Key_Space}), &QAction::triggered, [this] { ChooseNeighbour(1); });
 }
 

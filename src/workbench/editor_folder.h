@@ -39,7 +39,7 @@ public:
     // Called whenever the program has handled all events.
     void FollowPicture();
 
-    int PictureAfter(int entry, int step); // or before it; -1 at the end of the folder
+    int PictureAfter(int entry, int step); // or before it, for a negative `step`; -1 at the end of the folder
     int PictureFor(const TPXAction& seek);
     void Choose(int entry); // as a click does
     void ChooseNeighbour(int step);
@@ -69,7 +69,7 @@ private:
     TFileStamp fFailedHolder;
     QString fMarkedFile;
     QString fNews;           // where the last command has moved files to
-    int fMovedFiles = 0;     // by the command that is at work
+    int fMovedFiles = 0;     // by the current command
     TFileStamp fFollowed;    // the file as it was when another program had changed it last
     int fGap = 0;            // the place of the shown file, even if another program has removed it
     bool fIsChosen = false;  // the marked file will be opened next

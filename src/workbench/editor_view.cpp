@@ -442,8 +442,8 @@ void TEditorWindow::SetUpWheel(bool forDocument) {
     };
 }
 
-// A double click shows the single pixels, and the next one the whole picture again. That of the library zooms
-// in steps.
+// A double click shows the single pixels, and the next one the whole picture again. The library's own double
+// click zooms in steps.
 void TEditorWindow::LookCloser() {
     if (fView.TextEditingLayer() >= 0) // the double click was meant for the text
         return;
@@ -495,7 +495,7 @@ void TEditorWindow::AddKeys() {
     };
     const auto add = [&](TPXAction* command, int id, const QList<QKeySequence>& keys) {
         command->BindTo(&fView);
-        command->Tag = id; // with which the menus find the shortcut
+        command->Tag = id; // the menus find the shortcut by this number
         addKeys(*command, keys);
         return command;
     };
@@ -514,7 +514,7 @@ void TEditorWindow::AddKeys() {
     for (TPXAction* turn : {add(new TPixolanViewRotateLeft(this), RotateLeftID, {QKeySequence("Ctrl+L")}),
                             add(new TPixolanViewRotateRight(this), RotateRightID, {QKeySequence("Ctrl+R")})})
         turn->OnUpdate = [this](TPXAction& command, bool& handled) {
-            // The shortcut would seem to rotate all selected files. Those have a menu for that.
+            // The user would expect the shortcut to rotate all selected files. The folder's menu does that.
             if ((handled = fFolder.hasFocus() && fFolder.MultiSelectedImagesCount() > 1))
                 command.setEnabled(false);
         };
@@ -523,7 +523,7 @@ void TEditorWindow::AddKeys() {
 void TEditorWindow::SetUpKeys() {
     AddKeys();
     fView.OnSpecialKey = [this](TPixolanView&, int key, TShiftState shift, bool& handled) {
-        const TSet idle{pxisNone, pxisSelectingPolygon}; // which waits for its next corner
+        const TSet idle{pxisNone, pxisSelectingPolygon}; // a polygon that waits for its next corner
         handled = shift.IsEmpty() && idle.Has(fView.InteractionState()) && TakeKey(key);
     };
     // Escape keeps the words of a text. A copied picture can't be pasted into a text, so Ctrl+V is left to
@@ -554,7 +554,7 @@ void TEditorWindow::SetUpKeys() {
             return;
         if ((key == VK_SPACE || key == VK_BACK) && !IsAtWork())
             Browse(key == VK_SPACE ? 1 : -1);
-        if (fView.IsPdfViewerEnabled()) // which handles the other keys itself
+        if (fView.IsPdfViewerEnabled()) // a document handles the other keys itself
             return;
         if (key == VK_PRIOR)
             Run<TPixolanViewSeekPrior>();
@@ -569,7 +569,7 @@ void TEditorWindow::SetUpKeys() {
     // folder asks first.
     fView.OnKeyboardShortcut = [this](TPXView&, TPXKeyboardShortcut key, bool& allow) {
         if (key == pxksRightAlign && !fView.IsLayerEditingMode())
-            allow = false; // Ctrl+R rotates a picture, and must not show rulers without one
+            allow = false; // Ctrl+R rotates a picture, and must not show the rulers if there is none
         if (key == pxksSelectAll && !fView.IsPdfViewerEnabled()) {
             // This selects pixels if a tool for pixels is in use or there are no figures.
             const bool hasFigures = fView.LayersCount() > 1, isAtRest = IsMouseAtRest();

@@ -460,8 +460,8 @@ void TEditorWindow::ShowOnlyPicture(bool on) {
     fView.setFocus();
 }
 
-// Returns the place and size of the window, also those that it has when it isn't maximised. After full
-// screen, Qt takes the whole screen for the latter.
+// Returns the place and size of the window, both now and when it isn't maximised. After full screen, Qt
+// reports the whole screen for the latter.
 QByteArray TEditorWindow::Place() const {
     const bool isLost = isFullScreen() || (isMaximized() && normalGeometry().contains(geometry()));
     return isLost && !fPlaceBefore.isEmpty() ? fPlaceBefore : saveGeometry();

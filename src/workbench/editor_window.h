@@ -137,7 +137,7 @@ private:
     void EditLayers();
     void SaveWhileWriting();
     bool IsFigureSelected(); // or a text
-    bool LacksPixels();      // which the current tool needs
+    bool LacksPixels();      // the current tool needs them, but a figure is selected
     bool MeansPicture(const TPXAction& command);
     void SelectPicture(); // and no layer above it
     void LeaveFigure();   // and selects a picture instead
@@ -219,8 +219,8 @@ private:
     bool fCopies = false;     // the press copies a layer
     TChosenLooks fLooks;      // of figures and texts
     TPictureScale fScale{fView};
-    bool fAwaitsLine = false; // whose length is known
-    int fBrushSize = 0;       // that was set automatically
+    bool fAwaitsLine = false; // the user has been asked to measure a line of known length
+    int fBrushSize = 0;       // the size that was set automatically
     std::optional<QSettings> fArrangement;
     bool fMayLeave = false; // the user has answered all questions about the current logout
 };

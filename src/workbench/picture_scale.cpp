@@ -69,7 +69,7 @@ void TPictureScale::TakePicture() {
     fOrigin.clear();
     if (params.FileType == ioPXN)
         fPicture.PerInch = ScaleInDescription(params.QZN_Description);
-    // Nothing tells whether two pictures without a file are from the same camera.
+    // Two pictures without a file may be from different cameras.
     if (!fPicture.PerInch && !fScaled.File.isEmpty() &&
         ExtractFilePath(fScaled.File) == ExtractFilePath(fPicture.File) && fScaled.Size == fPicture.Size &&
         fScaled.Dpi == fPicture.Dpi) {
@@ -136,7 +136,7 @@ QString TPictureScale::Ask(QWidget& window) {
     if (form.exec() != QDialog::Accepted)
         return {};
     const auto unit = TPXUnits(form.Units.currentData().toInt());
-    // The resolution of the file at least tells the shape of the pixels.
+    // The resolution of the file at least gives the shape of the pixels.
     const TDPoint dpi = fView.ExactDpi();
     const double inches = form.Length.value() / MeasureUnitsPerInch(unit, 0),
                  factor = MeasureDistance(line->first, line->second, pxuInches, dpi.X, dpi.Y) / inches;
@@ -152,7 +152,7 @@ QString TPictureScale::Ask(QWidget& window) {
         fPicture.File = file;
     fScaled = fPicture;
     fOrigin.clear();
-    if (fView.IO().Params().FileType == ioPXN) // its labels now tell other lengths
+    if (fView.IO().Params().FileType == ioPXN) // its labels now show other lengths
         fView.SetModified(true);
     PXGlobalSettings().SetDefaultMeasureUnit(unit);
     fView.RulerParams().SetUnits(unit);

@@ -1,5 +1,5 @@
-// The scale of a picture whose file doesn't tell it, such as one of a microscope. The user measures a line
-// whose length is known, for example a scale bar.
+// The scale of a picture whose file doesn't contain it, such as one from a microscope. The user measures a
+// line whose length is known, for example a scale bar.
 #pragma once
 
 #include <optional>
@@ -21,9 +21,9 @@ class TPictureScale {
 public:
     explicit TPictureScale(TPixolanView& view) : fView(view) {}
 
-    // To be called when another picture has been opened. A layers file brings its own scale. Otherwise, the
-    // scale stays for the pictures in the same folder that have the same size and resolution, as those of one
-    // camera have. Others lose it.
+    // To be called when another picture has been opened. A layers file has its own scale. Otherwise, the last
+    // scale also applies to pictures in the same folder that have the same size and resolution, as they are
+    // probably from the same camera. Other pictures have none.
     void TakePicture();
     // Lets the scale follow the picture when that is resized or turned.
     void Follow();
@@ -37,7 +37,7 @@ public:
     void ForgetLine() { fLine.reset(); }
     // Whether a line has been measured, or a drawn one is selected.
     bool HasLine() const { return Line().has_value(); }
-    // Asks how long the line is. Returns a text that tells the new scale, or an empty one if the user has
+    // Asks how long the line is. Returns a text with the new scale, or an empty one if the user has
     // cancelled.
     QString Ask(QWidget& window);
 
@@ -47,7 +47,7 @@ private:
         QString File;
         TSize Size; // as loaded
         TDPoint Dpi;
-        std::optional<TDPoint> PerInch; // pixels, as loaded, for an inch of what it shows
+        std::optional<TDPoint> PerInch; // pixels of the loaded picture per inch of the object
     };
 
     std::optional<TLine> Line() const;

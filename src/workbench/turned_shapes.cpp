@@ -120,7 +120,7 @@ void TTurnedShapes::FitBox(TPXShapeLayer& shape, TUpright upright) {
 
     const TDPoint place(shape.PosXD() + (box.X - upright.Box.X) / 2,
                         shape.PosYD() + (box.Y - upright.Box.Y) / 2);
-    shape.SetAspectRatioLocked(false); // they are locked again below, as in the new box
+    shape.SetAspectRatioLocked(false); // the proportions are locked again below, for the new box
     shape.SetBounds(isUpright ? WithoutDust(place.X) : place.X, isUpright ? WithoutDust(place.Y) : place.Y,
                     upright.Box.X, upright.Box.Y);
     shape.SetAspectRatioLocked(isUpright ? upright.IsLocked : turned.AspectRatioLocked());

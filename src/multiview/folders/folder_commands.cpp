@@ -33,7 +33,8 @@ class TNameEditor : public QLineEdit {
 public:
     using QLineEdit::QLineEdit;
 
-    // Follows the named entry, which may move in the view below, or disappear when another folder is opened.
+    // Follows the entry that is being named, which may move in the view below, or disappear when another
+    // folder is opened.
     void MoveWith(std::function<std::optional<QPoint>()> named) {
         fNamed = std::move(named);
         fDistance = pos() - fNamed().value_or(QPoint());
@@ -62,7 +63,7 @@ public:
     }
 
 protected:
-    // Keys that the line doesn't use must not move the selection below it.
+    // Keys that the editor doesn't use must not move the selection below it.
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
             End(Confirmed);

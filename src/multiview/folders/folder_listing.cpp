@@ -48,21 +48,21 @@ namespace {
 
 // Milliseconds from a change to the refresh, which covers all changes in between.
 constexpr int RefreshDelay = 300;
-// Milliseconds between two looks at a folder that can't be watched, as other programs watch too many. One
-// more is added for each file, as a look at 20,000 files holds up the window for a moment.
+// Milliseconds between two checks of a folder that can't be watched because other programs watch too many.
+// One millisecond is added for each file, as checking 20,000 files blocks the window for a moment.
 constexpr int LookInterval = 3000;
 
 bool IsToken(const QString& folder, const char* token) {
     return folder.compare(QLatin1String(token), Qt::CaseInsensitive) == 0;
 }
 
-// Where desktops mount what is plugged in.
+// Whether the volume is mounted where desktops mount removable drives.
 bool IsPluggedIn(const QStorageInfo& volume) {
     const QString root = volume.rootPath();
     return root.startsWith("/media/") || root.startsWith("/run/media/") || root.endsWith("/gvfs");
 }
 
-// Which entries of a folder are listed, and as what. Files are given with their path.
+// Decides which entries of a folder are listed, and as which kind. Files are given with their path.
 class TFileFilter {
 public:
     TFileFilter(TPXFolderFileTypes types, const QString& mask, bool showFolders)
@@ -105,9 +105,9 @@ TPixolanFolderMView::TPixolanFolderMView(QWidget* parent) : TPixolanMView(parent
         ShowFiles(false);
     };
     fWatch.OnNotify = [this](void*, TWatchAction, const QString& fileName) {
-        if (fIsInArchive && fileName != fSource.Name) // only its neighbour
+        if (fIsInArchive && fileName != fSource.Name) // another file beside the archive
             return;
-        if (fIsInArchive) // it can only be read when it is complete, so each change begins the wait again
+        if (fIsInArchive) // an archive must be complete, so each change restarts the wait
             fRefreshTimer.SetEnabled(false);
         fRefreshTimer.SetEnabled(true);
     };
@@ -252,7 +252,7 @@ std::vector<TPixolanFolderMView::TListed> TPixolanFolderMView::ListVolumes() con
 
 void TPixolanFolderMView::ShowFiles(bool unlocks) {
     fSource = StampOf(fSource.Name);
-    // What has disappeared, for example with its memory card, may come back.
+    // A folder that has disappeared, for example with its memory card, may come back.
     const bool isGone = !fSource.Name.isEmpty() && !fSource.Modified.isValid();
     fRefreshTimer.SetInterval(isGone || fWatch.Running() ? RefreshDelay : LookInterval + ImageCount());
     fRefreshTimer.SetEnabled(fAutoRefresh && (isGone || (HasRealFolder() && !fWatch.Running())));

@@ -97,8 +97,8 @@ void TPXCustomMView::DisconnectViewer(TPixolanView& viewer) {
     viewer.RemoveBitmapChangeEvent(std::exchange(fViewerSubscription, nullptr));
 }
 
-// Whether the viewer has saved to the entry's file what was edited in this view before the viewer got the
-// picture.
+// Whether the picture was edited in this view before the viewer got it, and the viewer has since saved it to
+// the entry's file.
 bool TPXCustomMView::ViewerHasSavedEdits(int idx) const {
     if (!fViewer || !IsEdited(idx) || fList->IsLent(idx) || fViewerTook != CellAt(idx)->Serial)
         return false;
@@ -234,7 +234,7 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     TIOParams params;
     if (!picture.IsEmpty())
         params.AssignWithPicture(*fList->KnownParams(idx));
-    // What the viewer has saved before it gets the picture doesn't concern this entry.
+    // Files that the viewer saves before it gets the picture don't concern this entry.
     const TControlScope taken = Temporarily(fViewerTook, 0);
     WorkOnViewer([&](TPixolanView& viewer) { ShowPicture(viewer, picture, params, readFrom, isPartial); });
 }

@@ -131,7 +131,7 @@ void TPXCustomMView::PaintPicture(int idx, const TRect& box) {
     if (fDisplayMode == mdSingle && HasPixels(idx) && !IsThumbnailReady(idx))
         MakeThumbnail(idx, {box.Width(), box.Height()});
     if (!cell.Thumbnail) {
-        // A single picture that is still loading must not be preceded by an icon.
+        // While a single picture is loading, no icon is shown in its place.
         if (!HasPixels(idx) && !ImageFileName(idx).isEmpty() && (fDisplayMode == mdGrid || cell.IsUnreadable))
             DrawCentered(
                 IconOf(idx, std::min({box.Width(), box.Height(), qRound(MaxIconSide * devicePixelRatioF())})),

@@ -50,7 +50,7 @@ struct TSortKey {
     bool IsFolder;
     double Number = 0;
     QString Text;
-    QString Name; // decides among equals
+    QString Name; // for entries that are otherwise equal
 };
 
 }

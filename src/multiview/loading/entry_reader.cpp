@@ -173,8 +173,8 @@ TEntryRead TEntryReader::Read(const TEntryRequest& request) {
     } catch (const std::exception&) {
         // The cell shows an icon instead.
     }
-    // Drawing the next frame on top of this one needs the memory of two pictures, which is freed for all
-    // other files.
+    // To draw the next frame on top of this one, two pictures stay in memory. For all other files, this
+    // memory is freed.
     if (!read.Params || read.Params->ImageCount() < 2 || !SplitFileNameAndIndex(request.FileName).Index)
         fIO.reset();
     return read;

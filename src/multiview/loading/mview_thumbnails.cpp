@@ -17,7 +17,7 @@ constexpr int64_t MaxThumbnailBytes = 128 << 20;
 // Milliseconds for which the window may be blocked, unless a single picture takes longer.
 constexpr int WorkSlice = 30;
 constexpr int LongestDrawing = 700;        // milliseconds for one thumbnail of a grid
-constexpr int LongestSingleDrawing = 5000; // and for a picture that fills the view
+constexpr int LongestSingleDrawing = 5000; // milliseconds for a picture that fills the view
 constexpr int LongestHeader = 200;
 constexpr int FramesAhead = 4;
 
@@ -255,7 +255,7 @@ void TPXCustomMView::KeepThumbnail(int idx, std::unique_ptr<TPXBitmap> thumbnail
         InvalidateRect(ImageRect(idx));
 }
 
-// Keeps those of visible and adjacent cells, and those just made, however large they are.
+// Keeps the thumbnails of visible and adjacent cells, and those that were just made, however large they are.
 void TPXCustomMView::DropOldThumbnails() {
     std::vector<std::shared_ptr<TPXCell>> cells;
     for (const TCellRef& each : std::exchange(fWithThumbnail, {}))
