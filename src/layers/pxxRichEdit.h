@@ -1,4 +1,4 @@
-// The editor for formatted text. Its sources stand in rich_edit/:
+// The editor for formatted text. Its sources are in rich_edit/:
 //
 //   The control and its look    rich_edit.cpp         Find and replace        rich_edit_find.cpp
 //   Text, selection, undo       rich_edit_text.cpp    Files and printing      rich_edit_files.cpp
@@ -174,7 +174,7 @@ public:
 
     void CutToClipboard();
     void CopyToClipboard();
-    // Whether the data has a text, if only a formatted one.
+    // Whether the data contains text, plain or formatted.
     static bool HasWords(const QMimeData& data);
     bool CanPaste() const;
     void PasteFromClipboard();

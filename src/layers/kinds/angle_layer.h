@@ -122,7 +122,7 @@ private:
     void NormalizePoints();
     void StorePoint(size_t index, std::optional<TDPoint> point);
     std::optional<TDPoint> InPicture(TPoint point, TPXPointBase base) const;
-    // `pixelHeight` is that of a pixel whose width is 1.
+    // `pixelHeight` is the height of a pixel whose width is 1.
     double ArmAngle(size_t end, double pixelHeight = 1) const;
     double PixelHeight() const;
     void TurnArm(size_t end, double angle);

@@ -50,8 +50,8 @@ bool TPXImageLayer::IsPictureAlone(int layerIndex) const {
            PosX() == 0 && PosY() == 0 && ShowsPlainBitmap(*this);
 }
 
-// The view's tables say which pixel of the picture each screen pixel shows. A filter stretches the whole
-// picture as it does among other layers, so that nothing moves when the first one is added.
+// The view's tables say which pixel of the picture each screen pixel shows. With a filter, the whole picture
+// is stretched instead, as it is among other layers, so that nothing moves when the first one is added.
 void TPXImageLayer::PaintDirectly(TPXBitmap& dest, const TPXLayerPainting& painting) {
     fDrawingInfo = painting.Picture;
     const TPXRectangle seen = fDrawingInfo.Dst();

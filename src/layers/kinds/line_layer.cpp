@@ -159,7 +159,7 @@ void TPXLineLayer::TurnPoints(double angle, int fixedPoint) {
 void TPXLineLayer::Settle() {
     ApplyPendingRotation();
     if (fOwner && IsRuler()) {
-        const TDPoint dpi = MeasuringDpi(); // the view may have got another scale
+        const TDPoint dpi = MeasuringDpi(); // the scale of the view may have changed
         fUpdatePending |= std::exchange(fLabelDpi, dpi) != dpi;
     }
     if (!std::exchange(fUpdatePending, false))

@@ -62,7 +62,7 @@ struct TPXLineLayerFields {
     // Results of measuring the geometry, unzoomed and relative to the layer's position.
     TRect fLabelDrawRect;
     QString fShownLabel; // shortened if the line is too short for it
-    TDPoint fLabelDpi;   // with which the length in a ruler's label was measured
+    TDPoint fLabelDpi;   // the resolution with which the length in a ruler's label was measured
     TPXEndShapeDrawInfo fStartShapePoints;
     TPXEndShapeDrawInfo fEndShapePoints;
     TPoint fTextDrawPos;

@@ -165,7 +165,7 @@ void ReduceRuns(TPointRuns& runs, int maxPoints) {
     int64_t allowed = int64_t(maxPoints) + 1 - int64_t(runs.size());
     for (const TPointRun& run : runs)
         left += int64_t(run.Points.size());
-    // Each run gets its share of what the runs before it have left.
+    // Each run gets its share of the points that the runs before it have left.
     for (TPointRun& run : runs) {
         TPXArrayOfTPoint points = DPointsToPoints(run.Points);
         const auto count = int64_t(points.size());

@@ -28,13 +28,13 @@ TPXDPointArray JoinRuns(const TPointRuns& runs, bool closed);
 // Calls `change` for every point but the markers, and for the control points of curves.
 void ChangePoints(std::span<TDPoint> points, std::span<TPXPointFormat> formats,
                   const std::function<TDPoint(TDPoint)>& change);
-// The same for a whole figure, including its arcs.
+// Does the same as `ChangePoints` with a whole figure, including its arcs.
 void ChangeOutline(TPXLayerOutline& outline, const std::function<TDPoint(TDPoint)>& change);
 // Rounds the corners as the drawing engine does for a figure in this box. `curving` is 0 to 100.
 TPXLayerOutline Curved(TPXLayerOutline outline, int curving, const TRect& box, const TPXLineStyle& line);
 TPXLayerOutline ShapeOutline(const TRect& box, const TPXFrameStyle& figure);
 
-// The points of a layer are the middles of pixels, those of documents their corners.
+// Points of a layer are the middles of pixels, while those of documents are the corners.
 inline constexpr double PixelMiddle = 0.5;
 // Rounds a coordinate that is almost a whole number. Otherwise it could count as the pixel before.
 double WithoutDust(double at);

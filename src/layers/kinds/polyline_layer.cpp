@@ -170,7 +170,7 @@ void TPXPolylineLayer::Reconcile() {
             fPoints.ScalePoints(roomBeside(border), false);
             last = std::exchange(border, LineRoom());
         }
-        if (isExact) { // the line may need another room than the points were scaled for
+        if (isExact) { // the line may need more or less room than the points were scaled for
             const int by = (border + 1) / 2 - (last + 1) / 2;
             Moved(by, by);
         }
@@ -236,7 +236,8 @@ void TPXPolylineLayer::TurnBy(bool alternate, double delta) {
 
 void TPXPolylineLayer::MoveFigure(const std::function<TDPoint(TDPoint)>& way, double rotation) {
     TPXLayerOutline figure = PlacedPoints();
-    // If it were rounded again in a box of other proportions, the figure would change its size.
+    // Makes rounded corners a part of the figure. If they were rounded again in a box of other proportions,
+    // the figure would change its size.
     const TDPoint side = DSub(way({1, 0}), way({0, 0}));
     if (std::min(std::abs(side.X), std::abs(side.Y)) > 1e-6)
         figure = Curved(figure, std::exchange(fAutoCurving, 0), LayerRect(), BorderStyle());

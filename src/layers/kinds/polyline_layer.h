@@ -76,8 +76,8 @@ public:
     // The same from a text with commas, in pxpbRange. Raises for a malformed text and then changes nothing.
     void SetPoints(const QString& coordinates, bool closePolyline, bool scalePoints);
     void SetPoints(TPXShape shape, bool closePolyline); // fills the box
-    // Takes the points of `source`, which may be this layer, to where `way` moves them. The figure stays
-    // turned.
+    // Copies the points of `source`, which may be this layer, to the places that `way` returns. The figure
+    // still counts as rotated by the same angle.
     void SetPointsOf(const TPXPolylineLayer& source, const std::function<TDPoint(TDPoint)>& way);
     void ClearAllPoints();
 

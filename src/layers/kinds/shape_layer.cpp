@@ -64,7 +64,8 @@ TPXFrameStyle TPXShapeLayer::Figure() const {
                          .Border = BorderStyle(),
                          .Fill = FillStyle(),
                          .Curving = fAutoCurving};
-    // A line that is wider than the box, or its diagonal when it is turned, would reach out of it.
+    // Limits the width of the line. Otherwise it would reach out of a small box, above all with its corners
+    // when the shape is rotated.
     const double angle = DegreesToRadians(fRotate);
     const double widest =
         std::min(Width(), Height()) / (std::abs(std::cos(angle)) + std::abs(std::sin(angle)));

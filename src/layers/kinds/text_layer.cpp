@@ -262,7 +262,7 @@ TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
             std::max(std::min(wrapWidth - (size.Width - Width()), wrapWidth * 19 / 20), NarrowestWrap);
         size = NeededSize(wrapWidth);
     }
-    // A frame that keeps its proportions has to enclose the text all the same.
+    // A frame that keeps its proportions must still enclose the text.
     if (const double ratio = Frame().AspectRatio; ratio > 0)
         size = {std::max(size.Width, RoundCoordinate(size.Height * ratio)),
                 std::max(size.Height, RoundCoordinate(size.Width / ratio))};

@@ -116,8 +116,8 @@ public:
     bool AutoSize() const { return fAutoSize; }
     void SetAutoSize(bool autoSize);
     // The width at which text wraps when the box is fitted to it. -1: no wrapping. 0: the layer's width.
-    // Others: this many pixels, or less if the view ends before that; negative ones are never narrower than
-    // the layer.
+    // Other values: this many pixels, or less if the view ends before that. A negative value means the same,
+    // but the text never gets narrower than the layer.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
     // Whether the text keeps its lines when it is rotated. They then wrap at MaxWidth, wherever the view

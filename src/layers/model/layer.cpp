@@ -78,7 +78,7 @@ void TPXLayer::LayerChanged(bool invalidate, bool setModified) {
     }
     if (invalidate)
         InvalidateCache();
-    // A layer that isn't in the stack yet, or is only rendered, is no part of the picture.
+    // A layer that isn't in the stack yet, or is only rendered, isn't a part of the picture.
     if (LayerIndex() >= 0)
         fOwner->LayersWillChange();
 }

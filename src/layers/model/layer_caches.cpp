@@ -108,7 +108,7 @@ double TPXLayer::KeptPixelsWith(double look, int layerIndex) const {
 // what the screen shows, which serves until the view changes. Other drawn layers, whose look changes with the
 // zoom, keep little, except while the user drags layers: then only the dragged ones are drawn again.
 void TPXLayer::LimitKeptLooks(int layerIndex) {
-    constexpr size_t mostLooks = 4; // which differ by a pixel in width or height
+    constexpr size_t mostLooks = 4; // looks that differ by a pixel in width or height
     constexpr int bytesOfPixel = 4;
     const bool isPicture = OwnBitmap() != nullptr;
     TPlacedBitmap& last = fKeptLooks.front().Look;
@@ -129,7 +129,7 @@ void TPXLayer::LimitKeptLooks(int layerIndex) {
 TPlacedBitmap TPXLayer::Drawn(TSize size, const TRect& part, const TLookOptions& how) {
     std::unique_ptr<TPXBitmap> passing;
     const bool isBox = part == Bounds(0, 0, size.Width, size.Height);
-    // This is no parameter of RenderLayer, because programs call that function too.
+    // RenderLayer has no parameter for this, because programs call that function too.
     const TTemporarily drawn(fDrawnPart, part, !isBox);
     const auto figure = [&] {
         TPlacedBitmap placed(std::move(passing), LayerRect());

@@ -174,7 +174,7 @@ void Turn(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookO
         TurnView(look, layer.Rotate());
     } else if (how.RotationFilter == pxrNone || QuarterTurnsOf(layer.Rotate()) >= 0) {
         look.Change().Rotate(layer.Rotate(), pxrNone, clNone);
-    } else { // not with pxrFast, which shears the picture off the middle of its result
+    } else { // not with pxrFast, which doesn't keep the picture in the middle of its result
         auto turned = std::make_unique<TPXBitmap>();
         room = RoomForShadow(layer, scale, how);
         RotateSmoothly(*look, look.Alpha(), *turned, layer.Rotate(),
@@ -206,8 +206,8 @@ TPlacedBitmap Upright(TPXImageLayer& layer, TSize size, TResampleFilter filter) 
     return look;
 }
 
-// Tints partly transparent pixels. This has to come before the mask and feathering, as their soft edges are
-// none of the figure's.
+// Tints partly transparent pixels. This has to come before the mask and feathering, as their soft edges don't
+// belong to the figure.
 void SmoothEdges(TPlacedBitmap& look, const TPXLayer& layer, double scale, const TLookOptions& how) {
     const TColor color = layer.EdgeSmoothingColor();
     if (how.Shades && color != clNone && !layer.InnerGlow.Enabled && !CastsShadow(layer, how))

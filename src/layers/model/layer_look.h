@@ -129,10 +129,10 @@ struct TKeptLook {
 // stands for sRGB. A layer without a view counts as the lowest.
 const TPXICC* DocumentProfileOf(TPXLayer& layer);
 TDocumentColors DocumentColorsOf(TPXLayer& layer);
-// Makes the layer's picture name that profile as its own. Files need it, while in a view all pictures have
-// the document's colours anyway.
+// Stores the document's profile in the layer's picture, without converting its colours. Files need it, while
+// in a view all pictures have the document's colours anyway.
 void NameDocumentProfile(TPXLayer& layer);
-// Returns a colour that the user has chosen as the pixels of that document have it.
+// Converts a colour that the user has chosen to the colours of the layer's document.
 TColor InDocument(TPXLayer& layer, TColor chosen);
 
 // Renders the layer, seen through `mask` if there is one, with `scale` pixels for each pixel of the picture.
@@ -145,8 +145,8 @@ TPlacedBitmap LookOf(TPXLayer& layer, TPXLayer* mask, TDPoint scale, const TLook
 // corner of the layer's box.
 TRect PartToDraw(TPXLayer& layer, TDPoint scale, const TLookOptions& how);
 
-// Returns the way from a bitmap of the size `pixels`, which shows the layer before rotation and flipping, to
-// the picture. `detail` is the DetailInView with which a view draws a rotated picture.
+// Returns the transform from a bitmap of the size `pixels`, which shows the layer before rotation and
+// flipping, to the picture. `detail` is the DetailInView with which a view draws a rotated picture.
 QTransform ToPicture(const TPXLayer& layer, TSize pixels, double detail = 1);
 // Returns the size of a picture after smooth rotation.
 TSize TurnedPixels(const TPXLayer& picture, double detail);
@@ -175,7 +175,7 @@ bool IsCroppedInFiles(const TPXLayer& layer);
 // Returns the part of the picture that the layer covers without its effects: its box, or the box around a
 // rotated picture.
 TRect CoveredRect(const TPXLayer& layer);
-// Returns the same, enlarged by letters that reach out of the box.
+// Returns the covered part, enlarged by letters that reach out of the box.
 TRect DrawnRect(TPXLayer& layer);
 // Returns the covered part, within `background` if this layer or every layer is cropped to it.
 TRect CroppedRect(const TPXLayer& layer, const TRect& background, bool areAllCropped);

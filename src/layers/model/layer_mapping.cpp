@@ -23,8 +23,8 @@ TDPoint Mapped(const QTransform& map, TDPoint point) {
     return {mapped.x(), mapped.y()};
 }
 
-// Returns the way from the layer's own pixels to the picture. `detail` is that with which a view draws a
-// rotated picture; it moves the pixels by less than one.
+// Returns the transform from the layer's own pixels to the picture. `detail` is the DetailInView with which a
+// view draws a rotated picture; it moves the pixels by less than one.
 QTransform OntoPictureOf(const TPXLayer& layer, double detail) {
     const TSize pixels{layer.OriginalWidth(), layer.OriginalHeight()};
     if (pixels.Width < 1 || pixels.Height < 1 || layer.Width() < 1 || layer.Height() < 1)
@@ -72,8 +72,8 @@ TRect TPXLayer::ScreenBox(const TRect& place) const {
     const int top = snapY(place.Top);
     if (fScaleLocking.Has(pxslSize))
         return Bounds(left, top, place.Width(), place.Height());
-    // What reaches the end of the picture ends with it, at the size to which the view rounds the zoomed
-    // picture.
+    // If the layer reaches the end of the picture, it also ends there on the screen, where the view rounds
+    // the size of the zoomed picture.
     const TRect picture = fOwner->GetLayer(0).LayerRect();
     const bool reachesRight = picture.Left == 0 && place.Right == picture.Right,
                reachesBottom = picture.Top == 0 && place.Bottom == picture.Bottom;

@@ -479,7 +479,7 @@ TColor StrToLayerColor(const QString& text) {
         const auto channel = [darkest] { return QRandomGenerator::global()->bounded(darkest, 255); };
         return RGB(channel(), channel(), channel());
     }
-    // For a text that is no colour, the result is the given default.
+    // For a text that isn't a colour, the result is the given default.
     const TColor color = StringToColorDef(text, clBlack);
     if (color != StringToColorDef(text, clWhite))
         RaiseMalformed(text);

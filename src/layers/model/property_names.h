@@ -3,8 +3,8 @@
 // a value that can't be read, changes nothing; so one list serves all kinds.
 //
 // Values are numbers, True or False, colours ("clRed", "clTomato", "$0000FF": red is the lowest byte) and the
-// ordinals of enumerations, which stand here in brackets. "/**/" breaks a line. Lengths are pixels, angles
-// degrees. `GetProperties` gives all that a layer has.
+// ordinals of enumerations, which are given in brackets. "/**/" breaks a line. Lengths are pixels, angles
+// degrees. `GetProperties` returns all properties of a layer.
 //
 // All kinds
 //   Width Height PosX PosY Rotate Flip (TFlipDir) AspectRatioLocked Name Hint URL Tag Guid GroupIndex
@@ -24,7 +24,7 @@
 //   BorderShape (TPXShape) BorderRotate
 // Lines
 //   LinePoints (x,y,x,y) LineColor LineWidth LineStyle (TPXGPPenStyle) LineFillColor LineCurve LineLength
-//   LineStartShape LineEndShape (TPXLineEndShape; they stand at the second and at the first point) LineShapeSize
+//   LineStartShape LineEndShape (TPXLineEndShape; they are at the second and at the first point) LineShapeSize
 //   LabelText LabelPosition (TPXLineLabelPos) LabelAlignment (TPXAlignment) LabelColor LabelWidth
 //   BorderShape (TPXShape) HorzMargin VertMargin TextOverflow (TPXTextOverflow) ReadOnly
 // Shapes
@@ -36,7 +36,7 @@
 //   IncreaseAngle DecreaseAngle (by so many degrees)
 // Pictures
 //   ImageUseResampleFilter ImageResampleFilter (TResampleFilter)
-// What is done once, whatever the value
+// Actions, which are carried out once, whatever the value
 //   RestoreAspectRatio RestorePreferredAspectRatio; SizeToFit (texts), RestoreSize (pictures), InvertAngle
 #pragma once
 

@@ -159,7 +159,7 @@ void TPXLayer::TransferBaseFields(TPXLayerRecord& record) {
     }
     if (version > 11449 && !isCompared) {
         double days = DateTimeToDays(fModifiedDate);
-        record.Field(days, 3e6); // the year 9999 and a little
+        record.Field(days, 3e6); // a little beyond the year 9999
         if (record.IsReading())
             fModifiedDate = DaysToDateTime(days);
     }

@@ -95,7 +95,7 @@ void WritePicture(TStream& stream, TPXBitmap& bitmap, const TStorage& storage,
     }
     const int64_t end = stream.Position();
     stream.SetPosition(start);
-    stream.WriteValue(int32_t(end - start - 4)); // EndWriting refuses a record that is too long for it
+    stream.WriteValue(int32_t(end - start - 4)); // EndWriting refuses longer records
     stream.SetPosition(end);
 }
 

@@ -252,7 +252,7 @@ void TPXRichEdit::SetAlignment(TAlignment alignment) {
 void TPXRichEdit::SetSpellChecking(bool on) {
     if (on == SpellChecking())
         return;
-    const TTemporarily quiet(fQuiet, true); // the marks are no change of the text
+    const TTemporarily quiet(fQuiet, true); // adding the marks doesn't change the text
     const TTemporarily unchanged(fChangedQuietly, false);
     fSpellingMarks = on ? TPXSpellingMarks::Create(Document()) : nullptr;
 }

@@ -16,7 +16,7 @@ TPXSearchTypes OptionsOf(const TFindDialog& dialog) {
                                     !dialog.Down() << stBackward);
 }
 
-// Composes the letters, as those of a document are. A plain blank also finds one that doesn't break a line.
+// Composes letters and marks, as documents do. An ordinary blank also finds a non-breaking one.
 QString Searched(QString text) {
     return WithComposedLetters(text.replace(QChar::Nbsp, u' '));
 }

@@ -234,7 +234,8 @@ void TPXRichEdit::TypeParagraphEnd() {
         const int paragraph = cursor.block().position(), end = cursor.position();
         TPXParaStyle style = ParaStyleOf(cursor.block());
         style.RowHeight = 0;
-        // After Arabic or Hebrew, the caret is at the right until a letter wants something else.
+        // After Arabic or Hebrew, the caret stays at the right until a letter is typed that is read from the
+        // left.
         const QString text = cursor.block().text(), rest = text.mid(cursor.positionInBlock());
         if (style.Direction == Qt::LayoutDirectionAuto && text.isRightToLeft() && !HasLetters(rest))
             style.Direction = Qt::RightToLeft;

@@ -81,7 +81,7 @@ void TPXRichEdit::InsertImage(const QString& fileName, bool sizeable) {
     try {
         bitmap.Read(fileName);
     } catch (const EFileError&) {
-        return; // like a file that is no picture
+        return; // as for a file that isn't a picture
     }
     InsertImage(bitmap, sizeable);
 }

@@ -125,7 +125,7 @@ QMimeData* TPXRichEdit::SelectionAsData() const {
     auto data = std::make_unique<QMimeData>();
     TPXTextContent content = ContentOf(Selection());
     if (content.Blocks.size() == 1)
-        content.Blocks.front().Style.Numbering = nbNone; // text from a single item is no list
+        content.Blocks.front().Style.Numbering = nbNone; // text from a single item isn't a list
     data->setText(ReadableTextOf(content));
     if (fPlainText)
         return data.release();

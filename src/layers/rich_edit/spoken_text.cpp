@@ -124,7 +124,8 @@ private:
     QObject fLife;
 };
 
-// In the form of IAccessible2, as everywhere in Qt. Behind the last letter, they are those of that letter.
+// Returns the attributes in the form of IAccessible2, as Qt does everywhere. After the last letter, they are
+// the same as for that letter.
 QString TSpokenText::attributes(int offset, int* start, int* end) const {
     offset = std::clamp(offset, 0, std::max(characterCount() - 1, 0));
     const QTextBlock block = At(offset).block();
@@ -150,7 +151,8 @@ QString TSpokenText::attributes(int offset, int* start, int* end) const {
              either(style.Underline != utNone, "text-underline-style:solid;text-underline-type:single;", ""));
 }
 
-// Behind the last letter of a line, the place is that of the caret.
+// Returns the place of a letter on the screen. After the last letter of a line, this is the place of the
+// caret.
 QRect TSpokenText::characterRect(int offset) const {
     const QTextCursor place = At(offset);
     const int inBlock = place.positionInBlock();
@@ -184,7 +186,7 @@ void TSpokenText::scrollToSubstring(int start, int) {
         bar.setValue(bar.value() + place.top());
 }
 
-// Silences the text field inside an editor, which would tell each change a second time.
+// Silences the text field inside an editor, which would report each change a second time.
 class TUnspokenField final : public QAccessibleWidget {
 public:
     explicit TUnspokenField(QWidget& field) : QAccessibleWidget(&field) {}

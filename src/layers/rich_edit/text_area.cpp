@@ -71,7 +71,7 @@ void TPXTextArea::LayOutAnew(const std::function<void()>& change) {
     }
 }
 
-// Qt makes a window for the field, but never shows it. Screen readers are told of all windows but popups.
+// Qt creates a window for the field, but never shows it. As a popup, it isn't reported to screen readers.
 void TPXTextArea::showEvent(QShowEvent* event) {
     QTextEdit::showEvent(event);
     if (QWindow* window = windowHandle())

@@ -43,7 +43,7 @@ private:
         QString Address;
     };
 
-    // Calls `type`, with which Qt inserts letters.
+    // Calls `type`, in which Qt inserts letters.
     void Type(const std::function<void()>& type);
     QPoint ScrollOffset() const;
     int CharacterAt(QPoint point) const; // -1 beside the text

@@ -32,7 +32,7 @@ TSize Upright(TSize size, int quarters) {
     return quarters == 1 || quarters == 3 ? TSize{size.Height, size.Width} : size;
 }
 
-// Returns the way of an upright text into its box. Both begin at (0, 0).
+// Returns the transform that moves an upright text into its box. Both begin at (0, 0).
 QTransform IntoBox(TSize box, int quarters) {
     const TSize upright = Upright(box, quarters);
     return QTransform::fromTranslate(box.Width / 2.0, box.Height / 2.0)
@@ -167,7 +167,7 @@ TPXTextLayer::TSeenText TPXTextLayer::SeenFormattedText() {
     const TSize box{Width(), Height()};
     const int quarters = QuartersOf(fRotate);
     if (quarters == FreeRotation) {
-        // The letters reach out of the turned lines by as much as out of the upright ones, in any direction.
+        // Letters reach out of rotated lines by as much as out of upright ones, but in any direction.
         TPXTextStyle style = Style();
         style.WrapWidth = GetWrapWidth();
         const int width = RoomForText(
@@ -261,7 +261,7 @@ void TPXTextLayer::RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>&
                                    .WordWrap = fWordWrap,
                                    .LineWidth = lineWidth};
         if (quarters == FreeRotation) {
-            const int longest = whole.Width + whole.Height; // what is longer can't be seen
+            const int longest = whole.Width + whole.Height; // anything longer can't be seen
             placement.Rect.Offset(-place.Left, -place.Top);
             const auto [letters, lines] = Turned(text, placement, longest, fRotate);
             const TPoint corner = PlaceOfTurnedText({lines.Width(), lines.Height()}, whole);

@@ -105,7 +105,7 @@ TPXRichText::TPXRichText() {
                          JoinWords(*fDocument, position, added);
                          ForgetSize();
                      });
-    // Letters that were shown without their font may have it now.
+    // The font that some letters lacked may be installed now.
     if (const auto* program = qobject_cast<QGuiApplication*>(QCoreApplication::instance()))
         QObject::connect(program, &QGuiApplication::fontDatabaseChanged, fDocument.get(), [this] {
             fDocument->markContentsDirty(0, fDocument->characterCount());
@@ -153,7 +153,7 @@ bool TPXRichText::HasFormats() const {
 
 void TPXRichText::SetText(const QString& text, TPXParaAlignment alignment) {
     TPXParaStyle style;
-    if (alignment != paLeftJustify) // every text begins so, also if it isn't read from the left
+    if (alignment != paLeftJustify) // every text begins like this, even if it is read from the right
         style.Alignment = alignment;
     SetContent({.Blocks = {{.Style = style,
                             .MarkStyle = fDefaultStyle,
@@ -212,8 +212,8 @@ QRectF TPXRichText::InkRect(int lineWidth) {
     const QRectF area(0, 0, lineWidth, fDocument->size().height());
     QRectF all = area;
     for (QTextBlock block = fDocument->begin(); block.isValid(); block = block.next()) {
-        // Looking at letters takes as long as their layout. After so many, each line gets the room that it
-        // may need.
+        // Measuring the ink of letters takes as long as their layout. After this many, each line simply gets
+        // the most room that it may need.
         constexpr int MostSeen = 50'000;
         const QPointF corner = fDocument->documentLayout()->blockBoundingRect(block).topLeft();
         for (int i = 0; i < block.layout()->lineCount(); ++i) {

@@ -34,8 +34,8 @@ struct TPictureBudget {
     double DrawingSeconds = 1; // of this thread's processor time, for metafiles
 };
 
-// Returns a null image for bytes that are no picture of their kind, or for more than the budget allows. A
-// metafile is drawn at twice the object's size, and as far as the time allows.
+// Returns a null image if the bytes aren't a picture of the stated kind, or need more than the budget allows.
+// A metafile is drawn at twice the object's size, and as far as the time allows.
 QImage DecodePicture(const TPXTextObject& object, TPictureBudget& budget);
 QImage DecodePicture(const TPXTextObject& object);
 TPXTextObject PictureObject(const QImage& image);

@@ -124,8 +124,9 @@ struct TPXParaStyle {
 
 TPXParaStyle ParaStyleOf(const QTextBlock& block);
 // Most paragraphs follow their first letter: Arabic and Hebrew are read from the right edge, and begin there.
-// `Directed` puts that into a style, for files and toolbars, so that both fields are set. `Undirected` takes
-// out what the text says by itself, so that the paragraph, and the next one, follow other words, too.
+// `Directed` fills in the alignment and direction that a paragraph gets from its text, for files and
+// toolbars. `Undirected` removes values that follow from the text, so that the paragraph, and the next one,
+// adapt when the words change.
 TPXParaStyle Directed(TPXParaStyle style, const QString& text);
 TPXParaStyle Undirected(TPXParaStyle style, const QString& text);
 QTextBlockFormat ToFormat(const TPXParaStyle& style);

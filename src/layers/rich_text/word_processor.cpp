@@ -68,8 +68,9 @@ struct TFormat {
     QString Reader;
 };
 
-// Uses a private folder with its own profile, as two runs with the same profile lose a result. The exit code
-// is always 0, so success is known only by the file. Raises if there is none.
+// Uses a private folder with its own profile, as one of two runs with the same profile would lose its result.
+// The exit code is always 0, so only the resulting file shows that the conversion has succeeded. Raises if
+// there is none.
 QByteArray Convert(const QByteArray& document, const TFormat& from, const QString& to) {
     const QTemporaryDir folder(QDir::temp().filePath(QStringLiteral("~import-XXXXXX")));
     if (!folder.isValid() || !QDir(folder.path()).mkpath(QStringLiteral("profile/user")))

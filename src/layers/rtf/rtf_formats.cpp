@@ -161,7 +161,7 @@ std::optional<TRtfScript> ScriptOf(QChar letter) {
     if ((code >= 0x590 && code < 0x10A0) || (code >= 0x1780 && code < 0x18B0) ||
         (code >= 0xFB1D && code < 0xFE00) || (code >= 0xFE70 && code < 0xFEFF))
         return TRtfScript::Complex;
-    // With the signs of these scripts, and the halves of their rare letters.
+    // Includes the punctuation of these scripts, and the surrogates of their rare letters.
     if ((code >= 0x1100 && code < 0x1200) || (code >= 0x2E80 && code < 0xA4D0) ||
         (code >= 0xAC00 && code < 0xD7FC) || (code >= 0xD840 && code < 0xD889) ||
         (code >= 0xF900 && code < 0xFB00) || (code >= 0xFF00 && code < 0xFFF0))
@@ -176,7 +176,8 @@ void TRtfLetters::SetFont(int number, const TRtfHeader& header) {
     }
 }
 
-// Both words come in pairs. The second one is for the text, the first one for formats that it doesn't use.
+// \rtlch and \ltrch come in pairs. The second word describes the text, the first one introduces formats that
+// the text doesn't use.
 void TRtfLetters::TakeDirection(bool isRightToLeft) {
     Associated = TRtfScript::Complex;
     Signs = isRightToLeft && IsAfterLtrch ? std::optional(TRtfScript::Complex) : std::nullopt;

@@ -12,7 +12,7 @@ enum class TRtfScript : uint8_t { Western, Complex, Asian };
 std::optional<TRtfScript> ScriptOf(QChar letter);
 
 struct TRtfLetters {
-    // What is not set is as in `Style`.
+    // Values that aren't set are those of `Style`.
     struct TOfScript {
         std::optional<TRtfFont> Font;
         std::optional<int> Size;

@@ -17,7 +17,7 @@ namespace pixolan {
 namespace {
 
 constexpr size_t DeepestGroup = 200;
-constexpr int LettersOfParagraph = 30, LettersOfCell = 200; // for the same time
+constexpr int LettersOfParagraph = 30, LettersOfCell = 200; // letters that take as long to lay out
 
 // What a group's text is for.
 enum class TTarget : uint8_t {

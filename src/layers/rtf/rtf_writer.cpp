@@ -164,7 +164,7 @@ private:
         }
         for (const TPXTextRun& run : block.Runs)
             WriteRun(run);
-        // The paragraph mark is no link, and no superscript: LibreOffice would take that for the mark of a
+        // The paragraph mark is never a link or a superscript: LibreOffice would take that for the mark of a
         // footnote.
         TPXCharStyle mark = block.Runs.empty() ? block.MarkStyle : block.Runs.back().Style;
         mark.Link = mark.Hidden = false;

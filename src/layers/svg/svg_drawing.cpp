@@ -252,8 +252,8 @@ QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRect
     if (image.isNull())
         return image;
     image.fill(Qt::transparent);
-    // The painter adds up what lines cover in a pixel, also where they lie upon each other. So it gets
-    // smaller pixels for them, a strip at a time.
+    // Where lines overlap, the painter adds up how much of a pixel each of them covers. So they are painted
+    // with smaller pixels, one strip at a time.
     constexpr int finePixels = 1 << 24;
     const int finer = hasLine ? 3 : 1;
     const int rows = std::clamp(finePixels / (finer * finer * area.width()), 1, area.height());

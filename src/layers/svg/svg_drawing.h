@@ -9,7 +9,7 @@ class QPainter;
 
 namespace pixolan {
 
-// Returns false if the tag is no figure or can't be read. Never raises because of the tag's content.
+// Returns false if the tag isn't a figure or can't be read. Never raises because of the tag's content.
 //
 // Figures aren't rounded to whole pixels, and their points are corners of pixels. So figures that touch in
 // the file also touch in the picture.

@@ -154,7 +154,7 @@ void TPXImageLayer::LoadFromSVGTag(const TPXSVGTag& tag, const TSVGContext& cont
     SetRotate(-scale.Rotation);
     SetAspectRatioLocked(false);
     SetBounds(box.x(), box.y(), std::max(box.width(), 1.0), std::max(box.height(), 1.0));
-    if (Rotate() != 0) { // it is shown at a whole pixel, which may not be the nearest
+    if (Rotate() != 0) { // a rotated picture is shown at a whole pixel, which may not be the nearest
         const TDPoint seen = MiddleOf(CoveredRect(*this));
         MoveTo(PosXD() + std::nearbyint(box.center().x() - seen.X),
                PosYD() + std::nearbyint(box.center().y() - seen.Y));

@@ -291,8 +291,8 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
             isDrawn = true;
         }
         painted.emplace(QRect({}, drawing.Size()), CountedSize(content));
-        // The time that `DrawDocument` has used up is gone, but a single figure is mostly painted in the
-        // least.
+        // The time that `DrawDocument` has used is subtracted, but `least` is always left. It is enough for
+        // most single figures.
         constexpr double most = 3, least = 0.3, bytesOfSecond = 1e6;
         secondsToPaint = std::max(most - double(sinceStart.elapsed()) / 1000, least) +
                          double(CountedSize(content)) / bytesOfSecond;

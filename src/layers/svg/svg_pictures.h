@@ -53,7 +53,7 @@ private:
     QRectF InkOnSketch(const QString& id, int margin);
     void CheckArea();
     double SecondsLeft() const;
-    void CheckTime() const; // raises ESvgWithoutEnd when none are left
+    void CheckTime() const; // raises ESvgWithoutEnd when no time is left
 
     const std::function<bool()> fGoesOn;
     QByteArray fDocument;

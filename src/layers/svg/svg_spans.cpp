@@ -129,7 +129,7 @@ private:
     const double fLayerScale;
     std::vector<TSVGSpan> fSpans;
     std::vector<TRun> fLine;                     // since the last position
-    std::set<std::pair<QString, double>> fFonts; // those used before
+    std::set<std::pair<QString, double>> fFonts; // fonts that were used before
     QPointF fPen;
     bool fAfterBlank = false;
 };

@@ -85,7 +85,7 @@ QString SvgTextLine(const QString& text, const TFont& font, const TSvgTextPlace&
 // Writes one element for each line. The box has the size of the lines, and is rotated with them.
 QString SvgTextLines(const QStringList& lines, const TFont& font, const TSvgTextPlace& place,
                      const TSvgLook& look);
-// The same for a text that is aligned in the box, and rotated inside it.
+// Writes a text that is aligned in the box, and rotated inside it.
 QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& place, const TSvgLook& look,
                    bool wordWrap = true);
 
@@ -93,7 +93,8 @@ QString SvgTextBox(const QString& text, const TFont& font, const TSvgTextPlace& 
 // and the place where it was laid out.
 QString SvgPainting(const std::function<void(QPainter&)>& paint, const TSvgLook& look);
 
-// Writes the layer as the view shows it. Figures and texts remain such if SVG can describe their whole look.
+// Writes the layer as the view shows it. Figures and texts don't become pictures if SVG can describe their
+// whole look.
 QString SvgLayer(TPXLayer& layer);
 
 struct TSvgLayers {
