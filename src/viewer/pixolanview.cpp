@@ -289,13 +289,13 @@ bool TPixolanView::NoteChange(int changeSource, bool bringsPicture) {
         NoteSaved();
     else
         fModified = true;
-    // A new view has one pixel, which is no picture, even when layers come and go above it.
+    // A new view has one pixel, which isn't a picture, even when layers come and go above it.
     const bool isPicture =
         bringsPicture && (changeSource < pxicLayers || fPXBitmap->Width() > 1 || fPXBitmap->Height() > 1);
     if (fUpdateReason != pxurComponentStuffChanged && fLayersCurrent == 0 && isPicture)
         fImageHasContent = true;
-    // What the tools have kept is out of date. They are told now, as handlers of the update may go on with
-    // them.
+    // What the tools have kept is out of date. The tools are told now, as handlers of the update may continue
+    // to use them.
     if (changeSource == pxicUndone) {
         fLayerMouse->EndWhenUndone();
         fInteractionList.ImageChanged(changeSource);

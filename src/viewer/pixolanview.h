@@ -138,7 +138,7 @@ public:
 
     // ---- Image access -------------------------------------------------------------------------------------
 
-    // Returns the bitmap of the current layer, or of layer 0 when the current one is no image layer. Waits
+    // Returns the bitmap of the current layer, or of layer 0 when the current one isn't an image layer. Waits
     // for pictures that are being loaded.
     TPXBitmap* PXBitmap();
     bool IsPXBitmapValid(bool forceImage = false);
@@ -681,8 +681,8 @@ public:
     void LayersFixSizes(int layer); // these three store no undo step
     void LayersFixBorders(int layer);
     void LayersFixRotations(int layer);
-    // Makes the current layer upright for work with frames on the screen, which are no frames of a turned
-    // layer's pixels. The selection stays on its part of the picture. A turn is an undo step of its own.
+    // Makes the current layer upright, as an upright frame on the screen doesn't match the pixels of a turned
+    // layer. The selection stays on its part of the picture. A turn is an undo step of its own.
     void MakeCurrentLayerUpright();
     bool IsCurrentLayerUpright() const; // neither turned nor mirrored; a drawn layer always is
 
@@ -840,7 +840,7 @@ public:
 
     bool EnableAlphaChannel() const override { return fEnableAlphaChannel; }
     void SetEnableAlphaChannel(bool enable);
-    TPXBitmap* AlphaChannel(); // null while the current layer is no image layer
+    TPXBitmap* AlphaChannel(); // null while the current layer isn't an image layer
     bool HasAlphaChannel(bool validate = false);
     void RemoveAlphaChannel(bool merge = false); // without an undo step, like all methods below
     void SetSelectedAreaAlpha(int alpha);
@@ -1063,8 +1063,8 @@ public:
     // Stores which layers and which part of the picture are selected, and whether there is a picture at all.
     QByteArray SaveSelected();
     void LoadSelected(const QByteArray& selected);
-    // Reads layers that replace the present ones or are added to them. All else that the view shows stays,
-    // such as the pages below the layers.
+    // Reads layers that replace the present ones or are added to them. Everything else that the view shows
+    // stays, such as the pages below the layers.
     bool ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress = {});
     // To be called before a change that can be undone. A later pxicUndone then finds out whether the view
     // holds the same as the file again.
@@ -1249,8 +1249,8 @@ private:
     void NudgeLayers(int dx, int dy, bool sizing);
     void FollowAltKey(uint16_t key, TShiftState shift);
 
-    // Selection. Points and rectangles are pixels of the current layer. Only those called "given" are what
-    // `SelectionBase` says.
+    // Selection. Points and rectangles are pixels of the current layer. Only those called "given" are in the
+    // coordinates that `SelectionBase` selects.
     bool PrepareSelecting();
     TSize SelectionSpace();
     TPoint ToSelectionPoint(int givenX, int givenY); // points lie between pixels

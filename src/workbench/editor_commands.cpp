@@ -44,7 +44,7 @@ static bool Is(const QObject& command) {
     return (dynamic_cast<const Kinds*>(&command) || ...);
 }
 
-// ---- What is meant ----------------------------------------------------------------------------------------
+// ---- What commands apply to -------------------------------------------------------------------------------
 
 // A figure has no pixels, so commands that rotate, resize, paint or brighten apply to the picture.
 bool TEditorWindow::IsFigureSelected() {

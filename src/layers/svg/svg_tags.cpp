@@ -32,9 +32,9 @@ static_assert(std::size(TagNames) == pxstOther);
 // A rectangle with smaller corners doesn't become a rounded layer.
 constexpr double LeastRoundCorner = 3;
 
-// Returns what is left of the transform after a figure was moved to its place, and reduced in both directions
-// as much as the transform reduces it in either. The coordinates of maps would exceed the limit without that,
-// as they are metres from a distant point.
+// Returns what is left of the transform after a figure was moved to its place and reduced evenly, by the
+// smaller of the transform's two scales. Without that, the coordinates of maps would exceed the limit, as
+// they are metres from a distant point.
 QTransform AfterPlacing(const QTransform& m) {
     const TSVGScale scale = GetSVGTransformScale(m);
     const double reduced = std::clamp(std::min(std::abs(scale.X), std::abs(scale.Y)), 1e-9, 1.0);

@@ -147,8 +147,9 @@ bool TPXCustomMView::IsFileOfViewer(const QString& fileName) {
     return io && IsFileOfPicture(*io, fileName);
 }
 
-// After a new listing, the file has another entry, and the viewer may have saved its picture under the name
-// of another one. If the viewer's own entry is selected, its changes needn't be protected.
+// Finds the viewer's entry again: after a new listing its file has another one, and the viewer may have saved
+// its picture to the file of another entry. If the viewer's own entry is selected, its changes needn't be
+// protected.
 void TPXCustomMView::FindEntryOfViewer() {
     if (IsViewerModified() && IsFileOfViewer(ImageFileName(SelectedImage())))
         fViewerCell = fSelected;
@@ -192,8 +193,8 @@ void TPXCustomMView::UpdateAttachedPixolanView(bool force) {
     if (idx != SelectedImage() && IsViewerModified())
         return;
     const bool isSameEntry = idx >= 0 && IndexOf(fViewerCell) == idx;
-    // The next entry was selected in the belief that the picture had been saved, so its changes are kept once
-    // more.
+    // A save was requested before the next entry was selected, but hasn't happened. So the changes are kept
+    // once more.
     if (!isSameEntry && AttachedPixolanView()->IO().AwaitsSave.exchange(false) && IsViewerModified()) {
         fViewerKeeps = true;
         return;

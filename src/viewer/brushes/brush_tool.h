@@ -11,7 +11,7 @@ constexpr bool IsEraser(TPXBrushFill fill) {
     return fill == pxbfEraser || fill == pxbfSmartEraser;
 }
 
-// Whether a stroke covers the picture, or takes its place together with its transparency.
+// Whether a stroke is painted over the picture, or replaces it together with its transparency.
 enum TPXTransparencyMode : uint8_t { pxtmCompositing, pxtmReplace };
 
 class TPXBrushToolInteraction : public TPXCursorToolInteraction {

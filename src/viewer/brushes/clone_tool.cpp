@@ -56,7 +56,8 @@ void TPXCloneToolInteraction::Cancel() {
         TPXCursorToolInteraction::Cancel();
 }
 
-// An undo or a filter leaves it where it is. Another picture doesn't, nor does one of another size.
+// The source stays after an undo or a filter, if its layer is still the current one and has the same size.
+// Other changes of the pixels reset it.
 void TPXCloneToolInteraction::ImageChanged(int changeSource) {
     TPXCursorToolInteraction::ImageChanged(changeSource);
     if (!IsOwnChange(changeSource) &&

@@ -150,7 +150,7 @@ void TPXCursorToolInteraction::ImageChanged(int changeSource) {
     fStep.reset();
     if (fStroke)
         fStroke->UndoStep.reset();
-    // The old pixels that were kept don't belong on new ones.
+    // The old pixels that were kept must not be put back into a changed picture.
     if (fStroke && changeSource != pxicLayers)
         fStroke->Before = {};
     Reset();
@@ -218,7 +218,7 @@ bool TPXCursorToolInteraction::StrokeMouseUp() {
         const TControlScope end = fParent.AtEnd([this] { fTemporaryEraseMode = fActive = false; });
         painted = !EndStroke().IsEmpty();
     }
-    // The stroke may have changed no pixel: then its undo step goes.
+    // If the stroke has changed no pixel, its undo step is removed.
     if (pressed && fStep && fStep->IsEmpty() && !fUndoPending)
         TakeBackUndoStep(fParent, UndoName().second);
     if (painted)

@@ -104,7 +104,7 @@ public:
     bool MouseDownExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
     bool MouseMoveExclusive(TShiftState shift, int x, int y, bool captured) override;
     bool MouseUpExclusive(TMouseButton button, TShiftState shift, int x, int y) override;
-    // Two strokes in quick succession are no double click.
+    // Two strokes in quick succession aren't a double click.
     bool DoubleClickExclusive(int, int) override { return fPressed; }
     bool PopupMenuExclusive(TPoint mousePos) override;
     void PointerEvent(TPXPointerEventType event, TMouseButton button, TShiftState shift, int x, int y,
@@ -191,7 +191,7 @@ protected:
         bool HasGrown = false; // beyond its first dab
     };
     const TPXBitmap& Picture() const;
-    // Returns a colour that the user has chosen as the pixels of the picture have it.
+    // Converts a colour that the user has chosen to the colours of the picture.
     TRGB InPicture(TColor chosen) const;
     bool PictureIsOpaque() const; // has no alpha
     // Returns a part of the picture as it was before the stroke.

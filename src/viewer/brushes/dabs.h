@@ -24,7 +24,7 @@ void ForEachRunOf(TStrokeOverlay& overlay, const TRect& box, bool elliptic, Work
     }
 }
 
-// Dabs that are made once and laid down many times: px24RGB with an alpha channel
+// Dabs that are made once and used many times: px24RGB with an alpha channel
 
 struct TBrushTip {
     TSize Size;
@@ -42,9 +42,9 @@ std::unique_ptr<TPXBitmap> CreateBrushShapeBitmap(const TBrushTip& tip);
 void FitDabTo(TPXBitmap& dab, TSize size);
 
 enum class TDabMerging : uint8_t {
-    Coverage,    // colours stay: the stroke has the dab's one colour already
+    Coverage,    // colours stay, as the stroke already has the single colour of the dab
     Paint,       // colours mix with what was painted before
-    OverPicture, // also with the picture, which the stroke holds where nothing was painted
+    OverPicture, // colours also mix with the picture, which the stroke holds where nothing was painted
     Replace
 };
 void MergeDabIntoOverlay(TStrokeOverlay& overlay, const TPXBitmap& dab, TPoint place, TDabMerging merging);

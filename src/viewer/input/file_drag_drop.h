@@ -32,7 +32,7 @@ enum TPXDragResult : uint8_t {
 class TPXFileDragDrop : private QObject, public TEventSource {
 public:
     QWidget* DropControl() const { return fDropControl; }
-    // The control stays the caller's. Null also switches dropping off.
+    // The control belongs to the caller. Null also switches dropping off.
     void SetDropControl(QWidget* control);
     bool EnableDropping() const { return fEnableDropping; }
     // Has no effect without a control.

@@ -22,7 +22,7 @@ namespace {
 
 void Run(QWidget& control, const QStringList& files, const QString& verb) {
     if (verb == QLatin1String("open") || verb == QLatin1String("print")) {
-        // A file that fails doesn't keep the others back.
+        // If one file fails, the others are still handled.
         for (const QString& file : files)
             Guarded([&] { ShellExecuteFile(file, verb == QLatin1String("open") ? sevOpen : sevPrint); });
     } else if (verb == QLatin1String("properties")) {

@@ -7,7 +7,7 @@ namespace pixolan {
 namespace {
 
 constexpr TPXMouseInteract ClickZooms{miZoom, miSmoothZoom};
-// These items go with all others, of which only one can be active at a time.
+// These items can be combined with all others, of which only one can be active at a time.
 constexpr TPXMouseInteract Companions{miZoom,          miMovingScroll, miSmoothZoom,
                                       miPdfSelectText, miDblClickZoom, miSpaceBarToScroll};
 constexpr TPXMouseInteract Selecting{miSelect,          miSelectPolygon,   miSelectCircle,

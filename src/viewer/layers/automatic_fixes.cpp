@@ -19,8 +19,8 @@ bool IsClear(const TPXBitmap& alpha, const TRect& area) {
     return true;
 }
 
-// Whether a turned layer has an edge of transparent pixels only. Such an edge belongs to an unturned picture,
-// and so does one within a drawn frame.
+// Whether a turned layer has an edge that consists only of transparent pixels. If the layer isn't turned, or
+// has a drawn frame, such an edge belongs to its picture.
 bool HasSpareBorder(TPXLayer& layer) {
     const bool isTurned = layer.Kind() == pxlkImage && layer.Rotate() != 0 && !IsBackground(layer) &&
                           layer.ScaledBorderWidth(1) < 1;

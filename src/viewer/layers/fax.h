@@ -12,7 +12,7 @@ namespace pixolan {
 
 struct TFax {
     QUuid Newcomer;                     // the new layer on the fax, if it exists already
-    std::unique_ptr<TPXBitmap> Picture; // nullptr: it was no fax
+    std::unique_ptr<TPXBitmap> Picture; // nullptr: it wasn't a fax
     QByteArray Layers;
     size_t SquareContent = 0; // the hash with square pixels, without the newcomer
 };

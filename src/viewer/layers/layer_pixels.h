@@ -11,7 +11,8 @@ bool LooksLikeItsBitmap(const TPXLayer& layer);
 // Makes the layer the background of a new view, but leaves its bitmap.
 void ResetBackground(TPXLayer& layer);
 
-// These functions make the bitmap's pixels what the layer shows, and return whether there was anything to do.
+// These functions change the bitmap's pixels to what the layer shows, and return whether there was anything
+// to do.
 bool FixLayerSize(TPXImageLayer& layer, const TMergeSettings& settings);
 bool FixLayerStretch(TPXImageLayer& layer); // the layer may still be shown larger or smaller
 bool FixLayerBorders(TPXImageLayer& layer);

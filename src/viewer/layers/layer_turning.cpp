@@ -234,7 +234,8 @@ std::vector<TLayersOnTurned::TUnit> TLayersOnTurned::UprightUnits(const TPXTurn&
     const auto isFigure = [](const TPXLayer& layer) {
         return layer.Kind() == pxlkShape || layer.Kind() == pxlkPolyline;
     };
-    // A figure around most of the photograph is no frame of a text: each text in it marks a spot of its own.
+    // A figure around most of the photograph isn't the frame of a text: each text in it marks a spot of its
+    // own.
     const auto isFrameOf = [&](const TPXLayer& figure, const TRect& text) {
         if (!isFigure(figure))
             return false;

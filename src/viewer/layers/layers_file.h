@@ -36,8 +36,8 @@ QString DescribeScale(TDPoint perInch);
 // Adds a thumbnail of `picture`, unless that is null or the settings want none.
 void WriteLayersStreamHeader(TStream& stream, const TLayersHeader& header, const TPXBitmap* picture);
 
-// Returns nothing for a stream that is no layers file, and raises for a damaged one. Leaves the stream at the
-// first record. `thumbnail` may be null; it becomes empty when the file has none.
+// Returns nothing if the stream isn't a layers file, and raises if the file is damaged. Leaves the stream at
+// the first record. `thumbnail` may be null; it becomes empty when the file has none.
 std::optional<TLayersHeader> ReadLayersStreamHeader(TStream& stream, TPXBitmap* thumbnail = nullptr);
 
 // Reads all layers or raises. They belong to `owner`, which may be null, but are in no stack yet.

@@ -21,8 +21,8 @@ QByteArray SaveLayerRecords(TPixolanView& view) {
     return records.Bytes();
 }
 
-// Returns true when the layer was moved at most, after moving it back. It can then keep its rendering, which
-// takes seconds for a large picture.
+// Moves the layer back to its old place. Returns true if nothing else has changed: then it can keep its
+// rendering, which takes seconds for a large picture.
 static bool IsMovedBack(TPXLayer& layer, TStream& stream, int64_t size) {
     const auto record = [](TPXLayer& of, int version) {
         TMemoryStream memory;

@@ -152,7 +152,7 @@ void TFigureCollector::Begin(QSizeF page, int64_t documentBytes) {
     // A dozen scans of 24 megapixels pass even if they are all but blank.
     constexpr TDocumentCost hiddenPixels{130e6, 100};
     fHiddenPixels = TBudget(hiddenPixels, documentBytes);
-    constexpr TDocumentCost points{5e6, 10}; // which take 320 MB
+    constexpr TDocumentCost points{5e6, 10}; // 5 million points take 320 MB
     fPoints = TBudget(points, documentBytes);
 }
 
@@ -180,8 +180,8 @@ void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
     if (!outline || !outline->Style.IsOutlined() ||
         (!isPainted && (!outline->Style.IsFilled() || outline->Style.StrokeOpacity == 1)))
         return Add(tag, context);
-    // The filling and the outline become a layer each when the filling shines through the outline, which a
-    // layer's border would hide, or when a border can't show the outline.
+    // The filling and the outline become separate layers when the filling shines through the outline, as a
+    // layer's border would hide it, or when a border can't show the outline.
     TPXSVGTag figure = tag;
     TSVGContext part = context;
     BeginGroup({outline->Style.Opacity, std::exchange(figure.BlendMode, pxlNormal)});
@@ -224,7 +224,7 @@ void TFigureCollector::TakePicture(const QImage& image, QPoint place, const TSVG
         return;
     TBitmap pixels;
     pixels.Wrap(const_cast<uchar*>(image.constBits()), image.width(), image.height(), pf32bit,
-                image.bytesPerLine()); // which are only read
+                image.bytesPerLine()); // the pixels are only read
     auto bitmap = std::make_unique<TPXBitmap>();
     bitmap->CopyFromTBitmap(pixels, true);
     auto picture = std::make_unique<TPXImageLayer>(&fView, std::move(bitmap));

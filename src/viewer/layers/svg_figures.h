@@ -14,7 +14,7 @@ namespace pixolan {
 
 class TPixolanView;
 
-// Returns null when the tag is no figure, can't be read or is too large.
+// Returns null when the tag isn't a figure, can't be read or is too large.
 std::unique_ptr<TPXLayer> LayerOfSVGTag(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context);
 
 // Collects figures as layers. Groups that layers can't show become pictures: layers fade and blend one by

@@ -7,7 +7,7 @@ class TPixolanView;
 struct TPXSVGTag;
 struct TSVGContext;
 
-// Adds one layer on top, without an undo step. A tag that is no figure adds none. Returns false and adds
+// Adds one layer on top, without an undo step. A tag that isn't a figure adds none. Returns false and adds
 // nothing when the tag can't be read or is too large.
 bool SVGTagToLayer(TPixolanView& view, const TPXSVGTag& tag, const TSVGContext& context);
 

@@ -302,8 +302,8 @@ void TPixolanView::ApplyAutoFit() {
     fSelStable = 0;
 }
 
-// Resizes the mask to the picture's new size. Returns false when nothing of the selection is left, which is
-// also so when memory runs out.
+// Resizes the mask to the picture's new size. Returns false when nothing of the selection is left, or when
+// memory runs out.
 static bool FitMask(TPXMask& mask, TSize space) try {
     mask.Resize(space.Width, space.Height);
     mask.SyncRect();

@@ -1,4 +1,5 @@
-// A record of the layers in the window, to find out which parts of it a change leaves as they are.
+// A record of the layers in the window. It helps to find the parts of the window that a change doesn't
+// affect.
 #pragma once
 
 #include <array>

@@ -37,8 +37,8 @@ static bool BlendsBesidePicture(TPixolanView& view) {
     return false;
 }
 
-// Returns the colours in which layers are painted over each other. The screen's would be too few for that,
-// and some modes would blend them otherwise than in a file.
+// Returns the colours in which layers are painted over each other. The screen's colours would be too few for
+// that, and some blend modes would give other results than in a file.
 static TDocumentColors PaintedColors(TPXLayer& background) {
     return PXGlobalSettings().ApplyColorProfileOnRendering() ? DocumentColorsOf(background)
                                                              : TDocumentColors();
@@ -62,7 +62,7 @@ void TPixolanView::PausePainting(const TRect& area, int nextLayer, std::unique_p
     TPXBitmap& painted = fPausedPainting->Painted;
     painted.Allocate(fBackBuffer->Width(), fBackBuffer->Height(), px24RGB);
     fBackBuffer->CopyRectTo(painted, 0, 0, 0, 0, painted.Width(), painted.Height());
-    // The mouse can find them already.
+    // The mouse must already find the layers that aren't painted yet.
     for (int i = nextLayer; i < LayersCount(); ++i)
         LayerAt(i).UpdateClientAreaBox(true);
     InvalidateRect(area);

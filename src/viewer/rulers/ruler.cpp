@@ -269,7 +269,7 @@ void TPXRuler::Report(const TRulerGripClickEvent& event, int grip) {
 
 // Mouse
 
-// Ignores the cursor grip: it stands where the mouse has just entered the ruler and would catch most presses.
+// Ignores the cursor grip: it is where the mouse has just entered the ruler, and would catch most presses.
 int TPXRuler::GripAt(TPoint point) const {
     for (int i = GripsCount() - 1; i >= FirstUserGrip(); --i) {
         QRect box;

@@ -68,7 +68,7 @@ public:
     double LastValidValue = 2147483647;
     int GripBaseDim = 12;        // a grip's width along the ruler
     int MaxGripHeight = 15;      // 0: no grips
-    bool CursorGripInner = true; // grip 0 stands inside the band
+    bool CursorGripInner = true; // grip 0 is inside the band
     bool ShowBorder = false;
     bool LegacyStyle = false;
     bool ParentFont = true;

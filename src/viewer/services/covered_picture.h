@@ -31,8 +31,8 @@ struct TAboutLayers {
     THidingLayers Known; // those that hid these parts
     // Whether the picture was opened or saved with layers, other than in the program's own layers file
     bool KeepsLayers = false;
-    // The size of the whole picture when the user chose to keep what they hide. More layers then bring no
-    // question, except figures in a PDF document, which may be there to hide a name.
+    // The size of the whole picture when the user chose to keep what its layers hide. The user isn't asked
+    // about further layers then, except figures in a PDF document, which may be there to hide a name.
     std::optional<TSize> Collage;
     // Whether the picture is a frame that came while an animation was playing, so that nobody has chosen it
     bool IsOfPlaying = false;

@@ -62,7 +62,7 @@ void ReadLayersFileImage(TCodecLoad& load) {
     };
     const std::vector<std::unique_ptr<TPXLayer>> layers =
         ReadLayerRecords(load.Stream, *header, nullptr, goesOn);
-    // No view tells these layers what they measure.
+    // These layers have no view from which they could get the resolution for measuring.
     const TDPoint dpi = header->Metadata ? header->Metadata->MeasuringDpi({1, 1}) : TDPoint();
     for (const std::unique_ptr<TPXLayer>& layer : layers)
         layer->SetMeasuringDpi(ScaleInDescription(header->Description).value_or(dpi));

@@ -79,8 +79,9 @@ private:
     const unsigned fLayerChanges; // when the work began
 };
 
-// Returns false when the work has already failed; the view's component knows the reason. Raises what handlers
-// of the work's end raise, and also when it is called in a handler of an operation that has the picture.
+// Returns false when the work has already failed; the view's component knows the reason. Passes on exceptions
+// of the handlers that are called at the end of the work. Also raises when it is called in a handler of an
+// operation that is using the picture.
 bool Run(TPixolanView& view, const std::function<void()>& work, TAwaitedWork::TThen then) {
     CheckFree(&view.IO());
     CheckFree(view.IO().PXBitmap());
@@ -318,7 +319,8 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
         *name = NameAfterMove(*name, oldName, newName);
 }
 
-// Whether the file gets the layers with all that belongs to them, and not the picture that they make.
+// Whether the file gets the layers with all their properties, and not just the picture that they form
+// together.
 static bool WritesLayers(TPixolanView& view, const QString& fileName) {
     if (LayersSavedIn(fileName, view) == TKeptLayers::None)
         return false;

@@ -38,8 +38,8 @@ bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnd
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params, const TFileStamp& readFrom,
                  bool isPartial);
 
-// To be called when a file, or a folder with all its content, was renamed or deleted; `newName` is empty
-// then. The view's picture from there will be saved to the new name, or counts as not saved. If its own file
+// To be called when a file, or a folder with all its content, was renamed, or deleted, for which `newName` is
+// empty. The view's picture from there will be saved to the new name, or counts as not saved. If its own file
 // had the new name before, it isn't saved over the other one without a question.
 void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& newName);
 // Returns the new name of a file that was renamed itself or with its folder, and other names unchanged.

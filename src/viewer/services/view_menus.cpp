@@ -35,7 +35,7 @@ std::optional<TPXViewMode> DocumentMode(const TPixolanView& view, TPXViewModes m
     return {};
 }
 
-// Whether the view has the focus. This is also so while a list drops down from its toolbar, but not in a
+// Whether the view has the focus. This is also true while a list drops down from its toolbar, but not in a
 // dialog or in the editor over a layer.
 bool HoldsFocus(const QWidget& view) {
     const QWidget* widget = QApplication::focusWidget();

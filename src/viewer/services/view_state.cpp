@@ -17,8 +17,8 @@ namespace {
 constexpr QByteArrayView Magic = "PIXOLANVIEWSTATE";
 constexpr int32_t Version = 86;
 
-// What the stream has between the selection and the layers. A number that an enumeration doesn't have leaves
-// the default.
+// The part of the stream between the selection and the layers. A number that doesn't belong to its
+// enumeration leaves the default.
 struct TStoredSettings {
     TDPoint Zoom;
     TPoint View;

@@ -56,8 +56,8 @@ TCropFrame WithFarSidesMoved(TCropFrame frame, int distance) {
     return frame;
 }
 
-// Outside the picture, a side snaps to the edge from the whole reach. Inside, it snaps only across the pixels
-// that the mouse can't hit: none from 100 % on, where each pixel can be chosen.
+// Outside the picture, a side within `Reach` snaps to the edge. Inside, it snaps only below 100 %, and only
+// across pixels that the mouse can't hit.
 double OntoEdge(double side, double opposite, double length, double scale) {
     constexpr double Reach = 6; // client pixels
     if (std::max(side, opposite) <= 0 || std::min(side, opposite) >= length)

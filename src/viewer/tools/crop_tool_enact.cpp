@@ -20,8 +20,8 @@ TRect TPXCropToolInteraction::CutRect() const {
     return {left, top, std::max(left, edges.Right - 1), std::max(top, edges.Bottom - 1)};
 }
 
-// Whether the frame is no rectangle in the picture. A turned rectangle isn't one either when the view has
-// different zooms across and down.
+// Whether the frame isn't a rectangle in the picture. This also applies to a turned rectangle when the view
+// has different zooms across and down.
 bool TPXCropToolInteraction::CutsQuadrilateral() const {
     const double stretch = fParent.ZoomY() / fParent.ZoomX() / fParent.PixelHeight();
     return fMode == pxctmPerspective || (Rotation != 0 && std::abs(stretch - 1) > 0.005);

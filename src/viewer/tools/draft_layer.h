@@ -59,7 +59,7 @@ private:
     QByteArray fSelectedBefore;
 };
 
-// Returns the draft that is in the view, or null. A draft is no part of the document yet: undo steps and
+// Returns the draft that is in the view, or null. A draft isn't a part of the document yet: undo steps and
 // comparisons with the file leave it out, and a handler that removes it saves no step.
 const TDraftLayer* FindDraft(TPixolanView& view);
 

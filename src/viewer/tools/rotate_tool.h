@@ -30,8 +30,8 @@ public:
     TColor BackgroundColor = TColor(-1); // of the corners; -1: the view's background
     // During a drag the view holds a draft. With `FastPreview` a picture that is shown small is also turned
     // small, and `UseAntialiasOnPreview` smooths the draft. A program that changes another layer ends the
-    // drag. What a handler of the turn changes in other layers is lost with the next turn, whose handlers may
-    // do it again.
+    // drag. If a handler of the turn changes other layers, the next turn discards these changes, and its
+    // handlers may make them again.
     bool FastPreview = false;
     bool UseAntialiasOnPreview = false;
 
