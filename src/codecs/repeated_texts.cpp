@@ -202,7 +202,7 @@ void RepeatTextsOf(const TIOParams& source, TIOParams& params) {
 }
 
 void AddTextsOfFormat(TIOParams& params) {
-    QString author, title, rights, description;
+    QString author, title, rights, description, comment;
     const auto pngText = [&](const char* key) {
         return params.PNG_TextValues.value(params.PNG_TextKeys.indexOf(key));
     };
@@ -212,31 +212,37 @@ void AddTextsOfFormat(TIOParams& params) {
         title = pngText("Title");
         rights = pngText("Copyright");
         description = pngText("Description");
-        if (description.isEmpty())
-            description = pngText("Comment");
+        comment = pngText("Comment");
         break;
     case ioTGA:
         author = AnsiToText(params.TGA_Author);
         title = AnsiToText(params.TGA_ImageName);
-        description = AnsiToText(params.TGA_Descriptor);
+        comment = AnsiToText(params.TGA_Descriptor);
         break;
     case ioGIF:
-        description = params.GIF_Comments.join('\n');
+        comment = params.GIF_Comments.join('\n');
         break;
     case ioPXM:
-        description = params.PXM_Comments.join('\n');
+        comment = params.PXM_Comments.join('\n');
         break;
     case ioJPEG:
-        description = AnsiToText(params.JPEG_MarkerList().DataOfAll(jmCOM).join('\n'));
+        comment = AnsiToText(params.JPEG_MarkerList().DataOfAll(jmCOM).join('\n'));
         break;
     }
-    for (const auto& [field, text] : {std::pair(&params.EXIF_Artist, &author),
-                                      {&params.EXIF_Copyright, &rights},
-                                      {&params.EXIF_ImageDescription, &description}})
-        if (field->isEmpty())
-            *field = text->toUtf8();
-    if (params.EXIF_XPTitle.isEmpty())
+    const auto isMissing = [&](const auto& field, const char* inXmp) {
+        return field.isEmpty() && XmpProperty(params.XMP_Info(), inXmp).isEmpty();
+    };
+    if (isMissing(params.EXIF_Artist, "dc:creator"))
+        params.EXIF_Artist = author.toUtf8();
+    if (isMissing(params.EXIF_Copyright, "dc:rights"))
+        params.EXIF_Copyright = rights.toUtf8();
+    if (isMissing(params.EXIF_ImageDescription, "dc:description"))
+        params.EXIF_ImageDescription = description.toUtf8();
+    if (isMissing(params.EXIF_XPTitle, "dc:title"))
         params.EXIF_XPTitle = title;
+    // Not the description, as many programs only leave their name in a comment.
+    if (params.EXIF_UserComment.isEmpty())
+        params.EXIF_UserComment = comment;
     params.TakeTextsOfFile(); // the other places keep what they have
 }
 

@@ -234,14 +234,16 @@ TEST_F(MetadataRoads, TheAuthorAndCommentsOfAnOldFormatComeIntoATiff) {
         ASSERT_TRUE(io.LoadFromFile(Path(name), true));
         io.SaveToFile(Path("a.tif"), ioTIFF);
         EXPECT_EQ(Tag(Path("a.tif"), "Artist"), author);
-        EXPECT_EQ(Tag(Path("a.tif"), "ImageDescription"), "plate 12");
+        EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "plate 12");
     }
 
-    Exiftool({"-overwrite_original", "-ImageDescription=barn", Path("a.jpg")});
+    // Photo managers may show either place.
+    Exiftool({"-overwrite_original", "-XMP-dc:Creator=Berta", Path("a.png")});
     TPixolanIO io;
-    ASSERT_TRUE(io.LoadFromFile(Path("a.jpg"), ioJPEG));
+    ASSERT_TRUE(io.LoadFromFile(Path("a.png"), ioPNG));
     io.SaveToFile(Path("a.tif"), ioTIFF);
-    EXPECT_EQ(Tag(Path("a.tif"), "ImageDescription"), "barn");
+    EXPECT_EQ(Tag(Path("a.tif"), "XMP:Creator"), "Berta");
+    EXPECT_EQ(Tag(Path("a.tif"), "IFD0:Artist"), "");
 }
 
 TEST_F(MetadataRoads, AFormatSaysWhatItsFilesCarry) {
