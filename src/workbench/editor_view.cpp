@@ -91,13 +91,18 @@ static void TakeSmallerAngle(TPXLayer& layer) {
 }
 
 // Removes the empty space beside the picture, as the handles of the box would be out of sight. It comes back
-// when it is needed.
+// when it is needed. Words in the picture stay where they are.
 static void DropHiddenSpace(TPXTextLayer& text, const TRect& picture) {
-    const TRect box = text.LayerRect(), seen = Intersection(box, picture);
+    const TRect box = text.LayerRect();
+    const double share = text.Alignment() == pxjRight ? 1 : text.Alignment() == pxjCenter ? 0.5 : 0;
+    int left = std::max(picture.Left - box.Left, 0), right = std::max(box.Right - picture.Right, 0);
+    if (share == 0.5)
+        left = right = std::max(left, right);
+    const int width = std::max(text.Width() - left - right, 1);
     text.SetMaxWidth(std::max(text.MaxWidth(), text.Width()));
-    text.SetWidth(std::max(seen.Width(), 1));
+    text.SetWidth(width);
     MakeRoomForWords(text);
-    text.MoveTo(text.PosXD() + std::max(picture.Left - box.Left, 0), text.PosYD());
+    text.MoveTo(text.PosXD() + left + share * (width - text.Width()), text.PosYD());
 }
 
 // All layers are cropped to the background. This keeps words visible that the box of their text would cut

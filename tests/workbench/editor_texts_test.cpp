@@ -138,6 +138,21 @@ TEST_F(EditorWindow, ABoxThatIsDraggedAcrossThePictureIsAsWideAsThat) {
     }
 }
 
+TEST_F(EditorWindow, ACentredTextInABoxBeyondTheEdgeStaysWhereItIsCorrected) {
+    for (const int left : {-400, 1800}) {
+        const int index = view.LayersAdd(pxlkText, left, 500, left + 1600, 700);
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(index));
+        text.SetBounds(left, 500, 1600, 200);
+        text.SetAlignment(pxjCenter);
+        text.SetText("Pier");
+        text.ActivateEditor();
+        hand.Key(Qt::Key_A, "a", view.LayersTextEditor());
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        const TRect words = SeenRect(text);
+        EXPECT_NEAR((words.Left + words.Right) / 2, left + 800, 5);
+    }
+}
+
 TEST_F(EditorWindow, ADrawingWithoutAPictureGetsTextsByAClick) {
     view.ResetState();
     view.SetMouseInteractLayers({mlCreateTextLayers});
