@@ -92,7 +92,7 @@ public:
     // of an image layer. A `version` below 9010 stands for the newest.
     virtual void SaveToStream(TStream& stream, bool metaOnly, TIOFileType compressionFormat, int version,
                               std::optional<int> jpegQuality = {});
-    // Returns false if there is nothing to add, or no view to tell where the layer lies on the page.
+    // Returns false if there is nothing to add, or no view that knows where the layer lies on the page.
     virtual bool AddToPDF(TPXPDFCanvas& dest) = 0;
     // Applies pending changes of the geometry.
     virtual void Update(bool forceUpdate) = 0;
@@ -180,7 +180,7 @@ public:
     void SetAspectRatioLocked(bool locked);
     double OriginalAspectRatio() const { return fOriginalAspectRatio; }
     void SetOriginalAspectRatio(double ratio) { fOriginalAspectRatio = ratio; }
-    void UpdateOriginalAspectRatio();                         // from the present size
+    void UpdateOriginalAspectRatio();                         // from the current size
     virtual double PreferredAspectRatio() const { return 0; } // 0: none
     void RestoreAspectRatio(bool preferredOnly);
 
@@ -476,7 +476,7 @@ protected:
     // The layer with its effects. There may be several looks while it is dragged: at some zooms its width on
     // the screen changes by a pixel with its position.
     std::vector<TKeptLook> fKeptLooks;
-    size_t fSilentState = 0; // of which the cached bitmaps were made
+    size_t fSilentState = 0; // from which the cached bitmaps were made
     unsigned fChanges = 0;
     bool fForceLayerCaching = false;
 

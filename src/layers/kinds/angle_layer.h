@@ -58,7 +58,7 @@ public:
     // The angle from the first arm to the second, or the rest of the circle if the mode asks for it.
     double SweepAngle() const;
     void SetSweepAngle(double angle);
-    // The same angle as the picture shows it, whose pixels may not be square.
+    // The same angle as it is seen in the picture, whose pixels may not be square.
     double TrueSweep() const;
     TPXAngleMode AngleMode() const { return fAngleMode; }
     void SetAngleMode(TPXAngleMode mode);

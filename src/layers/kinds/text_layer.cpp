@@ -243,7 +243,7 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
             size = NeededFormattedSize(*formatted, canvas, style);
             return;
         }
-        // With locked proportions, the frame would begin somewhere inside the present box.
+        // With locked proportions, the frame would begin somewhere inside the current box.
         TPXFrameStyle frame = Frame();
         frame.AspectRatio = 0;
         size = DrawTextOnCanvas(canvas, {}, ShownText(), style, frame, {.Mode = pxdmMeasureLabel}).Size;

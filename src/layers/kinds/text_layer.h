@@ -125,7 +125,7 @@ public:
     // is -1 or positive.
     bool KeepsLines() const { return fKeepsLines; }
     void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
-    // `lengthenOnly`: wrapped text keeps the layer's present width.
+    // `lengthenOnly`: wrapped text keeps the layer's current width.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
 

@@ -21,7 +21,7 @@ bool IsFilled(TPXLineEndShape shape) {
     return shape == pxesArrow || shape == pxesCircle || shape == pxesDiamond || shape == pxesReverseArrow;
 }
 
-// Unpacks a place on the screen, both coordinates of which are packed into one number. 0 stands for no place.
+// Unpacks a place on the screen, whose coordinates are packed into one number. 0 stands for no place.
 TDialogPlace UnpackedPlace(int value) {
     if (value == 0)
         return std::nullopt;

@@ -96,7 +96,7 @@ struct TLookOptions {
     bool Shades = true;          // inner glow, soft shadow, smoothed edges
     bool CastsShadow = true;     // has no effect on the background
     bool ShadowOnly = false;     // the soft shadow without the layer itself
-    TDocumentColors Colors = {}; // of the document in which the look will lie
+    TDocumentColors Colors = {}; // of the document that will contain the look
     // The part of a drawn layer that is needed, in pixels of the picture from the layer's corner; the rest
     // may be missing. Empty if all of it is needed.
     std::optional<TDRect> Seen;

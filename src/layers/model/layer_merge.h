@@ -54,7 +54,7 @@ std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
     return pairs;
 }
 
-// Transfers what the file says about the background picture to the merged one: its turns and its colour
+// Transfers the file's information about the background picture to the merged one: its turns and its colour
 // profile. `corner` is the place of the merged picture.
 void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged);
 

@@ -16,7 +16,7 @@ enum TPXLayerKind : uint8_t {
     pxlkImage, pxlkShape, pxlkLine, pxlkPolyline, pxlkText, pxlkAngle
 };
 
-// What does not grow with the zoom.
+// What doesn't grow with the zoom.
 enum TPXScaleLockingItem : uint8_t { pxslBorder, pxslFont, pxslSize };
 using TPXScaleLocking = TSet<TPXScaleLockingItem, uint8_t>;
 

@@ -32,7 +32,7 @@ public:
 
     QTextDocument& Document() const { return *fDocument; }
     int Length() const { return fDocument->characterCount() - 1; }
-    // The style of plain text, and of RTF that names no fonts.
+    // The style of plain text, and of RTF that doesn't name any fonts.
     const TPXCharStyle& DefaultStyle() const { return fDefaultStyle; }
     void SetDefaultStyle(const TPXCharStyle& style) { fDefaultStyle = style; }
 
@@ -55,7 +55,7 @@ public:
     void Paint(QPainter& painter, const TPXTextPlacement& placement);
     // Paints over what the bitmap shows, and updates its alpha channel.
     void Paint(TPXBitmap& bitmap, const TPXTextPlacement& placement);
-    // Draws the part `area` of the text in its present layout.
+    // Draws the part `area` of the text in its current layout.
     void Draw(QPainter& painter, const QRectF& area) const;
 
 private:

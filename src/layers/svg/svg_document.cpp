@@ -23,7 +23,7 @@ bool IsElement(const TSVGElement& node) {
     return !node.Name.isEmpty() && node.Name[0] != u'!' && node.Name[0] != u'?';
 }
 
-// Gives names that SVG knows their usual form, whatever prefixes the file uses.
+// Converts the names that SVG knows to their usual form, whatever prefixes the file uses.
 class TPrefixes {
 public:
     void Declare(const QXmlStreamAttributes& attributes) {

@@ -83,7 +83,7 @@ void RequireKindOfTag(TPXLayerKind kind, TPXSVGTagType type) {
                                   : "Path, Polygon and Polyline tags must be assigned to a TPXPolylineLayer");
 }
 
-// A figure for which this takes too long can't become a layer.
+// If this takes too long for a figure, it can't become a layer.
 TSVGPathData WoundForLayer(const TSVGPathData& path, const TSVGContext& context) try {
     return WoundAsEvenOdd(path, context.Work);
 } catch (const EPlatformError& error) {

@@ -259,7 +259,7 @@ void TSVGPictures::CheckTime() const {
 }
 
 bool TSVGPictures::HasTimeForWhole() const {
-    constexpr double least = 2.5; // the whole takes longer than the parts that were drawn until now
+    constexpr double least = 2.5; // the whole takes longer than the parts that were drawn so far
     return !fDrawing || SecondsLeft() >= least;
 }
 
