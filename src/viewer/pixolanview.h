@@ -148,8 +148,8 @@ public:
     bool LegacyBitmap() const override { return fLegacyBitmap; }
     void SetLegacyBitmap(bool legacy);
     TPXBitmap* GetPXBitmap() override;
-    // Makes the current layer show a bitmap that stays the caller's. Null gives the layer a bitmap of its own
-    // again.
+    // Makes the current layer show a bitmap that belongs to the caller. Null gives the layer a bitmap of its
+    // own again.
     void SetExternalBitmap(TPXBitmap* bitmap);
     int PXBitmap_Width();
     int PXBitmap_Height();
@@ -652,8 +652,8 @@ public:
     void LayersDrawTo(TPXBitmap& destination, bool adjustBitmap);
     // Keeps the layers alive during work that calls handlers, which may remove layers.
     std::vector<std::shared_ptr<TPXLayer>> SharedLayers() const { return fLayers; }
-    // Merges all that is shown, and leaves the stack as it is. The result has its place in the picture.
-    // `goesOn` gets the progress in percent and returns false to stop; the result is then null.
+    // Merges everything that is shown, and leaves the stack unchanged. The result has its place in the
+    // picture. `goesOn` gets the progress in percent and returns false to stop; the result is then null.
     std::unique_ptr<TPXImageLayer> MergedStack(TColor background,
                                                const std::function<bool(int percent)>& goesOn = {});
     // Returns one layer as it is shown, through its mask.
@@ -1063,7 +1063,7 @@ public:
     // Stores which layers and which part of the picture are selected, and whether there is a picture at all.
     QByteArray SaveSelected();
     void LoadSelected(const QByteArray& selected);
-    // Reads layers that replace the present ones or are added to them. Everything else that the view shows
+    // Reads layers that replace the existing ones or are added to them. Everything else that the view shows
     // stays, such as the pages below the layers.
     bool ReadLayers(TStream& stream, bool append, const TPXProgressEvent& progress = {});
     // To be called before a change that can be undone. A later pxicUndone then finds out whether the view
@@ -1134,7 +1134,7 @@ private:
     double ZoomAfterWheel(const TPXMouseWheelParams& params, int direction);
     void SmoothScrollStep();
     void ZoomSmoothlyTo(double zoom);
-    // Zooms so that the point `picture`, which counts from the first page, comes to lie at `client`.
+    // Zooms so that the point `picture`, which counts from the first page, appears at `client`.
     void ZoomAbout(TDPoint picture, TPoint client, double zoom);
     void SmoothZoomStep();
     void EndSmoothTask(TPXSmoothTask task);
@@ -1386,7 +1386,7 @@ private:
     // Image
     TLayers fLayers;
     int fLayersCurrent = 0;
-    std::weak_ptr<TPXLayer> fSelectionLayer; // the one on whose pixels the selection lies
+    std::weak_ptr<TPXLayer> fSelectionLayer; // the layer on whose pixels the selection lies
     TPXBitmap* fPXBitmap = nullptr;          // the current layer's, or layer 0's
     bool fPXBitmapValid = false;             // the current layer is an image layer
     bool fLegacyBitmap = false;              // fPXBitmap keeps its pixels in a TBitmap
@@ -1531,7 +1531,7 @@ private:
     int fTextEditingLayer = -1;
     std::shared_ptr<TTypedText> fTypedText; // exists from the first change in the editor on
     QString fTextPlaceholder;               // what the last new text layer began with
-    int fNudgeStep = 0;                     // the undo step of the present run of arrow keys
+    int fNudgeStep = 0;                     // the undo step of the current run of arrow keys
     TPXGripStyle fGripStyle;
     TPXGripStyle fLayersGripStyle;
     TPen fLayerBoxPen;

@@ -76,7 +76,7 @@ public:
 
     // ---- Following the view -------------------------------------------------------------------------------
 
-    // `RemoveBitmapChangeEvent` takes the result. A handler may end its own registration, also while the view
+    // `RemoveBitmapChangeEvent` takes the result. A handler may end its own registration, even while the view
     // is being destroyed.
     void* RegisterBitmapChangeEvent(TPXBitmapChangeEvent handler);
     void RemoveBitmapChangeEvent(void* handle);
@@ -94,7 +94,7 @@ public:
     void SetGradientDir(TPXGDIPlusGradient direction);
     TColor GradientEndColor() const { return fGradientEndColor; }
     void SetGradientEndColor(TColor color);
-    // A colour of clNone leaves the present one. The change shows at the next update.
+    // A colour of clNone keeps the current one. The change shows at the next update.
     void SetChessboardStyle(int size, TBrushStyle brushStyle = bsSolid, TColor color1 = clNone,
                             TColor color2 = clNone);
     const QImage& Wallpaper() const { return fWallpaper; }

@@ -116,9 +116,9 @@ enum TPXSelectionOption : uint8_t {
 using TPXSelectionOptions = TSet<TPXSelectionOption, uint32_t>;
 
 enum TPXMagicWandMode : uint8_t {
-    pxwInclusive, // the region of like colours, with all that it surrounds
+    pxwInclusive, // the region of similar colours, with everything that it surrounds
     pxwExclusive, // the region without what it surrounds
-    pxwGlobal,    // like colours everywhere
+    pxwGlobal,    // similar colours everywhere
 };
 enum TPXChromaKeySelectionMode : uint8_t { pxcSubject, pxcBackground };
 enum TPXRSOptions : uint8_t { pxrsNone, pxrsMoveToAdapt, pxrsSyncLayers };

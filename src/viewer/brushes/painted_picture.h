@@ -15,9 +15,9 @@ std::unique_ptr<TPXBitmap> ReadArea(const TPXBitmap& picture, const TRect& area)
 std::unique_ptr<TPXBitmap> ReadAreaBefore(const TPXBitmap& picture, const TImagePatch& before,
                                           const TRect& area);
 
-// Writes new pixels into an area, in place of all that the stroke has written there. Pixels that don't differ
-// from the picture's own aren't written, so they keep every bit. A palette gets new entries while it has
-// room, and an opaque picture gets an alpha channel when it needs one. Pixels without alpha keep the
+// Writes new pixels into an area, in place of everything that the stroke has written there. Pixels that don't
+// differ from the picture's own aren't written, so they keep every bit. A palette gets new entries while it
+// has room, and an opaque picture gets an alpha channel when it needs one. Pixels without alpha keep the
 // picture's. Doesn't call OnChanged.
 void WriteArea(TPXBitmap& picture, TImagePatch& before, TPoint place, const TPXBitmap& pixels);
 

@@ -101,7 +101,7 @@ TPXCursorToolInteraction::TDabbing TPXRetouchToolInteraction::Dabbing() const {
         dabbing.Enlargement = std::clamp(MotionBlurRadius, 0, LargestSide);
     if (mode == pxrmPixelize)
         dabbing.Grid = std::min(BlockSize(), EffectiveBrushShape() == pxcsCircle ? side / 2 : side);
-    // Each of these dabs takes milliseconds, and replaces nearly all of the one before it.
+    // Each of these dabs takes milliseconds, and replaces nearly all of the previous dab.
     if (mode == pxrmPXVisionInpaint)
         dabbing.Spacing = std::max(side / 4, 1);
     dabbing.OnlyAtEnd = mode == pxrmSwirl || mode == pxrmWarp;

@@ -59,7 +59,7 @@ TPXDropEffect TPXFileDragDrop::EffectAt(const QDropEvent& event) const {
     return effect;
 }
 
-// Returns false when the source doesn't offer the effect. Other programs only tell the action that they
+// Returns false when the source doesn't offer the effect. Other programs only report the action that they
 // propose. File managers propose to move, but let the target copy as well.
 bool TPXFileDragDrop::Accept(QDropEvent& event, TPXDropEffect effect) {
     const Qt::DropAction action = ToDropAction(effect);
@@ -108,8 +108,8 @@ bool TPXFileDragDrop::TakeDrag(QDropEvent& drop) {
     const bool isWanted = !files.isEmpty() && OnFileDrop && (!question || question == fDropControl->window());
     if (!isWanted)
         effect = pxdeNone;
-    // A control without drop actions is still told of the files. Qt delivers a drop only if its effect was
-    // accepted.
+    // A control without drop actions is still notified of the files. Qt delivers a drop only if its effect
+    // was accepted.
     const bool onlyListens = isWanted && effect == pxdeNone && DropActions.IsEmpty();
     if (!Accept(drop, onlyListens ? pxdeCopy : effect)) {
         // A control that refuses the first event would not be asked again at another place.

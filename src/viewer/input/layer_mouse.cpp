@@ -233,7 +233,7 @@ void TLayerMouse::Move(TPoint& point) {
     if (fView.SelectionOptions().Has(pxsoCanScroll))
         fView.AutoScrollTowardCursor(fView.AutoScrollInterval);
     SnapMouseToLayerPos(point);
-    // The distance is measured from the layer's present place, so the layer returns to the mouse after a
+    // The distance is measured from the layer's current place, so the layer returns to the mouse after a
     // limit has held it.
     const int dx = RoundCoordinate(fView.XScr2Bmp(point.X) - fFromHeld.X) - fView.CurrentLayer()->PosX();
     const int dy = RoundCoordinate(fView.YScr2Bmp(point.Y) - fFromHeld.Y) - fView.CurrentLayer()->PosY();

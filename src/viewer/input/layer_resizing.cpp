@@ -141,7 +141,7 @@ TDPoint TLayerMouse::HeldGrip(const TPXLayer& placed) const {
 TLayerMouse::TStretch TLayerMouse::StretchOf(const TPXLayer& placed, TPoint point, bool keepAspect,
                                              const std::optional<TDRect>& group) const {
     const TPXLayer& layer = *fView.CurrentLayer();
-    // The distance is measured from the grip's present place, so the grip returns to the mouse after a limit
+    // The distance is measured from the grip's current place, so the grip returns to the mouse after a limit
     // has held it.
     const TDPoint grip = HeldGrip(placed);
     const bool turned = layer.IsRotatedImageLayer() && !group;

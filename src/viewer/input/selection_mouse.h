@@ -14,7 +14,7 @@ namespace pixolan {
 //
 // Points are client pixels, and "clamped" ones lie in the current layer's box. Each step of moving or
 // resizing starts from the selection as it was at the press. So rounding errors don't add up, and parts that
-// leave the picture on the way come back whole.
+// leave the picture during the drag come back complete.
 class TSelectionMouse {
 public:
     explicit TSelectionMouse(TPixolanView& view) : fView(view) {}

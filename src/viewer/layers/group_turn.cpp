@@ -23,7 +23,8 @@ static TDPoint MiddleOfFigure(TPXLayer& layer, double angle) {
     return RotateDPointXY({box.center().x(), box.center().y()}, {}, angle);
 }
 
-// Returns the middle of what is seen of the layer when it has turned to this angle and its box has followed.
+// Returns the middle of the layer's visible part after the layer was turned to this angle and its box
+// adapted.
 static TDPoint MiddleAt(TPXLayer& layer, double angle) {
     if (HasPoints(layer))
         return MiddleOfFigure(layer, angle);

@@ -1,4 +1,4 @@
-// The names of creating a layer, for undo lists and dialogs.
+// The names for the creation of a layer, for undo lists and dialogs.
 #pragma once
 
 #include "foundation/pxwords.h"

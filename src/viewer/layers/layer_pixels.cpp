@@ -77,7 +77,7 @@ bool FixLayerRotation(TPXImageLayer& layer, const TMergeSettings& settings, bool
     }
     if (QuarterTurnsOf(angle) < 0 && TPXPixelFormats{px1g, px8p}.Has(bitmap.PixelFormat()))
         bitmap.SetPixelFormat(px24RGB); // smooth edges need its colours
-    // The box stays while the bitmap takes another size, as it tells where the layer's middle goes.
+    // The box stays while the bitmap gets another size, as it determines where the layer's middle goes.
     layer.SetBounds(layer.PosXD(), layer.PosYD(), layer.Width(), layer.Height());
     // The rotation shears the picture, which doesn't keep it in the middle of the result.
     bitmap.Rotate(angle, settings.RotationFilter == pxrFast ? pxrBilinear : settings.RotationFilter, clNone);

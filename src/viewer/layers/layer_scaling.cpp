@@ -78,7 +78,7 @@ void KeepWhole(TPXTextLayer& text, const TLetters& letters, double factor) {
     text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
 }
 
-// Scales what else a layer measures in pixels of the picture: its lines, fonts and effects.
+// Scales everything else that a layer measures in pixels of the picture: its lines, fonts and effects.
 void ScaleDetails(TPXLayer& layer, TPXLayer& before, double factor) {
     const auto scaled = [factor](int pixels) {
         return pixels == 0 ? 0

@@ -19,7 +19,7 @@ struct TLayersHeader {
     TSize PictureSize; // around all layers; unknown before version 7000
     QString Description;
     bool Layer0Included = true;
-    // What the thumbnail tells about the picture: resolution, EXIF data, XMP packet and IPTC records. Null
+    // The thumbnail's information about the picture: resolution, EXIF data, XMP packet and IPTC records. Null
     // without a thumbnail.
     std::shared_ptr<TIOParams> Metadata;
 
@@ -28,8 +28,8 @@ struct TLayersHeader {
     void CopyTo(TIOParams& params) const;
 };
 
-// The scale that a user has given to a picture, in pixels for an inch of what it shows. It is kept in the
-// description. Returns nothing for any other description.
+// The scale that a user has given to a picture, in pixels per inch of the object that it shows. It is kept in
+// the description. Returns nothing for any other description.
 std::optional<TDPoint> ScaleInDescription(const QString& description);
 QString DescribeScale(TDPoint perInch);
 

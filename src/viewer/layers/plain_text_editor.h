@@ -30,7 +30,7 @@ public:
     // Makes the control high enough for its lines, never lower than it is.
     void EnlargeToFitText();
 
-    // The menu for a right click, which stays the caller's. Without it the editor shows a menu of its own,
+    // The menu for a right click, which belongs to the caller. Without it the editor shows a menu of its own,
     // unless PopupMenuAuto is off.
     QMenu* PopupMenu = nullptr;
     bool PopupMenuAuto = true;

@@ -149,7 +149,7 @@ TFigureCollector::TFigureCollector(TPixolanView& view) : fView(view), fAlive(vie
 void TFigureCollector::Begin(QSizeF page, int64_t documentBytes) {
     fPage = QRectF({0, 0}, page);
     fBudget = TPaintingBudget(fPage, documentBytes);
-    // A dozen scans of 24 megapixels pass even if they are all but blank.
+    // A dozen scans of 24 megapixels pass even if they are nearly blank.
     constexpr TDocumentCost hiddenPixels{130e6, 100};
     fHiddenPixels = TBudget(hiddenPixels, documentBytes);
     constexpr TDocumentCost points{5e6, 10}; // 5 million points take 320 MB
@@ -311,7 +311,7 @@ std::unique_ptr<TPXLayer> TFigureCollector::SeenThrough(const TSVGGroup& group,
     if (isUpright && seen == box.toRect())
         return figure;
     CountPicture(AreaOf(*figure));
-    // Only the pixels tell whether anything is cut off, as a text has room around its letters.
+    // Only the pixels show whether anything is cut off, as a text has room around its letters.
     TPlacedBitmap cut = LookOf(*figure, nullptr, {1, 1}, {});
     const int64_t all = SumOfAlpha(cut);
     const auto mask = isUpright ? nullptr : MaskOf(group, seen);

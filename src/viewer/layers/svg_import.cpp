@@ -82,7 +82,7 @@ static bool IsPaper(const TPXLayer& figure, const TRect& page) {
 static void StartEmpty(TPixolanView& view, QSizeF page, TColor background) {
     view.LayersClear(false);
     view.Blank(/*keepsFile=*/true);
-    view.IO().Params().ResetInfo({pxrICC}); // the profile of the former picture
+    view.IO().Params().ResetInfo({pxrICC}); // the profile of the previous picture
     view.GetLayer(0).Bitmap()->Allocate(std::max(RoundCoordinate(page.width()), 1),
                                         std::max(RoundCoordinate(page.height()), 1),
                                         background == clNone ? background : ColorToRGB(background));

@@ -68,7 +68,7 @@ TPixolanView::TGripRects TPixolanView::GetLayerGripRects(int index) {
         rects[i] = GripRect(points[i], size);
     rects[CenterGrip] = GripRect(center, size);
     rects[RotateGrip] = NoGrip;
-    // A path may be as flat as a line, and turning may make it so.
+    // A path may be as flat as a line, and turning it may have this effect.
     const bool hasRoom = layer.Kind() == pxlkPolyline || (std::max(layer.Width(), box.Width()) > 9 &&
                                                           std::max(layer.Height(), box.Height()) > 9);
     if (hasRoom && fLayerOptions.Has(loShowRotationGrip)) {

@@ -214,7 +214,7 @@ void TPixolanView::CropBackgroundTo(const TRect& wanted, int fillAlpha, bool all
         bitmap.Allocate(wanted.Width(), wanted.Height(), px24RGB, fill, fillAlpha);
     const TPoint origin =
         remains ? TPoint{old.Left - add.Left, old.Top - add.Top} : TPoint{wanted.Left, wanted.Top};
-    // All layers move, also locked ones, so that each stays on its part of the picture.
+    // All layers move, even locked ones, so that each stays on its part of the picture.
     for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         layer->MoveTo(layer->PosXD() - origin.X, layer->PosYD() - origin.Y);
     if (remains && (scaleX != 1 || scaleY != 1))

@@ -206,8 +206,8 @@ bool TPixolanView::IsOverLayerText(int index, TPoint point) {
 
 // Beginning
 
-// Whether the text is what a new layer begins with, also if it was made earlier, in this language or in
-// English. For the label of a line that is a blank.
+// Whether the text is the one that a new layer begins with, even if it was made earlier, in this language or
+// in English. For the label of a line that is a blank.
 bool TPixolanView::IsPlaceholder(const QString& text) const {
     return text == u" " || text == PXGlobalSettings().DefaultLayerText() || text == fTextPlaceholder ||
            TranslateText(text) == LookupMsgWord(PXMsg_DoubleClickToEditText);

@@ -61,7 +61,7 @@ std::unique_ptr<TStoredSelection> ReadSelection(TStream& stream) try {
     const auto size = stream.ReadValue<TSize>();
     if (!selection->Polygons.LoadPointsFromStream(stream, version))
         return nullptr;
-    stream.ReadValue<uint8_t>(); // whether something is selected, which the mask tells
+    stream.ReadValue<uint8_t>(); // whether something is selected, which the mask shows
     selection->LayerPosition = stream.ReadValue<TPoint>();
     if (version != 0) {
         const int layout = stream.ReadValue<int32_t>();

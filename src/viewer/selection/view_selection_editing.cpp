@@ -75,8 +75,8 @@ void KeepAspectInside(TRect& box, double ratio, TSize space) {
         box.Top = RoundCoordinate(box.Bottom - box.Right / ratio);
 }
 
-// Moves the edge that `side` names to `position`. Unless `exact`, the pixel there comes to lie inside. The
-// edge may pass the opposite one, but the two never meet.
+// Moves the edge that `side` names to `position`. Unless `exact`, the pixel there ends up inside. The edge
+// may pass the opposite one, but the two never meet.
 void MoveEdge(int& first, int& last, int side, int position, bool exact, int minimum) {
     if (side == 0)
         return;

@@ -75,7 +75,7 @@ void TLayeredView::AssignPSDLayersToView(bool replace, const std::vector<std::un
     for (const auto& layer : layers)
         take(*layer);
     if (replace)
-        fView.GetLayer(0).SetLocked(true); // as every background; the next picture is opened into it
+        fView.GetLayer(0).SetLocked(true); // like every background; the next picture is opened into it
     fView.SetLayersCurrentEx(top, false, /*deselectOthers=*/true, true);
     taken();
     // Only now do the component's parameters describe the document again.

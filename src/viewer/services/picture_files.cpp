@@ -362,7 +362,7 @@ static void SavePage(TPixolanView& view, const std::function<void(TPixolanIO&)>&
     });
 }
 
-// Saves into another file than that of the document. This gives the component the name of that file, so the
+// Saves into a file that isn't that of the document. This gives the component the name of that file, so the
 // document's own is restored before handlers of the end and queued work need it.
 static void SaveElsewhere(TPixolanView& view, const std::function<void(TPixolanIO&)>& save) {
     TPixolanIO& io = view.IO();
@@ -446,7 +446,7 @@ bool SavePicture(TPixolanView& view, const QString& fileName, bool mergeLayers, 
                 view.IO().PictureSource = {.Holder = view.IO().PictureSource.Holder,
                                            .HeldPicture = view.IO().PictureSource.HeldPicture,
                                            .MergedFile = view.IO().PictureSource.MergedFile};
-            // The program's own layers files are private, and don't tell what others may get.
+            // The program's own layers files are private, and don't show what others may get.
             if (!document && asLayers && hasLayers && LayersKeptIn(fileName) != TKeptLayers::All)
                 AboutLayers(view).KeepsLayers = true;
             if (holdsAll && !changedMeanwhile)

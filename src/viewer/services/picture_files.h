@@ -27,14 +27,14 @@ struct TPictureToOpen {
     int Index = 0;         // the number, if the name has none
     bool AsLayers = false; // drawings, pages and Photoshop files become layers; otherwise one picture
 };
-// Opens a picture in place of all that the view shows: layers, selection, undo steps and name. Nothing
+// Opens a picture in place of everything that the view shows: layers, selection, undo steps and name. Nothing
 // changes before the new picture is ready. A damaged picture is opened as far as it can be read; only saving
 // differs then. Returns false when opening has failed or was called off before this function returns.
 bool OpenPicture(TPixolanView& view, const TPictureToOpen& picture, TFileWorkEnded ended = {});
 
 // Does the same with a picture in memory, such as one of a list. Its pixels move into the view. An empty
 // picture leaves the view without one. `readFrom` is the picture's file as it was when it was read, and
-// `isPartial` tells that it was damaged.
+// `isPartial` means that it was damaged.
 void ShowPicture(TPixolanView& view, TPXBitmap& picture, const TIOParams& params, const TFileStamp& readFrom,
                  bool isPartial);
 
@@ -45,7 +45,7 @@ void FollowMovedFile(TPixolanView& view, const QString& oldName, const QString& 
 // Returns the new name of a file that was renamed itself or with its folder, and other names unchanged.
 QString NameAfterMove(const QString& fileName, const QString& oldName, const QString& newName);
 
-// For loads by the view's component itself: undo would bring the former picture back under the new file's
+// For loads by the view's component itself: undo would bring the previous picture back under the new file's
 // name. If the new picture has no file name, the steps stay.
 void ForgetStepsToOtherFile(TPixolanView& view);
 

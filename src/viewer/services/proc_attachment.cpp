@@ -131,7 +131,7 @@ public:
             layer->MoveTo(layer->PosXD() + kept.X - shown.X, layer->PosYD() + kept.Y - shown.Y);
             return;
         }
-        // The background moves to the picture's origin. All others move with it, also locked ones. Layers
+        // The background moves to the picture's origin. All others move with it, even locked ones. Layers
         // that were within the background are cropped to its new edge.
         layer->MoveTo(0, 0);
         const TDPoint shown = layer->BitmapToPicture({});
@@ -175,7 +175,7 @@ public:
             EndAtPicture(each, wasUponIt, CoveredRect(*layer));
         }
         // If there are rulers, the resolution follows the size, so that rulers and a microscope's resolution
-        // still tell true lengths. A picture that was clearly stretched is meant to look stretched.
+        // still show true lengths. A picture that was clearly stretched is meant to look stretched.
         if (!isMeasured || std::max(across / down, down / across) >= TIOParams::NoticedPixelHeight)
             return;
         TPXTurns turns = layer->Bitmap()->Turns();

@@ -128,7 +128,7 @@ void TPixolanView::DoIONotify(TPXIOWorkType workType) {
 }
 
 void TPixolanView::UpdateAfterIO() {
-    // The user's zoom was for the former picture.
+    // The user has chosen the zoom for the previous picture.
     if (!fPlaying)
         fTempDisableAutoFit = false;
     SetUpdateReason(pxurIO);
@@ -154,7 +154,7 @@ void TPixolanView::SetAsyncLoading(bool async) {
 }
 
 void TPixolanView::WaitForImageReady() {
-    // Painting shows the present picture and doesn't wait for the next one, which is read separately and
+    // Painting shows the current picture and doesn't wait for the next one, which is read separately and
     // painted when it is ready.
     if (fPixolanIO && AsyncLoading() && !IsPainting())
         fPixolanIO->WaitThreads(false);

@@ -56,7 +56,7 @@ void TPixolanView::PlayNextFrame() {
     QElapsedTimer time;
     time.start();
     const TControlScope quiet = Temporarily(io.OnProgress, {});
-    // Frames that the handler declines are skipped, once around at the most.
+    // Frames that the handler declines are skipped, for one full round at most.
     bool show = false;
     int next = 0;
     for (int steps = io.Params().ImageCount(); !show && fPlaying && steps > 0; --steps) {
@@ -67,7 +67,7 @@ void TPixolanView::PlayNextFrame() {
         if (PlayLoop || !atEnd)
             Fire(OnPlayFrame, *this, next, show);
         if (!fPlaying)
-            return; // the handler wants to stop at the present frame
+            return; // the handler wants to stop at the current frame
         if (show) {
             try {
                 Outlive(*this, [&] { io.Seek(atEnd ? pxioSeekFirst : pxioSeekNext); });

@@ -121,7 +121,7 @@ void TPixolanView::SetAutoToolbars(TPXViewModes modes) {
     UpdateAutoToolbar();
 }
 
-// Updates the toolbar later, when the present change is complete.
+// Updates the toolbar later, when the current change is complete.
 void TPixolanView::AskForToolbarUpdate() {
     if (HandleAllocated() && !fDestroying && !std::exchange(fToolbarUpdatePosted, true))
         PostControlMessage(Number(), {MsgToolbar});

@@ -64,7 +64,7 @@ void TPixolanView::RememberSaved() {
         fSavedContent = ContentHash();
 }
 
-// Returns a hash of all that a file would hold, which leaves out what is selected.
+// Returns a hash of everything that a file would contain. The selection isn't part of it.
 size_t TPixolanView::ContentHash(const QUuid& exceptLayer) {
     size_t hash = 0;
     const TDraftLayer* draft = FindDraft(*this);

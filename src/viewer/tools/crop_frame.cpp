@@ -115,7 +115,7 @@ std::array<TDPoint, 8> GripPointsOf(const TCropFrame& frame) {
     return points;
 }
 
-// A position halfway between two edges goes to the higher one, also when its conversion from the screen has
+// A position halfway between two edges goes to the higher one, even when its conversion from the screen has
 // made it a little too small. So both sides of a moved frame go the same way.
 double NearestEdge(double position) {
     return std::floor(position + 0.5 + 1e-6);

@@ -14,7 +14,7 @@ TRect TPXCropToolInteraction::CutRect() const {
     const auto edge = [](double position) { return TruncCoordinate(NearestEdge(position)); };
     const TRect edges =
         OrderRect({edge(fFrame[0].X), edge(fFrame[0].Y), edge(fFrame[2].X), edge(fFrame[2].Y)});
-    // A frame without width or height keeps one pixel, also at the picture's end.
+    // A frame without width or height keeps one pixel, even at the picture's end.
     const int left = std::min(edges.Left, std::max(edges.Right - 1, 0));
     const int top = std::min(edges.Top, std::max(edges.Bottom - 1, 0));
     return {left, top, std::max(left, edges.Right - 1), std::max(top, edges.Bottom - 1)};

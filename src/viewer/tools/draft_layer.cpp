@@ -151,7 +151,7 @@ void TDraftLayer::Remove() {
         fUndoStep.reset();
         fExists = false;
     });
-    const TControlScope anyway = fView.AtEnd([this] { TakeAway(); }); // also when a handler raises
+    const TControlScope anyway = fView.AtEnd([this] { TakeAway(); }); // even when a handler raises
     if (std::exchange(fIsLeaving, true))
         return;
     const int index = Index();
@@ -215,8 +215,8 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
     view.TakeBackSquarePixels(before.Fax);
     if (isDrawn)
         view.LoadSelected(before.Selected);
-    // The layer from before is selected again: the next press of Delete would remove a neighbour that is
-    // selected now.
+    // The previously selected layer is selected again: the next press of Delete would remove a neighbour that
+    // is selected now.
     ReturnToLayer(view, LayerToReturnTo(view));
     view.UpdateChanged(pxicUndone);
 }

@@ -26,7 +26,7 @@ public:
     // True from just before the layer is inserted until it has been removed, so that neither counts as a
     // change.
     bool Exists() const { return fExists; }
-    // These return -1 and null without a layer, also when a handler has removed it.
+    // These return -1 and null when there is no layer, or when a handler has removed it.
     int Index() const { return fLayer.Index(); }
     TPXLayer* Layer() const { return fLayer.Layer(); }
     const TLayerRef& Ref() const { return fLayer; }

@@ -22,7 +22,7 @@ namespace {
 constexpr int SmallestMove = 2; // client pixels
 
 // Returns the curve of a line that bulges as far as the mouse: 1 is a half circle, a larger value is flatter,
-// and the sign tells the side. With `circular` the result is a half circle or a straight line.
+// and the sign selects the side. With `circular` the result is a half circle or a straight line.
 double CurveFromPoint(TPoint start, TPoint end, TPoint mouse, bool circular) {
     const double along = RadiansToDegrees(CalcLineAngle(start, end)),
                  towards = RadiansToDegrees(CalcLineAngle(start, mouse));
@@ -187,7 +187,7 @@ void TPXLayerPointsInteraction::MovePolylinePoint(TPXPolylineLayer& polyline, TS
 
 bool TPXLayerPointsInteraction::EndEditing() {
     const TControlScope own = JointChanges();
-    if (!fHasChanged) { // a mere click
+    if (!fHasChanged) { // only a click
         UndoEditing();
         StopPoints();
         return true;

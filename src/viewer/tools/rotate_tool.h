@@ -51,7 +51,7 @@ public:
     // Ends a drag as if the mouse button was released. A program should call this before it changes the
     // pixels.
     void MakeWay() override;
-    void Reset() override; // makes later turns start from the present picture
+    void Reset() override; // makes later turns start from the current picture
     TPXInteractionState InteractionState() const override { return fActive ? pxisRotatingImage : pxisNone; }
 
 private:

@@ -173,7 +173,7 @@ TControlScope WithoutAutoUndo(TPixolanView& view) {
 TControlScope WithHourglass() {
     const TCursor before = ScreenCursor();
     SetScreenCursor(crHourGlass);
-    // The cursor is the application's, and comes back also when the view has gone.
+    // The cursor belongs to the application, and is restored even if the view no longer exists.
     return {*QCoreApplication::instance(), [before] { SetScreenCursor(before); }};
 }
 
