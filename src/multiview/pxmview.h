@@ -359,7 +359,7 @@ protected:
     bool HasPixels(int idx) const;
     // Has a new thumbnail made. Until then, the cell shows the old one.
     void InvalidateThumbnail(int idx);
-    // Forgets all that was read from the entry's file, unless the entry was edited.
+    // Forgets everything that was read from the entry's file, unless the entry was edited.
     void ForgetFile(int idx);
     // Does the same as `ForgetFile`, but only if the viewer or another program has changed the file since it
     // was read.

@@ -118,8 +118,8 @@ QStringList TPixolanFolderMView::FilesToWorkOn() {
     return HasRealFolder() ? SelectedFilenames() : QStringList();
 }
 
-// Changes to the picture, here and in the viewer, are kept under the new name. So are those to the pictures
-// in a renamed folder.
+// Changes to the picture, here and in the viewer, are kept under the new name. This also applies to the
+// pictures in a renamed folder.
 void TPixolanFolderMView::FileMoved(const QString& oldName, const QString& newName) {
     if (TPixolanView* viewer = AttachedPixolanView())
         FollowMovedFile(*viewer, oldName, newName);

@@ -131,7 +131,7 @@ void TPXCustomMView::DoChangedEx(TPXUpdateParamsOp operation, int index, int) {
     fMayHaveLostSelected = true;
     if (!fHasSelected || !fSelected.expired())
         return;
-    // If no entry is selected any more, selects the one that has moved to the deleted one's place.
+    // If no entry is selected any more, selects the entry that has moved to the deleted entry's place.
     std::vector<int> others = MultiSelectedImagesList();
     if (others.empty())
         others = {std::min(index, ImageCount() - 1)};

@@ -12,7 +12,7 @@ namespace pixolan {
 
 namespace {
 
-// Returns all indexes from one to the other, of which either may be the smaller.
+// Returns all indexes from one to the other. Either of them may be the smaller one.
 std::vector<int> Range(int from, int to) {
     std::vector<int> indexes(size_t(std::abs(to - from) + 1));
     std::iota(indexes.begin(), indexes.end(), std::min(from, to));
