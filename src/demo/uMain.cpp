@@ -156,7 +156,7 @@ void TForm1::Capture(TPXCSSource source, const QString& fileName) {
             const QString desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
             if (desktop.isEmpty())
                 throw EPXException(QStringLiteral("Could not find Documents folder location."));
-            // No file is written: the name only tells what was captured.
+            // No file is written: the name only shows what was captured.
             const QString name = QDir(desktop).filePath(fileName), notSaved = QStringLiteral(" (not saved)");
             setWindowTitle(name + notSaved);
             ShowFileName(name);

@@ -336,7 +336,7 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
     if (!fNotes.hasFocus() || !isTurn)
         if (const std::optional<TInstead> onWords = OnWords(fView, command))
             return onWords;
-    // The frame of the crop tool looks like a selection, but is none for the library.
+    // The frame of the crop tool looks like a selection, but the library doesn't count it as one.
     if (Is<TPixolanViewCrop>(command) && fView.InteractionState() == pxisCropping)
         return TInstead{[this] { fView.CropTool().Crop(); }};
     if (SeeksInFolder(command)) {
@@ -407,8 +407,8 @@ void TEditorWindow::SteerCommands() {
             if (!isOn)
                 fView.SetMouseInteractLayers({});
         } else if (Is<TPixolanMViewProcAction>(command)) {
-            // The folder's menu rotates files, also that of the open picture. Unsaved changes are saved to it
-            // first, or discarded, and the window then shows the result.
+            // The folder's menu rotates files, including that of the open picture. Unsaved changes are saved
+            // to it first, or discarded, and the window then shows the result.
             auto* turn = dynamic_cast<TPixolanMViewTurnAction*>(&command);
             handled = (fFolder.SelectedFilenames().contains(fFolder.ShownFile()) && !OpenAgain()) ||
                       (turn && fFolder.TurnSelected(*turn));
@@ -508,7 +508,7 @@ void TEditorWindow::FollowCommand(QObject& command) {
     const bool pastes = Is<TPixolanViewPasteFromClipboard>(command);
     if (ChoosesTool(command)) // two brushes may have the same modes
         fShownModes.reset();
-    // When a tool is switched off, the library returns to the one before, which the user wouldn't expect.
+    // When a tool is switched off, the library returns to the previous one, which the user wouldn't expect.
     if (auto* tool = dynamic_cast<TPixolanViewToolAction*>(&command)) {
         tool->Update();
         if (!tool->Checked())

@@ -230,8 +230,8 @@ bool TEditorWindow::OpenAgain() {
     return true;
 }
 
-// The window never shows another file than the one that is marked in the folder, so it becomes empty. But if
-// the shown file has become damaged meanwhile, its picture stays, as it may be all that is left.
+// The window only ever shows the file that is marked in the folder, so it becomes empty. But if the shown
+// file has become damaged meanwhile, its picture stays, as it may be all that is left.
 void TEditorWindow::ShowFailure(const QString& fileName, const TFileStamp& holder, QString reason) {
     reason.remove(fileName + ": ");
     reason = reason.left(1).toUpper() + reason.mid(1);

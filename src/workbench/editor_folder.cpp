@@ -181,7 +181,7 @@ QString TEditorFolder::WhatToDo() {
     return LookupMsgWord(PXMsg_ChooseAPictureOrDropOneHere);
 }
 
-// Marks the file of the picture, also if it has a new name. A click on the old file then opens it again.
+// Marks the file of the picture, even if it has a new name. A click on the old file then opens it again.
 void TEditorFolder::FollowPicture() {
     fFolderNotice.Say(FolderFault());
     if (ShowsPicture())
@@ -196,7 +196,7 @@ void TEditorFolder::FollowPicture() {
     // chosen.
     const bool isFolderAlone = ChosenFile().isEmpty() && GetImageType(SelectedImage()) == pxftFolder;
     if (std::exchange(fIsForMenu, false) && MultiSelectedImagesCount() <= 1 && !isFolderAlone)
-        SetSelectedImage(FilenameToIndex(ChosenFile())); // also if another program has written it again
+        SetSelectedImage(FilenameToIndex(ChosenFile())); // even if another program has written it again
     if (!isAtWork) // a dialog may be showing the picture, or asking for the password of its archive
         FollowContent();
     const QString file = ShownFile();

@@ -84,7 +84,7 @@ static void DressNewLayer(TPXLayer& layer, int unit) {
     }
 }
 
-// Users mean the angle between the arms, also when they have drawn the other arm first.
+// Users mean the angle between the arms, even when they have drawn the other arm first.
 static void TakeSmallerAngle(TPXLayer& layer) {
     if (auto* angle = dynamic_cast<TPXAngleLayer*>(&layer); angle && angle->SweepAngle() > 180)
         angle->InvertAngle();
@@ -160,7 +160,7 @@ void TEditorWindow::SetUpView() {
     fView.MagicWandMode = pxwExclusive; // a click beside a figure doesn't select the figure, too
     fView.FillTool().Tolerance = fView.MagicWandTolerance; // in a photograph no two pixels are quite alike
     fView.CloneTool().ClipToBounds = true;                 // cloning ends at the edges of the picture
-    fView.CropTool().Options.Include(pxcoLimitToBounds);   // a drag from beside a corner means the corner
+    fView.CropTool().Options.Include(pxcoLimitToBounds);   // a drag from beside a corner starts at it
     fView.CropTool().Options.Include(pxcoRotationGrip);    // so a drag beside the frame begins a new one
     fView.RotateTool().AntialiasMode = pxrBicubic;         // rotated pictures stay sharp, with smooth edges
     fView.CropTool().AntialiasMode = fView.LayersRotationFilter = pxrBicubic;

@@ -1,4 +1,4 @@
-// A text whose figures can be copied. A double click selects a whole figure, also with its decimals.
+// A text whose figures can be copied. A double click selects a whole figure, including its decimals.
 #pragma once
 
 #include <QLabel>

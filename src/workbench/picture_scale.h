@@ -56,7 +56,7 @@ private:
 
     TPixolanView& fView;
     TPicture fPicture; // the shown one
-    TPicture fScaled;  // the last one on which the scale was set
+    TPicture fScaled;  // the last picture on which the scale was set
     QString fOrigin;
     std::optional<TLine> fLine;
     TPXTurns fTurnsOfLine;

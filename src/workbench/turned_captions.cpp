@@ -1,6 +1,6 @@
 // The user chooses the box of an upright caption, which also determines where its lines end. The box of a
 // rotated caption follows the text instead, and the lines end at MaxWidth. Meanwhile the upright box is kept
-// in the layer's user data, also in its file.
+// in the layer's user data, which files contain, too.
 #include "workbench/turned_captions.h"
 
 #include <cmath>

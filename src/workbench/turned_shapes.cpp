@@ -1,6 +1,6 @@
 // A shape fills its box, and would be squeezed in it when it is rotated. So the box is fitted to the shape,
 // whose proportions are locked at slanted angles. Meanwhile its upright size is kept in the layer's user
-// data, also in its file.
+// data, which files contain, too.
 #include "workbench/turned_shapes.h"
 
 #include <cmath>
@@ -101,7 +101,7 @@ TTurnedShapes::TUpright TTurnedShapes::UprightOf(TPXShapeLayer& shape) {
     return {isSlanted || degrees % 180 == 0 ? box : TDPoint(box.Y, box.X), box, isLocked};
 }
 
-// Gives the shape the box and the locking that it needs at its present angle, and stores them.
+// Gives the shape the box and the locking that it needs at its current angle, and stores them.
 void TTurnedShapes::FitBox(TPXShapeLayer& shape, TUpright upright) {
     const int degrees = DrawnDegrees(shape);
     const bool isUpright = degrees % 360 == 0;

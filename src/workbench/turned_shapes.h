@@ -21,7 +21,7 @@ public:
 private:
     struct TUpright {
         TDPoint Size;
-        TDPoint Box; // the one for the present rotation
+        TDPoint Box; // the box for the current rotation
         bool IsLocked;
     };
     static void Store(TPXShapeLayer& shape, const TUpright& upright);
