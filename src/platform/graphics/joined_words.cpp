@@ -79,7 +79,6 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         if (family.isEmpty())
             continue;
         format.setFontFamilies(QStringList(family) + font.families());
-        format.setFontWeight(font.weight()); // also where `BoldLetters` has changed it
         // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
         format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
         // Behind Hindi letters, Qt finds a font without such letters only if it is loaded already.
@@ -92,14 +91,19 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
 }
 
 // A variable font has bold letters of its own, but doesn't say so in the table that Qt reads. With the weight
-// QFont::Bold, Qt takes these and thickens them once more. With a little less it only takes them.
-QList<QTextLayout::FormatRange> BoldLetters(const QString& text, const QFont& font) {
+// QFont::Bold, Qt takes these and thickens them once more. With a little less it only takes them. Words that
+// have another font are left out, as a word with two weights would fall apart.
+QList<QTextLayout::FormatRange> BoldLetters(QString text, const QFont& font,
+                                            const QList<QTextLayout::FormatRange>& otherWords) {
     if (font.weight() != QFont::Bold)
         return {};
     const QRawFont used = QRawFont::fromFont(font);
     if (used.fontTable("fvar").isEmpty() ||
         QFontDatabase::weight(used.familyName(), used.styleName()) <= QFont::DemiBold)
         return {};
+    constexpr QChar NoLetter = u'\uFFFF';
+    for (const QTextLayout::FormatRange& word : otherWords)
+        std::fill_n(text.begin() + word.start, word.length, NoLetter);
     QTextCharFormat bold;
     bold.setFontWeight(QFont::Bold - 1);
     QList<QTextLayout::FormatRange> letters;
@@ -135,8 +139,9 @@ QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QString& text, const QF
         R"(|[0-9#*]\x{FE0F}?\x{20E3})"));
     // Common fonts have faces, too, but without colours. Only fonts with colours have those of skins.
     static const QString skin = QStringLiteral("\U0001F3FD");
-    return BoldLetters(text, font) + FontsOfWords(text, font, joined, true) +
-           FontsOfWords(text, font, marked, false) + FontsOfWords(text, font, emoji, true, skin);
+    const auto words = FontsOfWords(text, font, joined, true) + FontsOfWords(text, font, marked, false) +
+                       FontsOfWords(text, font, emoji, true, skin);
+    return words + BoldLetters(text, font, words);
 }
 
 QList<QTextLayout::FormatRange> FontsOfJoinedWords(const QTextBlock& paragraph) {
