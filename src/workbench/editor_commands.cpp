@@ -343,6 +343,9 @@ std::optional<TInstead> TEditorWindow::InsteadOf(const TPXAction& command) {
         const int entry = fFolder.PictureFor(command);
         return TInstead{[=, this] { fFolder.Choose(entry); }, entry >= 0 && entry != fFolder.SelectedImage()};
     }
+    // In an empty window, there is nothing to put a picture on, so it is opened.
+    if (Is<TPixolanViewImageLayersAdd>(command) && !fFolder.ShowsPicture())
+        return TInstead{[this] { AskAndOpen(); }};
     if (!Is<TPixolanViewPasteFromClipboard>(command) || !MayPasteLayers())
         return {};
     if (ClipboardHasOnlyWords(fView))

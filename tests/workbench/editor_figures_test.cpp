@@ -4,6 +4,8 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QFileDialog>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QScopeGuard>
 #include <QStatusBar>
@@ -52,6 +54,18 @@ TEST_F(EditorWindow, OnlyWithCtrlACropFrameMakesRoomBesideThePicture) {
         EXPECT_EQ(view.PXBitmap()->AlphaChannel()->Pixels(0, view.PXBitmap()->Height() - 1).g,
                   held == Qt::NoModifier ? 255 : 0);
     }
+}
+
+TEST_F(EditorWindow, APictureForAnEmptyWindowIsOpenedInItsSize) {
+    window.ShowNothing();
+    const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(folder.filePath("2.png"));
+        static_cast<QDialog&>(dialog).accept();
+    });
+    TPixolanViewImageLayersAdd command;
+    command.SetPixolanView(&view);
+    command.Execute();
+    EXPECT_EQ(view.LayersRect(false, false).width, 3000);
 }
 
 TEST_F(EditorWindow, AfterAChangeKeysMeanThePictureAndNotTheFiles) {
