@@ -25,7 +25,7 @@ static std::unique_ptr<TColorNumbers> CollectColors(const TPXBitmap& image, int 
     return colors;
 }
 
-// Returns the colours without those that are missed least: few pixels change, and only a little.
+// Returns the wanted number of colours. Dropping the others changes only a few pixels, and only a little.
 static std::vector<TRGB> MostNeeded(const TPXBitmap& image, const TColorNumbers& colors, size_t wanted) {
     struct TUse {
         TRGB Color;
@@ -108,8 +108,8 @@ void TPXQuantizer::ReduceColors(std::span<TRGB> colorMap) {
         std::copy(fExact->Colors().begin(), fExact->Colors().end(), colorMap.begin());
         return;
     }
-    // This is for images such as an edited picture that had a palette. Small palettes are left out: their
-    // entries are better means of many colours.
+    // Dropping a few colours suits images such as an edited picture that had a palette. It doesn't suit small
+    // palettes, whose entries should be means of many colours.
     constexpr int Fewest = 128, Most = 256;
     const bool maySpareSome = fColors >= Fewest && fColors <= Most;
     if (const auto all = maySpareSome ? CollectColors(fImage, 2 * fColors) : nullptr) {

@@ -12,10 +12,11 @@ class TColorNumbers;
 class TPaletteSearch;
 
 // Chooses a palette of up to 1024 colours for an image, and then finds the entry for each of the image's
-// colours. Images with no more colours keep them exactly. Of up to twice as many colours, those are dropped
-// that are missed least. Other grey images get a ramp, and all others go through a neural network or a median
-// cut, as the settings say. The image is px24RGB; from px8p images the palette is copied, and other formats
-// count as grey or are left alone.
+// colours. An image with no more colours than the palette has entries keeps them exactly, and any other grey
+// image gets a ramp. If there are up to twice as many colours as a palette of 128 to 256 entries can hold,
+// the least important ones are dropped. All other images go through a neural network or a median cut, as the
+// settings say. The image is px24RGB; from px8p images the palette is copied, and other formats count as grey
+// or are left alone.
 class TPXQuantizer {
 public:
     // `colorMap` has room for the wanted number of colours. The image must outlive the quantizer, and isn't

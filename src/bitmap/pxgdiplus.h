@@ -176,7 +176,7 @@ private:
 };
 
 // A vector picture in the WMF or EMF format. A picture that can't be read has no size and is of none of the
-// kinds. The same is true of a drawing that has only EMF+ records: only their copy in the older form is
+// kinds. The same is true of a drawing that has only EMF+ records, because only records in the older form are
 // played.
 class TPXMetafile {
 public:
@@ -209,7 +209,7 @@ struct TPXKeyPoint {
 // smooth drawing has raise "Method requires GDI+" on a plain canvas.
 //
 // FillRect and Rectangle cover one pixel less to the right and below than on a plain canvas, so callers add
-// it.
+// one.
 class TPXCanvas {
 public:
     // The canvas is borrowed. Its clip and transform are restored at the end.
@@ -247,8 +247,8 @@ public:
     int CanvasHeight() const;
     // Returns the owner's reduced copy (see TPXBitmap), or nullptr without an owner.
     TBitmap* GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
-    // An object that lives as long as the canvas and is released last, such as a region of a bitmap that
-    // takes back what was drawn on it.
+    // An object that lives as long as the canvas and is released last, such as a region that copies what was
+    // drawn on it back into its bitmap.
     void SetROIBitmap(std::shared_ptr<void> bitmap) { fROIBitmap = std::move(bitmap); }
     // Called before the canvas is destroyed.
     std::function<void()> OnDestroy;
@@ -268,7 +268,7 @@ public:
     void MoveTo(int x, int y) { SetPenPos({x, y}); }
     void LineTo(int x, int y);
     void DrawLine(double x1, double y1, double x2, double y2);
-    // The part of a circle that bends the line by `curve` (0: straight). ExtendByCurvedLine adds its bounds.
+    // Draws an arc that bends the line by `curve` (0: straight). ExtendByCurvedLine adds its bounds.
     void DrawCurvedLine(double x1, double y1, double x2, double y2, double curve);
     static void ExtendByCurvedLine(TRect& bounds, double x1, double y1, double x2, double y2, double curve);
     // Draws a smooth curve through all points.
@@ -305,8 +305,8 @@ public:
     void Pie(const TRect& box, TPoint from, TPoint to);
     // Angles clockwise from the right.
     void Pie(double x, double y, double width, double height, double startAngle, double sweepAngle);
-    // The arc of a circle with the given radius between two points; ExtendByArc adds the circle's bounds.
-    // Both do nothing when the points are too far apart or equal.
+    // Draws an arc with the given radius between two points; ExtendByArc adds the circle's bounds. Both do
+    // nothing when the points are too far apart or equal.
     void Arc(double x1, double y1, double x2, double y2, double radius, bool invert);
     static void ExtendByArc(TRect& bounds, double x1, double y1, double x2, double y2, double radius,
                             bool invert);
@@ -335,8 +335,8 @@ public:
     void TextRect(const TRect& rect, int x, int y, const QString& text);
     TSize MeasureText(const QString& text, int angle = 0);
     TSize MeasureText(const QString& text, const TRect& boundingRect, int angle);
-    // Returns the text with the line breaks that it needs when it is turned within `room`. Upright lines that
-    // don't fit are left out.
+    // Returns the text with the line breaks that it needs to fit into `room` when it is turned. Upright lines
+    // that don't fit are left out.
     QString WrapText(const QString& text, TSize room, int angle);
     // Adds no line breaks. The lines are aligned to each other; the bounds of all lines, turned and enlarged,
     // begin at `corner`.
@@ -345,7 +345,7 @@ public:
     TSize TextExtent(const QString& text);
     int TextWidth(const QString& text) { return TextExtent(text).Width; }
     int TextHeight(const QString& text) { return TextExtent(text).Height; }
-    // Through the plain canvas
+    // These use the plain canvas.
     TSize GDITextExtent(const QString& text) { return fCanvas.TextExtent(text); }
     int GDITextWidth(const QString& text) { return fCanvas.TextWidth(text); }
     int GDITextHeight(const QString& text) { return fCanvas.TextHeight(text); }

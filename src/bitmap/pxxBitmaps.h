@@ -177,7 +177,7 @@ struct TPXRenderSpan {
 };
 
 // What makes up the image itself: SwitchTo and Swap move it as a whole. Shared pointers are used for types
-// that are complete only in other headers, since they can delete those.
+// that are complete only in other headers, since they can delete incomplete types.
 struct TPXBitmapImage {
     int fWidth = 0;
     int fHeight = 0;
@@ -311,8 +311,8 @@ public:
     // channel, profile and settings stay. Doesn't call OnChanged.
     void TakePixels(TPXBitmap& source);
     void Swap(TPXBitmap& target);
-    // SwitchTo, TakePixels and Swap leave the settings of painting where they are: contrast, offsets, window,
-    // colour map and mask. This exchanges them too, for cases in which another picture comes in.
+    // Exchanges the rendering settings: contrast, offsets, window, colour map and mask. SwitchTo, TakePixels
+    // and Swap leave these in place, so call this as well when another picture comes in.
     void SwapSettings(TPXBitmap& other);
     void ResetSettings() { static_cast<TPXBitmapSettings&>(*this) = {}; }
     // Exchanges the images of both bitmaps, with everything that Assign copies except the parameters, and
@@ -386,7 +386,7 @@ public:
 
     // ---- Assigning and copying ----------------------------------------------------------------------------
 
-    // These raise std::bad_alloc when there is no room for the copy. An image that is no surface is then
+    // These raise std::bad_alloc when there is no room for the copy. An image that isn't a surface is then
     // unchanged.
 
     // Copies pixels, alpha and rendering settings; `assignParams` also copies the source's own parameters.
@@ -404,8 +404,8 @@ public:
     void AssignRect(TBitmap& source, const TRect& sourceRect);
     // Copies from the image that the view shows now.
     void AssignRect(TPXView& source, const TRect& sourceRect, bool assignParams = true);
-    // Two negative sizes are taken exactly; two positive ones limit the image, which is never enlarged; 0
-    // stands for the image's own size.
+    // Two negative values give the exact size. Two positive ones are limits for the image, which is never
+    // enlarged. 0 stands for the image's own size.
     void AssignTo(TBitmap& dest, int maxWidth = 0, int maxHeight = 0, TResampleFilter filter = rfNone) const;
     void AssignTo(TPXBitmap& dest, int maxWidth = 0, int maxHeight = 0,
                   TResampleFilter filter = rfNone) const;
@@ -460,8 +460,8 @@ public:
     void SetPixelFormat(TPXPixelFormat value);
     // This bitmap must already have the source's size and the wanted format.
     void CopyAndConvertFormat(const TPXBitmap& source);
-    // Returns whether the format is among the allowed ones. `autoConvert` converts to the nearest one that
-    // is.
+    // Returns whether the format is among the allowed ones. `autoConvert` converts to the nearest allowed
+    // one.
     bool CheckFormat(TPXPixelFormats allowedFormats, bool autoConvert);
     TPXDitherMethod DefaultDitherMethod() const { return fDefaultDitherMethod; }
     void SetDefaultDitherMethod(TPXDitherMethod value) { fDefaultDitherMethod = value; }
@@ -508,7 +508,7 @@ public:
     void SetPaletteUsed(int value) override { fPaletteUsed = value; }
     void SetPalette(int index, TRGB value) override;
     void SetPaletteEntries(std::span<const TRGB> entries); // from entry 0 on
-    // Replaces every painted pixel by the map's entry for its grey value. An empty map ends this.
+    // Replaces every painted pixel with the map's entry for its grey value. An empty map ends this.
     void AssignColorMap(const TPXArrayOfTRGB& map) { fColorMap = map; }
     const TPXArrayOfTRGB& ColorMap() const { return fColorMap; }
 
@@ -571,8 +571,8 @@ public:
     void SetChannelOffset(TPXChannel channel, int value);
     int Contrast() const { return fContrast; } // 0 none, -100..100
     void SetContrast(int value) { fContrast = value; }
-    // In units of a sample. When the two differ, samples up to the black value become 0, and those from the
-    // white value on the maximum.
+    // The black and white values are in units of a sample. When they differ, samples up to the black value
+    // become 0, and samples from the white value on become the maximum.
     double BlackValue() const { return fBlackValue; }
     void SetBlackValue(double value) { fBlackValue = value; }
     double WhiteValue() const { return fWhiteValue; }
@@ -605,7 +605,7 @@ public:
     // for the next call. `recreate` makes the copy again.
     TPXBitmap& GetAtSize(int width, int height, TPXPixelFormat format = pxNull, bool recreate = true,
                          bool applyFilter = true);
-    // Returns a copy that this bitmap keeps until it is asked with another `id`.
+    // Returns a copy that this bitmap keeps until this is called with another `id`.
     TBitmap& GetAsTempBitmap(int id, int maxWidth, int maxHeight, double scale = 1);
     // Changes the size of the canvas; the content is not scaled.
     void Resize(int newWidth, int newHeight, double backgroundValue = 0, int fillAlpha = 255,
@@ -836,7 +836,7 @@ private:
     IPXBitmapOwner* fOwner = nullptr;
 };
 
-// Replaces `bitmap` by the graphic at that size; a side of 0 or less means the graphic's own. With
+// Replaces `bitmap` with the graphic at that size; a side of 0 or less means the graphic's own. With
 // `nativeFormat` the alpha stays in the fourth byte; else it becomes a channel, unless it is the same
 // everywhere.
 void DrawGraphicToBitmap(const QImage& graphic, TPXBitmap& bitmap, int width = -1, int height = -1,

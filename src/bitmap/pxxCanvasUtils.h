@@ -25,8 +25,8 @@ class TPXCanvas;
 void DrawBasicShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle& figure, int roundSize,
                             bool antiAlias);
 
-// Whether a line is so wide that it leaves nothing free inside such a shape. FilledByLine then makes it the
-// filling: drawn along the outline, it would leave holes and reach out of a small box.
+// Whether a line is so wide that nothing inside one of these shapes stays free. FilledByLine then turns the
+// line into a filling: a line along the outline would leave holes and extend beyond a small box.
 bool LineFillsShape(const TPXLineStyle& line, const TDRect& box);
 TPXFrameStyle FilledByLine(TPXFrameStyle figure, const TDRect& box);
 
@@ -36,17 +36,18 @@ TRect DrawShapeOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXFrameStyle
 TRect DrawPolylineOnCanvas(TPXCanvas& canvas, const TRect& box, const TPXDPointsList& points,
                            const TPXPolylineStyle& style, const TPXDrawing& drawing);
 
-// PlaceShape and PlacePolyline return where these two draw: the middle of the line, without its curving.
+// PlaceShape and PlacePolyline return the middle of the line that these two draw, without its curving.
 TPXDPointArray PlaceShape(const TRect& box, const TPXFrameStyle& figure);
-// Returns the same for an ellipse, a rectangle or a rounded rectangle that fills its box upright, but without
-// rounding and counted from the corners of pixels. Returns an empty path for other figures.
+// Returns the same for an upright ellipse, rectangle or rounded rectangle that fills its box, but without
+// rounding, and with coordinates that refer to the corners of pixels. Returns an empty path for other
+// figures.
 QPainterPath UprightShapePath(const TRect& box, const TPXFrameStyle& figure);
 TPXDPointsList PlacePolyline(const TRect& box, const TPXDPointsList& points, const TPXPolylineStyle& style,
                              const TPXDrawing& drawing = {});
 // Returns the rectangle into which a curved figure is fitted, since curving makes it smaller or larger.
 TRect RoomForCurve(const TRect& box, const TPXLineStyle& line);
-// Returns how much smaller than its box a figure is because of its line, unzoomed. In mitred corners a line
-// reaches out farther than half its width.
+// Returns how much smaller than its box a figure is because of its line, unzoomed. In mitred corners, a line
+// extends farther than half its width.
 int RoomForLine(const TPXDPointsList& points, const TPXPolylineStyle& style);
 // Returns a path with its curves and arcs as short lines. Each sub-path ends in a marker that says whether it
 // is closed.

@@ -140,7 +140,7 @@ QString TPXCanvas::WrapText(const QString& text, TSize room, int angle) {
         return (angle % 180 == 0 ? layOut(box.width(), box.height()) : layOut(box.height(), box.width()))
             .Lines();
 
-    // Finds the longest lines whose turned block fits, or else those that reach out least.
+    // Finds the longest lines whose turned block fits, or else the lines that stick out least.
     constexpr double shorter = 0.92;
     QString best;
     double leastExcess = std::numeric_limits<double>::infinity();

@@ -71,7 +71,7 @@ bool TPaintingBudget::TakeShades(const QPainterPath& figure) {
     QPainterPath rectangle;
     rectangle.addRect(figure.controlPointRect());
     const bool isDivided = height > mostUndivided && figure != rectangle;
-    // Its pixels take as long as those of two translucent colours.
+    // A shaded pixel takes as long as two pixels of a translucent colour.
     return TakeFill(figure, false) && TakeFill(figure, false) &&
            (!isDivided || Take(std::ceil(height / rowsAtOnce) * wakingThreads, 1));
 }

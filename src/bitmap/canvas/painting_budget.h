@@ -16,9 +16,8 @@ public:
     // document, the more it may paint: a map of some megabytes has much to draw.
     explicit TPaintingBudget(const QRectF& picture, int64_t documentBytes = 0);
 
-    // These take pixels; a gradient counts as translucent. They return false when the figure and all that
-    // follow are to be left out. Smooth edges count too, because they cost much more than the area between
-    // them.
+    // These take pixels; a gradient counts as translucent. They return false when this figure and all later
+    // ones must be left out. Smooth edges count too, because they cost much more than the area between them.
     bool TakeFill(const QPainterPath& figure, bool isOpaque = true);
     // For a figure that is filled with a gradient or a pattern.
     bool TakeShades(const QPainterPath& figure);
@@ -27,8 +26,8 @@ public:
     bool TakeLayer(const QPainterPath& figure) { return TakeArea(figure, false); }
     // For text. Small letters cost next to nothing, because their pixels are kept.
     bool TakeLetters(qsizetype count, double fontSize);
-    // For letters that are pictures themselves. Each is slow even to measure, so only a few more are allowed
-    // than there are different ones.
+    // For letters that are pictures themselves. Each one is slow even to measure, so a drawing may show only
+    // a few more of them than it has different letters.
     bool TakeLetterPictures(qsizetype count) { return fLetterPictures.Take(count); }
     // For a picture of the size `own` that is smoothly fitted into `place`.
     bool TakeImage(const QRectF& place, QSize own);

@@ -10,7 +10,7 @@
 
 namespace pixolan {
 
-// Converts pixels of one sample or of three.
+// Converts pixels of one or three samples.
 template <typename Sample, typename Color>
 static void ConvertRow(Sample* row, int width, int channels, bool isCurve, const TRowConversion& convert) {
     constexpr bool IsDeep = sizeof(Sample) == 2;

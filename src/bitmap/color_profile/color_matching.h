@@ -15,18 +15,18 @@ class TPXICC;
 using TRowConversion = std::function<void(const void* input, TPXCMSColorSpace inputSpace, void* output,
                                           TPXCMSColorSpace outputSpace, int width)>;
 // Applies a conversion to all pixels of a picture, or to its palette. `profile` describes the present
-// colours. Greys may have a profile of colours; a profile of greys is a curve for each sample. Inks stay as
-// they are.
+// colours. Grey pictures may have an RGB profile. A grey profile is applied to each sample as a curve. CMYK
+// pictures stay as they are.
 void ConvertColors(TPXBitmap& picture, const TPXICC& profile, const TRowConversion& convert);
 // Converts a picture from one profile to another. Returns false, with nothing done, when the profiles look
-// alike or the pixels have no place for other colours.
+// alike or the pixel format can't hold other colours.
 bool ConvertColors(TPXBitmap& picture, TPXICC& from, const TPXICC& to);
 
 // Whether the profile describes the colours of pixels that are meant for a screen.
 bool DescribesScreenColors(const TPXICC& profile);
-// Returns the profile of a document whose background has the profile `ofBackground`: null, which stands for
-// sRGB, when that isn't for a screen. A profile of greys also stands for the colours over them (see
-// TPXICC::WithColors).
+// Returns the profile for a document whose background has the profile `ofBackground`, or null, which stands
+// for sRGB, when that profile isn't for a screen. A grey profile also applies to the colours above the
+// background (see TPXICC::WithColors).
 const TPXICC* ProfileForDocument(const TPXICC* ofBackground);
 // Converts a picture that has a profile, so that it looks the same in the wanted one; null stands for sRGB.
 // Returns false when there was nothing to do.

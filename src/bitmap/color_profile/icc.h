@@ -53,8 +53,8 @@ public:
     bool IsValid() const;
     // Whether both are sRGB, whatever they are called, so that nothing needs to be converted.
     bool LooksLike(const TPXICC& other) const;
-    // Returns the profile for a grey picture that gets colours. For a profile of greys, this is one that also
-    // has the colours of sRGB; any other profile returns itself.
+    // Returns the profile for a grey picture that gets colours. For a grey profile, this is one that also has
+    // the colours of sRGB; any other profile returns itself.
     const TPXICC& WithColors() const { return fWithColors ? *fWithColors : *this; }
     const QString& Copyright() const { return fCopyright; }
     const QString& Description() const { return fDescription; }
@@ -65,7 +65,7 @@ public:
     // Converting from this profile to `destination`. All of these return false, and leave the pixels
     // unchanged, when there is no such transform.
 
-    // Whether the profile is one for pixels of this kind.
+    // Whether the profile is for pixels of this kind.
     bool CheckTransform(TPXCMSColorSpace inputFormat) const;
     bool InitTransform(const TPXICC& destination, TPXCMSColorSpace inputFormat,
                        TPXCMSColorSpace outputFormat);

@@ -40,8 +40,8 @@ bool IsOutput(TPXCMSColorSpace format) {
            format == pxcmsGray16 || format == pxcmsRGB48;
 }
 
-// In our pixels a and b are signed, in the transforms they count from 128. The two forms differ in the
-// highest bit.
+// Our pixels store a and b as signed numbers, while the transforms add 128 to them. Only the highest bit
+// differs.
 void TurnLabSigns(const TCIELab* input, TCIELab* output, int count) {
     for (int i = 0; i < count; ++i)
         output[i] = {input[i].l, int8_t(input[i].a ^ 0x80), int8_t(input[i].b ^ 0x80)};
@@ -53,7 +53,7 @@ struct TPXICC::TTransform {
     QByteArray Destination;
     TPXCMSColorSpace InputFormat;
     TPXCMSColorSpace OutputFormat;
-    // Null when the profiles have no transform. This is remembered, because finding it out can take long.
+    // Null when the profiles have no transform. This is remembered, because finding out can take long.
     std::shared_ptr<const TColorTransform> Colors;
 };
 

@@ -19,8 +19,8 @@ class TIOParams;
 class TPXCustomMultiBitmap;
 struct TPXCell;
 
-// Makes the pixels of an entry. `read` receives what only the pixels tell: whether their profile has been
-// applied.
+// Makes the pixels of an entry. `read` receives what is known only with the pixels: whether their profile has
+// been applied.
 using TPXPictureMaker = std::function<std::unique_ptr<TPXBitmap>(TIOParams& read)>;
 
 enum TPXSourceType : uint8_t { pxstDefault, pxstFileIcon, pxstFolderIcon, pxstDeviceIcon, pxstCustomImage };

@@ -46,7 +46,7 @@ public:
     virtual ~IPXMultiBitmapOwner() = default;
 
     virtual TPXCustomMultiBitmap& PXMBitmap() = 0;
-    // Called when an entry without pixels is needed. The owner loads it, instead of the list.
+    // Called when an entry without pixels is needed. The owner loads it, not the list.
     virtual bool ObtainImageNow(int idx, bool fullResolution, bool paramsOnly) = 0;
     // Whether the owner could load the entry again, so that the list may drop its pixels.
     virtual bool IsSpare(int /*idx*/) { return false; }
@@ -65,7 +65,7 @@ public:
 };
 
 // The pixels are in one store, by default a temporary file. An entry that has only a file name gets its
-// pixels when they or their size are first needed; when that fails, it stays without. A virtual list holds no
+// pixels when they or their size are first needed; when that fails, it has none. A virtual list holds no
 // pixels at all and asks its program for them.
 //
 // A list takes no lock, so only one thread at a time may use it. Storing pixels raises std::bad_alloc when
@@ -146,8 +146,8 @@ public:
 
     TPXBitmap* GetTPXBitmap(int idx);
     TBitmap* GetBitmap(int idx);
-    // For a caller to whom they have returned null. Raises EPXException, and names a full disk if that is
-    // why.
+    // Call this after one of these functions has returned null. Raises EPXException, and names a full disk if
+    // that is the reason.
     [[noreturn]] void RaiseUnavailable();
     virtual void ReleaseBitmap(int idx, bool saveChanges = true);
     bool IsLent(int idx) const;
@@ -159,8 +159,8 @@ public:
 
     // ---- Adding -------------------------------------------------------------------------------------------
     //
-    // An index behind the last one appends, a negative one raises EPXException. Images that can't be read
-    // leave no entry. A virtual list supports only the first form, and grows at its end.
+    // An index past the end appends, a negative one raises EPXException. Images that can't be read leave no
+    // entry. A virtual list supports only the first form, and grows at its end.
 
     virtual void InsertImage(int idx);
     void InsertImage(int idx, const TPXBitmap& bitmap);
@@ -264,7 +264,7 @@ public:
         TResampleFilter ResamplingFilter = rfFastLinear;
     };
     // Inserts frames that lead from the image before `idx` to the one at `idx`. Before the first image and
-    // behind the last one, the background is used.
+    // after the last one, the background is used.
     void InsertTransitionFrames(int idx, int frameCount, TPXTransitionType effect,
                                 const TTransitionFrames& frames, const TPXTransitionParams* params = nullptr);
     void InsertTransitionFrames(int idx, int frameCount, TPXTransitionType effect,
@@ -297,8 +297,8 @@ public:
     virtual void Update() { UpdateEx(true); }
     virtual void UpdateEx(bool fullUpdate);
 
-    // Replaces the pixels of an entry by those that were loaded for it. This doesn't count as a change of the
-    // list: no event is called, and `Modified` stays.
+    // Replaces the pixels of an entry with the pixels that were loaded for it. This doesn't count as a change
+    // of the list: no event is called, and `Modified` stays.
     void KeepLoadedImage(int idx, const TPXBitmap& bitmap, const TIOParams* params);
     // Takes the parameters that were read from the entry's file. Those that the program has set since the
     // first time stay.
@@ -396,7 +396,7 @@ public:
 
     TPXBitmap& operator*() const { return *fBitmap; }
     TPXBitmap* operator->() const { return fBitmap; }
-    // Returns the image now, with its changes. The changes are lost when the entry has been deleted.
+    // Gives the image back now, with its changes. The changes are lost when the entry has been deleted.
     void SaveChanges();
 
 private:
@@ -421,7 +421,7 @@ public:
         : TPXMultiBitmap(static_cast<TPXCustomMultiBitmap&>(list)) {}
     explicit TPXMultiBitmap(const QString& fileName);
 
-    // These replace the contents of the list by the source's images.
+    // These replace the contents of the list with the source's images.
     void Assign(const TPXBitmap& source, bool copyParams = true);
     void Assign(TBitmap& source);
     void Assign(TImage& source);
@@ -430,7 +430,7 @@ public:
     void Assign(const std::vector<QImage>& source);
     void Assign(TPXCustomMultiBitmap& source, bool copyParams = true);
     void Assign(IPXMultiBitmapOwner& source, bool copyParams = true);
-    // These replace the contents of the destination by one image of this list. They raise as CopyToPXBitmap
+    // These replace the contents of the destination with one image of this list. They raise as CopyToPXBitmap
     // does.
     void AssignTo(int idx, TPXMultiBitmap& dest);
     void AssignTo(int idx, IPXMultiBitmapOwner& dest);

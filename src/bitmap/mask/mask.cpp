@@ -200,7 +200,7 @@ static std::pair<int, int> SelectedColumns(const uint8_t* row, int width, int bi
         --last;
     if (bitsPerPixel == 8)
         return {int(first - row), int(last - row)};
-    // Bits behind the last pixel don't count.
+    // Unused bits after the last pixel don't count.
     auto bitsOf = [&](const uint8_t* byte) {
         return byte + 1 == end && width % 8 != 0 ? uint8_t(*byte & 0xFF00 >> (width % 8)) : *byte;
     };

@@ -28,7 +28,7 @@ struct TRange {
     int Count() const { return std::max(Last - First + 1, 0); }
 };
 
-// The steps are the samples from pixel to pixel, of which the first `channels` are mixed.
+// The steps are the numbers of samples in a pixel, of which the first `channels` are mixed.
 template <int SourceStep, int TargetStep, typename Sample>
 void MixPixels(const Sample* source, Sample* target, const std::vector<uint16_t>& weights, int channels) {
     for (uint16_t weight : weights) {
@@ -57,8 +57,8 @@ void CopyIndexes(const uint8_t* source, uint8_t* target, const std::vector<uint1
             target[i] = source[i];
 }
 
-// Turns the weights of an 8-bit mask into those of the colours: a colour that is hidden in one of the images
-// gets none.
+// Turns the weights of an 8-bit mask into weights for the colours: a colour that is hidden in one of the
+// images gets no weight.
 void WeighByAlpha(TPXMask& mask, const TPXBitmap& sourceAlpha, const TPXBitmap& targetAlpha) {
     const TRange columns(mask.X1, mask.X2, mask.Width(), sourceAlpha.Width(), true, targetAlpha.Width(),
                          false);

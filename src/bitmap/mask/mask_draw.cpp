@@ -10,7 +10,7 @@ namespace pixolan {
 namespace {
 
 // Returns half the width of each row of an ellipse, from its middle to its tip. Follows the outline from the
-// side up to where it is as steep as flat, then from the tip down to the same point.
+// side up to the point where its slope is 1, then from the tip down to the same point.
 std::vector<int> EllipseRows(int64_t radiusX, int64_t radiusY) {
     std::vector<int> halfWidths(size_t(radiusY) + 1);
     auto pass = [&](int64_t x, int64_t y) {

@@ -54,7 +54,7 @@ int DicomUnitSize(TPXDicomTagType type) {
     }
 }
 
-// Returns the number under which the dictionary has a tag that the standard repeats over a range.
+// Returns the number under which the dictionary lists a tag that the standard repeats over a range.
 static std::pair<uint16_t, uint16_t> FirstOfRange(uint16_t group, uint16_t element) {
     if (element == 0) // the length of any group
         return {0x0000, 0x0000};

@@ -20,7 +20,7 @@ const char* GetDicomVRCode(TPXDicomTagType type);
 
 bool IsDicomNumberType(TPXDicomTagType type);
 bool IsDicomTextType(TPXDicomTagType type);
-// Returns the size of one number of a value in bytes, since numbers have the byte order of the file; 1 for
+// Returns the size in bytes of one number of a value, which is stored in the byte order of the file; 1 for
 // texts and bytes.
 int DicomUnitSize(TPXDicomTagType type);
 

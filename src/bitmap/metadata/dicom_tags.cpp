@@ -472,7 +472,7 @@ void TPXDicomTags::LoadFromStream(TStream& stream) {
     PassOnSetOfTexts();
 }
 
-// Lists grow only with data that really come, so a wrong count ends at the end of the stream.
+// The lists grow only as data are read, so a count that is too high fails at the end of the stream.
 void TPXDicomTags::Load(TStream& stream, int depth) {
     if (depth > MaxDicomNesting)
         throw EPXException(FormatPXError(pxerStreamCorrupt));

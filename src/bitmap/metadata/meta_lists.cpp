@@ -302,7 +302,7 @@ QByteArray TPXIPTCInfoList::SaveToStandardBuffer(bool writeHeader) const {
     items.removeIf([](const TItem& item) { return item.Value.isEmpty(); });
     if (IndexOf(2, 0) < 0 && std::ranges::count(items, 2, &TItem::RecordNumber) > 0)
         items.push_back({2, 0, QByteArray("\0\2", 2)});
-    // The records follow each other; the version comes first in its record.
+    // Sorts by record. The version comes first in its record.
     std::ranges::stable_sort(items, {}, [](const TItem& item) {
         return std::pair(item.RecordNumber, item.RecordNumber == 2 && item.DataSet != 0);
     });
@@ -342,8 +342,8 @@ bool TPXIPTCInfoList::LoadFromStandardBuffer(const QByteArray& buffer) {
     qsizetype position = std::max<qsizetype>(data.indexOf(TagMarker), 0);
     while (position + 1 < data.size() && data[position] == TagMarker && data[position + 1] == TagMarker)
         ++position;
-    // A segment of a JPEG has room for this many. Thousands of pages may refer to the same bytes, and each
-    // has a list of its own.
+    // A segment of a JPEG has room for this many. There must be a limit, as thousands of pages may refer to
+    // the same bytes, and each has a list of its own.
     constexpr qsizetype mostItems = 13'000;
     while (position + 5 <= data.size() && data[position] == TagMarker && fItems.size() < mostItems) {
         const char* header = data.constData() + position;

@@ -15,7 +15,7 @@ namespace pixolan {
 
 class TStream;
 
-// Application and comment markers in file order. A payload is the data behind the marker's length field.
+// Application and comment markers in file order. A payload is the data after the marker's length field.
 class TPXMarkerList {
 public:
     int Count() const { return int(fMarkers.size()); }

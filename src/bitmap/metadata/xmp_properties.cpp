@@ -74,8 +74,8 @@ public:
         const auto found = fPlaces.constFind(QLatin1String(property));
         return found == fPlaces.cend() ? nullptr : &*found;
     }
-    // Called when the property moves to another place, or disappears with `nullopt`. Adjusts the places
-    // behind it. Returns false when the packet has to be read again.
+    // Called when the property moves to another place, or disappears with `nullopt`. Adjusts the places after
+    // it. Returns false when the packet has to be read again.
     bool Move(const char* property, const std::optional<TXmpPlace>& place);
 
 private:
@@ -138,7 +138,7 @@ bool TXmpIndex::Move(const char* property, const std::optional<TXmpPlace>& place
     return place || !fRepeated.contains(name);
 }
 
-// The packets that were asked for last. Most questions are about the old and the new packet in turn, and all
+// The packets that were last searched. Most searches alternate between the old and the new packet, and all
 // pages of a document may have the same one.
 class TKnownPackets {
 public:
@@ -241,8 +241,8 @@ void SetXmpProperty(QByteArray& packet, const char* property, const QStringList&
     const std::optional<TXmpPlace> place = KnownPackets().Find(packet, property);
     if (!place)
         return;
-    // Text from presentations may have such characters as line breaks. Strict programs would reject the whole
-    // packet because of them.
+    // Text from presentations may have these characters as line breaks. Strict programs would reject the
+    // whole packet because of them.
     static const QRegularExpression notInXml(R"([\x00-\x08\x0B\x0C\x0E-\x1F\x{FFFE}\x{FFFF}])");
     QStringList escaped;
     for (QString text : texts)

@@ -1,4 +1,4 @@
-// Plays the drawing records of the 32-bit kind of metafile. `r` is positioned behind the record's frame. The
+// Plays the drawing records of the 32-bit kind of metafile. `r` is positioned after the record's frame. The
 // functions return false for a record of another subject.
 #pragma once
 

@@ -118,7 +118,8 @@ void CreateExtendedPen(TMetafileRecord& r, TMetafileDevice& device) {
     device.SetObject(stored.Index, pen);
 }
 
-// The colours of such a picture are chosen when it is painted. Any colours in the record are meaningless.
+// The colours of a monochrome pattern are chosen when it is painted. Any colours in the record are
+// meaningless.
 QImage ReadMonoPattern(const TMetafileRecord& r, const TEmfDibPlace& place) {
     constexpr int64_t headerSize = 40;
     const QByteArray header = r.Part(place.HeaderOffset, headerSize).toByteArray() + QByteArray(8, 0);

@@ -1,5 +1,5 @@
 // The records of the 32-bit kind of metafile. Each begins with a TEmfFrame, and the other structs follow it.
-// Offsets in a record count from the frame.
+// Offsets in a record are relative to the frame.
 #pragma once
 
 #include "bitmap/metafile/metafile_fonts.h"

@@ -248,7 +248,7 @@ QBrush TMetafileDevice::Colored(const QBrush& brush) {
 }
 
 void TMetafileDevice::Fill(const QPainterPath& mapped, const QBrush& brush) {
-    // Inverting isn't plain.
+    // Inverting isn't a plain fill.
     const bool isPlain = brush.style() == Qt::SolidPattern &&
                          fPainter.compositionMode() == QPainter::CompositionMode_SourceOver;
     if (!State.Draws || brush.style() == Qt::NoBrush ||

@@ -40,7 +40,7 @@ struct TMetafileFont {
     QString Decode(QByteArrayView bytes) const;
 };
 
-// Both replace each code by one character. Unknown codes become blanks, and the result is then false.
+// Both replace each code with one character. Unknown codes become blanks, and the result is then false.
 bool SymbolsToText(QString& codes, const TMetafileFont& font);
 bool GlyphNumbersToText(QString& numbers, const TMetafileFont& font);
 

@@ -20,8 +20,8 @@ bool IsUprightRectangle(const QPainterPath& path) {
            a.y() == b.y() && b.x() == c.x() && c.y() == d.y() && d.x() == a.x() && a == path.elementAt(4);
 }
 
-// Fills the rectangles of a region, which are as many subpaths in one direction. For a thousand long ones,
-// the painter would take a second. Returns false if the path has anything else.
+// Fills the rectangles of a region. Its path has a subpath for each of them, all in the same direction. For a
+// thousand long rectangles, the painter would take a second. Returns false if the path has anything else.
 bool FillRectangles(QImage& mask, const QPainterPath& path) {
     const auto rectangle = [&](int first) {
         return QRectF(path.elementAt(first), QPointF(path.elementAt(first + 2)));
@@ -148,7 +148,7 @@ void TMetafileDevice::FillArea(const QPainterPath& area, const QBrush& brush) {
 }
 
 void TMetafileDevice::InvertArea(const QPainterPath& area) {
-    // Inverting takes as long as three patterns, and Fill counts one.
+    // Inverting takes as long as filling with three patterns, of which Fill counts one.
     if (const QPainterPath mapped = Mapped(area);
         !fPainted.TakeShades(mapped) || !fPainted.TakeShades(mapped))
         return;

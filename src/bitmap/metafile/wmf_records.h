@@ -196,7 +196,7 @@ struct TWmfDibBlit {
 
 // A part of the same drawing in 32-bit records, whose bytes follow.
 struct TWmfEmfComment {
-    uint16_t Escape, Size; // Size counts the bytes behind these two
+    uint16_t Escape, Size; // Size counts the bytes after these two
     uint32_t Signature, Type, Version;
     uint16_t Checksum;
     uint32_t Flags, PartCount, PartSize, BytesToCome, WholeSize;

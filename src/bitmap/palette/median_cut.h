@@ -9,8 +9,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Makes a palette for a px24RGB image, of multiples of 8 up to 248. When fewer colours can be told apart, the
-// other entries keep their values.
+// Makes a palette for a px24RGB image. Its levels are multiples of 8, up to 248. When fewer colours can be
+// told apart, the other entries keep their values.
 void CutPalette(const TPXBitmap& image, std::span<TRGB> colorMap);
 
 }

@@ -21,7 +21,7 @@ constexpr int FrequencyGain = 64;
 constexpr int BiasLoss = 65536;
 constexpr int BiasShift = 12;
 
-// Returns the number of pixels of which one is looked at.
+// Returns how many pixels there are for each one that is sampled.
 int SampleFactor(int64_t pixels, int quality) {
     if (quality >= 0)
         return (100 - std::min(quality, 100)) * 29 / 100 + 1;
@@ -39,7 +39,7 @@ int SampleStep(int64_t pixels) {
     return 503;
 }
 
-// The neurons begin as a grey ramp. Samples of the image pull them to where its colours are.
+// The neurons begin as a grey ramp. Samples of the image pull them towards its colours.
 class TNeuralPalette {
 public:
     TNeuralPalette(const TPXBitmap& image, std::span<TRGB> colorMap, int quality);

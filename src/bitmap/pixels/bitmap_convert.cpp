@@ -271,7 +271,8 @@ void TPXBitmap::CopyAndConvertFormat(const TPXBitmap& source) {
     TPXPixelFormat from = source.PixelFormat(), to = PixelFormat();
     if (!source.IsSize(Width(), Height()) || from == pxNull || from == to || IsEmpty())
         return;
-    // The black and white values count in samples of the old format, so they are first applied to the pixels.
+    // The black and white values are in units of the old format's samples, so they are first applied to the
+    // pixels.
     if (source.BlackValue() != source.WhiteValue()) {
         TPXBitmap stretched(source);
         stretched.StretchValues();

@@ -1,4 +1,4 @@
-// Solid and gradient fills. Every one writes whole runs of one pixel value, or a value for each column.
+// Solid and gradient fills. Each fill writes whole runs of one pixel value, or a value for each column.
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -173,7 +173,7 @@ void TPXBitmap::GradientFillRect(int x1, int y1, int x2, int y2, double startVal
         for (int y = y1; y <= y2; ++y)
             FillRun(Scanline(y), x1, x2, pixelAt(y - y1), fBitCount);
     } else {
-        // Row after row, as the image lies in memory: it may be in a file.
+        // Goes row by row, in the order of the storage, which may be a file.
         std::vector<TPixelBytes> pixels;
         for (int x = x1; x <= x2; ++x)
             pixels.push_back(pixelAt(x - x1));

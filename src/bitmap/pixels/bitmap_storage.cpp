@@ -69,7 +69,7 @@ TPXBitmap::~TPXBitmap() {
 
 // ---- Allocating ----
 
-// Decides by the size between memory and file. Foreign pixels and those with a canvas stay where they are.
+// Chooses memory or a file by the size. Foreign pixels and pixels with a canvas stay where they are.
 TPXLocation TPXBitmap::LocationFor(int64_t size) const {
     return size <= fMinFileSize ? pxMemory : pxFile;
 }
@@ -146,7 +146,7 @@ void TPXBitmap::TakeStore(TPixelStore store, const TLayout& layout, TPXPixelForm
 }
 
 // Frees the image, alpha included, and makes room for another one. A surface stays when its bitmap can have
-// the new format, because others may draw on it. A caller's bitmap allows nothing else.
+// the new format, because others may draw on it. A caller's bitmap accepts no other format.
 bool TPXBitmap::AllocatePixels(int width, int height, TPXPixelFormat format) {
     CheckFree(this);
     bool keepsSurface = fLocation == pxTBitmap && SurfaceFormat(format) != pfCustom;

@@ -37,8 +37,8 @@ TPXICC& TPXBitmap::RenderColorProfile() {
     return *fRenderColorProfile;
 }
 
-// Calls `change` with each sample inside the mask. It is called for `samples` samples of each pixel, which is
-// `pixelSize` samples long.
+// Calls `change` with the first `samples` samples of each pixel inside the mask. A pixel has `pixelSize`
+// samples.
 template <typename Sample, typename Change>
 void TPXBitmap::ChangeSamples(int samples, int pixelSize, Change change) {
     const TPXMask* mask = fAdjustmentsMask && !fAdjustmentsMask->IsEmpty() ? fAdjustmentsMask.get() : nullptr;

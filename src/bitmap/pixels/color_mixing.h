@@ -1,5 +1,5 @@
-// Mixes colours in formats whose samples aren't light. Between two inks lie other colours than between the
-// same two on a screen, and a soft edge would show that.
+// Mixes colours in formats whose samples aren't amounts of light. Mixing two colours as inks gives other
+// results than mixing them on a screen, and a soft edge would show the difference.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@ constexpr bool HasSamplesOfLight(TPXPixelFormat format) {
     return format != pxCMYK && format != pxCIELab;
 }
 
-// For pxCMYK and pxCIELab. `shares` has, for each pixel of the row, the part of 256 that comes from `added`.
-// Pixels with a share of 0 or 256 are taken over exactly.
+// For pxCMYK and pxCIELab. `shares` says for each pixel of the row how much comes from `added`, in 1/256.
+// Shares of 0 and 256 give exactly one of the two colours.
 void MixAsLight(TPXPixelFormat format, const uint8_t* added, uint8_t* row, std::span<const uint16_t> shares);
 
 }

@@ -11,7 +11,7 @@ constexpr double ClampedGrey(float value) {
     return value > 0 ? std::min(double(value), 1.0) : 0;
 }
 
-// The small addition keeps a value that rounding has put just below a level from losing it.
+// The small addition keeps a value at its level if rounding has put it just below.
 constexpr uint8_t FloatToGrey8(float value) {
     return uint8_t(ClampedGrey(value) * 255 + 1e-4);
 }

@@ -159,8 +159,8 @@ void TPXWarper::EndWarp() {
         for (int x = 0; x < fArea.width; ++x, ++offset, to += pixelSize) {
             const TNeighbours across = NeighboursOf(offset->X, fOriginal.Width());
             const TNeighbours down = NeighboursOf(offset->Y, fOriginal.Height());
-            // Colours count as much as they are visible. Hidden ones get a tiny weight, so that there is a
-            // colour even where all are hidden.
+            // Colours are weighted by their alpha. Hidden ones get a tiny weight, so that there is a colour
+            // even where all are hidden.
             float colors[4] = {}, alpha = 0, weights = 0;
             for (const auto& [row, rowShare] :
                  {std::pair(down.First, 1 - down.Weight), std::pair(down.Second, down.Weight)})

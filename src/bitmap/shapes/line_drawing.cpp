@@ -79,7 +79,7 @@ public:
     }
 
 private:
-    // Returns the point that lies so far back along the line and so far to its side.
+    // Returns the point at these distances back along the line and to its side.
     TPoint At(double back, double across) const {
         return {fTip.X + RoundCoordinate(back * fBack.X) + RoundCoordinate(across * fAcross.X),
                 fTip.Y + RoundCoordinate(back * fBack.Y) + RoundCoordinate(across * fAcross.Y)};
@@ -113,7 +113,7 @@ private:
     }
 
     // Returns the radius that the dot really gets: the canvas draws no ellipse that is narrower than its pen.
-    // Files have to know it.
+    // Files need this radius.
     double DotRadius() const {
         const double radius = int(fSize) / 6, least = std::nearbyint(fLineWidth / 2);
         return least >= 2 * radius - 1 ? least : radius;

@@ -11,7 +11,7 @@ namespace pixolan {
 
 namespace {
 
-// Lengths that are multiplied by these stay round when the unit box is stretched.
+// Factors for lengths. They keep round parts round when the unit box is stretched.
 struct TAspect {
     double X = 1;
     double Y = 1;
@@ -23,7 +23,7 @@ public:
 
     const TAspect Aspect;
 
-    // Returns the number of points for an arc that spans so many degrees.
+    // Returns the number of points for an arc of this many degrees.
     int Segments(int degrees, int least) const { return std::max(least, degrees / fQuality); }
 
     void Add(double x, double y) { fPoints.push_back({x, y}); }
@@ -526,7 +526,7 @@ void AddOutline(TOutlineBuilder& b, TPXShape shape, int modifier) {
     }
 }
 
-// Some shapes are another one, mirrored or turned.
+// Some shapes are mirrored or turned versions of others.
 void SetVariant(TShapeOutline& outline, TPXShape shape) {
     auto set = [&](bool mirrorX, bool mirrorY, bool swapAxes) {
         outline.MirrorX = mirrorX;
