@@ -3,7 +3,7 @@
 // The operations by subject, with their files in component/:
 //   what it works on                 proc_attachment.cpp
 //   attaching a view                 viewer/services/proc_attachment.cpp
-//   begin and end of operations      proc_protocol.cpp
+//   start and end of operations      proc_protocol.cpp
 //   undo and redo                    proc_undo.cpp
 //   what undo steps keep             proc_snapshots.cpp
 //   size                             proc_size.cpp
@@ -135,7 +135,7 @@ public:
 
     QString PixolanVersion() const;
 
-    // ---- Begin and end of operations ----------------------------------------------------------------------
+    // ---- Start and end of operations ----------------------------------------------------------------------
 
     // The caption of an undo entry: a word of the library's texts, or any text.
     struct TCaption {
@@ -169,8 +169,8 @@ public:
         };
         std::unique_ptr<TBefore> fBefore;
     };
-    // AtOnce: everything is prepared, then `Commit` is called, and only then anything changes. InSteps: the
-    // change is made bit by bit, so a failure may leave it half done.
+    // AtOnce: everything is prepared, then `Commit` is called, and only then does anything change. InSteps:
+    // the change is made bit by bit, so a failure may leave it half done.
     enum class TChanging : uint8_t { AtOnce, InSteps };
     // Raises EPXException while another operation works on a picture that the undo step would keep.
     TUnfinished BeginChange(const TCaption& caption, TPXUndoSource source, int operation, bool savesUndo,
@@ -255,7 +255,7 @@ public:
                             const std::function<void(TPXBitmap&)>& work, const TPlacing& place,
                             TPXTask task = pxtProcessing);
 
-    // For operations that have more to do between their begin and their end. The result is false if the pixel
+    // For operations that have more to do between their start and their end. The result is false if the pixel
     // format is refused.
     TOperation BeginImageProcessing(TPXPixelFormats allowed, const TCaption& caption, int operation,
                                     TExtract extract = TExtract::SelectionBox);
@@ -294,9 +294,9 @@ public:
     // ---- Undo and redo ------------------------------------------------------------------------------------
     //
     // Position 0 is the newest entry; positions outside the list are ignored. Before a snapshot is taken, the
-    // oldest ones are dropped until all hold no more than `UndoRoom`, and no more of the disk or the memory
-    // than they leave free there. If there is nothing to keep, no snapshot is taken, and the redo list isn't
-    // cleared for it.
+    // oldest ones are dropped until all of them take no more than `UndoRoom`, and leave at least as much of
+    // the disk or the memory free as they take. If there is nothing to keep, no snapshot is taken, and the
+    // redo list isn't cleared.
 
     bool AutoUndo() const { return fAutoUndo; }
     void SetAutoUndo(bool value) { fAutoUndo = value; }
@@ -417,8 +417,8 @@ public:
     void CropShape(const TRect& rect, TPXShape shape, TColor fillColor = clNone,
                    bool adjustAspectRatio = true, int angle = 0, int shapeModifier = 0,
                    bool antiAlias = true);
-    // With clNone, what isn't selected becomes transparent if the picture has an alpha channel, which
-    // `AlphaChannel` gives it. Otherwise it gets the background colour.
+    // With clNone, the unselected parts become transparent if the picture has an alpha channel, which a call
+    // of `AlphaChannel` adds. Otherwise they get the background colour.
     void CropSel(bool transparencyOnly = false, TColor fillColor = pxBackgroundColor);
     // Cuts off a border whose colour differs from `background` by up to `tolerance` levels. With clNone, cuts
     // off a transparent border, or one of whatever colour the border has.
@@ -512,7 +512,7 @@ public:
     void AdjustGainOffset();
     void AdjustTemperature(int kelvin);
 
-    // Return single channels as grey px24RGB images, or nullptr if the pixel format is refused.
+    // These return single channels as grey px24RGB images, or nullptr if the pixel format is refused.
     std::unique_ptr<TPXBitmap> GetRGBChannel(TPXChannel channel, double* percentage = nullptr);
     std::unique_ptr<TPXBitmap> GetRGBChannel(int byteIndex); // 0 blue, 1 green, 2 red
     void GetRGBChannelAll(TPXBitmap& red, TPXBitmap& green, TPXBitmap& blue);
@@ -690,13 +690,13 @@ public:
     double CompareHistogramWith(const TPXBitmap& second, TPXCmpMode mode, bool grayScale);
 
     // Returns the angle with which `Rotate` straightens the page. With `edgeDetect`, a black block on the
-    // page isn't mistaken for a line. The black margin of a scanner is, so it has to be cut off before.
+    // page isn't mistaken for a line. The black margin of a scan is, so cut it off first.
     double SkewDetection(int resampleWidth = 600, int angleRange = 30, double precision = 0.1,
                          bool edgeDetect = true);
     double SkewDetectionFine(double startingAngle, double resolution, int range, bool maxQuality);
     int CalcOrientation(); // 0 for horizontal lines of text, else 90
-    // Return boxes that include their right and bottom. Light pixels are the background unless its colours
-    // are given.
+    // These return boxes that include their right and bottom. Light pixels are the background unless its
+    // colours are given.
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, int minSize);
     std::vector<TRect> SeparateObjects(int quality, bool mergeCommonAreas, TRGB backgroundBegin,
                                        TRGB backgroundEnd, int minSize);
@@ -756,7 +756,7 @@ public:
     bool DoPreviews(TPreviewEffects effects, bool resizeable = true, int formWidth = -1, int formHeight = -1,
                     int formLeft = -1, int formTop = -1);
     bool DoPreviews(TPreviewEffects effects, TPXImageEffect& target); // only chooses, the image stays
-    // Return a description of what was applied, empty if nothing was.
+    // These return a description of what was applied, empty if nothing was.
     QString ApplyPreviews(TPXBitmap& target, const TPXImageEffect& effect);
     QString ApplyPreviews(TPXBitmap& target, const TPXImageEffectsList& effects, int minIndex, int maxIndex);
     TPRPreviewsParams PreviewsParams() const { return fPreviewsParams; }

@@ -62,7 +62,7 @@ private:
 };
 
 // Heckbert's seed fill: each span that is found starts a search in the next row. Where it is longer than the
-// span that led to it, it also starts one back in the row that this came from.
+// span that led to it, it also starts a search back in the previous row.
 std::vector<TSpan> FindConnectedSpans(const TPXBitmap& bitmap, const TWandSeed& seed, bool checkAlpha) {
     if (!WholeBitmap(bitmap).Contains(seed.Point))
         return {};
@@ -73,7 +73,8 @@ std::vector<TSpan> FindConnectedSpans(const TPXBitmap& bitmap, const TWandSeed& 
         TSpan Span;
         int Direction;
     };
-    // A sampled colour may differ from the seed's own one. The pixel below the seed may match all the same.
+    // The search also begins below the seed: the sampled colour may differ from the seed's own colour, and
+    // still match the pixel below.
     const auto [seedX, seedY] = seed.Point;
     std::vector<TSearch> searches{{{seedY + 1, seedX, seedX}, 1}, {{seedY, seedX, seedX}, -1}};
     std::vector<TSpan> found;

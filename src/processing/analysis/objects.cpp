@@ -50,8 +50,9 @@ bool BelongTogether(const TRect& a, const TRect& b, bool whenTouching) {
     return both == a || both == b;
 }
 
-// Compares each box, from the top down, only with those that reach as far, as a scan may have a million
-// specks. A box that has grown may meet one that was passed, so this is repeated until nothing is merged.
+// Goes from the top down, and compares each box only with boxes that reach down to it, as a scan may have a
+// million specks. A box that has grown may touch one that was left behind, so this is repeated until nothing
+// is merged.
 void MergeBoxes(std::vector<TRect>& boxes, bool whenTouching) {
     std::stable_sort(boxes.begin(), boxes.end(),
                      [](const TRect& a, const TRect& b) { return a.Top < b.Top; });

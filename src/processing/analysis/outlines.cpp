@@ -14,8 +14,8 @@ TPoint TPXChainCode::StepOf(char code) {
     return Steps[(code - '0') & 7];
 }
 
-// As many equal steps as a pixel has cells lead to the next pixel. One step fewer only runs along a side of
-// the same pixel.
+// A pixel is `fScale` cells wide, so this many equal steps lead to the next pixel. One step fewer only runs
+// along a side of the same pixel.
 TPXChainCode TPXChainCode::postProcess() const {
     TPXChainCode reduced(fScale);
     const size_t whole = size_t(std::max(fScale, 1));

@@ -78,7 +78,7 @@ double HoughSkewAngle(const TPXBitmap& page, int angleRange, int stepsPerDegree,
     const int most = votes.empty() ? 0 : *std::max_element(votes.begin(), votes.end());
     if (most == 0)
         return 0;
-    // A thick line has equally many votes for several angles on both sides of its own.
+    // A thick line has the same number of votes for several angles on both sides of its own.
     std::vector<int> best;
     for (int i = 0; i < std::ssize(votes); ++i)
         if (votes[size_t(i)] == most)

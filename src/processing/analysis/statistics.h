@@ -47,7 +47,7 @@ TSampledColor CalcAverageColorSampled(const TPXBitmap& bitmap, const TRect& regi
 TRGB EstimateBackgroundColor(const TPXBitmap& bitmap);
 
 // Counts red, green, blue and grey by value. There are 360 bins if only hues are counted, else as many as a
-// sample has values. This mask lies over the bitmap itself.
+// sample has values. Here, the mask lies over the bitmap itself.
 TPXHistogram CalcHistogram(const TPXBitmap& bitmap, const TRect& region, THistogramKind content,
                            const TPXMask* mask = nullptr);
 int CountImageColors(const TPXBitmap& bitmap, const TRect& region);

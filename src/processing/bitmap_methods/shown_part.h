@@ -1,4 +1,4 @@
-// The part of a large picture that a window shows, with all that is needed to paint it again.
+// The part of a large picture that a window shows, with everything that is needed to paint it again.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,4 @@
-// TPixolanProc: begin and end of operations.
+// TPixolanProc: start and end of operations.
 
 #include "bitmap/mask/mask.h"
 #include "foundation/pxwords.h"

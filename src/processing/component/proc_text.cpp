@@ -35,16 +35,16 @@ int SaturatedSum(int64_t a, int64_t b) {
     return int(std::clamp<int64_t>(a + b, INT32_MIN, INT32_MAX));
 }
 
-// A canvas for measuring. The image's own one would move its pixels, and convert formats that it can't draw
-// on.
+// A canvas for measuring. The image's own canvas would move its pixels, and convert formats that it can't
+// draw on.
 struct TMeasuringCanvas {
     TBitmap Bitmap{1, 1, pf24bit};
     TPXCanvas Canvas{Bitmap.Canvas()};
 };
 
 // Returns a canvas whose drawing reaches the image when it is destroyed, or nullptr if the region lies
-// outside the image. Formats that hold more than a canvas can get only the text laid over them; their other
-// pixels stay unchanged.
+// outside the image. If the image's format holds more than a canvas, only the text is laid over the image;
+// all other pixels stay unchanged.
 std::unique_ptr<TPXCanvas> CanvasOver(TPXBitmap& image, const TRect& region, bool antiAlias) {
     const TRect area = ClipToBitmap(region, image);
     if (area.IsEmpty())

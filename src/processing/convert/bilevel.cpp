@@ -18,7 +18,7 @@ namespace pixolan {
 
 namespace {
 
-// By column, then by row.
+// Indexed by column, then by row.
 constexpr uint8_t OrderedMatrix[8][8] = {{0, 32, 8, 40, 2, 34, 10, 42},  {48, 16, 56, 24, 50, 18, 58, 26},
                                          {12, 44, 4, 36, 14, 46, 6, 38}, {60, 28, 52, 20, 62, 30, 54, 22},
                                          {3, 35, 11, 43, 1, 33, 9, 41},  {51, 19, 59, 27, 49, 17, 57, 25},
@@ -61,9 +61,9 @@ int PartingLevel(const std::array<uint32_t, 256>& histogram) {
     return (first + last) / 2;
 }
 
-// Returns a level that is nearer to the paper than to the ink, so that faint print stays: thin lines, and
-// small print in grey. `parting` lies between both. The paper is the first grey from there towards the mean
-// that a good part of the page has.
+// Returns a level that is nearer to the paper than to the ink, so that faint print remains: thin lines, and
+// small print in grey. `parting` lies between the two. The paper is the first level, going from there towards
+// the mean, that a good part of the page has.
 int LevelBesidePaper(int parting, int mean, const std::array<uint32_t, 256>& histogram) {
     const uint32_t much = *std::ranges::max_element(histogram) / 100;
     const int step = parting < mean ? 1 : -1;
@@ -73,9 +73,9 @@ int LevelBesidePaper(int parting, int mean, const std::array<uint32_t, 256>& his
     return paper + (parting - paper) / 4 + (step < 0);
 }
 
-// Returns at least 1: black is what lies below, and an all-black image stays black. The mean of a scanned
-// letter is the grey of its paper, part of which would become black. So the level between ink and paper is
-// used there.
+// Levels below the result become black. It is at least 1, so that an all-black image stays black. The mean of
+// a scanned letter is the grey of its paper, part of which would become black. So the level between ink and
+// paper is used there.
 int MeanThreshold(const TPXBitmap& bitmap) {
     constexpr double ClearlyBetter = 1.25, OfBlankPaper = 16;
     constexpr int Paper = 192;

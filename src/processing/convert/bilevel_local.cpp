@@ -26,7 +26,8 @@ public:
         --fCounts[size_t(gray)];
         --fTotal;
     }
-    // Returns the value at that index if all are sorted. The search begins at the last result, which is near.
+    // Returns the value that would be at this index if all were sorted. The search begins at the last result,
+    // which is near.
     int At(int index) {
         while (fBelow > index)
             fBelow -= fCounts[size_t(--fLevel)];

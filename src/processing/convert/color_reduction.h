@@ -42,7 +42,7 @@ enum TPXDitherType : uint8_t {
     pxdtErrorDiffusion
 };
 
-// Replaces every pixel of a px24RGB bitmap by the nearest of `colorCount` colours. `palette` receives them
+// Replaces every pixel of a px24RGB bitmap with the nearest of `colorCount` colours. `palette` receives them
 // unless it is empty. Other formats stay unchanged.
 void QuantizeInPlace(TPXBitmap& bitmap, int colorCount, std::span<TRGB> palette = {},
                      const TPercentEvent& onPercent = {});

@@ -40,8 +40,9 @@ int CopyPackedDIBToDibBitmap(std::span<const uint8_t> dib, TPXDibbitmap& bitmap,
 // Works in place on uncompressed 24-bit blocks. Others stay unchanged.
 void GammaCorrectDIB(std::span<uint8_t> dib, double gamma);
 
-// Decode video frames into a px24RGB bitmap that has the size of the frame. The first row of the data goes to
-// row 0, or to the last one with BottomUp. Return false, and change nothing, if the frame is too short.
+// These decode video frames into a px24RGB bitmap that has the size of the frame. The first row of the data
+// goes to row 0, or to the last one with BottomUp. They return false, and change nothing, if the frame is too
+// short.
 enum class TFrameRows : uint8_t { TopDown, BottomUp };
 using TFrameData = std::span<const uint8_t>;
 

@@ -341,7 +341,7 @@ static bool ExtendPalette(TPXBitmap& image, const TPXBitmap& piece, bool allOrNo
         return true;
 
     std::vector<TRGB> colors(missing.begin(), missing.end());
-    std::vector<int> free; // beginning with those behind the palette's end
+    std::vector<int> free; // beginning with those after the palette's end
     for (size_t i = 0; i < 256; ++i)
         if (const size_t index = (i + palette.size()) % 256; !isTaken[index])
             free.push_back(int(index));

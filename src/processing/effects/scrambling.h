@@ -26,7 +26,7 @@ using TScramblingKey = std::array<uint32_t, 4>;
 TScramblingKey KeyFromBytes(std::span<const uint8_t> bytes);
 TScramblingKey KeyFromPassphrase(const QByteArray& passphrase);
 
-// Take any pixel format, and the alpha channel. A palette stays unchanged.
+// These take any pixel format, and the alpha channel. A palette stays unchanged.
 void ScrambleBitmap(TPXBitmap& bitmap, const TScramblingKey& key, TPXEncryptionAlgorithm algorithm,
                     const TPercentEvent& onPercent = {});
 void UnscrambleBitmap(TPXBitmap& bitmap, const TScramblingKey& key, TPXEncryptionAlgorithm algorithm,

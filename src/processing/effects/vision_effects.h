@@ -16,8 +16,8 @@ class TPXBitmap;
 void WarpBitmapByPoints(TPXBitmap& bitmap, std::span<const TDPoint> from, std::span<const TDPoint> to,
                         std::optional<TColor> fillColor);
 
-// Takes px24RGB. Replaces the pixels that are marked in `mask`, a px8g image of the same size, by means of
-// pixels within `radius` of them. Method 0 continues edges into the hole, and 1 fills it from its rim
+// Takes px24RGB. Replaces the pixels that are marked in `mask`, a px8g image of the same size, with means of
+// the pixels within `radius` of them. Method 0 continues edges into the hole, and 1 fills it from its rim
 // inwards.
 void InpaintBitmap(TPXBitmap& bitmap, TPXBitmap& mask, int radius, int method);
 

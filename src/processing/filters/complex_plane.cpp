@@ -28,7 +28,7 @@ struct TTurn {
     float Cos, Sin;
 };
 
-// Replaces the halves of a block by their sum and their difference, after turning the second half.
+// Replaces the halves of a block with their sum and their difference, after turning the second half.
 PX_WIDE_VECTORS void Halve(TValues* __restrict first, TValues* __restrict second, int count, TTurn turn) {
     for (int i = 0; i < count; ++i)
 #pragma GCC unroll 2

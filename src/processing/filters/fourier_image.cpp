@@ -60,7 +60,7 @@ struct TValueRange {
     double Lowest = 1e20, Highest = -1e20;
 };
 
-// Replaces every real part by the result of `measure` for it and its imaginary part.
+// Replaces every real part with the result of `measure` for it and its imaginary part.
 template <typename Measure>
 TValueRange MeasurePlane(TComplexPlane& plane, Measure measure) {
     std::vector<TValueRange> rows(size_t(plane.Side()));

@@ -159,7 +159,7 @@ void RemoveIsolatedPixelsBitmap(TPXBitmap& bitmap, const TRect& region, int maxP
             for (TPoint p : cluster) {
                 if (!area.Contains(p))
                     continue;
-                // A picture of a single colour has no other one.
+                // A picture of a single colour has no other colour.
                 const std::optional<TRGB> other = NearestOtherColor(bitmap, p);
                 if (!other) {
                     clusters.Keep(cluster);

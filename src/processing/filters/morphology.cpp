@@ -42,7 +42,7 @@ PX_WIDE_VECTORS void KeepFirstHighest(TRanked* pixels, int64_t distance, int64_t
     }
 }
 
-// `Breadth` lines side by side, with pixels of rank 0 before and behind them.
+// `Breadth` lines side by side, with pixels of rank 0 before and after them.
 class TRankedLines {
 public:
     TRankedLines(int length, int breadth, int radius)
@@ -52,7 +52,7 @@ public:
     TRanked* Input(int position) { return &fPixels[size_t((position + fRadius) * fBreadth)]; }
     const TRanked* Winners(int position) const { return &fPixels[size_t(position * fBreadth)]; }
 
-    // Every step doubles the stretch of which an entry is the winner. The last two stretches may overlap.
+    // Each step doubles the stretch that an entry is the winner of. The last two stretches may overlap.
     void FindWinners() {
         std::fill_n(fPixels.begin(), fRadius * fBreadth, 0);
         std::fill(fPixels.begin() + (fRadius + fLength) * fBreadth, fPixels.end(), 0);
@@ -84,7 +84,7 @@ template <typename T>
 PX_WIDE_VECTORS void RankColors(const uint8_t* colors, int count, TGrayWeights weights, TRanked flip,
                                 TRanked* ranked) {
     int x = 0;
-    // This loop reads four bytes per pixel, so the last pixel is left to the second one.
+    // This loop reads four bytes per pixel, so the last pixel is left to the second loop.
     for (; x + VectorSize < count; x += VectorSize, colors += VectorSize * 3) {
         auto at = [colors](int i) { return qFromUnaligned<TRanked>(colors + i * 3); };
         TRankedVector pixels{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};

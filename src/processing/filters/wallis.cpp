@@ -99,7 +99,7 @@ void WallisFilterBitmap(TPXBitmap& bitmap, const TRect& region, const TWallisFil
     };
     const TSize window{side(filter.WindowWidth), side(filter.WindowHeight)};
     const int left = (window.Width + 1) / 2, above = (window.Height + 1) / 2;
-    // The last row and column of the image are treated like the far end of the border behind them: the row
+    // The last row and column of the image are treated like the far end of the border after them: the row
     // gets the last window that fits, and the column none.
     const int lastTop = height + 2 * Border - 1 - 2 * above;
     const int firstX = std::max(left - Border, area.Left);

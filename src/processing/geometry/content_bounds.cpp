@@ -83,7 +83,8 @@ TRect FindInnerCropBounds(const TPXBitmap& bitmap, TRGB background, int toleranc
     if (bitmap.IsEmpty())
         return whole;
     TContentMap content(bitmap, background, tolerance);
-    // The share refers to one pixel less than the line has. A line of a single pixel is no background.
+    // The share is relative to the length of the line minus one pixel. A line of a single pixel is no
+    // background.
     auto isBackground = [&](int count, int first, int last) {
         return last > first && double(count) / (last - first) > threshold;
     };

@@ -65,8 +65,9 @@ struct TJoinOptions {
 int JoinTwoBitmaps(TPXBitmap& target, const TPXBitmap& first, const TPXBitmap& second,
                    const TJoinOptions& options, const TPercentEvent& onPercent = {});
 
-// Copy the pixels inside a polygon. Its points are those of the source in CopyPolygonFromBitmap, and of the
-// target in CopyPolygonToBitmap. `position` is where the corner of its box lies in the other bitmap.
+// These copy the pixels inside a polygon. Its points are positions in the source for CopyPolygonFromBitmap,
+// and in the target for CopyPolygonToBitmap. `position` is where the corner of its box lies in the other
+// bitmap.
 void CopyPolygonFromBitmap(const TBitmap& source, std::span<const TPoint> polygon, TPoint position,
                            TBitmap& target);
 void CopyPolygonToBitmap(const TBitmap& source, std::span<const TPoint> polygon, TPoint position,

@@ -40,7 +40,7 @@ void RotateBitmapResized(TPXBitmap& bitmap, double angle, TColor background,
 // Mirrors the bitmap and its alpha channel, if it has one.
 void FlipBitmap(TPXBitmap& bitmap, TFlipDir direction);
 
-// Return the size to which a turned picture is cropped. `size` is the size before the turn.
+// These return the size to which a turned picture is cropped. `size` is the size before the turn.
 TSize CalcSkewedDocumentSize(TSize size, double angle, double rate);
 TSize CalcAngledPhotoSize(TSize size, double angle);
 // Turns the picture and crops it to that size. `rate` is the width of a skewed document relative to its

@@ -38,7 +38,7 @@ public:
         const TRGB color = isInside ? fRows[size_t(y)][x] : fBackground;
         return TLanes{float(color.b), float(color.g), float(color.r), 0};
     }
-    // Reads a pixel that has another one behind it.
+    // Reads a pixel that is followed by another one.
     TLanes Inside(int x, int y) const { return FourBytes(&fRows[size_t(y)][x].b); }
 
     void PutBackground(int y, int first, int end) const {

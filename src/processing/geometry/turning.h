@@ -10,7 +10,7 @@ enum class TQuarter : uint8_t { Clockwise, CounterClockwise };
 // Returns a new bitmap with the source's pixels, format and palette, without its alpha channel.
 std::unique_ptr<TPXBitmap> TurnedQuarter(const TPXBitmap& source, TQuarter direction);
 
-// Mirror only the pixels, in place. The alpha channel stays unchanged.
+// These mirror only the pixels, in place. The alpha channel stays unchanged.
 void MirrorColumns(TPXBitmap& bitmap);
 void MirrorRows(TPXBitmap& bitmap);
 

@@ -72,7 +72,7 @@ struct alignas(64) TSamples {
     return std::bit_cast<TBytes>(narrow);
 }
 
-// Sixteen rows of bytes that have room for a whole tile behind their end.
+// Sixteen rows of bytes that have room for a whole tile after their end.
 struct TRowGroup {
     uint8_t* First;
     int64_t Step;

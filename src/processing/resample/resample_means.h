@@ -22,8 +22,8 @@ bool CanTakeMeans(TPXPixelFormat format, TSize from, TSize to);
 // formats stay. `part` names the pixels of the target that are needed, excluding right and bottom.
 void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, const TRect& part,
                const TPercentEvent& onPercent = {});
-// Takes the means of blocks that begin, and at last end, at these columns and rows. The first one gets to
-// `corner`.
+// Takes the means of the blocks between these columns and rows, the last of which are the end of the last
+// block. The mean of the first block is written to `corner`.
 void TakeMeans(const TPXBaseBitmap& source, TPXBaseBitmap& target, TPoint corner,
                const std::vector<int>& columns, const std::vector<int>& rows,
                const TPercentEvent& onPercent = {});

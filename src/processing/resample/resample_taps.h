@@ -32,9 +32,9 @@ struct TTaps {
     const TTapRange& operator[](int targetIndex) const { return Ranges[size_t(targetIndex - Begin)]; }
 };
 
-// The first pixels of both images lie upon each other, and so do the last ones. Weights are whole numbers, so
-// that their sums are exact in a float. Their unit is 1/256, or a finer one if an image is reduced so much
-// that all of them would become 0.
+// The first pixels of both images coincide, and so do the last ones. Weights are whole numbers, so that their
+// sums are exact in a float. Their unit is 1/256, or a finer one if an image is reduced so much that all of
+// them would become 0.
 TTaps KernelTaps(TResampleFilter filter, int sourceLength, int targetLength, int begin, int end);
 
 // Added to a quotient before its fraction is cut off, so that a uniform image stays unchanged. Sums of 8-bit

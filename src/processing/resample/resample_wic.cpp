@@ -166,7 +166,7 @@ template <typename T>
     }
 }
 
-// `rows` lie `step` samples apart, and have room for a whole tile behind their end.
+// `rows` lie `step` samples apart, and have room for a whole tile after their end.
 [[gnu::always_inline]] inline void SumsIntoLanes(const float* rows, int64_t step, int64_t count,
                                                  TRowSamples* samples) {
     for (int64_t at = 0; at < count; at += TargetRowsAtOnce) {

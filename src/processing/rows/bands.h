@@ -85,7 +85,7 @@ void ForEachRow(const TRect& region, const TPercentEvent& onPercent, Work work) 
     });
 }
 
-// Return rows of any bitmap for reading.
+// These return rows of any bitmap for reading.
 inline const uint8_t* ReadRow(const TPXBaseBitmap& bitmap, int row) {
     return const_cast<TPXBaseBitmap&>(bitmap).GetScanline(row);
 }

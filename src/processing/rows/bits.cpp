@@ -26,7 +26,7 @@ void MoveBits(const TBitSource& source, const TBitTarget& target, int64_t count)
     }
     int64_t needed = (count + fromShift + 7) / 8;
     std::vector<uint8_t> scratch(
-        size_t(needed + 2)); // a byte before and one behind, so that runs can be shifted
+        size_t(needed + 2)); // a byte before and one after, so that runs can be shifted
     std::memcpy(scratch.data() + 1, from, size_t(std::min(needed, available)));
 
     // Eight consecutive source bits lie in two neighbouring bytes of the scratch buffer.

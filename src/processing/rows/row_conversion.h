@@ -48,7 +48,7 @@ inline void SetBufferBit(uint8_t* buffer, int64_t bit, bool value) {
     buffer[bit >> 3] = uint8_t(value ? buffer[bit >> 3] | mask : buffer[bit >> 3] & ~mask);
 }
 
-// Swap the first and the third channel of each pixel.
+// These swap the first and the third channel of each pixel.
 void SwapRedBlue24(uint8_t* pixels, int count);
 void CopySwapRedBlue24(const uint8_t* source, uint8_t* target, int count);
 void SwapRedBlue48(uint16_t* pixels, int count);

@@ -18,8 +18,8 @@ namespace {
 using TLevels3 = std::array<uint8_t, 3>;
 using TLightness = std::array<float, 3>;
 
-// Returns how many pixels of the image there are for one of its copy, along both sides. The width decides,
-// unless the image is so tall that comparing the pixels of the copy would take hours.
+// Returns how many pixels of the image, along each side, there are for one pixel of its copy. The width
+// decides, unless the image is so tall that comparing the pixels of the copy would take hours.
 int SubsamplingStep(TSize image, int subsampledSize) {
     const double mostPixels = std::max(8.0 * subsampledSize * subsampledSize, 8192.0);
     int step = std::max(image.Width / subsampledSize, 1);

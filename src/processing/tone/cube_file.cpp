@@ -22,7 +22,7 @@ bool BeginsNumber(QChar c) {
     return (c >= u'0' && c <= u'9') || c == u'.' || c == u'-' || c == u'+';
 }
 
-// Takes a number, and the separator behind it, off the text.
+// Takes a number, and the separator after it, off the text.
 double TakeNumber(QStringView& text) {
     const auto end = std::find_if_not(text.begin(), text.end(),
                                       [](QChar c) { return BeginsNumber(c) || c == u'e' || c == u'E'; });

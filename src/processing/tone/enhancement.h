@@ -7,8 +7,8 @@ namespace pixolan {
 
 class TPXBitmap;
 
-// Compares every pixel of a small copy with all others, of which nearer ones count more. The image then
-// follows its copy. A channel without differences stays unchanged (color_equalization.cpp).
+// Compares every pixel of a small copy with all others. Nearer ones count more. The image then follows its
+// copy. A channel without differences stays unchanged (color_equalization.cpp).
 struct TColorEqualization {
     int SubsampledSize = 60; // about the width of the copy; the time grows with its fourth power
     int Slope = 20;          // degrees

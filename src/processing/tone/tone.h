@@ -20,7 +20,7 @@ struct TChannelValues {
 
 TPXChannels ChannelSet(bool red, bool green, bool blue);
 
-// Take px24RGB, px32RGB and px48RGB. Other formats stay unchanged.
+// These take px24RGB, px32RGB and px48RGB. Other formats stay unchanged.
 void AdjustContrastBitmap(TPXBitmap& bitmap, const TRect& region, const TChannelValues& averages,
                           double contrast, const TPercentEvent& onPercent = {});
 void AdjustIntensityRGB(TPXBitmap& bitmap, const TRect& region, const TChannelValues& changes,

@@ -25,7 +25,7 @@ uint8_t Mix(int color, int other, int share) {
     return uint8_t(((255 - share) * color + share * other) / 255);
 }
 
-// Keeps a shadow out from under its shape, including the holes, but not what is cut off at the corners.
+// Removes the shadow below its shape and in the shape's holes, but not where corners are cut off.
 class TCutOut {
 public:
     TCutOut(const TPXBitmap& alpha, int threshold)

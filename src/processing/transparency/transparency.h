@@ -50,7 +50,7 @@ void ChromaKeyToMask(const TPXBitmap& bitmap, const TChromaKey& key, TPXMask& ma
 void RemoveChromaKeyInRect(TPXBitmap& bitmap, const TRect& region, bool inEllipse, const TChromaKey& key,
                            uint8_t alpha);
 
-// `depth` is in pixels of which each has `scale` pixels in the bitmap.
+// `depth` is in units of `scale` pixels of the bitmap.
 void FeatherAlphaEdgesRect(TPXBitmap& bitmap, const TRect& region, int depth, bool smooth, double scale = 1);
 
 // Sets the alpha of all pixels whose channels lie within the two colours.
