@@ -53,7 +53,7 @@ struct TEffectParameter {
     bool IsLength() const { return Kind >= TParameterKind::Length && Kind <= TParameterKind::Down; }
 };
 
-// What an effect is applied to
+// What an effect is applied to.
 struct TEffectTarget {
     TPixolanProc& Proc;
     TPXBitmap& Bitmap;
@@ -69,7 +69,7 @@ struct TEffectRow {
     std::vector<TEffectParameter> Parameters;
     void (*Call)(const TEffectTarget& target, const TPXImageEffect& effect);
 
-    // Returns False for a parameter that belongs to another method than the chosen one.
+    // Returns false for a parameter that belongs to another method than the chosen one.
     bool Uses(const TEffectParameter& parameter, const TPXImageEffect& effect) const;
 };
 
@@ -78,7 +78,7 @@ std::span<const TEffectRow> EffectTable();
 // Returns null for peAll.
 const TEffectRow* FindEffectRow(TPreviewEffect operation);
 
-// Whether the effect changes the picture's size, and therefore ignores a selection
+// Whether the effect changes the picture's size, and therefore ignores a selection.
 constexpr bool TakesWholePicture(TPreviewEffect operation) {
     return operation == peRotate || operation == peResize || operation == peCrop || operation == peSoftShadow;
 }

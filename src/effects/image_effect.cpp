@@ -1,4 +1,4 @@
-// The record of an effect, and how it is applied
+// The record of an effect, and how it is applied.
 #include <QLocale>
 
 #include "bitmap/mask/mask.h"

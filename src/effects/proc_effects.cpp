@@ -1,4 +1,4 @@
-// The methods of TPixolanProc that apply effects
+// The methods of TPixolanProc that apply effects.
 #include "effects/pxxProcEffects.h"
 #include "foundation/pxwords.h"
 #include "processing/pixolanproc.h"

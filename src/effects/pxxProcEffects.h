@@ -46,8 +46,8 @@ public:
     // their default.
     QString Description(bool loggingStr) const;
 
-    // Store the parameters of all effects. Saving raises EPXException for a value outside its range. Loading
-    // raises EPXException when the stream has no effect, and then leaves the record as it was.
+    // These store the parameters of all effects. Saving raises EPXException for a value outside its range.
+    // Loading raises EPXException when the stream has no effect, and then leaves the record as it was.
     void SaveToStream(TStream& stream) const;
     void LoadFromStream(TStream& stream);
 
@@ -124,7 +124,7 @@ public:
     int Transparency_Saturation, Transparency_Feathering;
 };
 
-// Returns False when nothing was done, because the effect is peAll or disabled, the bitmap is empty, or the
+// Returns false when nothing was done, because the effect is peAll or disabled, the bitmap is empty, or the
 // caller has aborted. The bitmap is converted to a pixel format that the effect supports.
 bool ApplyImageEffect(TPXBitmap& bitmap, const TPXImageEffect& effect, const TProgressRec& progress = {});
 
