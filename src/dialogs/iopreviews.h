@@ -20,7 +20,7 @@ public:
     // Copies the picture, but not the parameters.
     TfIOPreviews(const TPXBitmap& picture, TIOParams& params, QWidget* over = nullptr);
 
-    // Returns False if there is no page to show: with ppAUTO alone, for a file type without a page.
+    // Returns false if there is no page to show: with ppAUTO alone, for a file type without a page.
     bool SetPreviewParams(TPreviewParams pages);
     // Whether to hide options that few people need.
     void SetSimplified(bool simplified);

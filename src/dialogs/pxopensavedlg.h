@@ -70,7 +70,7 @@ public:
     TPXCommonDialog(const TPXCommonDialog&) = delete;
     TPXCommonDialog& operator=(const TPXCommonDialog&) = delete;
 
-    // Returns when the user has decided: True if a file was chosen.
+    // Returns when the user has decided: true if a file was chosen.
     virtual bool Execute() = 0;
     // The window while it is open, else null.
     QFileDialog* Handle() const { return fRunning ? fWindow.get() : nullptr; }
@@ -88,13 +88,13 @@ public:
 protected:
     TPXCommonDialog();
 
-    // Runs the window above the active one. Returns True if it was accepted.
+    // Runs the window above the active one. Returns true if it was accepted.
     bool TaskModalDialog();
     virtual void DoShow();
     virtual void DoClose();
     // Called when the user has confirmed, before Qt checks the name and asks whether to replace a file.
     virtual void CompleteName() = 0;
-    // Called with the complete name. If the result is False, the dialog stays open, and Qt asks nothing.
+    // Called with the complete name. If the result is false, the dialog stays open, and Qt asks nothing.
     virtual bool AcceptsName() { return true; }
     // Called after Qt's questions.
     virtual bool DoCanClose() = 0;
@@ -234,12 +234,12 @@ public:
     ~TSavePixolanDialog() override;
 
     // Not owned. A component must exist until it is detached or the dialog is destroyed; a view, of one image
-    // or of many, may be destroyed at any time. If a list has no images, `Execute` returns False at once.
+    // or of many, may be destroyed at any time. If a list has no images, `Execute` returns false at once.
     void SetAttachedPixolanIO(TPixolanIO* io);
     void SetAttachedPixolanIO(TPixolanMIO* mio);
     void SetAttachedPixolanIO(TPXView* view);
     void SetAttachedPixolanIO(std::nullptr_t);
-    // Return what is attached, or the component of the attached view. At most one of them is not null.
+    // These return what is attached, or the component of the attached view. At most one of them is not null.
     TPixolanIO* AttachedPixolanIO() const;
     TPixolanMIO* AttachedPixolanMIO() const;
 

@@ -20,7 +20,7 @@ struct TBrushStrength;
 // except that a shape with which the tool can't paint is replaced at once.
 class TPXBrushProps : public TPXDialogForm {
 public:
-    // Returns True for OK. `applyAll` also gives the other two tools the settings that they share with the
+    // Returns true for OK. `applyAll` also gives the other two tools the settings that they share with the
     // active one.
     static bool ShowProperties(TPixolanView& view, bool applyAll);
 

@@ -34,7 +34,7 @@ public:
     // replace those of the settings when the picker opens; after that, these are the settings' lines again.
     QStringList CustomColors;
 
-    // Opens the picker below the button, or in the middle if `centered`. Returns False if the user cancels.
+    // Opens the picker below the button, or in the middle if `centered`. Returns false if the user cancels.
     bool PromptForColor(bool centered);
 
     std::function<void(TPXColorButton&)> OnChange;

@@ -53,8 +53,8 @@ public:
 
     void ResetChannelCurve(TPXCurveChannel channel);
     void ResetAllCurves();
-    // Change the curve of the current channel. Errors are reported according to `ErrorAction`; AddCurvePoint
-    // then returns -1.
+    // These change the curve of the current channel. Errors are reported according to `ErrorAction`;
+    // AddCurvePoint then returns -1.
     int AddCurvePoint(TPoint point);
     void DeleteCurvePoint(int index);
 
@@ -111,7 +111,7 @@ public:
     TPXShape PointShape = pxsRectangle;
     int HistogramHeight = 90; // percent of the plot
 
-    // Convert between levels and pixels of the control.
+    // These convert between levels and pixels of the control.
     TPoint LevelsToPixel(TPoint levels) const;
     TPoint PixelToLevels(TPoint pixel) const;
 

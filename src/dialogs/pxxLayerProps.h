@@ -105,7 +105,7 @@ private:
     void UpdateHeading();
     void UpdateTabs(const TPXLayer* layer);
     void UpdateListLook(const TPXLayer* layer);
-    // These three return False if a handler of the view has destroyed the editor.
+    // These three return false if a handler of the view has destroyed the editor.
     bool SaveUndoStep();
     bool ApplyWaitingEdits();
     bool ChangeLayer(const TLayerChange& change, bool tellsTurn = true);

@@ -11,7 +11,7 @@ class TPXLayerProps;
 // Edits show in the view while the dialog is open.
 class TPXLayerPropertiesDlg : public TPXDialogForm {
 public:
-    // Returns True for OK. An empty caption stands for the default one.
+    // Returns true for OK. An empty caption stands for the default one.
     static bool ShowProperties(TPixolanView& view, int layerIdx, const QString& dlgCaption = {},
                                bool revertOnCancel = true);
 

@@ -20,7 +20,7 @@ public:
     // Sets a position on the screen. The dialog stays centred if it would extend beyond the right or bottom
     // edge.
     void SetCustomPos(TPoint position);
-    // Returns False if the user cancels. Raises EPXException if there is no palette.
+    // Returns false if the user cancels. Raises EPXException if there is no palette.
     bool Execute();
     // clNone until a colour is chosen.
     TColor SelCol() const { return fSelCol; }

@@ -80,8 +80,8 @@ private:
     bool fFilling = false;
 };
 
-// Create pages with additional controls, for the effects that need them (color_pages.cpp, filter_pages.cpp,
-// geometry_pages.cpp). They return null for all others.
+// These create pages with additional controls, for the effects that need them (color_pages.cpp,
+// filter_pages.cpp, geometry_pages.cpp). They return null for all others.
 TEffectPage* NewColorPage(IEffectPageOwner& owner, const TEffectRow& row);
 TEffectPage* NewFilterPage(IEffectPageOwner& owner, const TEffectRow& row);
 TEffectPage* NewGeometryPage(IEffectPageOwner& owner, const TEffectRow& row);

@@ -216,7 +216,7 @@ void TfPreviews::PageChanged() {
     TEffectPage& page = Page();
     IPDialogParams = Chosen();
     const bool showsWhole = TakesWholePicture(ActiveTab());
-    // texts are not rotated with the picture
+    // A rotation shows no layers, as texts are not rotated with the picture.
     const bool showsLayers = ActiveTab() == peResize || ActiveTab() == peCrop;
     if (showsWhole != fShowsWhole || showsLayers != fShowsLayers) {
         fReduced.FreeImage();

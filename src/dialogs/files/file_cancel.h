@@ -24,7 +24,7 @@ public:
     TFileCancel(const TFileCancel&) = delete;
     TFileCancel& operator=(const TFileCancel&) = delete;
 
-    // Returns False after the user has cancelled. If a progress dialog for many files is already open, that
+    // Returns false after the user has cancelled. If a progress dialog for many files is already open, that
     // one is used.
     bool GoesOn(int percent);
     bool WasUsed() const { return fWasUsed; }
@@ -38,7 +38,7 @@ private:
     bool fWasUsed = false;
 };
 
-// Merges all layers into one picture. Returns False if the user cancels.
+// Merges all layers into one picture. Returns false if the user cancels.
 bool MergeWithCancel(TPixolanView& view, TPXBitmap& merged);
 
 }

@@ -314,7 +314,8 @@ bool TPXFilePreview::LoadPicture(bool fullSize, TIOFileType type, int frames) {
     io.AutoAdjustDPI = fDialog.AutoAdjustDPI;
     io.FilteredAdjustDPI = fDialog.FilteredAdjustDPI;
     const TIOFileType film = type == 0 ? MediaTypeOfFileName(fFileName) : 0;
-    // Counting the frames of a long film would delay the first one, and its clock may tell a wrong number.
+    // Counting the frames of a long film would delay the first one, and an estimate from its clock may be
+    // wrong.
     constexpr int64_t LongFilm = 64 << 20;
     const bool isCounted = type == ioAVI || (film && fFileSize < LongFilm);
     if (film)

@@ -83,7 +83,7 @@ void ShowMViewPreviewForm(TPixolanMView* view, const TPXPreviewFormOptions& opti
     const int current = view->DisplayMode() == mdSingle ? view->VisibleFrame() : view->SelectedImage();
     if (current < 0)
         throw EPXException(QStringLiteral("Bitmap is invalid"));
-    // The size of a thumbnail doesn't tell that of its picture.
+    // The size of a thumbnail says nothing about the size of its picture.
     const TSize usual = view->StoreType() == pxtNormal
                             ? TSize{view->ImageWidth(current), view->ImageHeight(current)}
                             : TSize{INT32_MAX, INT32_MAX};

@@ -59,7 +59,7 @@ public:
     // Adds a function that shows a text in any other way.
     void Add(std::function<void()> show);
 
-    // New controls, of which the caller's layout takes ownership.
+    // New controls. The caller's layout takes ownership of them.
     QLabel* NewLabel(const TPXWording& text);
     QLabel* NewHeading(const TPXWording& text);
     QCheckBox* NewCheckBox(const TPXWording& text, const TPXWording& hint = {});

@@ -50,7 +50,7 @@ public:
     // Applies the position and size in `stored`, as far as they are set, and saves them there when the form
     // closes. A form that was never moved opens in the middle of the monitor.
     void KeepBoundsIn(TPXSizeRect& stored);
-    // Notifies the view, if there is one, and returns when the form has closed: True for OK. A form without a
+    // Notifies the view, if there is one, and returns when the form has closed: true for OK. A form without a
     // given position opens in the middle of the monitor.
     bool ShowModal(TPXView* view, TPXDlgType kind);
 

@@ -35,7 +35,7 @@ std::vector<TPXWording> ShapeNames();
 // The canvas uses the list's own units, not the pixels of the screen.
 using TPXDrawItemEvent = std::function<void(TCanvas& canvas, const TRect& rect, int index, bool enabled)>;
 
-// Lets `draw` paint the items. A width of 0 is that of the list.
+// Lets `draw` paint the items. A width of 0 stands for the width of the list.
 void SetOwnerDraw(QAbstractItemView& list, TSize itemSize, TPXDrawItemEvent draw);
 
 // A drop-down list whose owner paints the items, including the selected one while the list is closed.

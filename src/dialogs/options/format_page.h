@@ -67,7 +67,8 @@ protected:
     }
     static TAccess<QString> AsText(QByteArray& ansi);
 
-    // Begin a new column or group for the controls that are added next. A simplified page hides the group.
+    // These begin a new column or group for the controls that are added next. A simplified page hides the
+    // group.
     void BeginColumn();
     void BeginAdvancedGroup(TMsgLanguageWords title = PXMsg_Advanced);
     // Hides the row of the control on a simplified page.

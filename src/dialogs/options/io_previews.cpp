@@ -19,7 +19,7 @@ bool IsHandled(Component& io) {
     return handled;
 }
 
-// Returns False if there is no page to show.
+// Returns false if there is no page to show.
 template <typename Component>
 bool Prepare(TfIOPreviews& form, const Component& io, const TPXView* view, TPreviewParams pages) {
     form.DefaultLockPreview = io.PreviewsParams.Has(ioppDefaultLockPreview);

@@ -176,7 +176,7 @@ std::span<const TRGB> TfIOPreviews::ResultPalette() {
     return {read.ColorMap(), size_t(read.ColorMapCount())};
 }
 
-// Returns False if the picture can't be written this way, or can't be read back.
+// Returns false if the picture can't be written this way, or can't be read back.
 bool TfIOPreviews::MakeResult() {
     const auto showProgress = [this](int half) {
         return [this, half](void*, int percent) { pbrPreview->setValue((half * 100 + percent) / 2); };

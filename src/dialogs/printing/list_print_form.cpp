@@ -91,7 +91,7 @@ TPXPrintForm::TPreviewPage TfpxPrnForm3::DrawPreview(TBitmap& page, TSize maximu
     return {count, " (" + FormatText(LookupMsgWord(PXMsg_X_Pages), images) + ')' + PrinterPart()};
 }
 
-// Skips files that can't be read, without an empty page. Returns False if the user has stopped the job.
+// Skips files that can't be read, without an empty page. Returns false if the user has stopped the job.
 bool TfpxPrnForm3::PrintOneByOne() {
     TPXPrintSheet::On(Printer().Canvas()).RequireRoomFor(Layout());
     const std::vector<int> images = ChosenImages();

@@ -44,7 +44,7 @@ protected:
     void SaveParameters() override;
     void AddEdges(TPXBitmap& page) override;
     bool Execute() final;
-    // Prints after the printer has been set up. Returns False if the job was stopped.
+    // Prints after the printer has been set up. Returns false if the job was stopped.
     virtual bool Print() = 0;
     virtual void UpdateSizeControls();
     TPXPrintLayout Layout() const;

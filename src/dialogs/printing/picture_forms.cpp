@@ -37,7 +37,7 @@ TPXPrintForm::TPreviewPage TPXPictureForm::DrawPreview(TBitmap& page, TSize maxi
     return {count, (count > 1 ? PageOf(count) : QString()) + PrinterPart()};
 }
 
-// A poster can have many pages, so the user can cancel between them. Returns False then.
+// A poster can have many pages, so the user can cancel between them. Returns false then.
 bool TPXPictureForm::Print() {
     TFileCancel cancel(this, LookupMsgWord(PXMsg_PreparingThePages));
     const auto goesOn = [&](int percent) {

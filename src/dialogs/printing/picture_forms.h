@@ -31,7 +31,7 @@ protected:
     TStoredSize StoredSize() override;
 };
 
-// Of the size of a dialog, with a choice between inches and centimetres where the settings allow one.
+// As small as a dialog, with a choice between inches and centimetres if the settings allow it.
 class TfpxPrnForm2 : public TPXPictureForm {
 public:
     TfpxPrnForm2(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over = nullptr);

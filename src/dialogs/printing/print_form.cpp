@@ -192,7 +192,7 @@ void TPXPrintForm::showEvent(QShowEvent* event) {
 }
 
 void TPXPrintForm::accept() {
-    // No preview may be drawn during a job or behind a question.
+    // No preview may be drawn during a job or while the user is asked a question.
     const bool previewWaits = fDelay.isActive();
     const QPointer<TPXPrintForm> alive(this);
     fDelay.stop();

@@ -19,7 +19,7 @@ class TPXPrintForm : public TPXDialogForm {
 public:
     const QString& DialogCaption() const { return fDialogCaption; }
     void SetDialogCaption(const QString& caption);
-    // Loads the parameters, notifies the view, and returns when the form has closed: True after a finished
+    // Loads the parameters, notifies the view, and returns when the form has closed: true after a finished
     // job.
     bool Run(TPXView* view, TPXDlgType kind);
     // Draws the preview now, without waiting for the delay after a change.
@@ -56,7 +56,7 @@ protected:
     virtual TPreviewPage DrawPreview(TBitmap& page, TSize maximum) = 0;
     // Adds the edges of a page that always stay free.
     virtual void AddEdges(TPXBitmap&) {}
-    // Returns False if the user cancels.
+    // Returns false if the user cancels.
     virtual bool Execute() = 0;
 
     void DelayedPrintPreview();

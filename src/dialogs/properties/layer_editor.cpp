@@ -41,7 +41,7 @@ std::function<void(TPXLayer&)> For(Action action) {
 
 void ShowTab(QTabWidget& pages, int index, bool shown) {
     pages.setTabEnabled(index, shown); // otherwise Ctrl+Tab stops even at a hidden tab
-    // A call without a change would make the row of tabs forget that others have changed.
+    // Setting the same state again would make the row of tabs forget that others have changed.
     if (pages.isTabVisible(index) != shown)
         pages.setTabVisible(index, shown);
 }
