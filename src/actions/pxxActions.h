@@ -261,7 +261,7 @@ protected:
     // Whether layers are merged for a file that can't hold them, and transparent parts become white for a
     // file without transparency.
     enum class TMerging : uint8_t { Never, IfAgreed, Always };
-    // Returns False if the user cancels. The view stays modified if layers are neither saved nor merged. The
+    // Returns false if the user cancels. The view stays modified if layers are neither saved nor merged. The
     // dialog proposes the quality of the picture's file. `allPages` also saves the other pages of the
     // picture's TIFF file.
     bool SaveAs(TPixolanView& view, TPixolanIO::TFileDialogOptions options, TMerging merging,

@@ -56,12 +56,12 @@ using TPXAutoSaveErrorEvent =
 class TPixolanMViewProcAction : public TBasePixolanMViewAction {
 public:
     // Whether the changed picture is written back to its file, at full size. Metadata that the program has
-    // set in the list are saved with an effect, but not when the picture is only turned, nor if they are set
-    // during the saving: a view of thumbnails then shows those of the file again.
+    // set in the list are saved together with an effect. They aren't saved if the picture is only turned, or
+    // if they are set while it is being saved: a view of thumbnails then shows the file's metadata again.
     bool AutoSaveChanges;
     // Without a handler, the user gets a message.
     TPXAutoSaveErrorEvent OnAutoSaveError;
-    // Returns False if there is no file, or if it may hold layers or more images than the command changes.
+    // Returns false if there is no file, or if it may hold layers or more images than the command changes.
     bool CanAutoSaveChanges(QObject* target) const;
 
 protected:
@@ -69,7 +69,7 @@ protected:
         : TBasePixolanMViewAction(row, owner), AutoSaveChanges(autoSaveChanges) {}
     // Runs `change`. If the picture's file must be updated, `save` then writes the changed picture. If it
     // raises, the error is reported and the change is undone. If the user cancels the saving, `goesOn`
-    // returns False, and the change is undone without a message.
+    // returns false, and the change is undone without a message.
     using TSaver = std::function<void(int idx, const TPXBitmap& changed,
                                       const std::function<bool(int percent)>& goesOn)>;
     void AutoSave(TPixolanMView& view, const std::function<void()>& change, const TSaver& save);

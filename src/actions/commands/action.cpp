@@ -37,10 +37,10 @@ QWidget* OwnersWindow(const QObject& action) {
     return nullptr;
 }
 
-// Returns, of the commands with this key, the one for the focused control. If there is none, for example
-// because a list of files has the focus, it is the one for the main control of the window: the largest one
-// that isn't in a panel. A disabled command keeps the key from other controls: the key for saving a picture
-// must not save the text beside it.
+// Returns the command with this key that works on the focused control. If there is none, for example because
+// a list of files has the focus, returns the one for the main control of the window: the largest one that
+// isn't in a panel. A disabled command keeps the key from other controls: the key for saving a picture must
+// not save the text beside it.
 TPXAction* ActionForKey(const QKeySequence& key) {
     TPXAction* chosen = nullptr;
     std::tuple<bool, bool, int64_t, bool> best{false, false, -1, false};

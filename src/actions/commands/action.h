@@ -36,7 +36,7 @@ public:
     int Tag = 0;
     bool RequiresFocus = false;
 
-    // Makes this control the only target; null allows any. Returns False for a control of the wrong kind.
+    // Makes this control the only target; null allows any. Returns false for a control of the wrong kind.
     bool BindTo(QWidget* control);
     // Returns the bound control; else the focused one or one of its parents; else the first visible and
     // enabled one in the active window or in the window of the command's owner.
@@ -48,7 +48,7 @@ public:
 
     // Sets enabled, checked and visible. Without a target a command is disabled.
     void Update();
-    // Runs the command as a click does; `component` is the button. Returns False if the command is disabled.
+    // Runs the command as a click does; `component` is the button. Returns false if the command is disabled.
     bool Execute(QWidget* component = nullptr);
     // If a handler sets `handled`, the command itself does nothing.
     using THandler = std::function<void(TPXAction&, bool& handled)>;

@@ -46,7 +46,8 @@ void TActionList::Forget(TPXAction& action) {
         std::erase(theList->fActions, &action);
 }
 
-// Such a window still gets keys until the dialog has the focus, and Qt finds the commands of any window.
+// A window below a dialog still gets keys until the dialog has the focus, and Qt finds the commands of any
+// window.
 static bool IsBelowDialog(const QObject* window) {
     const QWindow* const dialog = QGuiApplication::modalWindow();
     const QWindow* below = dialog;

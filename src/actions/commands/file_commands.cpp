@@ -48,7 +48,7 @@ TDialogOptions ForLayers(const QString& title = {}, bool onlyLayersFiles = false
             .ShowFormats = pxsfLayerFormatsPriority};
 }
 
-// Such a picture is saved in its own type, not as a layers file.
+// A picture without layers is saved in its own type, not as a layers file.
 bool IsPictureWithoutLayers(TPixolanView& view) {
     const QString& name = view.IO().Params().Filename;
     return view.LayersCount() == 1 &&
@@ -61,7 +61,7 @@ TIOFileType TypeOfPicture(TPixolanView& view) {
     return view.IO().Params().Filename.isEmpty() ? ioPNG : -1;
 }
 
-// What is lost in a file of a certain type, or can't be edited again when that is opened.
+// What is lost in a file of a certain type, or can't be edited again when the file is opened.
 enum class TLoss : uint8_t { None, Layers, Editing, Transparency, TranslucentParts, Pixels };
 
 bool HasTextsOrFigures(TPixolanView& view) {
@@ -134,11 +134,12 @@ TMsgLanguageWords QuestionAbout(TLoss loss, const QString& name, TPixolanView& v
     }
 }
 
-// A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers anybody can
-// undo them. The user is asked again only when other layers hide something, and once for all layers of a
-// collage or poster. Enter keeps the layers of a picture that already has a file with them, but not in a new
-// PDF document, which others may get. There is no question about the program's own layers files, which are
-// chosen for their layers, and they don't count as such a file. Returns False if the user cancels the saving.
+// A bar that covers a name looks permanent, and so does a crop, but in a file that keeps layers, anybody can
+// undo them. So this asks whether to save a single picture instead. The user is asked again only when other
+// layers hide something, and only once for all layers of a collage or poster. Enter keeps the layers if the
+// picture already has a file with them, but not in a new PDF document, which other people may get. The
+// program's own layers files are chosen for their layers, so there is no question about them, and they don't
+// count as a file with layers here. Returns false if the user cancels the saving.
 bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     TPXPdfViewer* const document = view.AttachedPdfViewer() ? &view.PdfViewer() : nullptr;
     const TKeptLayers kept = LayersSavedIn(name, view);
@@ -152,7 +153,7 @@ bool AskOnceToBurnIn(const QString& name, TPixolanView& view) {
     if (!HidesMore(hiding, isKnown ? about : TAboutLayers()) &&
         !(document && document->HidesPartOfPages(/*sinceSaved=*/isKnown)))
         return true;
-    // This is told in the same question, as nobody wants two.
+    // The same question also mentions this loss, as nobody wants to answer two.
     const TLoss loss = document ? TLoss::None : LossIn(name, view);
     const QString alsoLost = document ? "\n\n" + LookupMsgWord(PXMsg_OnlyPagesWithItBecomePictures)
                              : IsAgreed(loss, name, view)
@@ -208,13 +209,13 @@ void ShowOnePicture(const QString& name, TPixolanView& view) {
     view.SetModified(false);
 }
 
-// Whether the user has only turned an animation, which shows one of its frames. Then all are turned.
+// Whether the user has only turned an animation, which shows one of its frames. Then all frames are turned.
 bool IsPlayingTurned(TPixolanView& view) {
     return AboutLayers(view).IsOfPlaying && view.LayersCount() == 1 && LooksLikeItsBitmap(view.GetLayer(0)) &&
            IsAnimationTurned(view.IO());
 }
 
-// Nobody has chosen the frame that an animation was showing when the user began to work on it. Returns False
+// Nobody has chosen the frame that an animation was showing when the user began to work on it. Returns false
 // if the user doesn't want to change that frame alone.
 bool AskOnceAboutPlayedFrame(TPixolanView& view) {
     if (!AboutLayers(view).IsOfPlaying)

@@ -69,9 +69,9 @@ void SaveBack(TPixolanMView& view, int idx, const TPXBitmap& shown, int jpegQual
     ChangeFile(name, takeShown, jpegQuality, goesOn);
 }
 
-// Returns how the picture has been turned since it was saved, for example also by an undo. Returns nothing if
-// it was changed in any other way. A picture that the program has loaded itself is compared with the file.
-// `last` is the turn that the command has made.
+// Returns how the picture has been turned since it was saved, including by an undo. Returns nothing if it was
+// changed in any other way. A picture that the program has loaded itself is compared with the file. `last` is
+// the turn that the command has made.
 std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBitmap& picture,
                                        const TPXTurns& last) {
     TPixolanMView::TPictureInFile file = view.PictureInFile();
@@ -87,7 +87,7 @@ std::optional<TPXTurns> TurnSinceSaved(TPixolanMView& view, int idx, const TPXBi
     return isAllThereWas || DiffersByTurn(picture, turn, file.Look) ? std::optional(turn) : std::nullopt;
 }
 
-// Returns True if the file's orientation tag is 1 afterwards. The view has turned the picture by that tag to
+// Returns true if the file's orientation tag is 1 afterwards. The view has turned the picture by that tag to
 // show it.
 bool TurnShownFile(TPixolanMView& view, int idx, const TPXTurns& turn, const TGoesOn& goesOn) {
     const TIOParams* shown = view.MIO().Params(idx);

@@ -31,7 +31,7 @@ bool CanBringForward(TPixolanView& view) {
     return view.LayersSelCount(true) > 0 && view.LayersCurrent() < view.LayersCount() - 1;
 }
 
-// Merges the selected layers with the background. Returns False if none was, as the current layer may be
+// Merges the selected layers with the background. Returns false if none was, as the current layer may be
 // unselected.
 bool MergeDown(TPXAction&, TPixolanView& view) {
     const int count = view.LayersCount();

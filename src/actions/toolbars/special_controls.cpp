@@ -121,7 +121,7 @@ void DragOverLayers(TPixolanView& view, TPXMouseInteractItem mode) {
     view.SetMouseInteractGeneral({mode});
 }
 
-// Returns False if nothing was changed.
+// Returns false if nothing was changed.
 bool PromptInEditor(TPXRichEdit& editor, const QWidget& box, bool forColor) {
     if (editor.ReadOnly())
         return false;

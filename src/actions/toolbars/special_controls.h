@@ -1,4 +1,4 @@
-// What the controls of a toolbar that are not plain commands show and do, by their IDs.
+// The controls of a toolbar that are not plain commands: what they show and do, by their IDs.
 #pragma once
 
 #include <QPointer>
@@ -42,7 +42,7 @@ TBoxFace FaceOfBox(int id, const TServed& served);
 int ClickSpecialControl(int id, QWidget& control, const TServed& served);
 // Updates a box, the list of shapes or the alignment button.
 void RefreshSpecialControl(int id, QAction& action, QWidget& control, const TServed& served);
-// Fills the menus of undo, redo and alignment. Returns False for any other ID.
+// Fills the menus of undo, redo and alignment. Returns false for any other ID.
 bool FillSpecialMenu(int id, QMenu& menu, const TServed& served);
 int AlignmentIcon(const TServed& served);
 

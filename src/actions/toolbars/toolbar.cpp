@@ -208,7 +208,7 @@ void TCustomPixolanToolbar::RefreshState() {
 void TCustomPixolanToolbar::RefreshControls() {
     const TControlScope busy = Busy();
     const QList<QAction*> all = actions();
-    // A handler may free any of the actions, or the toolbar with all that it has placed.
+    // A handler may free any of the actions, or the toolbar with everything that it has placed.
     for (const QPointer<QAction>& action : QList<QPointer<QAction>>(all.begin(), all.end())) {
         if (!action)
             continue;
