@@ -19,8 +19,8 @@ struct TTwainDestination {
     bool NativePixelFormat = false; // false: 24 bits a pixel, or 1 if bilevel
 };
 
-// Returns when the pages have arrived or the dialog is closed. The result is True if all pages arrived or the
-// settings were confirmed. It is False if a batch broke off, whose earlier pages have been delivered, or if
+// Returns when the pages have arrived or the dialog is closed. The result is true if all pages arrived or the
+// settings were confirmed. It is false if a batch broke off, whose earlier pages have been delivered, or if
 // another run is going on. Any thread may call this if no dialog is shown.
 bool PXTW_Acquire(const TTwainDestination& destination, bool multiple, TPXTwainParams& params,
                   TProgressRec& progress);
@@ -34,7 +34,7 @@ std::shared_ptr<TGrec> PXTWAINAcquireOpen(TPXTwainParams& params, bool nativePix
 // transfer is still on the stack, the scanner is released when that returns.
 void PXTWAINAcquireClose(std::shared_ptr<TGrec>& run);
 
-// Returns False if the source manager can't be opened or another run is going on.
+// Returns false if the source manager can't be opened or another run is going on.
 bool TwainFillSourceList(std::vector<TTwainIdentity>& sources, TPXTwainShared& shared);
 QString TwainGetDefaultSourceName(TPXTwainShared& shared);
 // Changes `name` only if the user confirms the dialog.

@@ -74,8 +74,8 @@ struct TPXDirectShowSettings {
     // The file to record, ".avi" or ".asf"; any other extension records nothing. An older file of that name
     // is replaced in `Disconnect`, but kept if nothing was recorded. A recording that was cut short by its
     // source or a full disk is saved beside the older file as "name (2).avi", and so is one whose name
-    // another recording has taken meanwhile. If a camera's microphone is lost, the recording goes on with
-    // silence.
+    // another recording has taken in the meantime. If a camera's microphone is lost, the recording goes on
+    // with silence.
     QString FileOutput;
     // The folder of a disc, or "default" for the first one that is mounted. It takes precedence over all
     // other inputs.
@@ -127,7 +127,7 @@ public:
 
     // Fails only if the video engine is missing. If a source is missing, `Run` fails.
     void Connect();
-    // Returns False if there was a recording whose file could not be created, got no pictures or was cut
+    // Returns false if there was a recording whose file could not be created, got no pictures or was cut
     // short.
     bool Disconnect();
     bool Connected() const override { return fConnected; }
@@ -154,7 +154,7 @@ public:
 
     // Frames
 
-    // Copies the newest picture as px24RGB. Returns False if there is none. With `resample`, a picture from
+    // Copies the newest picture as px24RGB. Returns false if there is none. With `resample`, a picture from
     // the renderer (not one from the grabber) is scaled to the previous size of the bitmap.
     bool GetSample(TPXBitmap& destBitmap, bool resample = false);
     // Converts a frame in the grabber's format, last row first. An empty buffer stands for the grabber's
@@ -203,7 +203,7 @@ public:
     int TunerChannel();
     void SetTunerChannel(int channel);
     bool TunerFindSignal();
-    // Connects first if necessary. Returns False if there is no such dialog.
+    // Connects first if necessary. Returns false if there is no such dialog.
     bool ShowPropertyPages(TPXPropertyPages pages, TPXPropertyPagesType type, bool checkOnly = false);
 
     // Discs. Titles and chapters count from 1.

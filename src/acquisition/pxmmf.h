@@ -126,10 +126,10 @@ public:
 
     // Capturing
 
-    // Starts from the beginning. Returns False if there is no receiver or the device is in use.
+    // Starts from the beginning. Returns false if there is no receiver or the device is in use.
     //
     // If the source fails, for example because a camera is unplugged, a last pxmfnENDOFSTREAM is sent, whose
-    // sample has MF_SOURCE_READERF_ERROR, and `Capturing` becomes False.
+    // sample has MF_SOURCE_READERF_ERROR, and `Capturing` becomes false.
     bool StartCapture(bool enableVideoFormatRGB32 = false);
     // Returns whether it was capturing. No sample arrives after this call.
     bool PauseCapture();

@@ -77,11 +77,11 @@ struct TPXWiaValues {
     QVariant GetValues(int index) const { return Values.value(index); }
 };
 
-// Returning False stops the transfer.
+// Returning false stops the transfer.
 using TPXWiaOnProgress = std::function<bool(int percent)>;
 
 // Methods that need a device connect to the first one if none is connected. A null item stands for the first
-// picture of the tree; on a scanner that is the scan. On failure the result is False or an empty value.
+// picture of the tree; on a scanner that is the scan. On failure the result is false or an empty value.
 class TPXWia : public TPXAcquireFrame, public TEventSource {
 public:
     explicit TPXWia(IPXAcquireOwner* owner = nullptr) : fOwner(owner) {}
@@ -137,7 +137,7 @@ public:
     // Afterwards the tree holds only what the user has chosen. `systemDialog` has no effect, as there is only
     // one dialog.
     bool ShowAcquireDialog(bool systemDialog);
-    // Also returns False if a page can't be read, or if a camera fails to take a picture.
+    // Also returns false if a page can't be read, or if a camera fails to take a picture.
     bool Transfer(TPXWiaItem* item, bool multiPage);
     // Whether the device caused the failure of the last transfer.
     bool HasDeviceFailed() const { return fHasDeviceFailed; }

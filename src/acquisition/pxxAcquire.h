@@ -52,7 +52,7 @@ public:
     // which changes as devices come and go.
     bool SetSourceByStr(const QString& text);
 
-    // Acquiring. The result is False if nothing or not everything arrived. Pages before a fault have been
+    // Acquiring. The result is false if nothing or not everything arrived. Pages before a fault have been
     // delivered.
 
     // Acquires one picture. If none arrives, `bitmap` and `params`, which may be null, stay as they were.
@@ -155,7 +155,7 @@ private:
     bool fDuplex = false; // as last set, whichever API was selected
 };
 
-// Convert page sizes between TWAIN and WIA. Both raise EPlatformError for an unknown number.
+// These convert page sizes between TWAIN and WIA. Both raise EPlatformError for an unknown number.
 int TwainSizeToWia(int size);
 int WiaSizeToTwain(int size);
 

@@ -21,7 +21,7 @@ struct TPXPortableDevicesSource {
     bool IsDrive = false;
 };
 
-// On failure the result is False, and a message box that doesn't block the caller tells the user why.
+// On failure the result is false, and a message box that doesn't block the caller tells the user why.
 class TPXDcimAcquire : public TEventSource {
 public:
     explicit TPXDcimAcquire(IPXAcquireOwner* owner = nullptr);

@@ -22,7 +22,7 @@ class IPortableDevice;
 class TStream;
 struct TDeviceObject;
 
-// No method raises. On failure the result is False, -1 or empty, and `LastError` tells the reason. No device
+// No method raises. On failure the result is false, -1 or empty, and `LastError` tells the reason. No device
 // stays open between calls. Only one thread at a time may use an object.
 //
 // In methods that navigate, an empty device ID stands for the active device, and any other ID makes that
@@ -32,7 +32,7 @@ public:
     bool Sorted = true;            // folders first, then by name
     bool HideEmptyDevices = false; // those without a storage
     TPXPortableDeviceLogEvent OnLog;
-    // Called while a file is copied from a device. Returning False stops the transfer and removes the partial
+    // Called while a file is copied from a device. Returning false stops the transfer and removes the partial
     // file.
     std::function<bool()> GoesOn;
     const QString& LastError() const { return fLastError; }

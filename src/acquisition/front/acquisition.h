@@ -10,7 +10,7 @@
 namespace pixolan {
 
 // Runs a handler on behalf of a driver, through which no exception may pass. If the handler destroys the
-// component, `IsOwned` tells so afterwards.
+// component, `IsOwned` is false afterwards.
 template <typename Call>
 void ForDriver(Call&& call) {
     try {

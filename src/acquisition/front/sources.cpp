@@ -62,7 +62,7 @@ void TPXAcquireParams::FillListWithSources(QStringList& list, TPXAcquireApis api
             const TPXAcquireSource source = SourceInfo(api, index);
             list << (nameOnly ? source.Name : AcquireSourceToStr(source));
         }
-    // The "|" after a name would sort behind letters, and so put "Scanner 2" before "Scanner".
+    // The "|" after a name would sort after letters, and so put "Scanner 2" before "Scanner".
     const auto key = [](QString text) { return text.toCaseFolded().replace(u'|', u'\1'); };
     if (apis != TPXAcquireApis{pxaTwain} && apis != TPXAcquireApis{pxaWIA})
         std::ranges::stable_sort(list, {}, key);

@@ -137,7 +137,7 @@ static bool Deliver(TStream& file, TPXBitmap* bitmap, TIOParams* params, const T
     return true;
 }
 
-// Returns False if the device doesn't deliver the file. Raises if the folder can't take it.
+// Returns false if the device doesn't deliver the file. Raises if the folder can't take it.
 static bool CopyIntoFolder(TPXPortableDevices& devices, const QString& deviceID, const TPXWPDObject& object,
                            const QString& folder, bool deleteFromSource) {
     const QString name = LocalNameForDeviceFile(object.Filename);

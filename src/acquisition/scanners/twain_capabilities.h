@@ -23,7 +23,7 @@ struct TFix32 {
 TFix32 DoubleToFIX32(double value);
 
 // Getters. If the source lacks the capability or reports it in another container, they return nothing, or
-// False and an empty list.
+// false and an empty list.
 
 std::optional<TTwainCapability> GetCapability(TGrec& run, uint16_t code);
 // Returns a TTwainItemType, or -1 if the source lacks the capability.
@@ -52,13 +52,13 @@ bool SetDoubleAsFIX32Capability(TGrec& run, uint16_t code, TPXDoubleList& list);
 void SetAcquireFrame(TGrec& run, const QRectF& inches);
 
 // Sends the run's parameters in the order in which they depend on each other. Refused values are ignored, so
-// the result is always True.
+// the result is always true.
 bool PXTW_SetCapabilities(TGrec& run);
 // Reads what the user has set in the dialog; otherwise the next scan would switch from the feeder back to the
 // flatbed. Values set by the program are kept.
 void ReadUsersChoices(TGrec& run);
 
-// These functions make short runs of their own. They return False if the source can't be opened or another
+// These functions make short runs of their own. They return false if the source can't be opened or another
 // run is going on.
 
 bool TwainReadSourceCaps(TPXTwainParams& params, bool setFirst);

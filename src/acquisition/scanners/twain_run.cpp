@@ -386,7 +386,7 @@ bool PXTW_MessageHook(TGrec& run) {
     return wasEvent;
 }
 
-// Returns False if the program quits or the wait must end. Only a source with a dialog, which needs the GUI
+// Returns false if the program quits or the wait must end. Only a source with a dialog, which needs the GUI
 // thread, has events to wait for.
 static bool WaitForEvent(TGrec& run, const QDeadlineTimer& deadline) {
     constexpr int HasEvent = 0x7A11; // never the exit code of a program

@@ -84,7 +84,7 @@ struct TGrec {
 
 bool HasTwainOption(TPXTwainCompatibilityOption option);
 
-// Sets `IsInsideTwain` during its lifetime. It converts to False if another run had already set that.
+// Sets `IsInsideTwain` during its lifetime. It converts to false if another run had already set that.
 class TTwainTurn {
 public:
     TTwainTurn();
@@ -96,8 +96,8 @@ private:
     QPointer<QWidget> fActiveWindow;
 };
 
-// Call the source and the manager. The three numbers identify the call in the log. The result is True for
-// TWRC_SUCCESS. A failure is stored in the parameters, and no exception gets out.
+// These call the source and the manager. The three numbers identify the call in the log. The result is true
+// for TWRC_SUCCESS. A failure is stored in the parameters, and no exception gets out.
 using TTwainCall = std::function<TTwainResult(TSourceManager&)>;
 bool PXTW_DS(TGrec& run, TTwainGroup group, TTwainData data, TTwainMessage message, const TTwainCall& call);
 bool PXTW_Mgr(TGrec& run, const TTwainCall& call);

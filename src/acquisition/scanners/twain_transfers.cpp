@@ -33,7 +33,7 @@ class TPageTransfer {
 public:
     TPageTransfer(TGrec& run, const char* tag) : fRun(run), fTag(tag) {}
 
-    // Leaves the run in state 6 or 7. On failure it sets `fAborting` and returns False.
+    // Leaves the run in state 6 or 7. On failure it sets `fAborting` and returns false.
     bool Receive() {
         bool hasArrived = false;
         if (!ImageInfo()) {

@@ -223,7 +223,7 @@ void TPXMediaFoundationSourceReader::Work() {
     }
 }
 
-// Returns False if anything may have changed while it waited.
+// Returns false if anything may have changed while it waited.
 bool TPXMediaFoundationSourceReader::WaitUntilDue(std::unique_lock<std::recursive_mutex>& lock) {
     if (fNotYetDue->Sample.isEmpty())
         return true;

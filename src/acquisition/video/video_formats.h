@@ -31,14 +31,14 @@ enum TPXTVStandard : uint8_t {
 // clang-format on
 using TPXTVStandards = TSet<TPXTVStandard, uint32_t>;
 
-// Convert to and from the bits that devices use.
+// These convert to and from the bits that devices use.
 uint64_t TVStandardBit(TPXTVStandard standard);
 TPXTVStandards TVStandardsOf(uint64_t bits);
 // The names are separated by blanks.
 QByteArray TVStandardNames(uint64_t bits);
 
-// Convert between channels and frequencies in Hz; 0 if there is none. American standards use the American
-// channels, all others those of Western Europe.
+// These convert between channels and frequencies in Hz; 0 if there is none. American standards use the
+// American channels, all others those of Western Europe.
 int64_t FrequencyOfChannel(int channel, uint64_t standardBits);
 int ChannelOfFrequency(int64_t hertz, uint64_t standardBits);
 

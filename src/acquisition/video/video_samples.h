@@ -34,7 +34,7 @@ struct TPXMFReceivedSample {
 class TPXMediaFoundationVideoSampleDecoder {
 public:
     virtual QString GetSubType() const = 0;
-    // A negative stride means that the last row comes first. Returns False if the buffer is too short.
+    // A negative stride means that the last row comes first. Returns false if the buffer is too short.
     virtual bool Decode(int width, int height, int stride, std::span<const uint8_t> buffer,
                         TPXBitmap& destBitmap) const = 0;
 
