@@ -71,14 +71,14 @@ public:
     bool DocValid() const { return fDocument->Active(); }
     TPdfDocument& Document() { return *fDocument; }
     void SaveToStream(TStream& stream);
-    // Whether pasted pictures, filled figures of other programs, or notes that were drawn on their pages,
-    // hide parts of these. In the saved file, others can remove them. `sinceSaved` counts only what was added
-    // since the document was opened or saved.
+    // Whether parts of the pages are hidden by pasted pictures, by filled figures of other programs, or by
+    // notes that were drawn on the pages. In the saved file, other people can remove these. `sinceSaved`
+    // counts only what was added since the document was opened or saved.
     bool HidesPartOfPages(bool sinceSaved);
     // The notes that hide parts of the current page and can still be moved.
     THidingLayers HidingNotes();
-    bool HidesForGood = false; // such pages are saved as pictures
-    // To be called after saving them, so that no later file gets what they hid.
+    bool HidesForGood = false; // pages with hidden parts are saved as pictures
+    // Call this after such pages have been saved, so that no later file gets what they hid.
     void ShowSavedPictures();
     void MarkSaved(const QString& fileName);
     bool LosesSignature() override;
@@ -98,8 +98,8 @@ public:
     int PageCount() const override { return fDocument->PageCount(); }
     int PageIndex() const override { return fPageIndex; }
     void SetPageIndex(int index) override; // an invalid index selects the nearest page
-    // For reading on. If pages are shown one at a time, the next one begins at its top, and the previous one
-    // at its bottom.
+    // Goes on to another page while the user reads. If pages are shown one at a time, the next one begins at
+    // its top, and the previous one at its bottom.
     void TurnPage(int step);
     bool ShowAllPages() const override { return fShowAllPages; }
     void SetShowAllPages(bool all);
@@ -112,7 +112,7 @@ public:
 
     TPXPdfPageRotation GetPageRotation(int page) const { return fDocument->GetPageRotation(page); }
     void SetPageRotation(int page, TPXPdfPageRotation rotation);
-    // Returns False and changes nothing if the file can't be read or a page doesn't exist. Ranges have the
+    // Returns false and changes nothing if the file can't be read or a page doesn't exist. Ranges have the
     // form "1,3,5-7"; an index of -1 appends.
     bool ImportPages(const QString& fileName, const QString& importRange, int insertIndex,
                      const QString& password = {});
@@ -144,7 +144,7 @@ public:
     // The address of the link that was clicked or is under the mouse. The program must open it itself.
     const QString& LinkAddress() const { return fLinkAddress; }
 
-    // Selects and shows the next match, and continues at the other end of the document. Returns False if
+    // Selects and shows the next match, and continues at the other end of the document. Returns false if
     // there is none.
     bool Find(const TPdfSearch& search, bool allPages = true);
     // Searches one page, so that the caller can do other things between pages. Step 0 is the rest of the
@@ -169,7 +169,7 @@ public:
 
     // ---- Printing ----
 
-    // `autoOrient` turns a page if it then fits the paper better. Returns False if nothing was printed.
+    // `autoOrient` turns a page if it then fits the paper better. Returns false if nothing was printed.
     bool Print(bool showPrintDialog, const QString& taskName, bool autoOrient);
 
 private:
@@ -232,8 +232,8 @@ private:
     std::unique_ptr<TPdfDocument> CopyWithNotes();
     // Copies of the document, which are made once for all pages.
     struct TNotesApart {
-        std::unique_ptr<TPdfDocument> Hiding; // with the notes alone that may hide something
-        std::unique_ptr<TPdfDocument> Below;  // with all else
+        std::unique_ptr<TPdfDocument> Hiding; // only with the notes that may hide something
+        std::unique_ptr<TPdfDocument> Below;  // with everything else
     };
     bool HidesPartOfPage(int page, bool sinceSaved, TNotesApart& apart);
     std::vector<int> HidingPages();
@@ -280,11 +280,12 @@ private:
     bool fAllowLayers = false;
     TPXPdfPageRotation fViewRotation = pxprNormal;
     bool fPageModified = false;
-    // The numbers of pages with hiding notes, which were drawn when the user left them, and of those that got
-    // new ones, or upon which pictures were pasted or moved, since the document was saved.
+    // The numbers of the pages on which hiding notes were drawn when the user left them. Then the numbers of
+    // the pages that have got new hiding notes, or on which pictures were pasted or moved, since the document
+    // was saved.
     std::set<int> fPartlyHidden, fPastedUpon;
     bool fSynced = false;
-    bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try it again
+    bool fNotesStay = false; // they can't be drawn, so scrolling doesn't try that again
     bool fShowsButtons = false;
     bool fArranging = false; // the view scrolls because the pages have moved
 

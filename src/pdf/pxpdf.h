@@ -61,7 +61,7 @@ public:
     void AddText(const TRect& box, const TPXPDFText& text) override;
     void AddDrawing(const std::function<void(QPainter&)>& draw) override;
     void AddText(TDPoint anchor, const TPXPDFText& text) override;
-    // Its lines are no longer than `width`.
+    // The lines of the text are no longer than `width`.
     void AddTextOnBaseline(TDPoint start, double width, const TPXPDFText& text);
 
     // If `info` has no creation date, the document is created now; otherwise it is modified now. Raises for a

@@ -185,14 +185,14 @@ public:
     QSizeF PageSize(int page) const;
     TPXPdfPageRotation GetPageRotation(int page) const;
     void SetPageRotation(int page, TPXPdfPageRotation rotation);
-    // These return False and change nothing if a page doesn't exist. The only page can't be deleted.
+    // These return false and change nothing if a page doesn't exist. The only page can't be deleted.
     bool DeletePages(std::vector<int> pages);
     // Moves the pages so that the first one gets the index `destIndex`.
     bool MovePages(const std::vector<int>& pages, int destIndex);
     // An index of -1 appends.
     bool ImportPages(TPdfDocument& source, const QString& range, int insertIndex);
-    // For taking pages from the document; those that are taken remain in the memory of the copy. Raises if
-    // the two engines see different pages.
+    // Returns a copy from which pages can be taken. The taken pages remain in the memory of the copy. Raises
+    // if the two engines see different pages.
     std::unique_ptr<IPdfStructure> CopyOfStructure() const;
     bool IsProtected() const { return Active() && fStructure->IsProtected(); }
 
@@ -250,7 +250,7 @@ public:
     // Returns the pixels per point with which a page becomes a picture that the user goes on to edit: those
     // of a scan, or more for a higher `dpi`, as long as the memory has room for them.
     double ScaleOfPicture(int page, double dpi = 0) const;
-    // Replaces all that these pages show by pictures, so that nobody can uncover what was hidden.
+    // Turns everything that these pages show into pictures, so that nobody can uncover what was hidden.
     void TurnIntoPictures(const std::vector<int>& pages);
 
 private:
@@ -262,9 +262,9 @@ private:
     struct TPage {
         std::optional<QSizeF> Size = {};
         std::optional<TPdfText> Text = {};
-        std::vector<QRectF> BoxesInSource = {}; // those of the text in user space of `TextSource`
-        TTextAreas Areas = {};                  // there
-        bool IsPlain = false;                   // read from the document itself; only known once it was read
+        std::vector<QRectF> BoxesInSource = {}; // the boxes of the text in user space of `TextSource`
+        TTextAreas Areas = {};                  // in the same space
+        bool IsPlain = false;                   // the document itself has its text; known after reading it
         bool IsFromRight = false;               // some letters are written from right to left
         TReadingOrder Order = {};
         std::optional<std::vector<TPdfObject>> Objects = {};
@@ -290,7 +290,7 @@ private:
     IPdfDisplay& Display() const;
     // Returns the document that the text of the page is read from, and the page's index there.
     std::pair<IPdfDisplay&, int> TextSource(int page) const;
-    // From user space of this source to the page as it shows it, with upright text.
+    // Converts from user space of this source to its page as shown, on which the text is upright.
     QTransform SourceToReading(int page) const;
     TPdfText InPagePoints(int page, TPdfText text) const;
     // `page` has the same meaning as for `OnChange`. With -1, the pages get the order `order`.

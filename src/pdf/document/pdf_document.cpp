@@ -155,7 +155,8 @@ void TPdfDocument::LoadFromStream(TStream& stream, const QString& password, cons
     }
     // read before `Show`, which may write the document without its signature
     const bool isSigned = structure->IsSigned();
-    // The two engines repair damaged pages differently, and what is shown then counts.
+    // The two engines repair damaged pages differently. What the user sees is decisive, so a damaged document
+    // is opened for showing at once.
     fDisplay = structure->HasWholePageTree() ? nullptr : Show(bytes, *structure, tried);
     fIsSigned = isSigned;
     fHasLostSignature = false;
@@ -283,9 +284,9 @@ QTransform TPdfDocument::UserToPage(int page) const {
     return pixolan::UserToPage(Structure().Frame(page));
 }
 
-// The engine mixes up lines that are turned, and those with Hebrew or Arabic letters among others. So their
-// text is read from a copy of the page where they are neither turned nor written from right to left. The copy
-// has no figures, which the engine would read again for each question.
+// The engine mixes up lines that are turned, and lines with Hebrew or Arabic letters among others. So their
+// text is read from a copy of the page on which they are neither turned nor written from right to left. The
+// copy has no figures, which the engine would read again for each question.
 std::pair<IPdfDisplay&, int> TPdfDocument::TextSource(int page) const {
     TPage& known = Page(page);
     if (known.IsPlain && !known.IsFromRight)
@@ -350,7 +351,7 @@ void TPdfDocument::Change(int page, const std::function<void(IPdfStructure&)>& e
         fOrder = order;
     } else {
         Page(page) = {.BlockTexts = std::move(Page(page).BlockTexts)};
-        // A text that was written here is a form, and a new one may get the name of one that was removed.
+        // Texts that this library has written are forms, and a new form may get the name of a removed one.
         Page(page).BlockTexts.removeIf([](const auto& known) { return known.key().endsWith("Do"); });
     }
     CallHandler(OnChange, page);

@@ -12,7 +12,7 @@ namespace {
 
 struct TLetter {
     QChar Sign;
-    int Place;              // in the text that the engine tells
+    int Place;              // in the text that the engine returns
     bool FromRight = false; // written from right to left
 };
 
@@ -27,8 +27,8 @@ int MainDirection(const QString& text) {
                            [](int sum, QChar c) { return sum + DirectionOf(c); });
 }
 
-// A line has the direction of the letters at its ends. Where these differ, it has that of the page, and also
-// where it only has foreign words at both ends.
+// A line has the direction of the letters at its ends. If these differ, or if there are only foreign words at
+// both ends, it has the direction of the page.
 bool IsLineFromRight(const QString& line, bool isPageFromRight) {
     int first = 0, last = 0;
     for (const QChar sign : line)
@@ -39,7 +39,7 @@ bool IsLineFromRight(const QString& line, bool isPageFromRight) {
     return first == last && (first > 0 || MainDirection(line) < 0) ? first > 0 : isPageFromRight;
 }
 
-// Finds what is written from left to right between Hebrew or Arabic letters: other words with what stands
+// Finds what is written from left to right between Hebrew or Arabic letters: other words with everything
 // between them, emojis, and numbers of this form.
 QRegularExpression FromLeft(const QString& number) {
     const QString others = QStringLiteral(R"(
@@ -52,7 +52,8 @@ QRegularExpression FromLeft(const QString& number) {
                                                    QRegularExpression::ExtendedPatternSyntaxOption);
 }
 
-// Puts a piece of a line in order that is seen from left to right, but was written from right to left.
+// Restores the order of a piece of a line that is seen from left to right, but was written from right to
+// left.
 void Turn(std::span<TLetter> piece, const QString& text) {
     // Beside Arabic letters, the parts of a phone number follow each other from right to left.
     static const QRegularExpression besideHebrew = FromLeft(
@@ -70,8 +71,8 @@ void Turn(std::span<TLetter> piece, const QString& text) {
     std::ranges::reverse(piece);
 }
 
-// Some programs tell the brackets between these letters as they are seen, others as they were written. If the
-// line doesn't show which, `areSeen` counts, as it was found for the lines before.
+// Some programs store the brackets between these letters as they are seen, others as they were written. If
+// the line doesn't show which, `areSeen` still has the answer from the lines before it.
 void WriteBrackets(std::span<TLetter> line, bool& areSeen) {
     QString brackets;
     for (const TLetter& letter : line)

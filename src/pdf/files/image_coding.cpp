@@ -50,7 +50,7 @@ void CodeJpeg(const TPXBitmap& bitmap, const TIOParams& params, TProgressRec& pr
 
 // Returns false for photographs and most scans, in which neighbouring pixels are rarely identical.
 bool HasPlainAreas(const TPXBitmap& bitmap) {
-    constexpr int Step = 16; // some of the rows tell enough
+    constexpr int Step = 16; // some of the rows are enough
     int64_t alike = 0, different = 0;
     for (int y = 0; y < bitmap.Height(); y += Step) {
         const TRGB* const row = bitmap.Row<TRGB>(y);

@@ -230,7 +230,7 @@ struct TPdfOutput {
         }
     }
 
-    // Returns False if there is no page, and then keeps the old file.
+    // Returns false if there is no page, and then keeps the old file.
     bool Close() {
         if (std::exchange(Closed, true) || Builder.PageCount() == 0)
             return false;

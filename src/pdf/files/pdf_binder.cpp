@@ -57,7 +57,7 @@ IPdfStructure* TPdfBinder::Source(const std::shared_ptr<TPdfDocument>& document)
     return source->second.get();
 }
 
-// Moves the page behind those that were added. Returns False if it doesn't exist.
+// Moves the page to the place after the pages that were added. Returns false if it doesn't exist.
 bool TPdfBinder::BringForward(const TPdfPageOf& page) {
     // The pages of another document are imported together, with everything that belongs to them.
     if (const std::vector<int> wanted = std::exchange(fWanted[page.Document], {});

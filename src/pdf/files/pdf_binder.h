@@ -33,7 +33,7 @@ public:
     explicit TPdfBinder(const std::vector<TPdfPageOf>& pages);
     ~TPdfBinder();
 
-    // `turns` are clockwise quarter turns. Returns False for a page of a damaged document, which can only be
+    // `turns` are clockwise quarter turns. Returns false for a page of a damaged document, which can only be
     // added as a picture.
     bool AddPage(const TPdfPageOf& page, int turns = 0);
     // If the picture replaces a page, links to that page lead to the picture.

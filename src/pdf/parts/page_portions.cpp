@@ -16,8 +16,8 @@ constexpr size_t MostPortions = 500;
 constexpr size_t MostSettings = 1000; // at one level
 constexpr size_t MostLevels = 1000;
 constexpr qsizetype MostBytes = 64 << 20;
-// Each operation may be compared with all settings at its level, and takes the time of 20 comparisons
-// besides.
+// Each operation may be compared with all settings at its level. In addition, it takes the time of 20
+// comparisons.
 constexpr TDocumentCost Comparisons{100e6, 0};
 constexpr int64_t ComparisonsOfAnOperation = 20;
 

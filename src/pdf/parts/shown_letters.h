@@ -8,7 +8,7 @@
 
 namespace pixolan {
 
-// Letters that are shown one behind the other from one place.
+// Letters that are shown one after another from one place.
 struct TShownLetters {
     QTransform Baseline = {};
     double Width = 0; // up to the place of the next letter

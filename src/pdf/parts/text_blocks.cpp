@@ -11,8 +11,8 @@ namespace pixolan {
 
 namespace {
 
-// A page with more blocks has each letter by itself. Its texts are then taken as a whole, as each block takes
-// a moment to examine.
+// On a page with more blocks, each letter is a block of its own. Its texts are then taken as a whole, as each
+// block takes a moment to examine.
 constexpr size_t MostBlocks = 500;
 
 QByteArray Concatenation(const QTransform& matrix, int decimals) {
@@ -32,9 +32,9 @@ bool HaveOneLook(const TPdfTextStyle& a, const TPdfTextStyle& b) {
 // show a text again, slightly shifted, to make it bold.
 bool GoesOn(const TShownLetters& last, const QTransform& place, double size, bool isNewText) {
     const QTransform step = place * last.Baseline.inverted();
-    // Justified lines are stretched behind their blanks, and letters may be spaced out. A wider gap leads to
-    // the next cell of a table. Browsers begin a new text for each cell, which may end with a blank. They
-    // also do so within a line, without a gap, for words in another direction and for blanks of another font.
+    // Justified lines are stretched at their blanks, and letters may be spaced out. A wider gap leads to the
+    // next cell of a table. Browsers begin a new text for each cell, which may end with a blank. They also do
+    // so within a line, without a gap, for words in another direction and for blanks of another font.
     const bool isBehindBlank = isNewText ? last.AreBlank : last.EndWithBlank;
     const double widest = isBehindBlank ? 2 : isNewText ? 0.1 : 0.6;
     const double nearest = isNewText ? last.End - 0.1 * size : std::min(last.End, 0.0) - 1.2 * size;
@@ -98,7 +98,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
             shown = clips = false;
             marks = 0;
         } else if (name == "ET" && block) {
-            // The next one may continue it, if the font tells where this one ends.
+            // The next text may continue this one, if the font says where this one ends.
             if (!next || following != "BT" || reader.FontLetters().Widths.isEmpty())
                 end(i);
         } else if (const auto style =
@@ -119,7 +119,7 @@ void TPdfTextBlocks::Read(IPdfStructure& document, int page, bool cutsTexts) {
         if (!ShowsText(operation))
             continue;
         if (shown && visible && state.Font.startsWith(IPdfStructure::UnseenFont))
-            continue; // it tells readers what the letters before it mean
+            continue; // this text only says what the letters before it mean
         const bool isVisible = state.TextMode != state.Invisible;
         const TPdfTextStyle style{
             document.FontName(page, state.Font).section('+', -1), // without a subset's tag

@@ -11,7 +11,7 @@ namespace pixolan {
 // Where a text begins, or goes on at another place.
 struct TTextStart {
     qsizetype Place = 0;                  // in the page's content
-    QTransform Letters = {}, ToUser = {}; // from the space of its letters, and from that around the text
+    QTransform Letters = {}, ToUser = {}; // from the space of its letters, and from the space around the text
     int Quarters = 0;                     // how far it is turned counter-clockwise
 };
 

@@ -35,7 +35,7 @@ TTextAreas AreasFor(const QRectF& box, int quarters, bool hasColumns) {
 
 struct TFoundTexts {
     std::vector<TTextStart> Starts = {};
-    std::array<int, 4> Counts = {}; // of texts that are turned by so many quarters
+    std::array<int, 4> Counts = {}; // of texts, by the quarters that they are turned
     bool HasColumns = false;
 };
 

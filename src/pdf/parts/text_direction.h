@@ -11,13 +11,13 @@ namespace pixolan {
 
 class IPdfStructure;
 
-// On a copy of a page for reading its text, all lines are upright. Those of each direction have an area of
-// their own there, one below the other.
+// The text of a page is read from a copy on which all lines are upright. The lines of each direction have an
+// area of their own there, one below the other.
 struct TTextAreas {
     std::array<QTransform, 4> FromUser = {}; // to user space of the copy; first that of most lines
     double Height = 0;                       // of each area; 0 if there is only one
 
-    // Returns how the area around a place of the copy was made.
+    // Returns the transform with which the area around a place of the copy was made.
     const QTransform& Around(const QRectF& place) const;
 };
 

@@ -75,8 +75,8 @@ void TPXPdfViewer::SetEnabled(bool enabled) {
     fParent.WaitForImageReady();
     ClearSelection();
     delete fFindDialog;
-    // Otherwise the document would reappear later under the file name of another picture, and be saved over
-    // that.
+    // Otherwise the document would reappear later under the file name of another picture, and be saved in
+    // place of that picture.
     if (!enabled && DocValid())
         fParent.Blank();
     fEnabled = enabled;
@@ -265,7 +265,7 @@ bool TPXPdfViewer::HidesPartOfPage(int page, bool sinceSaved, TNotesApart& apart
            (fPartlyHidden.contains(number) || DoesNoteHidePart(page, apart));
 }
 
-// Returns a copy in which pages with stamps or filled figures have either only these, or all else.
+// Returns a copy in which pages with stamps or filled figures have either only these or everything else.
 static std::unique_ptr<TPdfDocument> CopyWith(bool hiding, const TPdfDocument& document) {
     std::unique_ptr<TPdfDocument> copy = document.Copy();
     copy->DrawOnPage(0, [&](TPXPDFBuilder& builder) {
@@ -280,7 +280,7 @@ static std::unique_ptr<TPdfDocument> CopyWith(bool hiding, const TPdfDocument& d
                     if (isUnwanted(all[size_t(i)]))
                         changed.RemoveAnnotation(page, i);
             };
-            // These come first, as an annotation is removed together with its own.
+            // Pop-ups come first, as an annotation is removed together with its own pop-up.
             remove([](const TPdfAnnotationData& note) { return note.Subtype == "/Popup"; });
             remove([=](const TPdfAnnotationData& note) { return note.MayHidePage() != hiding; });
             if (hiding)
@@ -381,8 +381,8 @@ bool TPXPdfViewer::HasNotes() const {
     return DocValid() && fEnabled && fAllowLayers && fParent.LayersCount() > 1;
 }
 
-// Layers are positioned by the paper in their owner's parameters. With this paper, a pixel of the view stays
-// one.
+// Layers are positioned by the paper in their owner's parameters. With this paper, a pixel of the view
+// remains one pixel.
 void TPXPdfViewer::DrawNotes(TPdfDocument& document) {
     TIOParams& params = fParent.IO().Params();
     const TPXRectangle all = fParent.LayersRect(false, false);
