@@ -197,13 +197,13 @@ TEST_F(PdfReadingOrder, ColumnsOfUprightLettersAreReadAsLines) {
          " q BT /F 20 Tf 20 280 Td (H) Tj 14.4 0 Td (e) Tj 11.1 0 Td (a) Tj 11.1 0 Td (d) Tj ET Q"
          " BT 200 250 Td (A) Tj 0 -20 Td (B) Tj 0 -20 Td (C) Tj",
          "Head\r\nABC"},
-        {"/F 20 Tf 1 0 0 1 20 280 Tm (A list of three lines) Tj /W 20 Tf 1 0 0 1 20 250 Tm (A) Tj 0 -29 Td "
-         "(B) Tj"
-         " 0 -29 Td (C) Tj",
+        {"/F 20 Tf 1 0 0 1 20 280 Tm (A list of three lines) Tj /W 20 Tf 1 0 0 1 20 250 Tm (A) Tj"
+         " 0 -27.5 Td (B) Tj 0 -27.5 Td (C) Tj",
          "A list of three lines\r\nA\r\nB\r\nC"},
-        {"/F 20 Tf 1 0 0 1 20 280 Tm (A table of three rows) Tj 1 0 0 1 200 250 Tm (7) Tj 0 -20 Td (8) Tj 0 "
-         "-20 Td (9) Tj",
-         "A table of three rows\r\n7\r\n8\r\n9"}};
+        // digits, and a dash that ends where they do
+        {"/F 20 Tf 1 0 0 1 20 280 Tm (A table of four rows) Tj 1 0 0 1 200 250 Tm (7) Tj 0 -20 Td (8) Tj"
+         " /W 20 Tf -8.9 -20 Td (-) Tj /F 20 Tf 8.9 -20 Td (9) Tj",
+         "A table of four rows\r\n7\r\n8\r\n-\r\n9"}};
     for (const auto& [letters, text] : cases) {
         WritePage("[0 0 300 300]",
                   "/F << " + Helvetica + " >> /W << " + Helvetica + " /FirstChar 32 /Widths [" +

@@ -42,10 +42,9 @@ void Join(TSeenText& last, TSeenText& next) {
     // Narrow letters also stand below one another in tables.
     if (!IsWide(last) && !IsWide(next) && !last.InColumn)
         return;
-    // Three digits begin almost half a letter beside the column, while centred lines may begin half a letter
-    // apart. Letters of a list stand further apart than those of most columns. Within a column, long readings
-    // beside the letters may make larger gaps.
-    const double square = SquareOf(last), widest = (last.InColumn ? 1 : 0.4) * square;
+    // Letters of a list stand further apart than those of most columns. Within a column, long readings beside
+    // the letters may make larger gaps.
+    const double square = SquareOf(last), widest = (last.InColumn ? 1 : 0.35) * square;
     for (const auto& [turnsLast, turnsNext] : {std::pair(true, true), {true, false}, {false, true}}) {
         if ((turnsLast && !last.IsLetter) || (turnsNext && !next.IsLetter))
             continue;
@@ -53,7 +52,10 @@ void Join(TSeenText& last, TSeenText& next) {
                          to = turnsNext ? Turned(next) : next.Start;
         const QTransform step = to.Letters * from.Letters.inverted();
         const double gap = step.dx() - (turnsLast ? square : last.Width);
-        if (from.Quarters == to.Quarters && std::abs(step.dy()) < 0.47 * last.Size && gap > -0.3 * square &&
+        // How far a narrow letter begins to the left of a wide one. Three digits reach almost half a letter out
+        // of their column there. A digit that stands on the right belongs to a table.
+        const double left = (IsWide(next) ? step.dy() : -step.dy()) / last.Size;
+        if (from.Quarters == to.Quarters && left > -0.3 && left < 0.47 && gap > -0.3 * square &&
             gap < widest) {
             if (turnsLast)
                 last.InColumn = from;
