@@ -52,8 +52,8 @@ void Join(TSeenText& last, TSeenText& next) {
                          to = turnsNext ? Turned(next) : next.Start;
         const QTransform step = to.Letters * from.Letters.inverted();
         const double gap = step.dx() - (turnsLast ? square : last.Width);
-        // How far a narrow letter begins to the left of a wide one. Three digits reach almost half a letter out
-        // of their column there. A digit that stands on the right belongs to a table.
+        // How far a narrow letter begins to the left of a wide one. Three digits reach almost half a letter
+        // out of their column there. A digit that stands on the right belongs to a table.
         const double left = (IsWide(next) ? step.dy() : -step.dy()) / last.Size;
         if (from.Quarters == to.Quarters && left > -0.3 && left < 0.47 && gap > -0.3 * square &&
             gap < widest) {
