@@ -202,6 +202,8 @@ void RepeatTextsOf(const TIOParams& source, TIOParams& params) {
 }
 
 void AddTextsOfFormat(TIOParams& params) {
+    if (std::exchange(params.EXIF_HasTextsOfFormat, true))
+        return;
     QString author, title, rights, description, comment;
     const auto pngText = [&](const char* key) {
         return params.PNG_TextValues.value(params.PNG_TextKeys.indexOf(key));

@@ -235,6 +235,9 @@ TEST_F(MetadataRoads, TheAuthorAndCommentsOfAnOldFormatComeIntoATiff) {
         io.SaveToFile(Path("a.tif"), ioTIFF);
         EXPECT_EQ(Tag(Path("a.tif"), "Artist"), author);
         EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "plate 12");
+        io.Params().EXIF_UserComment.clear();
+        io.SaveToFile(Path("a.tif"), ioTIFF);
+        EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "");
     }
 
     // Photo managers may show either place.

@@ -30,6 +30,9 @@ private:
 class TIOExifFields {
 public:
     bool EXIF_HasEXIFData = false;
+    // Whether the fields got the texts of the file's own format. This happens only once, so a text that the
+    // caller removes afterwards doesn't come back.
+    bool EXIF_HasTextsOfFormat = false;
     // The EXIF data of the last file, bare or as a JPEG marker. Writers merge the fields into it, which keeps
     // tags that have no field here.
     QByteArray EXIF_Block;
