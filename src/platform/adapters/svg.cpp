@@ -42,7 +42,8 @@ public:
             return ImageOf(Ask(TSvgQuestion::Draw, element, size, part), part.size());
         } catch (const ESvgWithoutEnd& error) {
             constexpr double Small = 1e6; // pixels, which can't be the reason
-            if (error.IsLate || size.width() * size.height() < Small)
+            const bool isCalledOff = fGoesOn && !fGoesOn();
+            if (isCalledOff || error.IsLate || size.width() * size.height() < Small)
                 throw;
         }
         return DrawEnlarged(size, part, element);
@@ -52,7 +53,9 @@ public:
         return Unpack<QRectF>(Ask(TSvgQuestion::PaintedArea, element));
     }
 
-    double ProcessorTime() const override { return fSecondsBefore + fProcess->ProcessorTime(); }
+    double ProcessorTime() const override {
+        return fSecondsBefore + (fProcess ? fProcess->ProcessorTime() : 0);
+    }
 
 private:
     void Start() {
@@ -65,7 +68,9 @@ private:
     QImage DrawEnlarged(QSizeF size, const QRect& part, const QString& element) {
         fSecondsBefore = ProcessorTime();
         Start();
-        const QRect half(part.x() / 2, part.y() / 2, part.width() / 2 + 1, part.height() / 2 + 1);
+        // Reaches no farther than the page, whose last pixels would become translucent.
+        const QRect half(QPoint(part.left() / 2, part.top() / 2),
+                         QPoint(part.right() / 2, part.bottom() / 2));
         const auto enlarged = [&](const QImage& drawn) {
             return drawn.isNull()
                        ? drawn
@@ -142,7 +147,7 @@ private:
     const int64_t fBytes; // by which its time and memory are limited
     const std::function<bool()> fGoesOn;
     const bool fHasOneQuestion;
-    std::optional<TReaderProcess> fProcess;
+    std::optional<TReaderProcess> fProcess; // missing if a further one couldn't be started
     double fSecondsBefore = 0; // which an earlier process has taken
     std::optional<QSizeF> fSize;
 };
