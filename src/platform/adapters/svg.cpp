@@ -148,7 +148,7 @@ private:
     const std::function<bool()> fGoesOn;
     const bool fHasOneQuestion;
     std::optional<TReaderProcess> fProcess; // missing if a further one couldn't be started
-    double fSecondsBefore = 0; // which an earlier process has taken
+    double fSecondsBefore = 0;              // which an earlier process has taken
     std::optional<QSizeF> fSize;
 };
 
