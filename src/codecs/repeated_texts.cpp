@@ -221,9 +221,12 @@ void AddTextsOfFormat(TIOParams& params) {
         title = AnsiToText(params.TGA_ImageName);
         comment = AnsiToText(params.TGA_Descriptor);
         break;
-    case ioGIF:
-        comment = params.GIF_Comments.join('\n');
+    case ioGIF: {
+        QStringList comments = params.GIF_Comments;
+        comments.removeDuplicates(); // animations may have the same one for each picture
+        comment = comments.join('\n');
         break;
+    }
     case ioPXM:
         comment = params.PXM_Comments.join('\n');
         break;

@@ -223,10 +223,11 @@ TEST_F(MetadataRoads, TheAuthorAndCommentsOfAnOldFormatComeIntoATiff) {
     blank.Params().TGA_Author = "Anna";
     blank.Params().TGA_Descriptor = "plate 12";
     blank.Params().PXM_Comments = {"plate 12"};
+    blank.Params().GIF_Comments = {"plate 12", "plate 12"};
     for (const char* name : {"a.tga", "a.ppm", "a.png", "a.gif", "a.jpg"})
         blank.SaveToFile(Path(name), 0);
     Exiftool({"-overwrite_original", "-PNG:Author=Anna", "-Comment=plate 12", Path("a.png")});
-    Exiftool({"-overwrite_original", "-Comment=plate 12", Path("a.gif"), Path("a.jpg")});
+    Exiftool({"-overwrite_original", "-Comment=plate 12", Path("a.jpg")});
     for (const auto& [name, author] :
          {std::pair("a.tga", "Anna"), {"a.ppm", ""}, {"a.png", "Anna"}, {"a.gif", ""}, {"a.jpg", ""}}) {
         SCOPED_TRACE(name);
