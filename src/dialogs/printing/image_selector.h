@@ -57,7 +57,6 @@ private:
     std::optional<std::vector<int>> Subset();
 
     std::vector<int> fPictures;
-    bool fShowText = false;
 };
 
 }

@@ -21,6 +21,7 @@ public:
     QSpinBox* edtThumbnailRows;
     QComboBox* cmbThumbnailStyle;
     TPXNumberField* edtThumbnailSpacing;
+    QCheckBox* chkThumbnailText;
 
 protected:
     void LoadParameters() override;

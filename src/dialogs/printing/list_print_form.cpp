@@ -1,4 +1,5 @@
 // The form that prints the images of a list.
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QVBoxLayout>
@@ -19,10 +20,13 @@ TfpxPrnForm3::TfpxPrnForm3(TPixolanMIO& io, QWidget* over)
     edtThumbnailRows = fCaptions.Hint(Watched(NewSpinBox(1, MostCells)), PXMsg_Rows);
     cmbThumbnailStyle = Watched(NewStyleList(fCaptions));
     edtThumbnailSpacing = NewLengthField(PXMsg_Spacing);
+    chkThumbnailText = fCaptions.NewCheckBox(PXMsg_Text, PXMsg_DisplayTextForThumbnails);
+    connect(chkThumbnailText, &QCheckBox::toggled, this, &TfpxPrnForm3::DelayedPrintPreview);
     fThumbnailControls = {NewFieldLabel(PXMsg_ImageCount), edtThumbnailColumns, new QLabel("x"),
                           edtThumbnailRows};
     QWidget* grpThumbnailsOther = NewGrid(PXMsg_Other, {{NewFieldLabel(PXMsg_Style), cmbThumbnailStyle},
-                                                        {NewFieldLabel(PXMsg_Spacing), edtThumbnailSpacing}});
+                                                        {NewFieldLabel(PXMsg_Spacing), edtThumbnailSpacing},
+                                                        {nullptr, chkThumbnailText}});
     auto* rows = new QVBoxLayout(this);
     rows->addLayout(NewTopPanel(fThumbnailControls, grpThumbnailsOther));
     rows->addWidget(NewSelectorBeside(qznPreview, fCaptions, [this] { DelayedPrintPreview(); }), 1);
@@ -50,6 +54,7 @@ void TfpxPrnForm3::LoadParameters() {
     edtThumbnailRows->setValue(fParams.ThumbnailRows);
     cmbThumbnailStyle->setCurrentIndex(std::min(fParams.ThumbnailStyle, ptCellBorder));
     SetInches(*edtThumbnailSpacing, fParams.ThumbnailSpacing);
+    chkThumbnailText->setChecked(fParams.ThumbnailShowText);
     FillSelector(fParams, PrintAnnotations);
 }
 
@@ -61,6 +66,7 @@ void TfpxPrnForm3::SaveParameters() {
     fParams.ThumbnailRows = edtThumbnailRows->value();
     fParams.ThumbnailStyle = TIOPrintPreviewThumbnailStyle(cmbThumbnailStyle->currentIndex());
     fParams.ThumbnailSpacing = Inches(*edtThumbnailSpacing);
+    fParams.ThumbnailShowText = chkThumbnailText->isChecked();
 }
 
 TPXContactSheet TfpxPrnForm3::Sheet() {
@@ -69,6 +75,7 @@ TPXContactSheet TfpxPrnForm3::Sheet() {
     sheet.Rows = edtThumbnailRows->value();
     sheet.HorizSpace = sheet.VertSpace = Inches(*edtThumbnailSpacing);
     sheet.Margins = Layout().Margins;
+    sheet.ShowText = chkThumbnailText->isChecked();
     return sheet;
 }
 

@@ -114,7 +114,9 @@ double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintR
         const int rounded = RoundCoordinate(height);
         canvas.Font().SetHeight(rounded != 0 ? rounded : -1);
     };
-    const double fontHeight = canvas.Font().Height() * scale;
+    // Letters grow with the cells, but two photographs on a page don't need names in the size of a headline.
+    const double largest = std::max(fPaper.Width * fPaper.DpiX, fPaper.Height * fPaper.DpiY) / 60;
+    const double fontHeight = std::clamp(canvas.Font().Height() * scale, -largest, largest);
     setHeight(fontHeight);
     const int room = RoundCoordinate(cell.Width * fPaper.DpiX);
     // Large letters are meant for the screen. On a sheet they are reduced until the whole name fits, but not
