@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 
 #include "layers/kinds/line_layer.h"
+#include "layers/kinds/text_layer.h"
 
 namespace pixolan {
 
@@ -13,9 +14,14 @@ TChosenLooks::TLook TChosenLooks::LookOf(TPXLayer& layer) {
         "^PXLP_(Transparency|Opacity|FillOpacity|Operation|AlphaEdgeFeathering|Shape(Modifier)?|"
         "AutoCurving|BorderShape|(Border|Line)(Color|Width)|(Line)?FillColor2?|FillGradient|"
         "Line(Style|(Start|End)Shape|ShapeSize)|(SoftShadow|InnerGlow|TextBorder|TextFill)\\w+)=");
+    // Numbers are in the middle of their circles. Other texts begin where the user clicks.
+    static const QRegularExpression place("^PXLP_Text(Alignment|Layout)=");
     QStringList properties;
     layer.GetProperties(properties);
-    return {properties.filter(look), layer.Font() ? *layer.Font() : TFont()};
+    const auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    const bool isInCircle = text && text->HasFrame() && text->BorderShape() == pxsEllipse;
+    return {properties.filter(look) + (isInCircle ? properties.filter(place) : QStringList()),
+            layer.Font() ? *layer.Font() : TFont()};
 }
 
 // An invisible look isn't kept. A figure may have lost its line and not have its new colour yet.

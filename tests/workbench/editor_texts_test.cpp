@@ -270,6 +270,50 @@ TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {
     }
 }
 
+// Manuals number their steps.
+TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
+    const auto write = [&](const QString& number) -> TPXTextLayer& {
+        view.SetLayersCurrentEx(0, true, true, true);
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        hand.Drag({{300, 200}, {350, 250}});
+        hand.Key(Qt::Key_1, number, view.LayersTextEditor());
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        Rest();
+        return dynamic_cast<TPXTextLayer&>(*view.CurrentLayer());
+    };
+    TPXTextLayer& first = write("1");
+    const int side = first.Width();
+    ASSERT_EQ(first.Height(), side);
+    first.SetFillColor(clYellow);
+    first.SetBorderColor(clRed);
+    first.SetBorderWidth(3);
+    first.SetBorderShape(pxsEllipse);
+    first.SetAlignment(pxjCenter);
+    first.SetLayout(pxlCenter);
+    view.DoLayerNotify(1, pxlEditedProps);
+    EXPECT_EQ(first.Width(), side);
+    EXPECT_EQ(first.Height(), side);
+    Rest();
+
+    TPXTextLayer& second = write("2");
+    EXPECT_EQ(second.Alignment(), pxjCenter);
+    EXPECT_EQ(second.Layout(), pxlCenter);
+    EXPECT_EQ(second.Height(), side);
+
+    // A circle that is too small for its number grows, but stays round.
+    second.SetBounds(300, 300, 90, 90);
+    view.DoLayerNotify(2, pxlResized);
+    EXPECT_GT(second.Width(), 90);
+    EXPECT_LT(second.Width(), side);
+    EXPECT_EQ(second.Height(), second.Width());
+
+    // More than fits into the circle makes it larger.
+    second.SetText("2, and then the third one");
+    view.DoLayerNotify(2, pxlEditedProps);
+    EXPECT_GT(second.Height(), side);
+    view.SetModified(false);
+}
+
 TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
     for (const auto& [type, data] : {std::pair("text/plain", "Words"), {"text/rtf", "{\\rtf1 Words}"}}) {
         view.Select(100, 100, 200, 200);

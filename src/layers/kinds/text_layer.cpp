@@ -269,7 +269,23 @@ TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     return size;
 }
 
+// Returns by how much an ellipse has to grow so that it holds the line in its middle, such as the number of a
+// step. Returns nothing for all other texts.
+std::optional<double> TPXTextLayer::GrowthAroundLine() {
+    const bool isInMiddle = LineAlignment() == pxjCenter && fLayout == pxlCenter && fRotate == 0;
+    if (!IsElliptical() || !isInMiddle || (!IsFormatted() && ShownLines().Text != ShownText())) // shortened
+        return {};
+    const QRectF line = (IsFormatted() ? SeenFormattedText() : SeenPlainText()).Lines;
+    const double letters = std::abs(fFont->Height()), free = letters / 3; // above and below the letters
+    if (line.height() > 2 * letters)
+        return {};
+    return std::max(std::hypot(line.width() / Width(), (line.height() - free) / Height()), 1.0);
+}
+
 void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
+    // The size that is needed in general has room for another letter, which would make an egg of a circle.
+    if (const std::optional<double> growth = enlargeOnly ? GrowthAroundLine() : std::nullopt)
+        return ResizeTo(RoundCoordinate(Width() * *growth), RoundCoordinate(Height() * *growth));
     const TSize size = SizeOfText(lengthenOnly);
     fTextDrawFontH = 0;
     ResizeTo(std::max(size.Width, enlargeOnly ? Width() : SmallestSize),

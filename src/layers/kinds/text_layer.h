@@ -173,6 +173,7 @@ private:
     TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
+    std::optional<double> GrowthAroundLine();
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();
