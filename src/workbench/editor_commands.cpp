@@ -24,6 +24,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
+#include "io/component/bitmap_clipboard.h"
 #include "io/formats/file_formats.h"
 #include "layers/kinds/line_layer.h"
 #include "params/exif/resolution_unit.h"
@@ -236,6 +237,14 @@ void TEditorWindow::PasteFile() {
     FitPicture(fView);
     BringIntoSight(fView);
     EditLayers();
+}
+
+// Otherwise, the next of several screenshots could only be put on the one that was saved before it.
+void TEditorWindow::PasteAsNewPicture() {
+    if (!(ClipboardHasBitmap() || ClipboardHasLayers()) || !MayDiscardPicture())
+        return;
+    ShowNothing();
+    Run<TPixolanViewPasteFromClipboard>();
 }
 
 bool TEditorWindow::HasCopiedSelection() {

@@ -347,6 +347,8 @@ void TEditorWindow::AddMenus() {
         if (MergeWithCancel(fView, merged))
             merged.CopyToClipboard(true, true, fView.DpiX(), fView.DpiY());
     });
+    fPasteNew.setShortcut(QKeySequence("Ctrl+Shift+V"));
+    connect(&fPasteNew, &QAction::triggered, this, &TEditorWindow::PasteAsNewPicture);
     // The usual shortcut of most programs, in addition to that of the library, which has separate commands
     // for documents and layers.
     auto* saveAs = new QAction(this);
@@ -354,7 +356,7 @@ void TEditorWindow::AddMenus() {
     connect(saveAs, &QAction::triggered, [this] {
         fView.IsPdfViewerEnabled() ? Run<TPixolanViewPromptToSave>() : Run<TPixolanViewLayersPromptToSave>();
     });
-    addActions({&fFullScreen, &fQuit, &fCopyAll, saveAs});
+    addActions({&fFullScreen, &fQuit, &fCopyAll, &fPasteNew, saveAs});
 }
 
 void TEditorWindow::CompleteFileMenu(QMenu& menu) {
@@ -385,6 +387,7 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
 
 void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     menu.insertAction(menu.actions().value(2), &fCopyAll);
+    menu.insertAction(menu.actions().value(4), &fPasteNew);
     // Undo and Redo come first, as in most programs. The library has them at the end.
     QAction* const line = menu.insertSeparator(menu.actions().front());
     for (QAction* item : menu.actions())
@@ -398,7 +401,8 @@ void TEditorWindow::CompleteEditMenu(QMenu& menu) {
             [this](bool on) { fView.SetMouseInteractGeneral(on ? MovingOnPages : SelectingOnPages); });
 }
 
-// Adds a command for resizing, which few users would look for in the dialog "Edit Image".
+// Adds a command for resizing, which few users would look for in the dialog "Edit Image", and one for which
+// the library has no button.
 void TEditorWindow::CompleteImageMenu(QMenu& menu) {
     if (fView.IsPdfViewerEnabled())
         return;
@@ -410,6 +414,9 @@ void TEditorWindow::CompleteImageMenu(QMenu& menu) {
         fView.Proc().DoPreviews({peResize});
     });
     menu.insertAction(menu.actions().value(0), resize);
+    auto* eyes = menu.addAction(LookupMsgWord(PXMsg_RemoveRedEyes), [this] { fView.Proc().RemoveRedEyes(); });
+    eyes->setStatusTip(LookupMsgWord(PXMsg_RemoveTheRedEyeEffectFromTheSelection));
+    eyes->setEnabled(fView.Selected() && !IsFigureSelected()); // elsewhere, red is the right colour
 }
 
 void TEditorWindow::CompleteViewMenu(QMenu& menu) {

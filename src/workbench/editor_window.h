@@ -145,6 +145,7 @@ private:
     bool HasCopiedSelection();
     void PasteWords();
     void PasteFile();
+    void PasteAsNewPicture();
 
     // ---- Files: editor_files.cpp
     void AskAndOpen();
@@ -194,6 +195,7 @@ private:
     QAction& fQuit = *new QAction(LookupMsgWord(PXMsg_Quit), this);
     QAction& fCopyAll =
         *new QAction(LookupMsgWord(PXMsg_CopyAllLayers), this); // "Copy" copies the current one
+    QAction& fPasteNew = *new QAction(LookupMsgWord(PXMsg_PasteAsNewPicture), this);
     std::vector<std::function<void()>> fAfterwards;
     bool fHasPainted = false; // the view, at least once
     QMenu fTools;             // never shown; has the hints, and the tools of buttons

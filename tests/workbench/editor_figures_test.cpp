@@ -7,6 +7,8 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMenuBar>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QScopeGuard>
 #include <QStatusBar>
 
@@ -123,6 +125,31 @@ TEST_F(EditorWindow, APastedPictureIsNoLargerThanTheOpenOne) {
         view.Proc().Undo();
         EXPECT_EQ(view.LayersCount(), 1);
     }
+}
+
+// Somebody who writes a manual pastes one screenshot after the other, and saves each of them.
+TEST_F(EditorWindow, ACopiedPictureCanBecomeANewOne) {
+    const QList<QAction*> commands = window.actions();
+    QAction& pasteNew = **std::ranges::find(commands, QKeySequence("Ctrl+Shift+V"), &QAction::shortcut);
+    QGuiApplication::clipboard()->setText("Words");
+    pasteNew.trigger();
+    EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1.png"));
+
+    TPXBitmap(200, 100, clBlue).CopyToClipboard(true, true, 96, 96);
+    for (const bool mayDiscard : {true, false, true}) {
+        const hand::TInDialog<QMessageBox> question([&](QMessageBox& box) {
+            box.button(mayDiscard ? QMessageBox::Discard : QMessageBox::Cancel)->click();
+        });
+        view.LayersAdd(pxlkText);
+        view.SetModified(true);
+        pasteNew.trigger();
+        EXPECT_EQ(question.Count, 1);
+        EXPECT_EQ(view.LayersCount(), mayDiscard ? 1 : 2);
+        EXPECT_EQ(view.GetLayer(0).Width(), 200);
+        EXPECT_EQ(window.Folder().ShownFile(), "");
+        EXPECT_TRUE(view.Modified());
+    }
+    view.SetModified(false);
 }
 
 TEST_F(EditorWindow, WhatIsPastedWhileZoomedInLiesInSight) {

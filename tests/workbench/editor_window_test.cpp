@@ -255,6 +255,23 @@ TEST_F(EditorWindow, ALargeBrushHidesAFaceInALargePhotograph) {
     }
 }
 
+TEST_F(EditorWindow, RedEyesAreDarkenedWithoutAnythingElseThatIsRed) {
+    const auto command = [&] {
+        QMenu& image = *window.menuBar()->actions().value(3)->menu();
+        emit image.aboutToShow();
+        return image.actions().back();
+    };
+    EXPECT_FALSE(command()->isEnabled());
+    view.Select(100, 100, 200, 200);
+    const TPoint eye = PointAt({150, 150});
+    command()->trigger();
+    EXPECT_LT(view.PXBitmap()->Pixels(eye.X, eye.Y).r, 100);
+    EXPECT_EQ(Shown().r, 255);
+    view.Proc().Undo();
+    EXPECT_EQ(view.PXBitmap()->Pixels(eye.X, eye.Y).r, 255);
+    view.SetModified(false);
+}
+
 TEST_F(EditorWindow, AButtonTakesUpTheToolThatWasChosenLastFromItsMenu) {
     const auto button = [&](int id) {
         for (const QToolBar* toolbar : window.findChildren<QToolBar*>())
