@@ -283,22 +283,6 @@ TEST(PdfLoading, APasswordIsAskedForAndDamageIsAnError) {
     EXPECT_FALSE(io.LoadFromStream(cut, ioPDF));
 }
 
-TEST(PdfLoading, APageThatIsPutOnAnotherHasItsSizeOnPaper) {
-    TPixolanView view;
-    view.Assign(TPXBitmap(2480, 3508, clWhite));
-    view.SetDPI(300, 300);
-    const int page = view.LayersAdd(Sample()); // of 300 x 200 points
-    ASSERT_EQ(page, 1);
-    EXPECT_EQ(view.GetLayer(page).Bitmap()->Width(), 1250);
-    int questions = 0;
-    const TTypedPassword user([&] {
-        ++questions;
-        return "sesame";
-    });
-    EXPECT_EQ(view.LayersAdd(TestData("pdf/protected.pdf")), 2);
-    EXPECT_EQ(questions, 1);
-}
-
 TEST(PdfLoading, AListThatIsFilledAnewMeanwhileGivesNoPageToOthers) {
     TPXMultiBitmap from, to;
     const TTypedPassword user([&] {

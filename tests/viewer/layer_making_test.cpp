@@ -5,7 +5,6 @@
 #include "foundation/colors/color_spaces.h"
 #include "io/pixolanio.h"
 #include "layers/kinds/text_layer.h"
-#include "params/exif/resolution_unit.h"
 #include "processing/pixolanproc.h"
 #include "support/pictures.h"
 #include "support/shell.h"
@@ -314,39 +313,6 @@ TEST_F(LayerMaking, WhatIsPutOnAFaxHasItsTrueShape) {
     view.LayersAdd(tile);
     EXPECT_TRUE(view.GetLayer(0).Bitmap()->IsSize(240, 90));
     EXPECT_EQ(seen(), place);
-}
-
-TEST_F(LayerMaking, ADrawingHasItsSizeOnPaper) {
-    const QTemporaryDir folder;
-    const QString logo = folder.filePath("logo.svg"); // of 2 x 1 inches
-    QFile file(logo);
-    ASSERT_TRUE(file.open(QFile::WriteOnly));
-    file.write(
-        "<svg xmlns='http://www.w3.org/2000/svg' width='192' height='96'><path d='M0 0h192v96z'/></svg>");
-    file.close();
-    const struct {
-        const char* Picture;
-        TSize Size;
-        int Dpi; // 0: its file has none
-        TSize Expected;
-    } cases[] = {{"a printed page", {2480, 3508}, 300, {600, 300}},
-                 {"a small print", {400, 300}, 300, {400, 200}},
-                 {"a web page", {2480, 3508}, 72, {192, 96}},
-                 {"a picture that tells no size", {2480, 3508}, 0, {192, 96}},
-                 {"what a microscope shows", {2480, 3508}, 80000, {192, 96}}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.Picture);
-        view.ResetState();
-        view.Assign(TPXBitmap(c.Size.Width, c.Size.Height, clWhite));
-        if (c.Dpi > 0)
-            view.SetDPI(c.Dpi, c.Dpi);
-        else
-            view.IO().Params().EXIF_ResolutionUnit = ruNone;
-        const int index = view.LayersAdd(logo);
-        ASSERT_EQ(index, 1);
-        const TPXBitmap& added = *view.GetLayer(index).Bitmap();
-        EXPECT_EQ((TSize{added.Width(), added.Height()}), c.Expected);
-    }
 }
 
 // Microscopes use 12 of the 16 bits. With 8 bits, only 16 greys would be left.

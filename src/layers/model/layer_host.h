@@ -94,9 +94,7 @@ public:
     // Called before the layer shows another picture that the user has chosen. Saves an undo step if the
     // options ask for one.
     virtual void LayerImageWillChange(TPXLayer& layer) = 0;
-    // Reads a picture for a layer, in the colours of the document and with up to 16 bits a colour. On a
-    // picture for print, a drawing or a page gets the size that it has on paper, unless there is no room for
-    // it.
+    // Reads a picture for a layer, in the colours of the document and with up to 16 bits a colour.
     virtual bool ReadFromElsewhere(const QString& fileName, TPXBitmap& picture, TIOParams& params) = 0;
 };
 
