@@ -526,9 +526,9 @@ void TEditorWindow::FollowCommand(QObject& command) {
         if (!tool->Checked())
             RestMouse();
     }
-    // After pasting, adding or changing something, the user goes on with that. This also applies after a
-    // click in the folder, where Ctrl+A and Delete would mean the files.
-    if (pastes || (fFolder.hasFocus() && fView.Modified()))
+    // After pasting something, the user goes on with that, and can move it to its place. This also applies
+    // after a click in the folder.
+    if (pastes)
         fView.setFocus();
     // The resolution of a new picture from the clipboard isn't known, so it is measured in pixels.
     if (int& unit = fView.IO().Params().EXIF_ResolutionUnit;

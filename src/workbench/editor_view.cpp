@@ -361,9 +361,6 @@ void TEditorWindow::SetUpMouse() {
         // the window, so Shift does the same here.
         fView.SetForceALTkey(shift.Has(ssShift) && (fView.MouseInteractGeneral().Has(miCropTool) ||
                                                     !fView.MouseInteractLayers().IsEmpty()));
-        // With Ctrl the crop frame may leave the picture, to make room for another one beside it.
-        TPXCropToolOptions& crop = fView.CropTool().Options;
-        shift.Has(ssCtrl) ? crop.Exclude(pxcoLimitToBounds) : crop.Include(pxcoLimitToBounds);
         // The middle button scrolls, so that the user can go on painting elsewhere without leaving the brush.
         if (!shift.Has(ssMiddle))
             return;

@@ -47,17 +47,6 @@ TEST_F(EditorWindow, ShiftKeepsTheProportionsOfFiguresAndFrames) {
     EXPECT_NEAR((frame.Width() + 1.0) / (frame.Height() + 1), 3000.0 / 2000, 0.02);
 }
 
-TEST_F(EditorWindow, OnlyWithCtrlACropFrameMakesRoomBesideThePicture) {
-    for (const Qt::KeyboardModifier held : {Qt::NoModifier, Qt::ControlModifier}) {
-        hand.held = held;
-        view.SetMouseInteractGeneral({miCropTool});
-        hand.Drag({{200, 200}, {300, view.ClientHeight() - 1}});
-        view.CropTool().Crop();
-        EXPECT_EQ(view.PXBitmap()->AlphaChannel()->Pixels(0, view.PXBitmap()->Height() - 1).g,
-                  held == Qt::NoModifier ? 255 : 0);
-    }
-}
-
 TEST_F(EditorWindow, APictureForAnEmptyWindowIsOpenedInItsSize) {
     window.ShowNothing();
     const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
@@ -68,14 +57,6 @@ TEST_F(EditorWindow, APictureForAnEmptyWindowIsOpenedInItsSize) {
     command.SetPixolanView(&view);
     command.Execute();
     EXPECT_EQ(view.LayersRect(false, false).width, 3000);
-}
-
-TEST_F(EditorWindow, AfterAChangeKeysMeanThePictureAndNotTheFiles) {
-    window.Folder().setFocus();
-    TPixolanViewNegative command;
-    command.SetPixolanView(&view);
-    command.Execute();
-    EXPECT_TRUE(view.hasFocus()) << "Ctrl+A and Delete would remove all files";
 }
 
 TEST_F(EditorWindow, NoLineIsLongerThanASmallPicture) {
