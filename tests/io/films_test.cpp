@@ -170,6 +170,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %1 -an -c copy copied.avi
         ffmpeg -v error -i %1 -an -c copy -copytb 1 ticks.avi # as newer versions copy it
         ffmpeg -v error -i %2 -an -c copy mpeg1.avi
+        ffmpeg -v error -fflags +genpts -i mpeg1.avi -c copy back.mpg # has wrong times
         ffmpeg -v error -i %1 -an -c:v mpeg4 -bf 2 mpeg4.asf
         ffmpeg -v error -i %7 -c copy decoded.mp4 # tells only when pictures are decoded
         for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
@@ -213,7 +214,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
                  {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
                  {"faster.avi", 12, 12},    {"pair.avi", 1, 1},       {"mpeg1.avi", 50, 50},
-                 {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50}};
+                 {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50},     {"back.mpg", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

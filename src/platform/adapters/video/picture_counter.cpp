@@ -210,13 +210,14 @@ TPictureSurvey TPictureCounter::ReadThrough() {
         return survey;
     TFieldPairs fields(fPackets.Pictures());
     for (;;) {
-        const TSteadyClock clock = fPackets.Clock();
+        TSteadyClock clock = fPackets.Clock();
         TOwned<AVPacket> packet = fPackets.Next();
         if (!packet) {
             if (fTellsOnlyDecoding && fDelay > 0)
                 survey.AddHeldBack(fPackets.Pictures().codecpar->video_delay, fFormat.FrameRate.Period());
             return survey;
         }
+        clock.BeginBefore(*packet);
         if (packet = fields.Join(std::move(packet)); packet)
             survey.Add(*packet, fPackets.Pictures(), clock);
         if (isDecided || avio_tell(fBytes.get()) < BytesForEstimate)

@@ -52,4 +52,9 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
         fLastShown = std::max(fLastShown.value_or(packet.pts), packet.pts);
 }
 
+void TSteadyClock::BeginBefore(const AVPacket& picture) {
+    if (!fLast && picture.dts != AV_NOPTS_VALUE)
+        fLast = picture.dts - fStep;
+}
+
 }
