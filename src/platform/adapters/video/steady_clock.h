@@ -20,8 +20,8 @@ public:
     // Must be called for each packet in the order of the file. In a program stream only some pictures have a
     // time, and some of these times are wrong by a few pictures.
     void Correct(AVPacket& packet, bool isPicture, bool isOfProgramStream);
-    // Sets a clock that hasn't begun yet to just before a corrected picture. After a jump to the first picture
-    // of a film, the library may name another time for it than before.
+    // Sets a clock that hasn't begun yet to just before a corrected picture. After a jump to the first
+    // picture of a film, the library may name another time for it than before.
     void BeginBefore(const AVPacket& picture);
 
 private:
