@@ -4,6 +4,7 @@
 #include <QColorDialog>
 #include <QComboBox>
 #include <QMouseEvent>
+#include <QTabWidget>
 #include <QTimer>
 
 #include "actions/button_lists.h"
@@ -363,6 +364,20 @@ TEST_F(HoverToolbars, WaitUntilALayerIsDrawnOverThePicture) {
     EXPECT_FALSE(view.Toolbar());
     mouse(QEvent::MouseButtonRelease, 90, Qt::LeftButton, {});
     EXPECT_TRUE(Shows(pxvLayerSelection));
+}
+
+TEST_F(HoverToolbars, OfATextHideNoFieldOfItsDialog) {
+    QDialog dialog;
+    auto* tabs = new QTabWidget(&dialog);
+    auto* editor = new TPXRichEdit;
+    tabs->addTab(editor, "Text");
+    tabs->resize(300, 100); // fields are below
+    dialog.resize(300, 200);
+    dialog.show();
+    TPXRichEditHoverToolbar toolbar(editor);
+    toolbar.SetAttachedRichEdit(editor);
+    toolbar.show();
+    EXPECT_FALSE(toolbar.geometry().intersects(dialog.frameGeometry()));
 }
 
 TEST_F(HoverToolbars, OutlastWhateverChangesUnderTheirDialog) {

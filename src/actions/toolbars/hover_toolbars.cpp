@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include <QDialog>
 #include <QScreen>
 #include <QTabWidget>
 
@@ -44,7 +45,7 @@ QRect WorkAreaOf(const QWidget& control) {
     return control.window()->screen()->availableGeometry();
 }
 
-// A toolbar above an editor on a tab page would hide the tabs.
+// A toolbar beside an editor on a tab page would hide the tabs or the fields below.
 bool StandsOnTab(const QWidget& editor) {
     const QWidget* parent = editor.parentWidget();
     while (parent && !qobject_cast<const QTabWidget*>(parent))
@@ -204,8 +205,11 @@ QPoint TPXRichEditHoverToolbar::Place(QWidget& control) {
         const QPoint span = editor->GetCharPos(editor->SelStart() + editor->SelLength()).ToQt() - first;
         reference = {reference.topLeft() + first, QSize(span.x(), span.y() + LineHeight)};
     }
+    const bool isOnTab = StandsOnTab(control);
+    if (isOnTab && qobject_cast<QDialog*>(control.window()))
+        reference = control.window()->frameGeometry();
     const bool overLayer = dynamic_cast<TPixolanView*>(control.parentWidget()) != nullptr;
-    const TPXToolbarPosition position = StandsOnTab(control) ? pxpBelow : params.Position;
+    const TPXToolbarPosition position = isOnTab ? pxpBelow : params.Position;
     QPoint place = Beside(reference, position, overLayer ? taCenter : params.Alignment);
     const QRect area = WorkAreaOf(control);
     if (position != pxpBelow && position != pxpBelowSelection)
