@@ -130,6 +130,15 @@ TEST_F(EditorWindow, ACopiedPictureCanBecomeANewOne) {
         EXPECT_EQ(window.Folder().ShownFile(), "");
         EXPECT_TRUE(view.Modified());
     }
+    for (const char* proposed : {"Untitled.png", "Untitled (2).png"}) {
+        const hand::TInDialog<QFileDialog> user(
+            [](QFileDialog& dialog) { static_cast<QDialog&>(dialog).accept(); });
+        TPixolanViewLayersPromptToSave save;
+        save.SetPixolanView(&view);
+        save.Execute();
+        EXPECT_EQ(window.Folder().ShownFile(), folder.filePath(proposed));
+        pasteNew.trigger();
+    }
     view.SetModified(false);
 }
 

@@ -18,6 +18,7 @@
 #include "platform/desktop/file_window.h"
 #include "platform/desktop/message_box.h"
 #include "platform/events.h"
+#include "platform/files/free_file_name.h"
 #include "platform/text/text.h"
 
 namespace pixolan {
@@ -217,7 +218,9 @@ bool TOpenPixolanDialog::RunWindow(bool showPreview, const QString& usualExtensi
     const TControlScope leave(window, [&] { LeaveShare(window); });
     NameEdit().clear();
     if (IsSaveDialog()) {
-        NameEdit().setText(ExtractFileName(fFileName));
+        const QString unnamed =
+            window.directory().filePath(LookupMsgWord(PXMsg_Untitled) + fMissingExtension);
+        NameEdit().setText(ExtractFileName(fFileName.isEmpty() ? FreeFileName(unnamed) : fFileName));
         DeselectListed(Window());
     } else {
         window.selectFile(ExtractFileName(fFileName));
