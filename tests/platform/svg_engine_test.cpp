@@ -104,15 +104,16 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
 TEST(SvgEngine, ADrawingThatTakesTooMuchMemoryIsDrawnSmallerAndEnlarged) {
     constexpr int Groups = 14;
     const QByteArray drawing =
-        QByteArray("<g opacity='0.99'><rect width='100' height='50' fill='green'/>").repeated(Groups) +
+        "<rect width='100' height='50' fill='green'/>" +
+        QByteArray("<g opacity='0.99'><rect width='100' height='49' fill='green'/>").repeated(Groups) +
         "<rect x='50' width='50' height='50' fill='red'/>" + QByteArray("</g>").repeated(Groups);
-    const QImage part = Engine<ISvgEngine>().Open(Document(drawing))->Draw({8000, 4000}, {1, 2, 7999, 3998});
-    ASSERT_EQ(part.size(), QSize(7999, 3998));
+    const QImage part = Engine<ISvgEngine>().Open(Document(drawing))->Draw({8002, 4001}, {1, 2, 8001, 3999});
+    ASSERT_EQ(part.size(), QSize(8001, 3999));
     const auto redAt = [&](int x) { return qRed(part.pixel(x - 1, 9)); };
     EXPECT_LT(redAt(3997), 5);
-    EXPECT_GT(redAt(4002), 200);
-    EXPECT_GT(redAt(3999), 20) << "the edge isn't as sharp as at full size";
-    EXPECT_GT(qAlpha(part.pixel(9, 3997)), 250) << "the page is opaque down to its last row";
+    EXPECT_GT(redAt(4004), 200);
+    EXPECT_GT(redAt(4000), 20) << "the edge isn't as sharp as at full size";
+    EXPECT_GT(qAlpha(part.pixel(9, 3998)), 250) << "the page is opaque down to its last row";
 }
 
 TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {

@@ -38,15 +38,19 @@ public:
     QImage Draw(QSizeF size, const QRect& part, const QString& element) override {
         if (size.isEmpty() || part.isEmpty())
             return {};
-        try {
-            return ImageOf(Ask(TSvgQuestion::Draw, element, size, part), part.size());
-        } catch (const ESvgWithoutEnd& error) {
-            constexpr double Small = 1e6; // pixels, which can't be the reason
-            const bool isCalledOff = fGoesOn && !fGoesOn();
-            if (isCalledOff || error.IsLate || size.width() * size.height() < Small)
-                throw;
+        // Half the pixels in each direction take a quarter of the memory.
+        QSize pixels = part.size();
+        for (double pagePixels = size.width() * size.height();; pagePixels /= 4, pixels /= 2) {
+            try {
+                return ImageOf(Ask(TSvgQuestion::Draw, element, size, part, pixels), pixels, part.size());
+            } catch (const ESvgWithoutEnd& error) {
+                constexpr double Small = 1e6; // which can't be the reason
+                const bool isCalledOff = fGoesOn && !fGoesOn();
+                if (isCalledOff || error.IsLate || pagePixels < Small)
+                    throw;
+            }
+            Start();
         }
-        return DrawEnlarged(size, part, element);
     }
 
     QRectF PaintedArea(const QString& element) override {
@@ -59,43 +63,22 @@ public:
 
 private:
     void Start() {
+        fSecondsBefore = ProcessorTime();
         fProcess.reset(); // gives its memory back first
         fProcess.emplace(Reader, fHasOneQuestion);
         fUnsent = fDocument;
     }
 
-    // Draws at half the size, which takes a quarter of the memory.
-    QImage DrawEnlarged(QSizeF size, const QRect& part, const QString& element) {
-        fSecondsBefore = ProcessorTime();
-        Start();
-        // Reaches no farther than the page, whose last pixels would become translucent.
-        const QRect half(QPoint(part.left() / 2, part.top() / 2),
-                         QPoint(part.right() / 2, part.bottom() / 2));
-        const auto enlarged = [&](const QImage& drawn) {
-            return drawn.isNull()
-                       ? drawn
-                       : drawn.scaled(2 * half.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
-                             .copy({part.topLeft() - 2 * half.topLeft(), part.size()});
-        };
-        try {
-            return enlarged(Draw(size / 2, half, element));
-        } catch (ESvgWithoutEnd& error) {
-            error.Part = enlarged(error.Part);
-            throw;
-        }
-    }
-
-    static QImage ImageOf(QByteArray pixels, QSize size) {
+    // `drawn` is the size at which the picture was drawn. It is enlarged to `size`.
+    static QImage ImageOf(QByteArray pixels, QSize drawn, QSize size) {
         if (pixels.isEmpty())
             return {};
         auto* bytes = new QByteArray(std::move(pixels));
-        return {reinterpret_cast<uchar*>(bytes->data()),
-                size.width(),
-                size.height(),
-                4 * size.width(),
-                QImage::Format_ARGB32_Premultiplied,
-                [](void* data) { delete static_cast<QByteArray*>(data); },
-                bytes};
+        const QImage image(
+            reinterpret_cast<uchar*>(bytes->data()), drawn.width(), drawn.height(), 4 * drawn.width(),
+            QImage::Format_ARGB32_Premultiplied, [](void* data) { delete static_cast<QByteArray*>(data); },
+            bytes);
+        return image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     }
 
     // Large documents get more time and memory, as they may be maps that take long to draw.
@@ -119,18 +102,19 @@ private:
         return !fGoesOn || fGoesOn();
     }
 
-    QByteArray Ask(TSvgQuestion question, const QString& element, QSizeF size = {},
-                   const QRect& part = {}) try {
+    QByteArray Ask(TSvgQuestion question, const QString& element, QSizeF size = {}, const QRect& part = {},
+                   QSize pixels = {0, 0}) try {
         return fProcess->Ask(
-            Pack(question, element.toUtf8(), size, part), Limits(int64_t(part.width()) * part.height()),
-            [this] { return GoesOn(); }, std::exchange(fUnsent, {}));
+            Pack(question, element.toUtf8(), size, part, pixels),
+            Limits(int64_t(pixels.width()) * pixels.height()), [this] { return GoesOn(); },
+            std::exchange(fUnsent, {}));
     } catch (const EReaderMissing&) {
         throw;
     } catch (EReaderEnded& error) {
         ESvgWithoutEnd withoutEnd(error.IsLate ? QStringLiteral("SVG: the whole drawing takes too long")
                                                : QStringLiteral("SVG: the whole drawing can't be read: ") +
                                                      error.Text());
-        withoutEnd.Part = ImageOf(std::move(error.Unfinished), part.size());
+        withoutEnd.Part = ImageOf(std::move(error.Unfinished), pixels, part.size());
         withoutEnd.IsLate = error.IsLate;
         throw withoutEnd;
     } catch (const EPlatformError&) {

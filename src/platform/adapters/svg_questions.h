@@ -1,6 +1,6 @@
 // The questions of the program (svg.cpp) to the process that reads (svg_reader.cpp). The kind of a question
-// is followed by the element, the size and the part that it is about, and by the document if that is a new
-// one.
+// is followed by the element, the size and the part that it is about, by the size of the picture that answers
+// it, and by the document if that is a new one.
 #pragma once
 
 #include "platform/engines/packing.h"

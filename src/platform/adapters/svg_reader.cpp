@@ -52,13 +52,14 @@ public:
         const QByteArray element = Unpack<QByteArray>(stream);
         const QSizeF size = Unpack<QSizeF>(stream);
         const QRect part = Unpack<QRect>(stream);
+        const QSize pixels = Unpack<QSize>(stream);
         if (!stream.atEnd())
             Open(request.mid(stream.device()->pos()));
         switch (question) {
         case TSvgQuestion::Size:
             return Pack(Size());
         case TSvgQuestion::Draw:
-            return Draw(size, part, element);
+            return Draw(size, part, pixels, element);
         case TSvgQuestion::PaintedArea:
             return Pack(PaintedArea(element));
         }
@@ -73,7 +74,7 @@ public:
     // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
     void WarmUp() override {
         Open(R"(<svg xmlns="http://www.w3.org/2000/svg"><text y="9">a</text></svg>)");
-        Draw({9, 9}, {0, 0, 9, 9}, {});
+        Draw({9, 9}, {0, 0, 9, 9}, {9, 9}, {});
         Forget();
     }
 
@@ -123,16 +124,19 @@ private:
         return element.isEmpty() ? element : '#' + element;
     }
 
-    QByteArray Draw(QSizeF size, const QRect& part, const QByteArray& element) {
-        fPixels.fill(0, qsizetype(4) * part.width() * part.height());
+    // `pixels` is the size of the result, to which the part is scaled.
+    QByteArray Draw(QSizeF size, const QRect& part, QSize pixels, const QByteArray& element) {
+        fPixels.fill(0, qsizetype(4) * pixels.width() * pixels.height());
         fDrawn = fPixels;
         const QScopeGuard stop([&] { fDrawn = {}; });
         const std::unique_ptr<cairo_surface_t, TRelease<cairo_surface_destroy>> surface(
             cairo_image_surface_create_for_data(reinterpret_cast<uchar*>(fPixels.data()), CAIRO_FORMAT_ARGB32,
-                                                part.width(), part.height(), 4 * part.width()));
+                                                pixels.width(), pixels.height(), 4 * pixels.width()));
         const std::unique_ptr<cairo_t, TRelease<cairo_destroy>> painter(cairo_create(surface.get()));
         const QSizeF viewport = Viewport(size);
         const RsvgRectangle whole{0, 0, viewport.width(), viewport.height()};
+        cairo_scale(painter.get(), double(pixels.width()) / part.width(),
+                    double(pixels.height()) / part.height());
         cairo_translate(painter.get(), -part.x(), -part.y());
         cairo_scale(painter.get(), size.width() / viewport.width(), size.height() / viewport.height());
         TFailure failure;
