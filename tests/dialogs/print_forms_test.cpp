@@ -1,4 +1,3 @@
-#include <QCheckBox>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
@@ -473,10 +472,8 @@ TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {
     TPixolanFolderMView view;
     view.SetFolder(folder.path());
     view.SetAutoRefresh(true);
-    bool hasNames = true;
     const hand::TInDialog<TfpxPrnForm3> many([&](TfpxPrnForm3& form) {
         EXPECT_FALSE(view.AutoRefresh());
-        form.chkThumbnailText->setChecked(hasNames);
         form.PrintPreview();
         EXPECT_EQ(form.PageCount(), 1) << qPrintable(form.windowTitle());
         form.btnPrint->click();
@@ -485,9 +482,6 @@ TEST_F(PrintForms, AFolderIsPrintedAroundItsSubfoldersAndDamagedFiles) {
     ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
     EXPECT_EQ(fPrinted.Text().simplified(), "a.png b.png c.png");
     EXPECT_TRUE(view.AutoRefresh());
-    hasNames = false;
-    ASSERT_TRUE(view.MIO().DoPrintPreviewDialog({}, false, {}, true));
-    EXPECT_EQ(fPrinted.Text().simplified(), "");
     view.MIO().PrintPreviewParams().PrintThumbnails = false;
     ASSERT_TRUE(view.MIO().DoPrintPreviewDialog());
     EXPECT_EQ(fPrinted.Pages().size(), 2);

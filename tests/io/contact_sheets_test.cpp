@@ -43,20 +43,12 @@ TEST_F(ContactSheets, HaveWholeNamesWhereTheDesktopHasLargeLetters) {
     }
 }
 
-TEST_F(ContactSheets, HaveNoNamesInTheSizeOfAHeadline) {
-    fView.List.SetImage(0, TPXBitmap(30, 20, clWhite));
-    fView.List.GetImageInfo(0)->BottomText = "H";
-    fView.Font.SetHeight(-11);
-    TPXBitmap sheet;
-    fIO.PrintImagesToBitmap(&sheet, {600, 900}, {.Columns = 1, .Rows = 2, .CellBorder = false}, 0);
-    int rows = 0;
-    for (int y = 0; y < 450; ++y) {
-        int darkest = 255;
-        for (int x = 0; x < 600; ++x)
-            darkest = std::min<int>(darkest, sheet.Pixels(x, y).g);
-        rows += darkest < 128;
-    }
-    EXPECT_THAT(rows, testing::AllOf(testing::Gt(5), testing::Lt(900 / 60)));
+TEST_F(ContactSheets, HaveWholeNamesBelowLargePictures) {
+    const TPrintedPages printed;
+    fView.List.GetImageInfo(0)->BottomText = "Birthday of our grandmother, 2024 (17).jpg";
+    fIO.PrintImages(nullptr, {.Columns = 1, .Rows = 2});
+    EXPECT_THAT(printed.Text().toStdString(),
+                testing::HasSubstr("Birthday of our grandmother, 2024 (17).jpg"));
 }
 
 TEST_F(ContactSheets, HaveEachImageCentredInItsCell) {

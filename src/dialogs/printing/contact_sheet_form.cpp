@@ -144,7 +144,6 @@ TPXContactSheet TfpxPrnForm4::Sheet() {
     sheet.Rows = edtRows->value();
     sheet.HorizSpace = sheet.VertSpace = edtSpacing->value();
     sheet.Margins = {margin, margin, margin, margin};
-    sheet.ShowText = fParams.ThumbnailShowText;
     sheet.BackgroundColor = btnBGColor->SelectedColor();
     sheet.Heading = {edtHeading->text(), edtHeadingSize->value(), btnHeadingColor->SelectedColor()};
     if (!sheet.Heading.Text.isEmpty() && chkHeadingAppend->isChecked())

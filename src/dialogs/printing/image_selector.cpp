@@ -145,6 +145,7 @@ void TPXImageSelector::FillSelector(const TIOPrintPreviewParams& params, bool sh
         if (entry.TopText.isEmpty() && entry.BottomText.isEmpty() && entry.InfoText.isEmpty())
             entry.TopText = QStringLiteral("Image %1").arg(idx + 1);
     }
+    fShowText = params.ThumbnailShowText;
     list.SetSelectedImage(fPictures.empty() ? 0 : fPictures.front());
     std::vector<int> selected = view ? view->MultiSelectedImagesList() : std::vector<int>();
     std::erase_if(selected, [&](int idx) { return !IsPicture(idx); });
@@ -189,6 +190,7 @@ TPXContactSheet TPXImageSelector::NewSheet(int style) {
     sheet.CellBorder = style == ptCellBorder;
     sheet.AllowUnreadable = true;
     sheet.BorderColor = clGray;
+    sheet.ShowText = fShowText;
     return sheet;
 }
 

@@ -57,6 +57,7 @@ private:
     std::optional<std::vector<int>> Subset();
 
     std::vector<int> fPictures;
+    bool fShowText = false;
 };
 
 }

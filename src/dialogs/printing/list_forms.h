@@ -21,7 +21,6 @@ public:
     QSpinBox* edtThumbnailRows;
     QComboBox* cmbThumbnailStyle;
     TPXNumberField* edtThumbnailSpacing;
-    QCheckBox* chkThumbnailText;
 
 protected:
     void LoadParameters() override;

@@ -1,5 +1,4 @@
 // The form that prints the images of a list.
-#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QVBoxLayout>
@@ -20,13 +19,10 @@ TfpxPrnForm3::TfpxPrnForm3(TPixolanMIO& io, QWidget* over)
     edtThumbnailRows = fCaptions.Hint(Watched(NewSpinBox(1, MostCells)), PXMsg_Rows);
     cmbThumbnailStyle = Watched(NewStyleList(fCaptions));
     edtThumbnailSpacing = NewLengthField(PXMsg_Spacing);
-    chkThumbnailText = fCaptions.NewCheckBox(PXMsg_Text, PXMsg_DisplayTextForThumbnails);
-    connect(chkThumbnailText, &QCheckBox::toggled, this, &TfpxPrnForm3::DelayedPrintPreview);
     fThumbnailControls = {NewFieldLabel(PXMsg_ImageCount), edtThumbnailColumns, new QLabel("x"),
                           edtThumbnailRows};
     QWidget* grpThumbnailsOther = NewGrid(PXMsg_Other, {{NewFieldLabel(PXMsg_Style), cmbThumbnailStyle},
-                                                        {NewFieldLabel(PXMsg_Spacing), edtThumbnailSpacing},
-                                                        {nullptr, chkThumbnailText}});
+                                                        {NewFieldLabel(PXMsg_Spacing), edtThumbnailSpacing}});
     auto* rows = new QVBoxLayout(this);
     rows->addLayout(NewTopPanel(fThumbnailControls, grpThumbnailsOther));
     rows->addWidget(NewSelectorBeside(qznPreview, fCaptions, [this] { DelayedPrintPreview(); }), 1);
@@ -54,7 +50,6 @@ void TfpxPrnForm3::LoadParameters() {
     edtThumbnailRows->setValue(fParams.ThumbnailRows);
     cmbThumbnailStyle->setCurrentIndex(std::min(fParams.ThumbnailStyle, ptCellBorder));
     SetInches(*edtThumbnailSpacing, fParams.ThumbnailSpacing);
-    chkThumbnailText->setChecked(fParams.ThumbnailShowText);
     FillSelector(fParams, PrintAnnotations);
 }
 
@@ -66,7 +61,6 @@ void TfpxPrnForm3::SaveParameters() {
     fParams.ThumbnailRows = edtThumbnailRows->value();
     fParams.ThumbnailStyle = TIOPrintPreviewThumbnailStyle(cmbThumbnailStyle->currentIndex());
     fParams.ThumbnailSpacing = Inches(*edtThumbnailSpacing);
-    fParams.ThumbnailShowText = chkThumbnailText->isChecked();
 }
 
 TPXContactSheet TfpxPrnForm3::Sheet() {
@@ -75,7 +69,6 @@ TPXContactSheet TfpxPrnForm3::Sheet() {
     sheet.Rows = edtThumbnailRows->value();
     sheet.HorizSpace = sheet.VertSpace = Inches(*edtThumbnailSpacing);
     sheet.Margins = Layout().Margins;
-    sheet.ShowText = chkThumbnailText->isChecked();
     return sheet;
 }
 

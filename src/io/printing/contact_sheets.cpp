@@ -105,18 +105,18 @@ double TContactSheets::DrawCaption(int idx, TPXTextPos position, const TPXPrintR
                                             : info.InfoText;
     if (!fLayout.ShowText || text.isEmpty())
         return 0;
-    const double scale = !view ? fTextScale
-                               : std::min(cell.Height * fPaper.DpiY / view->ThumbHeight(),
-                                          cell.Width * fPaper.DpiX / view->ThumbWidth());
+    // Letters grow with the cells, but not to headlines where only one or two pictures are on a page.
+    const double scale =
+        !view ? fTextScale
+              : std::min(cell.Height * fPaper.DpiY / view->ThumbHeight(),
+                         std::min(cell.Width, fPaper.Width / 4) * fPaper.DpiX / view->ThumbWidth());
     TCanvas& canvas = fPaper.Canvas;
     canvas.Font() = view ? view->TextFont(position) : TFont();
     const auto setHeight = [&](double height) {
         const int rounded = RoundCoordinate(height);
         canvas.Font().SetHeight(rounded != 0 ? rounded : -1);
     };
-    // Letters grow with the cells, but two photographs on a page don't need names in the size of a headline.
-    const double largest = std::max(fPaper.Width * fPaper.DpiX, fPaper.Height * fPaper.DpiY) / 60;
-    const double fontHeight = std::clamp(canvas.Font().Height() * scale, -largest, largest);
+    const double fontHeight = canvas.Font().Height() * scale;
     setHeight(fontHeight);
     const int room = RoundCoordinate(cell.Width * fPaper.DpiX);
     // Large letters are meant for the screen. On a sheet they are reduced until the whole name fits, but not
