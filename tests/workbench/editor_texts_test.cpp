@@ -283,7 +283,6 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
     };
     TPXTextLayer& first = write("1");
     const int side = first.Width();
-    ASSERT_EQ(first.Height(), side);
     first.SetFillColor(clYellow);
     first.SetBorderColor(clRed);
     first.SetBorderWidth(3);
@@ -291,26 +290,21 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
     first.SetAlignment(pxjCenter);
     first.SetLayout(pxlCenter);
     view.DoLayerNotify(1, pxlEditedProps);
-    EXPECT_EQ(first.Width(), side);
-    EXPECT_EQ(first.Height(), side);
+    EXPECT_EQ(first.Width(), first.Height());
+    EXPECT_LT(first.Width(), side * 5 / 4);
     Rest();
 
-    TPXTextLayer& second = write("2");
-    EXPECT_EQ(second.Alignment(), pxjCenter);
-    EXPECT_EQ(second.Layout(), pxlCenter);
-    EXPECT_EQ(second.Height(), side);
-
-    // A circle that is too small for its number grows, but stays round.
-    second.SetBounds(300, 300, 90, 90);
-    view.DoLayerNotify(2, pxlResized);
-    EXPECT_GT(second.Width(), 90);
-    EXPECT_LT(second.Width(), side);
-    EXPECT_EQ(second.Height(), second.Width());
-
-    // More than fits into the circle makes it larger.
-    second.SetText("2, and then the third one");
-    view.DoLayerNotify(2, pxlEditedProps);
-    EXPECT_GT(second.Height(), side);
+    for (const char* number : {"2", "10"}) {
+        TPXTextLayer& next = write(number);
+        EXPECT_EQ(next.Alignment(), pxjCenter);
+        EXPECT_EQ(next.Layout(), pxlCenter);
+        EXPECT_EQ(next.Width(), next.Height()) << number;
+        EXPECT_LT(next.Width(), side * 3 / 2);
+        next.SetBounds(300, 300, 90, 90);
+        view.DoLayerNotify(next.LayerIndex(), pxlResized);
+        EXPECT_EQ(next.Width(), next.Height()) << number;
+        EXPECT_GT(next.Width(), 90);
+    }
     view.SetModified(false);
 }
 

@@ -8,6 +8,7 @@
 #include "bitmap/canvas/text_align.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/shapes/shapes.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
@@ -251,7 +252,20 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
     return size;
 }
 
+std::optional<TSize> TPXTextLayer::SizeAroundNumber() {
+    constexpr int MostDigits = 3;
+    const bool isInMiddle = fAlignment == pxjCenter && fLayout == pxlCenter && fRotate == 0;
+    if (!IsElliptical() || !isInMiddle || ShownText().size() > MostDigits)
+        return {};
+    const TTemporarily rectangle(fBorderShape, pxsRectangle);
+    const TSize number = NeededSize(0);
+    const double growth = std::hypot(number.Width / WidthD(), number.Height / HeightD());
+    return TSize{RoundCoordinate(Width() * growth), RoundCoordinate(Height() * growth)};
+}
+
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
+    if (const std::optional<TSize> size = lengthenOnly ? SizeAroundNumber() : std::nullopt)
+        return *size;
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.
@@ -269,23 +283,7 @@ TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     return size;
 }
 
-// Returns by how much an ellipse has to grow so that it holds the line in its middle, such as the number of a
-// step. Returns nothing for all other texts.
-std::optional<double> TPXTextLayer::GrowthAroundLine() {
-    const bool isInMiddle = LineAlignment() == pxjCenter && fLayout == pxlCenter && fRotate == 0;
-    if (!IsElliptical() || !isInMiddle || (!IsFormatted() && ShownLines().Text != ShownText())) // shortened
-        return {};
-    const QRectF line = (IsFormatted() ? SeenFormattedText() : SeenPlainText()).Lines;
-    const double letters = std::abs(fFont->Height()), free = letters / 3; // above and below the letters
-    if (line.height() > 2 * letters)
-        return {};
-    return std::max(std::hypot(line.width() / Width(), (line.height() - free) / Height()), 1.0);
-}
-
 void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
-    // The size that is needed in general has room for another letter, which would make an egg of a circle.
-    if (const std::optional<double> growth = enlargeOnly ? GrowthAroundLine() : std::nullopt)
-        return ResizeTo(RoundCoordinate(Width() * *growth), RoundCoordinate(Height() * *growth));
     const TSize size = SizeOfText(lengthenOnly);
     fTextDrawFontH = 0;
     ResizeTo(std::max(size.Width, enlargeOnly ? Width() : SmallestSize),

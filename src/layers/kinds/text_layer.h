@@ -128,6 +128,9 @@ public:
     // `lengthenOnly`: wrapped text keeps the layer's current width.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
+    // The size of an ellipse with the same proportions that just holds the number in its middle, such as that
+    // of a step. Empty for all other texts.
+    std::optional<TSize> SizeAroundNumber();
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
@@ -173,7 +176,6 @@ private:
     TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
-    std::optional<double> GrowthAroundLine();
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();

@@ -24,6 +24,8 @@ static int LongestWord(TPXTextLayer& text) {
 }
 
 void MakeRoomForWords(TPXTextLayer& text) {
+    if (!text.AutoSize() && text.SizeAroundNumber())
+        return text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
     const int line = text.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
     const int edges = text.IsFormatted() ? 4 : std::abs(text.Font()->Height()) / 2;
     const int picture = text.Owner()->GetLayer(0).Width();
