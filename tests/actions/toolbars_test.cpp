@@ -373,11 +373,15 @@ TEST_F(HoverToolbars, OfATextHideNoFieldOfItsDialog) {
     tabs->addTab(editor, "Text");
     tabs->resize(300, 100); // fields are below
     dialog.resize(300, 200);
-    dialog.show();
     TPXRichEditHoverToolbar toolbar(editor);
     toolbar.SetAttachedRichEdit(editor);
-    toolbar.show();
-    EXPECT_FALSE(toolbar.geometry().intersects(dialog.frameGeometry()));
+    for (const int y : {100, dialog.screen()->availableGeometry().bottom() - 210}) {
+        dialog.move(100, y);
+        dialog.show();
+        toolbar.show();
+        EXPECT_FALSE(toolbar.geometry().intersects(dialog.frameGeometry())) << y;
+        toolbar.hide();
+    }
 }
 
 TEST_F(HoverToolbars, OutlastWhateverChangesUnderTheirDialog) {

@@ -209,9 +209,10 @@ QPoint TPXRichEditHoverToolbar::Place(QWidget& control) {
     if (isOnTab && qobject_cast<QDialog*>(control.window()))
         reference = control.window()->frameGeometry();
     const bool overLayer = dynamic_cast<TPixolanView*>(control.parentWidget()) != nullptr;
-    const TPXToolbarPosition position = isOnTab ? pxpBelow : params.Position;
-    QPoint place = Beside(reference, position, overLayer ? taCenter : params.Alignment);
     const QRect area = WorkAreaOf(control);
+    const bool hasRoomBelow = reference.bottom() + Gap + height() <= area.bottom();
+    const TPXToolbarPosition position = !isOnTab ? params.Position : hasRoomBelow ? pxpBelow : pxpAbove;
+    QPoint place = Beside(reference, position, overLayer ? taCenter : params.Alignment);
     if (position != pxpBelow && position != pxpBelowSelection)
         place.setY(std::max(place.y(), area.y()));
     else if (place.y() + height() > area.y() + area.height())
