@@ -294,12 +294,12 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
     EXPECT_LT(first.Width(), side * 5 / 4);
     Rest();
 
-    for (const char* number : {"2", "10"}) {
+    for (const char* number : {"2", "10", "Start"}) {
         TPXTextLayer& next = write(number);
         EXPECT_EQ(next.Alignment(), pxjCenter);
         EXPECT_EQ(next.Layout(), pxlCenter);
         EXPECT_EQ(next.Width(), next.Height()) << number;
-        EXPECT_LT(next.Width(), side * 3 / 2);
+        EXPECT_LT(next.Width(), side * 5 / 2);
         next.SetBounds(300, 300, 90, 90);
         view.DoLayerNotify(next.LayerIndex(), pxlResized);
         EXPECT_EQ(next.Width(), next.Height()) << number;

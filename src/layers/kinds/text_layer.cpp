@@ -252,20 +252,26 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
     return size;
 }
 
-std::optional<TSize> TPXTextLayer::SizeAroundNumber() {
-    constexpr int MostDigits = 3;
-    const bool isInMiddle = fAlignment == pxjCenter && fLayout == pxlCenter && fRotate == 0;
-    if (!IsElliptical() || !isInMiddle || ShownText().size() > MostDigits)
-        return {};
+bool TPXTextLayer::IsCentredInEllipse() const {
+    return IsElliptical() && fAlignment == pxjCenter && fLayout == pxlCenter && fRotate == 0;
+}
+
+TSize TPXTextLayer::SizeOfEllipse() {
+    const int edges = 2 * (ScaledBorderWidth(1) + 3);
     const TTemporarily rectangle(fBorderShape, pxsRectangle);
-    const TSize number = NeededSize(0);
-    const double growth = std::hypot(number.Width / WidthD(), number.Height / HeightD());
-    return TSize{RoundCoordinate(Width() * growth), RoundCoordinate(Height() * growth)};
+    for (double growth = 1;;) {
+        const TSize size{RoundCoordinate(Width() * growth), RoundCoordinate(Height() * growth)};
+        const TSize text = NeededSize(fWordWrap ? std::max(size.Width - edges, NarrowestWrap) : 0);
+        const double excess = std::hypot(double(text.Width) / size.Width, double(text.Height) / size.Height);
+        if (excess <= 1)
+            return size;
+        growth *= std::max(std::sqrt(excess), 1.03); // a wider text has fewer lines
+    }
 }
 
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
-    if (const std::optional<TSize> size = lengthenOnly ? SizeAroundNumber() : std::nullopt)
-        return *size;
+    if (lengthenOnly && IsCentredInEllipse())
+        return SizeOfEllipse();
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.

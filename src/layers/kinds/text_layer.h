@@ -128,9 +128,8 @@ public:
     // `lengthenOnly`: wrapped text keeps the layer's current width.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
-    // The size of an ellipse with the same proportions that just holds the number in its middle, such as that
-    // of a step. Empty for all other texts.
-    std::optional<TSize> SizeAroundNumber();
+    // Whether the box grows with its text and keeps its proportions, so that a circle stays round.
+    bool IsCentredInEllipse() const;
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
@@ -176,6 +175,7 @@ private:
     TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
+    TSize SizeOfEllipse();
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();
