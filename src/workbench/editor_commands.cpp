@@ -241,7 +241,7 @@ void TEditorWindow::PasteFile() {
 
 // Otherwise, the next of several screenshots could only be put on the one that was saved before it.
 void TEditorWindow::PasteAsNewPicture() {
-    if (!(ClipboardHasBitmap() || ClipboardHasLayers()) || !MayDiscardPicture())
+    if (!ClipboardHasBitmap() || !MayDiscardPicture())
         return;
     ShowNothing();
     Run<TPixolanViewPasteFromClipboard>();
@@ -375,10 +375,13 @@ void TEditorWindow::SteerCommands() {
     TActionList& commands = TActionList::Instance();
     commands.OnUpdate = [this](TPXAction& command, bool& handled) {
         // Pictures from the clipboard are put on the open picture, and don't replace it. If there is a
-        // selection, they are fitted into it, unless it has just been copied itself.
+        // selection, they are fitted into it, unless it has just been copied itself. In an empty window,
+        // copied layers become a picture.
         if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
-            paste->PasteDest =
-                MayPasteLayers() && (HasCopiedSelection() || !fView.Selected()) ? pxcpLayer : pxcpAuto;
+            paste->PasteDest = fView.IsPdfViewerEnabled()                  ? pxcpAuto
+                               : !MayPasteLayers()                         ? pxcpFullImage
+                               : HasCopiedSelection() || !fView.Selected() ? pxcpLayer
+                                                                           : pxcpAuto;
         if (Is<TPixolanViewBaseSeek>(command))
             NameSeek(command);
         if (Is<TPXRichEditPromptToOpen>(command)) // its key opens a picture, also from within the notes

@@ -115,6 +115,10 @@ TEST_F(EditorWindow, ACopiedPictureCanBecomeANewOne) {
     QGuiApplication::clipboard()->setText("Words");
     pasteNew.trigger();
     EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1.png"));
+    QMenu& edit = *window.menuBar()->actions().value(1)->menu();
+    emit edit.aboutToShow();
+    EXPECT_FALSE(pasteNew.isEnabled());
+    emit edit.aboutToHide();
 
     TPXBitmap(200, 100, clBlue).CopyToClipboard(true, true, 96, 96);
     for (const bool mayDiscard : {true, false, true}) {
@@ -130,6 +134,12 @@ TEST_F(EditorWindow, ACopiedPictureCanBecomeANewOne) {
         EXPECT_EQ(window.Folder().ShownFile(), "");
         EXPECT_TRUE(view.Modified());
     }
+    view.LayersAdd(pxlkText);
+    ASSERT_TRUE(view.Proc().CopyToClipboard(pxcpLayer));
+    view.SetModified(false);
+    pasteNew.trigger();
+    EXPECT_EQ(view.LayersCount(), 1);
+    EXPECT_GT(view.GetLayer(0).Width(), 1);
     for (const char* proposed : {"Untitled.png", "Untitled (2).png"}) {
         const hand::TInDialog<QFileDialog> user(
             [](QFileDialog& dialog) { static_cast<QDialog&>(dialog).accept(); });
