@@ -305,6 +305,13 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
         EXPECT_EQ(next.Width(), next.Height()) << number;
         EXPECT_GT(next.Width(), 90);
     }
+    first.Font()->SetHeight(-24);
+    for (const auto& [text, height] : {std::pair(QString("words ").repeated(50), 400), {"1", 20}}) {
+        first.SetText(text);
+        first.SetBounds(300, 300, 400, height);
+        view.DoLayerNotify(1, pxlResized);
+        EXPECT_EQ(first.Width(), 400) << "a text that has room, and a flat ellipse";
+    }
     view.SetModified(false);
 }
 

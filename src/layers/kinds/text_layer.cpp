@@ -252,26 +252,21 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
     return size;
 }
 
-bool TPXTextLayer::IsCentredInEllipse() const {
-    return IsElliptical() && fAlignment == pxjCenter && fLayout == pxlCenter && fRotate == 0;
-}
-
-TSize TPXTextLayer::SizeOfEllipse() {
-    const int edges = 2 * (ScaledBorderWidth(1) + 3);
+std::optional<TSize> TPXTextLayer::SizeAroundShortText() {
+    constexpr int MostLetters = 10;
+    const bool isInMiddle = fAlignment == pxjCenter && fLayout == pxlCenter && fRotate == 0;
+    const bool isNarrow = std::max(Width(), Height()) > 2 * std::min(Width(), Height());
+    if (!IsElliptical() || !isInMiddle || isNarrow || fAutoSize || ShownText().size() > MostLetters)
+        return {};
     const TTemporarily rectangle(fBorderShape, pxsRectangle);
-    for (double growth = 1;;) {
-        const TSize size{RoundCoordinate(Width() * growth), RoundCoordinate(Height() * growth)};
-        const TSize text = NeededSize(fWordWrap ? std::max(size.Width - edges, NarrowestWrap) : 0);
-        const double excess = std::hypot(double(text.Width) / size.Width, double(text.Height) / size.Height);
-        if (excess <= 1)
-            return size;
-        growth *= std::max(std::sqrt(excess), 1.03); // a wider text has fewer lines
-    }
+    const TSize text = NeededSize(0);
+    const double growth = std::hypot(double(text.Width) / Width(), double(text.Height) / Height());
+    return TSize{RoundCoordinate(Width() * growth), RoundCoordinate(Height() * growth)};
 }
 
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
-    if (lengthenOnly && IsCentredInEllipse())
-        return SizeOfEllipse();
+    if (const std::optional<TSize> size = lengthenOnly ? SizeAroundShortText() : std::nullopt)
+        return *size;
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.

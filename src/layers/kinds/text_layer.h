@@ -128,8 +128,9 @@ public:
     // `lengthenOnly`: wrapped text keeps the layer's current width.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
-    // Whether the box grows with its text and keeps its proportions, so that a circle stays round.
-    bool IsCentredInEllipse() const;
+    // The size at which a circle, or an ellipse that isn't narrow, just holds the number or short word in its
+    // middle on one line. It has the current proportions, so a circle stays round. Empty for all other texts.
+    std::optional<TSize> SizeAroundShortText();
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
@@ -175,7 +176,6 @@ private:
     TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
-    TSize SizeOfEllipse();
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();

@@ -24,6 +24,8 @@ static int LongestWord(TPXTextLayer& text) {
 }
 
 void MakeRoomForWords(TPXTextLayer& text) {
+    if (text.SizeAroundShortText())
+        return text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
     const int line = text.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
     const int edges = text.IsFormatted() ? 4 : std::abs(text.Font()->Height()) / 2;
     const int picture = text.Owner()->GetLayer(0).Width();
@@ -31,8 +33,6 @@ void MakeRoomForWords(TPXTextLayer& text) {
     if (!text.AutoSize()) {
         const int width = text.Width(), longest = std::max(text.MaxWidth(), word + width - line);
         text.SetWidth(std::max(width, std::min(longest, picture)));
-        if (text.IsCentredInEllipse())
-            text.SetHeight(RoundCoordinate(text.HeightD() * text.Width() / width));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + 4;
         text.SetWidth(std::clamp(needed, width, text.Width()));
