@@ -305,6 +305,8 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
         EXPECT_EQ(next.Width(), next.Height()) << number;
         EXPECT_GT(next.Width(), 90);
     }
+    const TPXTextLayer& wide = write("Copenhageners");
+    EXPECT_GT(wide.Width(), 2.5 * wide.Height()) << "a long word is whole";
     first.Font()->SetHeight(-24);
     for (const auto& [text, height] : {std::pair(QString("words ").repeated(50), 400), {"1", 20}}) {
         first.SetText(text);

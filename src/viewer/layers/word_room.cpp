@@ -31,7 +31,9 @@ void MakeRoomForWords(TPXTextLayer& text) {
     const int picture = text.Owner()->GetLayer(0).Width();
     const int word = line > 0 ? LongestWord(text) + edges : 0;
     if (!text.AutoSize()) {
-        const int width = text.Width(), longest = std::max(text.MaxWidth(), word + width - line);
+        const bool isBox = text.BorderShape() == pxsRectangle || text.BorderShape() == pxsRoundRect;
+        const int frame = isBox ? 0 : std::abs(text.Font()->Height()); // others have room for one more letter
+        const int width = text.Width(), longest = std::max(text.MaxWidth(), word + frame + width - line);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + 4;
