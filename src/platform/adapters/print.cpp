@@ -102,8 +102,10 @@ public:
             fPrinter.setOutputFileName(settings.OutputFile);
         // Settings for printing to a file don't name a printer. Later jobs go to the default one.
         if (!settings.PrinterName.isEmpty() && settings.OutputFile.isEmpty() &&
-            settings.PrinterName != fPrinter.printerName())
+            settings.PrinterName != fPrinter.printerName()) {
             fPrinter.setPrinterName(settings.PrinterName);
+            fPrinter.printEngine()->setProperty(CupsOptions, QStringList()); // Qt keeps those of the last one
+        }
         if (!settings.Page.isEquivalentTo(fPrinter.pageLayout()))
             fPrinter.setPageLayout(settings.Page);
         if (settings.Page.margins() == settings.Page.minimumMargins())
