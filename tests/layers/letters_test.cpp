@@ -179,10 +179,10 @@ TEST(Letters, OfVariableFontsAreNotMadeBoldOnceMore) {
         const double usual = TTextLayout("l", font).Outline({}).boundingRect().width();
         font.setBold(true);
         EXPECT_EQ(TTextLayout("l", font).Outline({}).boundingRect().width(), usual) << pixels;
-        // Neither font has this arrow, so another one shows the letter with it.
-        const QRectF vector = TTextLayout("x\u20D7", font).Ink();
+        // Neither font has this rare accent, so another one shows the letter with it.
+        const QRectF accented = TTextLayout("x\u1AB0", font).Ink();
         font.setFamily("Liberation Sans");
-        EXPECT_EQ(vector, TTextLayout("x\u20D7", font).Ink()) << pixels;
+        EXPECT_EQ(accented, TTextLayout("x\u1AB0", font).Ink()) << pixels;
     }
     QFontDatabase::removeApplicationFont(id);
 }
