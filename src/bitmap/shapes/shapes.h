@@ -28,6 +28,11 @@ TPXArrayOfTPoint GetShapeIntPoints(TPXShape shape, const TRect& rect, const TPXS
 // Returns the name in the current language, empty for a number that is no shape (shape_names.cpp).
 QString GetShapeName(TPXShape shape);
 
+// Whether a text fills the shape up to its edges. In all other shapes, there is room for one more letter.
+constexpr bool IsTextBox(TPXShape shape) {
+    return shape == pxsRectangle || shape == pxsRoundRect;
+}
+
 // Returns false for the shapes whose outline doesn't end where it began.
 bool IsShapeClosed(TPXShape shape);
 

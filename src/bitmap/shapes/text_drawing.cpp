@@ -4,6 +4,7 @@
 
 #include "bitmap/canvas/canvas_quality.h"
 #include "bitmap/pxxCanvasUtils.h"
+#include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/fitting.h"
 #include "foundation/geometry/measuring.h"
 
@@ -271,7 +272,7 @@ private:
             top = int(bottom - turnedHeight) - fInset - fMarginY;
 
         TSize extra;
-        if (fIsLabel && fFrame.Shape != pxsRectangle && fFrame.Shape != pxsRoundRect) {
+        if (fIsLabel && !IsTextBox(fFrame.Shape)) {
             extra = Measured(QStringLiteral("W"));
             if (fFrame.IsVisible()) {
                 extra.Width += RoundCoordinate(2 * fStyle.HorzMargin * (right + 1 + extra.Width));

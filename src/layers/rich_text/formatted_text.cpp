@@ -2,6 +2,7 @@
 
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/pxxCanvasUtils.h"
+#include "bitmap/shapes/shapes.h"
 #include "foundation/geometry/fitting.h"
 #include "layers/rich_text/rich_text.h"
 
@@ -10,7 +11,7 @@ namespace pixolan {
 // The size of a frame around `content`, which is the text with its insets.
 static TSize FrameSize(TPXCanvas& canvas, TSize content, const TPXTextStyle& style,
                        const TPXFrameStyle& frame) {
-    if (frame.Shape != pxsRectangle && frame.Shape != pxsRoundRect) {
+    if (!IsTextBox(frame.Shape)) {
         if (style.Font)
             canvas.Font() = *style.Font;
         const TSize letter = canvas.MeasureText(QStringLiteral("W"));

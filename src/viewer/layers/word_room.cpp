@@ -5,6 +5,7 @@
 
 #include <QTextOption>
 
+#include "bitmap/shapes/shapes.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
@@ -31,8 +32,7 @@ void MakeRoomForWords(TPXTextLayer& text) {
     const int picture = text.Owner()->GetLayer(0).Width();
     const int word = line > 0 ? LongestWord(text) + edges : 0;
     if (!text.AutoSize()) {
-        const bool isBox = text.BorderShape() == pxsRectangle || text.BorderShape() == pxsRoundRect;
-        const int frame = isBox ? 0 : std::abs(text.Font()->Height()); // others have room for one more letter
+        const int frame = IsTextBox(text.BorderShape()) ? 0 : std::abs(text.Font()->Height());
         const int width = text.Width(), longest = std::max(text.MaxWidth(), word + frame + width - line);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
