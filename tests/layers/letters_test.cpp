@@ -176,9 +176,17 @@ TEST(Letters, OfVariableFontsAreNotMadeBoldOnceMore) {
     for (const int pixels : {20, 100}) {
         QFont font("Varying Letters");
         font.setPixelSize(pixels);
-        const double usual = TTextLayout("l", font).Outline({}).boundingRect().width();
-        font.setBold(true);
-        EXPECT_EQ(TTextLayout("l", font).Outline({}).boundingRect().width(), usual) << pixels;
+        // The second font lacks this letter.
+        for (const QStringList& fonts :
+             {QStringList{"Varying Letters"}, {"DejaVu Serif", "Varying Letters"}}) {
+            font.setFamilies(fonts);
+            font.setBold(false);
+            const double usual = TTextLayout("ℓ", font).Outline({}).boundingRect().width();
+            font.setBold(true);
+            EXPECT_EQ(TTextLayout("ℓ", font).Outline({}).boundingRect().width(), usual)
+                << fonts[0].toStdString() << ' ' << pixels;
+        }
+        font.setFamily("Varying Letters");
         // Neither font has this rare accent, so another one shows the letter with it.
         const QRectF accented = TTextLayout("x\u1AB0", font).Ink();
         font.setFamily("Liberation Sans");

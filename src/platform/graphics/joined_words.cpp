@@ -35,6 +35,15 @@ std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font,
     return fonts;
 }
 
+// A variable font has bold letters of its own, but doesn't say so in the table that Qt reads. With the weight
+// QFont::Bold, Qt takes these and thickens them once more. With a little less it only takes them.
+constexpr int BoldOnce = QFont::Bold - 1;
+
+bool IsBoldTwice(const QRawFont& font) {
+    return !font.fontTable("fvar").isEmpty() &&
+           QFontDatabase::weight(font.familyName(), font.styleName()) > QFont::DemiBold;
+}
+
 // Returns the first font that has all letters among those that Qt would mix. Empty if it would mix none.
 QString FontOfAll(const QString& letters, const QFont& font, const QList<QTextLayout::FormatRange>& words) {
     const std::vector<QRawFont> mixed = UsedFonts(letters, font, words);
@@ -82,7 +91,9 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
         format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
         // Behind Hindi letters, Qt finds a font without such letters only if it is loaded already.
-        QRawFont::fromFont(format.font().resolve(font));
+        const QRawFont used = QRawFont::fromFont(format.font().resolve(font));
+        if (font.weight() == QFont::Bold && IsBoldTwice(used))
+            format.setFontWeight(BoldOnce);
     }
     for (QTextLayout::FormatRange& word : words)
         word.format = formats[text.mid(word.start, word.length)];
@@ -90,29 +101,42 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
     return words;
 }
 
-// A variable font has bold letters of its own, but doesn't say so in the table that Qt reads. With the weight
-// QFont::Bold, Qt takes these and thickens them once more. With a little less it only takes them. Words that
-// have another font are left out, as a word with two weights would fall apart.
+// Returns the letters that Qt would thicken twice, with the weight at which it doesn't. Words that have
+// another font are left out, as they have their weight already.
 QList<QTextLayout::FormatRange> BoldLetters(QString text, const QFont& font,
                                             const QList<QTextLayout::FormatRange>& otherWords) {
     if (font.weight() != QFont::Bold)
         return {};
-    const QRawFont used = QRawFont::fromFont(font);
-    if (used.fontTable("fvar").isEmpty() ||
-        QFontDatabase::weight(used.familyName(), used.styleName()) <= QFont::DemiBold)
-        return {};
     constexpr QChar NoLetter = u'\uFFFF';
     for (const QTextLayout::FormatRange& word : otherWords)
         std::fill_n(text.begin() + word.start, word.length, NoLetter);
+    const QRawFont chosen = QRawFont::fromFont(font);
+    const bool isChosenBoldTwice = IsBoldTwice(chosen);
+    QHash<char32_t, bool> others{{NoLetter.unicode(), false}}; // letters that the chosen font lacks
+    const auto isLetterBoldTwice = [&](char32_t letter) {
+        if (chosen.supportsCharacter(letter))
+            return isChosenBoldTwice;
+        if (!others.contains(letter)) {
+            const std::vector<QRawFont> used = UsedFonts(QString::fromUcs4(&letter, 1), font);
+            others[letter] = !used.empty() && IsBoldTwice(used.front());
+        }
+        return others[letter];
+    };
     QTextCharFormat bold;
-    bold.setFontWeight(QFont::Bold - 1);
+    bold.setFontWeight(BoldOnce);
     QList<QTextLayout::FormatRange> letters;
-    for (int i = 0; i < text.size(); ++i) {
-        if (!used.supportsCharacter(text[i]))
-            continue;
-        if (letters.isEmpty() || letters.back().start + letters.back().length < i)
-            letters.push_back({i, 0, bold});
-        ++letters.back().length;
+    bool isBoldTwice = false;
+    for (int i = 0; const char32_t letter : text.toUcs4()) {
+        const int length = QChar::requiresSurrogates(letter) ? 2 : 1;
+        // Marks and unseen signs belong to the letter before them.
+        if (!QChar::isMark(letter) && QChar::category(letter) != QChar::Other_Format)
+            isBoldTwice = isLetterBoldTwice(letter);
+        if (isBoldTwice) {
+            if (letters.isEmpty() || letters.back().start + letters.back().length < i)
+                letters.push_back({i, 0, bold});
+            letters.back().length += length;
+        }
+        i += length;
     }
     return letters;
 }
