@@ -317,6 +317,17 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
     view.SetModified(false);
 }
 
+TEST_F(EditorWindow, AWordIsWholeInABoxThatWasNarrowerThanItsBorders) {
+    auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 300, 300, 40, 40)));
+    text.Font()->SetHeight(-30);
+    text.SetText("Starting");
+    text.SetBorderColor(clRed);
+    text.SetBorderWidth(30);
+    view.DoLayerNotify(text.LayerIndex(), pxlEditedProps);
+    EXPECT_EQ(text.ShownLines().Text, "Starting");
+    view.SetModified(false);
+}
+
 TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {
     for (const auto& [type, data] : {std::pair("text/plain", "Words"), {"text/rtf", "{\\rtf1 Words}"}}) {
         view.Select(100, 100, 200, 200);

@@ -27,13 +27,15 @@ static int LongestWord(TPXTextLayer& text) {
 void MakeRoomForWords(TPXTextLayer& text) {
     if (text.SizeAroundShortText())
         return text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-    const int line = text.FormattedTextRoom([](int) { return TSize(); }).WrapWidth;
+    const TPXTextRoom room = text.FormattedTextRoom([](int) { return TSize(); });
     const int edges = text.IsFormatted() ? 4 : std::abs(text.Font()->Height()) / 2;
     const int picture = text.Owner()->GetLayer(0).Width();
-    const int word = line > 0 ? LongestWord(text) + edges : 0;
+    const int word = room.WrapWidth > 0 ? LongestWord(text) + edges : 0;
     if (!text.AutoSize()) {
         const int frame = IsTextBox(text.BorderShape()) ? 0 : std::abs(text.Font()->Height());
-        const int width = text.Width(), longest = std::max(text.MaxWidth(), word + frame + width - line);
+        // A small box may be narrower than its borders.
+        const int width = text.Width(), around = std::max(width - room.WrapWidth, 2 * room.Space.X);
+        const int longest = std::max(text.MaxWidth(), word + frame + around);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + 4;
