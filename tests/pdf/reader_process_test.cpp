@@ -4,6 +4,8 @@
 #include <csignal>
 
 #include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <QElapsedTimer>
@@ -14,6 +16,7 @@
 #include "pdf/judges.h"
 #include "pdf/pdf_viewer.h"
 #include "pdf/pxxPdfiumCore.h"
+#include "platform/engines/svg_engine.h"
 #include "support/endless_document.h"
 #include "support/read_file.h"
 #include "support/test_data.h"
@@ -172,6 +175,39 @@ TEST(PdfReaderProcess, ABlurredDrawingLeavesItsProcessToTheNextOne) {
         EXPECT_EQ(Readers("svg_reader"), first);
     }
     EXPECT_EQ(first.size(), 1);
+}
+
+TEST(PdfReaderProcess, ADrawingCanBeAskedAgainWhenNoOtherProcessCouldStart) {
+    EndReaders();
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit noMoreFiles{3, usual.rlim_max};
+    bool ends = false;
+    const auto drawing = Engine<ISvgEngine>().Open(
+        R"*(<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="3000"><radialGradient id="g">
+        <stop stop-opacity=".5"/><stop offset="1"/></radialGradient>
+        <rect width="4000" height="3000" fill="url(#g)"/></svg>)*",
+        [&] {
+            if (std::exchange(ends, false)) {
+                EndReaders();
+                setrlimit(RLIMIT_NOFILE, &noMoreFiles);
+            }
+            return true;
+        });
+    ASSERT_TRUE(
+        WaitUntil([] { return Readers("svg_reader").size() == 2; })); // one waits for the next drawing
+    ends = true;
+    const QRect page(0, 0, 4000, 3000);
+    EXPECT_THROW(drawing->Draw(page.size(), page), EPlatformError);
+    EXPECT_THROW(drawing->PaintedArea(), EPlatformError);
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(drawing->Draw(page.size(), page).size(), page.size());
+    // The process has given the memory back in which it sent the picture.
+    for (const QString& reader : Readers("svg_reader")) {
+        struct stat shared {};
+        ASSERT_EQ(stat(("/proc/" + reader + "/fd/1").toUtf8(), &shared), 0);
+        EXPECT_LT(shared.st_blocks * 512, 40'000'000);
+    }
 }
 
 TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {

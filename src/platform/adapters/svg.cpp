@@ -42,7 +42,10 @@ public:
         QSize pixels = part.size();
         for (double pagePixels = size.width() * size.height();; pagePixels /= 4, pixels /= 2) {
             try {
-                return ImageOf(Ask(TSvgQuestion::Draw, element, size, part, pixels), pixels, part.size());
+                const QImage image =
+                    ImageOf(Ask(TSvgQuestion::Draw, element, size, part, pixels), pixels, part.size());
+                fDrawnBytes += image.sizeInBytes();
+                return image;
             } catch (const ESvgWithoutEnd& error) {
                 constexpr double Small = 1e6; // which can't be the reason
                 const bool isCalledOff = fGoesOn && !fGoesOn();
@@ -94,16 +97,19 @@ private:
                 more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
 
-    // Filters reserve more memory than they use, so the limit above must be higher than this one.
+    // Filters reserve more memory than they use, so the limit above must be higher than this one. The program
+    // keeps the pictures of a drawing that becomes layers.
     bool GoesOn() const {
         constexpr int64_t MostUsed = int64_t(970) << 20; // a gigabyte with what the program itself needs
-        if (fProcess->UsedMemory() > MostUsed + fBytes * MemoryPerByte)
+        if (fProcess->UsedMemory() + fDrawnBytes > MostUsed + fBytes * MemoryPerByte)
             throw EReaderEnded(QStringLiteral("it takes too much memory"));
         return !fGoesOn || fGoesOn();
     }
 
     QByteArray Ask(TSvgQuestion question, const QString& element, QSizeF size = {}, const QRect& part = {},
                    QSize pixels = {0, 0}) try {
+        if (!fProcess)
+            Start();
         return fProcess->Ask(
             Pack(question, element.toUtf8(), size, part, pixels),
             Limits(int64_t(pixels.width()) * pixels.height()), [this] { return GoesOn(); },
@@ -133,6 +139,7 @@ private:
     const bool fHasOneQuestion;
     std::optional<TReaderProcess> fProcess; // missing if a further one couldn't be started
     double fSecondsBefore = 0;              // which an earlier process has taken
+    int64_t fDrawnBytes = 0;                // of all pictures so far
     std::optional<QSizeF> fSize;
 };
 

@@ -1,5 +1,6 @@
 // Runs in a separate process: see svg.cpp.
 #include <memory>
+#include <new>
 
 #include <QRectF>
 #include <QScopeGuard>
@@ -69,7 +70,7 @@ public:
         throw;
     }
 
-    QByteArrayView Unfinished() const override { return fDrawn; }
+    QByteArrayView Unfinished() const override { return fUnfinished; }
 
     // Draws a letter, as the library looks for all fonts of the system when it needs the first one.
     void WarmUp() override {
@@ -82,7 +83,7 @@ public:
     // letters of that font.
     bool Forget() override {
         fDocument.reset();
-        fPixels.clear();
+        fPicture.reset();
         return !fHasFailed;
     }
 
@@ -126,13 +127,17 @@ private:
 
     // `pixels` is the size of the result, to which the part is scaled.
     QByteArray Draw(QSizeF size, const QRect& part, QSize pixels, const QByteArray& element) {
-        fPixels.fill(0, qsizetype(4) * pixels.width() * pixels.height());
-        fDrawn = fPixels;
-        const QScopeGuard stop([&] { fDrawn = {}; });
-        const std::unique_ptr<cairo_surface_t, TRelease<cairo_surface_destroy>> surface(
-            cairo_image_surface_create_for_data(reinterpret_cast<uchar*>(fPixels.data()), CAIRO_FORMAT_ARGB32,
-                                                pixels.width(), pixels.height(), 4 * pixels.width()));
-        const std::unique_ptr<cairo_t, TRelease<cairo_destroy>> painter(cairo_create(surface.get()));
+        fPicture.reset(); // gives its memory back first
+        // The surface takes no memory until something is painted on it. A group comes there as a whole, after
+        // its parts have been drawn elsewhere.
+        fPicture.reset(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, pixels.width(), pixels.height()));
+        const char* const bytes = reinterpret_cast<char*>(cairo_image_surface_get_data(fPicture.get()));
+        if (!bytes)
+            throw std::bad_alloc();
+        const auto drawn = QByteArray::fromRawData(bytes, qsizetype(4) * pixels.width() * pixels.height());
+        fUnfinished = drawn;
+        const QScopeGuard stop([&] { fUnfinished = {}; });
+        const std::unique_ptr<cairo_t, TRelease<cairo_destroy>> painter(cairo_create(fPicture.get()));
         const QSizeF viewport = Viewport(size);
         const RsvgRectangle whole{0, 0, viewport.width(), viewport.height()};
         cairo_scale(painter.get(), double(pixels.width()) / part.width(),
@@ -144,8 +149,8 @@ private:
                           ? rsvg_handle_render_document(fDocument.get(), painter.get(), &whole, failure)
                           : rsvg_handle_render_layer(fDocument.get(), painter.get(),
                                                      Fragment(element).constData(), &whole, failure));
-        cairo_surface_flush(surface.get());
-        return fPixels;
+        cairo_surface_flush(fPicture.get());
+        return drawn;
     }
 
     // The library measures a document with a size of its own at that size, whatever size it is given. A tiny
@@ -163,8 +168,8 @@ private:
     }
 
     std::unique_ptr<RsvgHandle, TRelease<g_object_unref>> fDocument;
-    QByteArray fPixels;
-    QByteArrayView fDrawn; // the pixels that are being drawn
+    std::unique_ptr<cairo_surface_t, TRelease<cairo_surface_destroy>> fPicture; // holds the last answer
+    QByteArrayView fUnfinished; // its pixels while it is being drawn
     bool fHasTiles = false;
     bool fHasFailed = false;
 };

@@ -172,6 +172,24 @@ QByteArray TSharedArea::Read(int64_t size) {
     return QByteArray::fromRawData(fBytes, size);
 }
 
+// Reads the file and not the mapping, where touching a fresh page costs more than copying it.
+QByteArray TSharedArea::Copy(int64_t size) const {
+    struct stat file;
+    if (size < 0 || fstat(fFile, &file) != 0 || size > file.st_size)
+        throw std::bad_alloc();
+    QByteArray copy(size, Qt::Uninitialized);
+    PreferLargePages(copy.data(), size);
+    for (int64_t position = 0; position < size;) {
+        const ssize_t bytes = pread(fFile, copy.data() + position, size_t(size - position), off_t(position));
+        if (bytes < 0 && errno == EINTR)
+            continue;
+        if (bytes <= 0)
+            throw std::bad_alloc();
+        position += bytes;
+    }
+    return copy;
+}
+
 void TSharedArea::Shrink() {
     constexpr int64_t Kept = 32 << 20; // enough for a page in a large window
     struct stat file;
@@ -252,7 +270,6 @@ public:
         if (process->IsAtWork || fWaiting.size() >= (isBrief ? fMostBriefOnes : MostOthers) ||
             (process->HasDocument && !Send(process->Socket, {TContent::Close, 0, ForClosing})))
             return;
-        process->Area->Shrink();
         process->IsClosing = process->HasDocument;
         fWaiting.push_back(std::move(process));
     }
@@ -365,13 +382,6 @@ void TReaderProcess::Begin(const QByteArray& request, const TReaderLimits& limit
         fProcess->RaiseEnded();
 }
 
-static QByteArray Copied(const QByteArray& shared) {
-    QByteArray copy(shared.size(), Qt::Uninitialized);
-    PreferLargePages(copy.data(), copy.size());
-    std::memcpy(copy.data(), shared.constData(), size_t(shared.size()));
-    return copy;
-}
-
 std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     TNotice notice;
     if (!fProcess->Waits(milliseconds)) {
@@ -385,7 +395,7 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
     if (notice.Content == TContent::TimeIsUp) {
         EReaderEnded error(QStringLiteral("reading it takes too long"));
         error.IsLate = true;
-        error.Unfinished = Copied(fProcess->Area->Read(notice.Size));
+        error.Unfinished = fProcess->Area->Copy(notice.Size);
         throw error;
     }
     fProcess->IsAtWork = false;
@@ -397,10 +407,11 @@ std::optional<QByteArray> TReaderProcess::Wait(int milliseconds) {
         std::thread([reader = fProcess->Reader] {
             TPool::Instance().Prepare(reader, 1, TimeToSeeIt);
         }).detach();
-    const QByteArray shared = fProcess->Area->Read(notice.Size);
+    QByteArray answer = fProcess->Area->Copy(notice.Size);
+    fProcess->Area->Shrink();
     if (notice.Content == TContent::Error)
-        throw EPlatformError(QString::fromUtf8(shared));
-    return Copied(shared);
+        throw EPlatformError(QString::fromUtf8(answer));
+    return answer;
 }
 
 double TReaderProcess::ProcessorTime() const {

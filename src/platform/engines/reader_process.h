@@ -48,10 +48,11 @@ public:
     TSharedArea(const TSharedArea&) = delete;
     TSharedArea& operator=(const TSharedArea&) = delete;
 
-    // `Write` and `Read` raise when there is not enough memory.
+    // These methods raise when there is not enough memory.
     void Write(const QByteArray& bytes, const QByteArray& more = {});
     // Returns the shared bytes themselves, which are valid until something else is written.
     QByteArray Read(int64_t size);
+    QByteArray Copy(int64_t size) const;
     // Gives most of the memory back.
     void Shrink();
 
