@@ -10,11 +10,13 @@
 #include "io/pixolanio.h"
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"
+#include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
 #include "processing/pixolanproc.h"
+#include "support/full_disk.h"
 #include "support/picture_font.h"
 #include "support/pictures.h"
 #include "support/test_data.h"
@@ -316,6 +318,32 @@ TEST(LayersFromSvg, StayTransparentAroundTheFigures) {
     TPXBitmap saved;
     ASSERT_TRUE(TPixolanIO(saved).LoadFromStream(file, ioSVG));
     check(saved);
+}
+
+#ifndef __SANITIZE_ADDRESS__ // the sanitizer needs addresses of its own
+TEST(LayersFromSvg, APaperInOneColourTakesItsMemoryOnce) {
+    TPixolanView view;
+    const TFullMemory limit(200 << 20); // 6000 x 6000 pixels take 108 MB
+    EXPECT_EQ(TPXSVGParser().ParseSVG("<svg width='6000' height='6000'>"
+                                      "<rect width='6000' height='6000' fill='green'/>"
+                                      "<circle cx='99' cy='99' r='9'/></svg>",
+                                      view, false, true),
+              2);
+    EXPECT_EQ(view.PXBitmap()->Pixels(5000, 5000).g, 128);
+}
+#endif
+
+// The engine rounds some colours of patterns above their alpha. Orange would become green.
+TEST(LayersFromSvg, ColoursDontOverflowWhereTheyAreNearlyTransparent) {
+    QImage image(1, 1, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    *reinterpret_cast<QRgb*>(image.scanLine(0)) = qRgba(14, 9, 0, 13);
+    for (const bool alphaInPixels : {false, true}) {
+        TPXBitmap bitmap;
+        ASSERT_TRUE(CopyPremultiplied(image, bitmap, alphaInPixels));
+        EXPECT_EQ(bitmap.Pixels(0, 0).r, 255) << alphaInPixels;
+        EXPECT_EQ(bitmap.Pixels(0, 0).g, 177) << alphaInPixels;
+    }
 }
 
 // Separate layers would lose an effect that applies to the whole document, or keep the view busy for seconds.

@@ -176,6 +176,18 @@ QImage PremultipliedImage(TPXBitmap& bitmap) {
     return std::move(image).convertToFormat(QImage::Format_ARGB32_Premultiplied);
 }
 
+// Fully transparent pixels become white.
+QRgb Straight(QRgb pixel) {
+    const int alpha = qAlpha(pixel);
+    if (alpha == 255)
+        return pixel;
+    if (alpha == 0)
+        return 0x00FFFFFF;
+    // The engine rounds some colours above their alpha, mostly in patterns. They would overflow.
+    return qUnpremultiply(qRgba(std::min(qRed(pixel), alpha), std::min(qGreen(pixel), alpha),
+                                std::min(qBlue(pixel), alpha), alpha));
+}
+
 bool DrawImage(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context) {
     TSVGImage image;
     TPXBitmap bitmap;
@@ -271,7 +283,7 @@ QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRect
                         strip.scaled(area.width(), rows, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     }
     whole.end();
-    return std::move(image).convertToFormat(QImage::Format_ARGB32);
+    return image;
 }
 
 bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
@@ -286,6 +298,32 @@ bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSiz
                           (!picture.HasAlphaChannel() || picture.AlphaChannel()->SyncFull());
     return isUpright && isOpaque && QSize(picture.Width(), picture.Height()) == pixels &&
            transform.mapRect(image.Box.Source).toRect() == QRect({}, page);
+}
+
+bool CopyPremultiplied(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
+    bitmap.RemoveAlphaChannel();
+    if (!bitmap.Allocate(image.width(), image.height(), alphaInPixels ? px32RGB : px24RGB))
+        return false;
+    if (alphaInPixels)
+        bitmap.SetAlphaLocation(iaRGBA);
+    TPXBitmap* alpha = alphaInPixels ? nullptr : bitmap.AlphaChannel();
+    for (int y = 0, width = image.width(); y < image.height(); ++y) {
+        const QRgb* from = reinterpret_cast<const QRgb*>(image.constScanLine(y));
+        if (!alpha) {
+            std::transform(from, from + width, reinterpret_cast<QRgb*>(bitmap.Scanline(y)), Straight);
+            continue;
+        }
+        TRGB* colors = reinterpret_cast<TRGB*>(bitmap.Scanline(y));
+        uint8_t* alphas = alpha->Scanline(y);
+        for (int x = 0; x < width; ++x) {
+            const QRgb pixel = Straight(from[x]);
+            colors[x] = {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16)};
+            alphas[x] = uint8_t(pixel >> 24);
+        }
+    }
+    if (alpha)
+        alpha->SyncFull();
+    return true;
 }
 
 }

@@ -17,12 +17,15 @@ bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& cont
 bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context);
 
 // Returns a picture of the figure without its opacity, as far as it lies on the page, and sets the place of
-// its corner.
+// its corner. The picture has Format_ARGB32_Premultiplied.
 QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page, QPoint& place);
 
 // Returns true if the tag is an opaque picture of the size `pixels` that fills the page, which is drawn
 // smaller. The picture can then be used as it is.
 bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
                           TPXBitmap& picture);
+
+// Copies an image in Format_ARGB32_Premultiplied. Returns false if there is no memory for it.
+bool CopyPremultiplied(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels);
 
 }

@@ -28,11 +28,6 @@ namespace {
 
 constexpr double UnspecifiedSize = 600;
 
-// Fully transparent pixels become white.
-QRgb Straight(QRgb pixel) {
-    return qAlpha(pixel) == 255 ? pixel : qAlpha(pixel) == 0 ? 0x00FFFFFF : qUnpremultiply(pixel);
-}
-
 // Whether a side follows from the document's proportions.
 bool KeepsProportions(TSize request, bool maintainAR) {
     const auto [width, height] = request;
@@ -44,32 +39,6 @@ QSizeF FitExactly(QSizeF size, TSize request) {
     constexpr double any = 1e9;
     return size.scaled(request.Width > 0 ? request.Width : any, request.Height > 0 ? request.Height : any,
                        Qt::KeepAspectRatio);
-}
-
-bool CopyImage(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
-    bitmap.RemoveAlphaChannel();
-    if (!bitmap.Allocate(image.width(), image.height(), alphaInPixels ? px32RGB : px24RGB))
-        return false;
-    if (alphaInPixels)
-        bitmap.SetAlphaLocation(iaRGBA);
-    TPXBitmap* alpha = alphaInPixels ? nullptr : bitmap.AlphaChannel();
-    for (int y = 0, width = image.width(); y < image.height(); ++y) {
-        const QRgb* from = reinterpret_cast<const QRgb*>(image.constScanLine(y));
-        if (!alpha) {
-            std::transform(from, from + width, reinterpret_cast<QRgb*>(bitmap.Scanline(y)), Straight);
-            continue;
-        }
-        TRGB* colors = reinterpret_cast<TRGB*>(bitmap.Scanline(y));
-        uint8_t* alphas = alpha->Scanline(y);
-        for (int x = 0; x < width; ++x) {
-            const QRgb pixel = Straight(from[x]);
-            colors[x] = {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16)};
-            alphas[x] = uint8_t(pixel >> 24);
-        }
-    }
-    if (alpha)
-        alpha->SyncFull();
-    return true;
 }
 
 }
@@ -353,7 +322,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         return false;
     const QImage image = drawing.Take();
     // Cropping needs an alpha channel.
-    if (!CopyImage(image, bitmap, nativePixelFormat && !fSvgSizeUnspecified))
+    if (!CopyPremultiplied(image, bitmap, nativePixelFormat && !fSvgSizeUnspecified))
         return false;
     if (fSvgSizeUnspecified) {
         bitmap.AutoCrop(0, fSvgBackground, 0);

@@ -309,9 +309,9 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         painted.toAlignedRect().adjusted(-softEdge, -softEdge, softEdge, softEdge) & QRect({}, fPage);
     if (part.isEmpty())
         return {};
-    // Sketches don't show fine patterns. There are five copies while a picture is drawn and becomes a layer.
-    constexpr int copies = 5;
-    if (fPixels + copies * double(part.width()) * part.height() > MostLayerPixels)
+    // Sketches don't show fine patterns. Masks and groups need pictures of their own while they are drawn.
+    constexpr int picturesAtOnce = 5;
+    if (fPixels + picturesAtOnce * double(part.width()) * part.height() > MostLayerPixels)
         throw ESVGBeyondLayers("SVG: the drawing has too many large layers");
     // With markers, the painted area begins at the page's corner. The picture is reduced to its visible
     // pixels, as it would otherwise be rotated and flipped about a wrong middle.
@@ -320,7 +320,12 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
     if (ink.isEmpty())
         return {};
     fPixels += double(ink.width()) * ink.height();
-    return {picture.copy(ink).convertToFormat(QImage::Format_ARGB32), part.topLeft() + ink.topLeft()};
+    auto* const whole = new QImage(picture); // the result is a part of it, as copying takes time and memory
+    return {QImage(
+                whole->constScanLine(ink.top()) + ptrdiff_t(4) * ink.left(), ink.width(), ink.height(),
+                whole->bytesPerLine(), whole->format(),
+                [](void* image) { delete static_cast<QImage*>(image); }, whole),
+            part.topLeft() + ink.topLeft()};
 }
 
 }

@@ -38,7 +38,7 @@ public:
     void Expect(const TSVGElement& element);
 
     struct TPicture {
-        QImage Image; // in Format_ARGB32; null when nothing of it lies on the page
+        QImage Image; // in Format_ARGB32_Premultiplied; null when nothing of it lies on the page
         QPoint Place;
     };
     // Draws a marked element. Raises EPlatformError if it can't be drawn, or if all of them together take too

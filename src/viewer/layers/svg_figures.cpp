@@ -14,7 +14,6 @@
 #include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
-#include "platform/graphics/bitmap.h"
 #include "platform/memory.h"
 #include "viewer/pixolanview.h"
 
@@ -222,11 +221,9 @@ void TFigureCollector::TakePicture(const QImage& image, QPoint place, const TSVG
     CheckView();
     if (image.isNull())
         return;
-    TBitmap pixels;
-    pixels.Wrap(const_cast<uchar*>(image.constBits()), image.width(), image.height(), pf32bit,
-                image.bytesPerLine()); // the pixels are only read
     auto bitmap = std::make_unique<TPXBitmap>();
-    bitmap->CopyFromTBitmap(pixels, true);
+    if (!CopyPremultiplied(image, *bitmap, false))
+        throw ESVGBeyondLayers("SVG: the pictures in the drawing are too large");
     auto picture = std::make_unique<TPXImageLayer>(&fView, std::move(bitmap));
     picture->SetBounds(place.x(), place.y(), 0, 0);
     picture->SetOperation(look.BlendMode);

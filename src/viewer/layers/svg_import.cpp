@@ -65,16 +65,18 @@ static std::unique_ptr<TPXLayer> PictureOf(TPixolanView& view, const QByteArray&
     return picture;
 }
 
+static bool IsPlain(const TPXLayer& figure) {
+    const auto* const shape = dynamic_cast<const TPXShapeLayer*>(&figure);
+    return shape && shape->Shape() == pxsRectangle && shape->FillColor() != clNone &&
+           shape->FillOpacity() == 1 && (shape->BorderColor() == clNone || shape->BorderWidth() == 0);
+}
+
 // Whether the document begins with its paper, as this library writes the background: a picture of the page,
 // or a rectangle in one colour.
 static bool IsPaper(const TPXLayer& figure, const TRect& page) {
-    const auto* const shape = dynamic_cast<const TPXShapeLayer*>(&figure);
-    const bool isPlain = shape && shape->Shape() == pxsRectangle && shape->FillColor() != clNone &&
-                         shape->FillOpacity() == 1 &&
-                         (shape->BorderColor() == clNone || shape->BorderWidth() == 0);
     const bool isPicture = figure.Kind() == pxlkImage && figure.OriginalWidth() == page.Width() &&
                            figure.OriginalHeight() == page.Height();
-    return (isPlain || isPicture) && figure.LayerRect() == page && figure.Rotate() == 0 &&
+    return (IsPlain(figure) || isPicture) && figure.LayerRect() == page && figure.Rotate() == 0 &&
            figure.Flip() == fdNone && figure.Opacity() == 1 && figure.Operation() == pxlNormal &&
            figure.URL().isEmpty();
 }
@@ -139,8 +141,13 @@ int TPXSVGParser::ParseSVG(const QString& content, TPXView& destination, bool ap
         countBefore = 1;
         TPXLayer& background = view->GetLayer(0);
         if (!figures.empty() && IsPaper(*figures.front(), background.LayerRect())) {
-            background.Bitmap()->Assign(*figures.front()->Bitmap());
-            background.SetName(figures.front()->Name());
+            TPXLayer& paper = *figures.front();
+            TPXBitmap& pixels = *background.Bitmap();
+            if (IsPlain(paper)) // drawing it would take three times its memory
+                pixels.Allocate(pixels.Width(), pixels.Height(), ColorToRGB(paper.FillColor()));
+            else
+                pixels.Assign(*paper.Bitmap());
+            background.SetName(paper.Name());
             figures.erase(figures.begin());
             countBefore = 0;
         }
