@@ -343,7 +343,7 @@ TEST_F(PrintForms, TheSetupKeepsItsPaperAndComesAgainBeforeItsFileIsReplaced) {
             return;
         ++setups;
         proposed = QFileInfo(open->findChild<QLineEdit*>("filename")->text()).fileName();
-        Printer().SetCopies(setups); // the dialog changes the printer before it is confirmed
+        open->findChild<QSpinBox*>("copies")->setValue(setups);
         confirms ? open->accept() : open->reject();
     });
     user.start(1);

@@ -23,7 +23,10 @@ namespace {
 
 constexpr auto CupsOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00); // names and values
 
-class TQtPrinter final : public QPrinter, public TTextKeeper {};
+class TQtPrinter final : public QPrinter, public TTextKeeper {
+public:
+    using QPrinter::QPrinter;
+};
 
 // Chooses among a document's pages by itself. Qt hands a list such as "2,4-5", and odd or even pages, to the
 // printer, which would leave out pages of all later jobs, too. Debian 12 even refuses such lists.
@@ -73,55 +76,32 @@ public:
 
 class TQtPrintDevice final : public IPrintDevice {
 public:
-    TQtPrintDevice() {
-        fPrinter.setResolution(TPrinterSettings().Resolution);
-        PrintToEdge();
-    }
-
-    TPrinterSettings Settings() const override {
-        QMap<int, QVariant> choices;
-        for (const auto key : {QPrintEngine::PPK_CollateCopies, QPrintEngine::PPK_ColorMode,
-                               QPrintEngine::PPK_Duplex, QPrintEngine::PPK_PageOrder, CupsOptions})
-            choices[key] = fPrinter.printEngine()->property(key);
-        QPageLayout page = fPrinter.pageLayout();
-        if (fPrinter.outputFormat() == QPrinter::PdfFormat)
-            page.setMinimumMargins({}); // only paper needs any
-        return {.PrinterName = fPrinter.printerName(),
-                .OutputFile = fPrinter.outputFileName(),
-                .Title = fPrinter.docName(),
-                .Page = page,
-                .Resolution = fPrinter.resolution(),
-                .Copies = fPrinter.copyCount(),
-                .Choices = choices};
-    }
-
-    void Apply(const TPrinterSettings& settings) override {
-        if (!settings.OutputFile.isEmpty())
+    explicit TQtPrintDevice(const TPrinterSettings& settings)
+        : fPrinter(QPrinterInfo::printerInfo(settings.PrinterName)), fSettings(settings) {
+        // Qt takes the default printer in place of one that it can't find.
+        const bool isFound = settings.PrinterName.isEmpty() || fPrinter.printerName() == settings.PrinterName;
+        if (!settings.OutputFile.isEmpty() || !isFound) {
             fPrinter.setOutputFormat(QPrinter::PdfFormat);
-        if (settings.OutputFile != fPrinter.outputFileName())
-            fPrinter.setOutputFileName(settings.OutputFile);
-        // Settings for printing to a file don't name a printer. Later jobs go to the default one.
-        if (!settings.PrinterName.isEmpty() && settings.OutputFile.isEmpty() &&
-            settings.PrinterName != fPrinter.printerName()) {
-            fPrinter.setPrinterName(settings.PrinterName);
-            fPrinter.printEngine()->setProperty(CupsOptions, QStringList()); // Qt keeps those of the last one
+            fPrinter.printEngine()->setProperty(QPrintEngine::PPK_OutputFileName, settings.OutputFile);
         }
-        if (!settings.Page.isEquivalentTo(fPrinter.pageLayout()))
-            fPrinter.setPageLayout(settings.Page);
-        if (settings.Page.margins() == settings.Page.minimumMargins())
-            PrintToEdge(); // the margins may be those of another printer or a file
         fPrinter.setDocName(settings.Title);
         fPrinter.setResolution(settings.Resolution);
         fPrinter.setCopyCount(settings.Copies);
+        SetPage(settings.Page);
         // Sets only values that differ, as a value that was set once also replaces the default of the next
-        // printer.
-        for (const auto& [choice, value] : settings.Choices.asKeyValueRange())
+        // printer that is chosen in a dialog.
+        for (const auto& [choice, value] : settings.Choices[Output()].asKeyValueRange())
             if (const auto key = QPrintEngine::PrintEnginePropertyKey(choice);
                 fPrinter.printEngine()->property(key) != value)
                 fPrinter.printEngine()->setProperty(key, value);
+        // For a file, Qt's dialog changes to a printer and back, which keeps only values that were set like
+        // this one.
+        fPrinter.setColorMode(fPrinter.colorMode());
         HandOverPageOrder();
+        ReadSettings();
     }
 
+    const TPrinterSettings& Settings() const override { return fSettings; }
     QPagedPaintDevice& Pages() override { return fPrinter; }
     bool HasFailed() const override {
         if (fPrinter.printerState() != QPrinter::Idle)
@@ -134,7 +114,6 @@ public:
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {
-        const TPrinterSettings before = Settings(); // the dialog begins by choosing a printer
         TPrintDialog dialog(&fPrinter, parent);
         dialog.setMinMax(1, 1); // the pages of the job aren't known yet
         dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
@@ -143,19 +122,18 @@ public:
         if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
             if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
                 button->setText("OK");
-        return Execute(dialog, before, file);
+        return Execute(dialog, file);
     }
 
     bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                    std::vector<int>& chosen) override {
-        const TPrinterSettings before = Settings(); // the dialog begins by choosing a printer
         TPrintDialog dialog(&fPrinter, parent);
         dialog.CurrentPage = currentPage;
         dialog.ChosenPages.resize(pageCount);
         std::iota(dialog.ChosenPages.begin(), dialog.ChosenPages.end(), 0);
         dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage >= 0);
         dialog.setMinMax(1, pageCount);
-        const bool accepted = Execute(dialog, before, file);
+        const bool accepted = Execute(dialog, file);
         chosen = std::move(dialog.ChosenPages);
         return accepted;
     }
@@ -163,7 +141,7 @@ public:
 private:
     // Shows the dialog and keeps the paper and the options that were chosen before. Qt's dialog begins with
     // the printer's defaults every time, and OK applies them even when nobody has opened the properties.
-    bool Execute(TPrintDialog& dialog, const TPrinterSettings& before, const QString& file) {
+    bool Execute(TPrintDialog& dialog, const QString& file) {
         // The dialog would propose files in the user's home only.
         if (auto* name = dialog.findChild<QLineEdit*>("filename"))
             name->setText(file);
@@ -191,12 +169,12 @@ private:
             properties = open;
             QObject::connect(open, &QDialog::accepted, &dialog, [&, open] { confirmed = open; });
             for (int i = 0; i < papers->count(); ++i)
-                if (papers->itemData(i).value<QPageSize>() == before.Page.pageSize())
+                if (papers->itemData(i).value<QPageSize>() == fSettings.Page.pageSize())
                     papers->setCurrentIndex(i);
         });
         // The dialog also begins with a printer when the last job went to a file, and offers files only once
         // it is shown.
-        if (!before.OutputFile.isEmpty())
+        if (!fSettings.OutputFile.isEmpty())
             QMetaObject::invokeMethod(
                 &dialog,
                 [outputs] {
@@ -206,18 +184,41 @@ private:
                 Qt::QueuedConnection);
         const bool accepted = ExecuteModal(dialog);
         QObject::disconnect(watch);
-        if (!accepted || confirmed)
-            return accepted;
-        if (fPrinter.printerName() == before.PrinterName) {
-            fPrinter.setPageLayout(before.Page);
+        if (!accepted)
+            return false;
+        const TPrinterSettings before = fSettings;
+        ReadSettings();
+        if (confirmed)
+            return true;
+        QPageLayout& page = fSettings.Page;
+        if (Output() == (before.OutputFile.isEmpty() ? before.PrinterName : QString())) {
+            page = before.Page;
             // For a file, the dialog itself offers to print without colours.
-            if (fPrinter.outputFormat() == QPrinter::NativeFormat)
+            if (!Output().isEmpty())
                 for (const auto key : {QPrintEngine::PPK_ColorMode, CupsOptions})
-                    fPrinter.printEngine()->setProperty(key, before.Choices[key]);
+                    fSettings.Choices[Output()][key] = before.Choices[Output()][key];
         } else {
-            PrintToEdge();
+            page.setMargins(page.minimumMargins());
         }
         return true;
+    }
+
+    // The name of the printer, or nothing for a file.
+    QString Output() const {
+        return fPrinter.outputFormat() == QPrinter::PdfFormat ? QString() : fPrinter.printerName();
+    }
+
+    void ReadSettings() {
+        if (!Output().isEmpty())
+            fSettings.PrinterName = Output();
+        fSettings.OutputFile = fPrinter.outputFileName();
+        fSettings.Copies = fPrinter.copyCount();
+        fSettings.Page = fPrinter.pageLayout();
+        if (Output().isEmpty())
+            fSettings.Page.setMinimumMargins({}); // only paper needs any
+        for (const auto key : {QPrintEngine::PPK_CollateCopies, QPrintEngine::PPK_ColorMode,
+                               QPrintEngine::PPK_Duplex, QPrintEngine::PPK_PageOrder, CupsOptions})
+            fSettings.Choices[Output()][key] = fPrinter.printEngine()->property(key);
     }
 
     // Qt's dialog offers to reverse the pages, but leaves that to the program. CUPS reverses the sheets, also
@@ -231,21 +232,28 @@ private:
         fPrinter.printEngine()->setProperty(CupsOptions, options);
     }
 
-    // Sets the smallest possible margins, as Qt gives each new printer wider ones.
-    void PrintToEdge() {
-        QPageLayout page = Settings().Page;
-        page.setMargins(page.minimumMargins());
-        fPrinter.setPageLayout(page);
+    // Margins that were the smallest possible ones stay so, also if this printer has others.
+    void SetPage(QPageLayout page) {
+        const bool isToEdge = page.margins() == page.minimumMargins();
+        fPrinter.setPageOrientation(page.orientation());
+        fPrinter.setPageSize(page.pageSize());
+        QPageLayout own = fPrinter.pageLayout();
+        own.setUnits(page.units());
+        page.setMinimumMargins(own.minimumMargins()); // enlarges smaller ones
+        fPrinter.setPageMargins(isToEdge ? page.minimumMargins() : page.margins(), page.units());
     }
 
     TQtPrinter fPrinter;
+    TPrinterSettings fSettings;
 };
 
 class TQtPrintEngine final : public IPrintEngine {
 public:
     QString Version() const override { return qVersion(); }
     QStringList PrinterNames() override { return QPrinterInfo::availablePrinterNames(); }
-    std::unique_ptr<IPrintDevice> NewDevice() override { return std::make_unique<TQtPrintDevice>(); }
+    std::unique_ptr<IPrintDevice> NewDevice(const TPrinterSettings& settings) override {
+        return std::make_unique<TQtPrintDevice>(settings);
+    }
 };
 
 }

@@ -82,10 +82,10 @@ QStringList TPrinter::Printers() {
     return Engine<IPrintEngine>().PrinterNames();
 }
 
-IPrintDevice& TPrinter::Device() const {
-    if (!fDevice)
-        fDevice = Engine<IPrintEngine>().NewDevice();
-    return *fDevice;
+const TPrinterSettings& TPrinter::Settings() const {
+    if (!fSettings)
+        fSettings = Engine<IPrintEngine>().NewDevice({})->Settings();
+    return *fSettings;
 }
 
 void TPrinter::CheckPrinting(bool expected) const {
@@ -95,23 +95,24 @@ void TPrinter::CheckPrinting(bool expected) const {
 
 void TPrinter::Change(const std::function<void(TPrinterSettings&)>& change) {
     CheckPrinting(false);
-    TPrinterSettings settings = Device().Settings();
-    settings.Choices.clear(); // another printer has its own
+    TPrinterSettings settings = Settings();
     change(settings);
-    Device().Apply(settings);
+    fSettings = Engine<IPrintEngine>().NewDevice(settings)->Settings();
+}
+
+static void RequirePrinter(const QString& name) {
+    if (!TPrinter::Printers().contains(name))
+        throw EPrinterError(name.isEmpty()
+                                ? "There is no printer. Choose a file to print to in the print setup."
+                                : "There is no printer named " + name);
 }
 
 void TPrinter::SetPrinterName(const QString& name) {
-    if (!Printers().contains(name))
-        throw EPrinterError("There is no printer named " + name);
+    RequirePrinter(name);
     Change([&](TPrinterSettings& settings) {
         settings.PrinterName = name;
         settings.OutputFile.clear();
     });
-}
-
-QString TPrinter::OutputFile() const {
-    return fOutput ? fOutputFile : Device().Settings().OutputFile;
 }
 
 void TPrinter::SetOutputFile(const QString& fileName) {
@@ -123,19 +124,22 @@ void TPrinter::SetCopies(int copies) {
 }
 
 TPrinterOrientation TPrinter::Orientation() const {
-    return Device().Settings().Page.orientation() == QPageLayout::Landscape ? poLandscape : poPortrait;
+    return Settings().Page.orientation() == QPageLayout::Landscape ? poLandscape : poPortrait;
 }
 
 void TPrinter::SetOrientation(TPrinterOrientation orientation) {
-    CheckPrinting(false);
-    Device().Pages().setPageOrientation(orientation == poLandscape ? QPageLayout::Landscape
-                                                                   : QPageLayout::Portrait);
+    Change([&](TPrinterSettings& settings) {
+        settings.Page.setOrientation(orientation == poLandscape ? QPageLayout::Landscape
+                                                                : QPageLayout::Portrait);
+    });
 }
 
 void TPrinter::SetPaper(const QPageSize& paper) {
-    CheckPrinting(false);
-    if (!Device().Pages().setPageSize(paper))
+    if (!paper.isValid())
         throw EPrinterError("The printer does not take paper of the size " + paper.name());
+    Change([&](TPrinterSettings& settings) {
+        settings.Page.setPageSize(paper, settings.Page.minimumMargins());
+    });
 }
 
 void TPrinter::SetResolution(int dpi) {
@@ -143,26 +147,23 @@ void TPrinter::SetResolution(int dpi) {
 }
 
 void TPrinter::ResetDeviceMode() {
-    CheckPrinting(false);
-    const TPrinterSettings old = Device().Settings();
-    const TPrinterOrientation orientation = Orientation();
-    fDevice.reset();
-    // The printer comes first, as the paper depends on it.
-    if (Printers().contains(old.PrinterName))
-        SetPrinterName(old.PrinterName);
-    SetOutputFile(old.OutputFile);
-    SetCopies(old.Copies);
-    SetOrientation(orientation);
-    if (fIsPaperConfirmed)
-        Change([&](TPrinterSettings& settings) {
+    Change([this](TPrinterSettings& settings) {
+        const TPrinterSettings old = std::exchange(settings, {});
+        settings.PrinterName = old.PrinterName;
+        settings.OutputFile = old.OutputFile;
+        settings.Copies = old.Copies;
+        settings.Page.setOrientation(old.Page.orientation());
+        if (fIsPaperConfirmed) {
             settings.Page = old.Page;
             settings.Resolution = old.Resolution;
-        });
+        }
+    });
 }
 
 bool TPrinter::NeedsSetup() const {
     const QString file = OutputFile();
-    return file.isEmpty() ? PrinterName().isEmpty() : file == fConfirmedFile && fIsConfirmedFileUsed;
+    return file.isEmpty() ? !Printers().contains(PrinterName())
+                          : file == fConfirmedFile && fIsConfirmedFileUsed;
 }
 
 // Returns the folder where file dialogs begin, or the user's home if no file can be made there.
@@ -171,10 +172,9 @@ static QString FolderForFiles() {
     return DiskAnswers(folder) && QFileInfo(folder).isWritable() ? folder : QDir::homePath();
 }
 
-bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
+bool TPrinter::Ask(const std::function<bool(IPrintDevice& device, const QString& file)>& dialog) {
     CheckPrinting(false);
-    const TPrinterSettings before = Device().Settings();
-    QString file = before.OutputFile;
+    QString file = OutputFile();
     if (file.isEmpty() || NeedsSetup()) { // an earlier file holds an earlier job
         const QString folder = file.isEmpty() ? FolderForFiles() : QFileInfo(file).path(),
                       name = QFileInfo(fTitle).completeBaseName();
@@ -182,10 +182,10 @@ bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
         // links.
         file = FreeFileName(QDir(folder).filePath((name.isEmpty() ? "print" : name) + ".pdf"));
     }
-    if (!dialog(file)) {
-        Device().Apply(before); // the desktop's dialog changes the printer before the user confirms
+    const std::unique_ptr<IPrintDevice> device = Engine<IPrintEngine>().NewDevice(Settings());
+    if (!dialog(*device, file))
         return false;
-    }
+    fSettings = device->Settings();
     fIsPaperConfirmed = true;
     fConfirmedFile = OutputFile();
     fIsConfirmedFileUsed = false;
@@ -193,29 +193,29 @@ bool TPrinter::Ask(const std::function<bool(const QString& file)>& dialog) {
 }
 
 bool TPrinter::ExecuteSetupDialog(QWidget* parent) {
-    return Ask(
-        [&](const QString& file) { return Device().AskForSetup(parent, file, QuestionText(quPrintSetup)); });
+    return Ask([&](IPrintDevice& device, const QString& file) {
+        return device.AskForSetup(parent, file, QuestionText(quPrintSetup));
+    });
 }
 
 std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, int pageCount,
                                                              int currentPage) {
     std::vector<int> chosen;
-    if (!Ask([&](const QString& file) {
-            return Device().AskForJob(parent, file, pageCount, currentPage, chosen);
+    if (!Ask([&](IPrintDevice& device, const QString& file) {
+            return device.AskForJob(parent, file, pageCount, currentPage, chosen);
         }))
         return std::nullopt;
     return chosen;
 }
 
 TSize TPrinter::Size() const {
-    const QPagedPaintDevice& pages = Device().Pages();
-    return {pages.width(), pages.height()};
+    const QSize size = Settings().Page.paintRectPixels(Resolution()).size();
+    return {size.width(), size.height()};
 }
 
 TRect TPrinter::Paper() const {
-    const TPrinterSettings settings = Device().Settings();
-    const QRect paper = settings.Page.fullRectPixels(settings.Resolution),
-                printable = settings.Page.paintRectPixels(settings.Resolution);
+    const QRect paper = Settings().Page.fullRectPixels(Resolution()),
+                printable = Settings().Page.paintRectPixels(Resolution());
     return Bounds(-printable.x(), -printable.y(), paper.width(), paper.height());
 }
 
@@ -226,20 +226,21 @@ QPainter* TPrinter::KeptPainter() {
 
 void TPrinter::BeginDoc() {
     CheckPrinting(false);
-    TPrinterSettings settings = Device().Settings();
-    if (settings.OutputFile.isEmpty() && settings.PrinterName.isEmpty())
-        throw EPrinterError("There is no printer. Choose a file to print to in the print setup.");
+    TPrinterSettings settings = Settings();
     settings.Title = fTitle;
+    if (settings.OutputFile.isEmpty())
+        RequirePrinter(settings.PrinterName);
     fPainter.reset(new QPainter);
     auto abort = qScopeGuard([this] { Abort(); });
     if (!settings.OutputFile.isEmpty()) {
         fOutput = std::make_unique<TFileReplacement>(settings.OutputFile);
-        fOutputFile = std::exchange(settings.OutputFile, fOutput->Name());
+        settings.OutputFile = fOutput->Name();
     }
-    Device().Apply(settings);
-    if (!fPainter->begin(&Device().Pages()))
+    fDevice = Engine<IPrintEngine>().NewDevice(settings);
+    fSettings->Page = fDevice->Settings().Page; // may have been set while the printer couldn't be found
+    if (!fPainter->begin(&fDevice->Pages()))
         throw EPrinterError("The print job cannot be started");
-    TextsOn(Device().Pages()).assign(fOutput ? 1 : 0, {});
+    TextsOn(fDevice->Pages()).assign(fOutput ? 1 : 0, {});
     // By default pictures are sent as JPEG, which blurs scans and drawings.
     fPainter->setRenderHint(QPainter::LosslessImageRendering);
     fPageNumber = 1;
@@ -250,61 +251,34 @@ void TPrinter::NewPage() {
     CheckPrinting(true);
     auto abort = qScopeGuard([this] { Abort(); });
     RequireMemoryForPage();
-    if (!Device().Pages().newPage()) {
-        Abort();
-        RenewDevice();
+    if (!fDevice->Pages().newPage())
         throw EPrinterError("The printer accepts no more pages");
-    }
     ++fPageNumber;
     if (fOutput)
-        TextsOn(Device().Pages()).emplace_back();
+        TextsOn(fDevice->Pages()).emplace_back();
     abort.dismiss();
-}
-
-// Replaces the device, as one that has failed once stays failed. Keeps it while its printer can't be found,
-// such as when CUPS is stopped. Otherwise the next job would go to another printer.
-void TPrinter::RenewDevice() {
-    const TPrinterSettings settings = Device().Settings();
-    std::unique_ptr<IPrintDevice> device = Engine<IPrintEngine>().NewDevice();
-    device->Apply(settings);
-    if (device->Settings().PrinterName == settings.PrinterName)
-        fDevice = std::move(device);
-}
-
-bool TPrinter::CloseJob() {
-    fPainter.reset();
-    fPageNumber = 0;
-    const bool succeeded = !Device().HasFailed();
-    if (!succeeded)
-        RenewDevice();
-    if (fOutput)
-        SetOutputFile(fOutputFile);
-    return succeeded;
 }
 
 void TPrinter::EndDoc() {
     CheckPrinting(true);
     const auto abort = qScopeGuard([this] { Abort(); });
     RequireMemoryForPage();
-    const bool succeeded = CloseJob();
-    const auto texts = std::exchange(TextsOn(Device().Pages()), {});
-    const std::unique_ptr<TFileReplacement> output = std::move(fOutput);
-    if (!succeeded)
+    fPainter.reset();
+    if (fDevice->HasFailed())
         throw EPrinterError("The print job has failed");
-    if (!output)
+    if (!fOutput)
         return;
-    if (!IsCompletePDF(output->Stream())) {
-        RenewDevice();
-        throw EFileError("Cannot write", fOutputFile, ENOSPC);
-    }
-    TellWords(output->Stream(), texts);
-    output->Commit();
-    fIsConfirmedFileUsed = fIsConfirmedFileUsed || fOutputFile == fConfirmedFile;
+    if (!IsCompletePDF(fOutput->Stream()))
+        throw EFileError("Cannot write", OutputFile(), ENOSPC);
+    TellWords(fOutput->Stream(), TextsOn(fDevice->Pages()));
+    fOutput->Commit();
+    fIsConfirmedFileUsed = fIsConfirmedFileUsed || OutputFile() == fConfirmedFile;
 }
 
 void TPrinter::Abort() {
-    if (Printing())
-        CloseJob();
+    fPainter.reset();
+    fPageNumber = 0;
+    fDevice.reset();
     fOutput.reset();
 }
 

@@ -38,20 +38,20 @@ public:
     // Settings. Changing them raises EPrinterError during a job, except for the title, which the next job
     // gets.
 
-    QString PrinterName() const { return Device().Settings().PrinterName; }
+    QString PrinterName() const { return Settings().PrinterName; }
     void SetPrinterName(const QString& name);
     // If not empty, jobs go into this PDF file, which is replaced when a job is complete.
-    QString OutputFile() const;
+    QString OutputFile() const { return Settings().OutputFile; }
     void SetOutputFile(const QString& fileName);
     const QString& Title() const { return fTitle; }
     void SetTitle(const QString& title) { fTitle = title; }
-    int Copies() const { return Device().Settings().Copies; }
+    int Copies() const { return Settings().Copies; }
     void SetCopies(int copies);
     TPrinterOrientation Orientation() const;
     void SetOrientation(TPrinterOrientation orientation);
     void SetPaper(const QPageSize& paper);
     // Dots per inch in both directions, at which pictures are rendered. The default is 300.
-    int Resolution() const { return Device().Settings().Resolution; }
+    int Resolution() const { return Settings().Resolution; }
     void SetResolution(int dpi);
     // Restores the printer's own defaults. Copies, orientation, title and output file stay, and so do paper
     // and resolution once the user has confirmed them in one of the dialogs.
@@ -96,18 +96,17 @@ private:
     void End(const QRect&) override {}
     QPainter* KeptPainter() override;
 
-    IPrintDevice& Device() const;
+    const TPrinterSettings& Settings() const;
     void Change(const std::function<void(TPrinterSettings&)>& change);
     void CheckPrinting(bool expected) const;
-    bool Ask(const std::function<bool(const QString& file)>& dialog);
-    bool CloseJob();
-    void RenewDevice();
+    bool Ask(const std::function<bool(IPrintDevice& device, const QString& file)>& dialog);
 
-    mutable std::unique_ptr<IPrintDevice> fDevice; // made on first use
-    std::unique_ptr<TFileReplacement> fOutput;     // during a job that goes into a file
-    QString fOutputFile;                           // the name that `fOutput` will take
+    mutable std::optional<TPrinterSettings> fSettings; // read on first use
     QString fTitle;
-    TPaperPainter fPainter; // during a job
+    // During a job.
+    std::unique_ptr<TFileReplacement> fOutput; // if it goes into a file
+    std::unique_ptr<IPrintDevice> fDevice;
+    TPaperPainter fPainter;
     TCanvas fCanvas{*this};
     int fPageNumber = 0;
     bool fIsPaperConfirmed = false;

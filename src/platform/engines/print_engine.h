@@ -18,33 +18,34 @@ class QWidget;
 namespace pixolan {
 
 struct TPrinterSettings {
-    QString PrinterName; // empty on a machine without printers
+    QString PrinterName; // for jobs that don't go into a file; empty: the default printer, if there is one
     QString OutputFile;  // not empty: a PDF file is written in place of printing
     QString Title;
-    QPageLayout Page;
+    QPageLayout Page{QPageSize(QPageSize::A4), QPageLayout::Portrait, {}};
     int Resolution = 300; // dots per inch
     int Copies = 1;
-    QMap<int, QVariant> Choices; // what else the dialogs offer for this printer, under the engine's own keys
+    // What else the dialogs offer, under the engine's own keys. Each printer has its own choices, and those
+    // for files stand under an empty name.
+    QMap<QString, QMap<int, QVariant>> Choices;
 };
 
-// One printer with all that the user has chosen for it.
+// Prints a single job, or shows a single dialog.
 class IPrintDevice {
 public:
     virtual ~IPrintDevice() = default;
 
-    virtual TPrinterSettings Settings() const = 0;
-    // Must not be called during a job.
-    virtual void Apply(const TPrinterSettings& settings) = 0;
-    // A job lasts as long as a painter is open on the result. The painter's origin is that of the printable
+    // Returns the settings as the printer accepts them. If they name a printer that can't be found, such as
+    // when CUPS is stopped, they keep its name.
+    virtual const TPrinterSettings& Settings() const = 0;
+    // The job lasts as long as a painter is open on the result. The painter's origin is that of the printable
     // area.
     virtual QPagedPaintDevice& Pages() = 0;
-    // Whether the last job failed, or couldn't be closed.
+    // Whether the job failed, or couldn't be closed.
     virtual bool HasFailed() const = 0;
 
-    // Show the desktop's dialogs, and return false when the user cancels. The caller must then apply the
-    // earlier settings, as the dialogs change the printer before they are confirmed. `file` is proposed as
-    // the name for printing to a file. The chosen pages are counted from 0 like `currentPage`, which is -1 if
-    // there is none.
+    // Show the desktop's dialogs, and return false when the user cancels. Otherwise `Settings` returns what
+    // the user has chosen. `file` is proposed as the name for printing to a file. The chosen pages are
+    // counted from 0 like `currentPage`, which is -1 if there is none.
     virtual bool AskForSetup(QWidget* parent, const QString& file, const QString& title) = 0;
     virtual bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                            std::vector<int>& chosen) = 0;
@@ -56,8 +57,7 @@ public:
     static constexpr TEngineName EngineName{"print", "qt6-base-dev"};
 
     virtual QStringList PrinterNames() = 0;
-    // Returns the default printer with its own paper.
-    virtual std::unique_ptr<IPrintDevice> NewDevice() = 0;
+    virtual std::unique_ptr<IPrintDevice> NewDevice(const TPrinterSettings& settings) = 0;
 };
 
 }

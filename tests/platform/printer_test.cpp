@@ -1,0 +1,168 @@
+// Prints through a CUPS scheduler of its own, whose printers keep their jobs.
+#include "platform/desktop/printer.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
+#include <QDir>
+#include <QFile>
+#include <QLibrary>
+#include <QProcess>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QStandardPaths>
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include "support/waiting.h"
+
+namespace pixolan {
+
+namespace {
+
+class TScheduler {
+public:
+    TScheduler() {
+        const QByteArray folder = fFolder.path().toUtf8();
+        Write("cupsd.conf", "Listen " + folder +
+                                "/socket\nDirtyCleanInterval 0\n"
+                                "<Policy default>\n<Limit All>\nOrder deny,allow\n</Limit>\n</Policy>\n");
+        QByteArray folders = "TempDir " + folder + "/temporary\n"; // is emptied at each start
+        for (const char* name : {"ServerRoot", "StateDir", "CacheDir", "RequestRoot"})
+            folders += name + (' ' + folder) + '\n';
+        for (const char* name : {"AccessLog", "ErrorLog", "PageLog"})
+            folders += name + (' ' + folder) + "/log\n";
+        Write("cups-files.conf", folders);
+        Write("printers.conf",
+              "<DefaultPrinter first>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
+              "</DefaultPrinter>\n<Printer second>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
+              "</Printer>\n");
+        QDir(fFolder.path()).mkdir("temporary");
+        Start();
+        UseServer(folder + "/socket");
+    }
+    ~TScheduler() {
+        Stop();
+        UseServer("/dev/null");
+    }
+
+    static QString Program() { return QStandardPaths::findExecutable("cupsd", {"/usr/sbin", "/usr/bin"}); }
+
+    void Start() {
+        fProcess.start(Program(), {"-f", "-c", Path("cupsd.conf"), "-s", Path("cups-files.conf")});
+        EXPECT_TRUE(WaitUntil([this] { return QFile::exists(Path("socket")); }));
+    }
+    void Stop() {
+        fProcess.terminate();
+        fProcess.waitForFinished(-1);
+        QFile::remove(Path("socket"));
+    }
+
+    // Prints two pages, and returns what the scheduler stores about the job.
+    QByteArray Print() {
+        Printer().BeginDoc();
+        Printer().NewPage();
+        Printer().EndDoc();
+        QFile job(Path(QString("c%1").arg(++fJobs, 5, 10, QChar('0'))));
+        EXPECT_TRUE(WaitUntil([&] { return job.exists(); }));
+        return job.open(QFile::ReadOnly) ? job.readAll() : QByteArray();
+    }
+
+private:
+    QString Path(const QString& name) const { return fFolder.filePath(name); }
+    void Write(const QString& name, const QByteArray& text) const {
+        QFile file(Path(name));
+        EXPECT_TRUE(file.open(QFile::WriteOnly) && file.write(text) == text.size());
+    }
+    // The client library reads the environment only once.
+    static void UseServer(const QByteArray& server) {
+        const auto use =
+            reinterpret_cast<void (*)(const char*)>(QLibrary::resolve("cups", 2, "cupsSetServer"));
+        ASSERT_TRUE(use);
+        use(server);
+    }
+
+    QTemporaryDir fFolder;
+    QProcess fProcess;
+    int fJobs = 0;
+};
+
+// Opens the print setup. The user chooses two pages per sheet, two copies and the last page first, or
+// cancels.
+bool ChooseInSetup(bool cancels) {
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!open || !open->isActiveWindow()) // users can't type into a window before it is active
+            return;
+        if (cancels)
+            return open->reject();
+        auto* reverse = open->findChild<QCheckBox*>("reverse");
+        if (!reverse) { // the properties
+            open->findChild<QComboBox*>("pagesPerSheetCombo")->setCurrentIndex(1);
+            return open->accept();
+        }
+        if (reverse->isChecked())
+            return;
+        reverse->setChecked(true);
+        open->findChild<QSpinBox*>("copies")->setValue(2);
+        QTimer::singleShot(0, open, [open] {
+            open->findChild<QPushButton*>("properties")->click();
+            open->accept();
+        });
+    });
+    user.start(10);
+    return Printer().ExecuteSetupDialog(nullptr);
+}
+
+}
+
+TEST(Printers, KeepTheirOwnOptionsWhateverIsPrintedElsewhere) {
+    if (TScheduler::Program().isEmpty())
+        GTEST_SKIP() << "CUPS isn't installed";
+    TScheduler scheduler;
+    Printer().ResetDeviceMode();
+    ASSERT_TRUE(ChooseInSetup(false));
+    const QTemporaryDir folder;
+    const struct {
+        const char* Road;
+        std::function<void()> Take;
+        const char* Name;
+        bool HasOptions;
+    } cases[] = {
+        {"after the setup", [] {}, "first", true},
+        {"after a file",
+         [&] {
+             Printer().SetOutputFile(folder.filePath("a.pdf"));
+             Printer().BeginDoc();
+             Printer().EndDoc();
+             Printer().SetOutputFile({});
+         },
+         "first", true},
+        {"on another printer", [] { Printer().SetPrinterName("second"); }, "second", false},
+        {"after a setup that was cancelled while CUPS was stopped",
+         [&] {
+             scheduler.Stop();
+             EXPECT_FALSE(ChooseInSetup(true));
+             EXPECT_THROW(Printer().BeginDoc(), EPrinterError);
+             scheduler.Start();
+         },
+         "second", false},
+        {"on the first printer again", [] { Printer().SetPrinterName("first"); }, "first", true},
+        {"after a reset", [] { Printer().ResetDeviceMode(); }, "first", false},
+    };
+    for (const auto& [road, take, name, hasOptions] : cases) {
+        SCOPED_TRACE(road);
+        take();
+        const QByteArray job = scheduler.Print();
+        EXPECT_TRUE(job.contains(QByteArray("/printers/") + name));
+        EXPECT_TRUE(job.contains("copies"));
+        EXPECT_EQ(job.contains("number-up"), hasOptions);
+        EXPECT_EQ(job.contains("outputorder"), hasOptions);
+    }
+}
+
+}
