@@ -24,8 +24,10 @@ std::vector<QRawFont> UsedFonts(const QString& text, const QFont& font,
     layout.beginLayout();
     layout.createLine();
     layout.endLayout();
+    QList<QGlyphRun> runs = layout.glyphRuns(); // in an order that changes from one start to the next
+    std::ranges::sort(runs, {}, [](const QGlyphRun& run) { return run.positions().value(0).x(); });
     std::vector<QRawFont> fonts;
-    for (const QGlyphRun& run : layout.glyphRuns()) {
+    for (const QGlyphRun& run : runs) {
         const QRawFont next = run.rawFont();
         const auto isSame = [&](const QRawFont& used) { return used.familyName() == next.familyName(); };
         // Letters that no font has are boxes, from a font without a size. Qt crashes when asked for its name.
