@@ -154,6 +154,15 @@ TEST(Letters, AreAsThickInSmallSizes) {
         EXPECT_NEAR(ink(thin, {fsBold}, "Word", 40, 0.5) / bold, 1, 0.08) << thin.toStdString();
         EXPECT_NEAR(ink(thin, {fsBold}, "Word", 120, 0.25) / bold, 1, 0.08) << thin.toStdString();
     }
+    // The first font lacks the arrow, and the second one has no bold letters.
+    QFont font;
+    font.setFamilies({"Liberation Serif", "DejaVu Math TeX Gyre"});
+    font.setBold(true);
+    const auto width = [&](int pixels) {
+        font.setPixelSize(pixels);
+        return TTextLayout("x\u20D7", font).Outline({}).boundingRect().width() / pixels;
+    };
+    EXPECT_NEAR(width(20), width(100), 0.01);
 }
 
 // Returns a bold font with a table of variable fonts. Like these, it doesn't tell that its letters are bold.
@@ -185,6 +194,8 @@ TEST(Letters, OfVariableFontsAreNotMadeBoldOnceMore) {
             font.setBold(true);
             EXPECT_EQ(TTextLayout("ℓ", font).Outline({}).boundingRect().width(), usual)
                 << fonts[0].toStdString() << ' ' << pixels;
+            // Words that were drawn one by one would lose the blanks between them in SVG files.
+            EXPECT_EQ(FontsOfJoinedWords("ℓ ℓ", font).size(), 1) << fonts[0].toStdString();
         }
         font.setFamily("Varying Letters");
         // Neither font has this rare accent, so another one shows the letter with it.

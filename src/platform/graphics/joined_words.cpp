@@ -1,6 +1,7 @@
 #include "platform/graphics/joined_words.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include <QFontDatabase>
@@ -90,8 +91,10 @@ QList<QTextLayout::FormatRange> FontsOfWords(const QString& text, const QFont& f
         if (family.isEmpty())
             continue;
         format.setFontFamilies(QStringList(family) + font.families());
-        // Otherwise Qt takes unseen signs within an emoji from another font, and the emoji falls apart.
-        format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
+        // Otherwise Qt takes unseen signs within a word or emoji from another font, and it falls apart.
+        // Marked letters have no such signs, and their font only tells with merging that Qt thickens them.
+        if (areAlike)
+            format.setFontStyleStrategy(QFont::StyleStrategy(font.styleStrategy() | QFont::NoFontMerging));
         // Behind Hindi letters, Qt finds a font without such letters only if it is loaded already.
         const QRawFont used = QRawFont::fromFont(format.font().resolve(font));
         if (font.weight() == QFont::Bold && IsBoldTwice(used))
@@ -109,20 +112,26 @@ QList<QTextLayout::FormatRange> BoldLetters(QString text, const QFont& font,
                                             const QList<QTextLayout::FormatRange>& otherWords) {
     if (font.weight() != QFont::Bold)
         return {};
-    constexpr QChar NoLetter = u'\uFFFF';
+    constexpr char16_t NoLetter = 0xFFFF;
     for (const QTextLayout::FormatRange& word : otherWords)
-        std::fill_n(text.begin() + word.start, word.length, NoLetter);
+        std::fill_n(text.begin() + word.start, word.length, QChar(NoLetter));
     const QRawFont chosen = QRawFont::fromFont(font);
     const bool isChosenBoldTwice = IsBoldTwice(chosen);
-    QHash<char32_t, bool> others{{NoLetter.unicode(), false}}; // letters that the chosen font lacks
+    const auto isOtherBoldTwice = [&](const QRawFont& used) {
+        return used.familyName() != chosen.familyName() && IsBoldTwice(used);
+    };
+    std::optional<bool> areOthersBoldTwice; // the letters that the chosen font lacks
     const auto isLetterBoldTwice = [&](char32_t letter) {
+        if (letter == NoLetter)
+            return false;
         if (chosen.supportsCharacter(letter))
             return isChosenBoldTwice;
-        if (!others.contains(letter)) {
-            const std::vector<QRawFont> used = UsedFonts(QString::fromUcs4(&letter, 1), font);
-            others[letter] = !used.empty() && IsBoldTwice(used.front());
+        if (!areOthersBoldTwice) {
+            // They are looked at together, as the font of a sign such as ₹ depends on the letters around it.
+            const QString line = QString(text).replace(QChar(NoLetter), u' ').simplified();
+            areOthersBoldTwice = std::ranges::any_of(UsedFonts(line, font), isOtherBoldTwice);
         }
-        return others[letter];
+        return *areOthersBoldTwice;
     };
     QTextCharFormat bold;
     bold.setFontWeight(BoldOnce);
@@ -130,8 +139,9 @@ QList<QTextLayout::FormatRange> BoldLetters(QString text, const QFont& font,
     bool isBoldTwice = false;
     for (int i = 0; const char32_t letter : text.toUcs4()) {
         const int length = QChar::requiresSurrogates(letter) ? 2 : 1;
-        // Marks and unseen signs belong to the letter before them.
-        if (!QChar::isMark(letter) && QChar::category(letter) != QChar::Other_Format)
+        // Marks, blanks and unseen signs belong to the letter before them.
+        if (!QChar::isMark(letter) && !QChar::isSpace(letter) &&
+            QChar::category(letter) != QChar::Other_Format)
             isBoldTwice = isLetterBoldTwice(letter);
         if (isBoldTwice) {
             if (letters.isEmpty() || letters.back().start + letters.back().length < i)
