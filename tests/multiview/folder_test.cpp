@@ -205,6 +205,16 @@ TEST_F(FolderView, CopiesAndSavedFilesKeepTheirPlaceInTheOrderOfCreation) {
     EXPECT_EQ(Names().substr(0, 5), "2.bmp");
 }
 
+TEST_F(FolderView, AnArchiveIsSortedBySizesThatHaveNotBeenShownYet) {
+    Save("a.bmp", 1, 90, 90);
+    Save("b.bmp", 2, 300, 300); // its beginning is unpacked
+    Save("c.bmp", 3, 50, 50);
+    Shell(folder.path(), "python3 -m zipfile -c all.zip a.bmp b.bmp c.bmp");
+    view.SetSortOrder(pxsbImageSize);
+    view.SetFolder(folder.filePath("all.zip"));
+    EXPECT_EQ(Names(), "c.bmp a.bmp b.bmp");
+}
+
 TEST_F(FolderView, AFolderThatWasAwayIsFollowedAgain) {
     Save("1.bmp", 1);
     view.SetAutoRefresh(true);

@@ -21,6 +21,23 @@ inline std::function<std::optional<QString>(const TPXQuestion&)>& QuestionsOfThi
     return ask;
 }
 
+// While it lives, this thread asks nothing more after the user has cancelled a question. Without `mayAsk`, it
+// asks nothing at all.
+class TQuestionsUntilCancelled {
+public:
+    explicit TQuestionsUntilCancelled(bool mayAsk = true)
+        : fMayAsk(mayAsk),
+          fAsk(QuestionsOfThisThread(), [this, ask = QuestionsOfThisThread()](const TPXQuestion& put) {
+              const std::optional<QString> answer = !fMayAsk ? std::nullopt : ask ? ask(put) : put();
+              fMayAsk = answer.has_value();
+              return answer;
+          }) {}
+
+private:
+    bool fMayAsk;
+    const TTemporarily<std::function<std::optional<QString>(const TPXQuestion&)>> fAsk;
+};
+
 // Lives as long as an object works. The work ends when the handler of a question destroys the object.
 class TQuestionsFor {
 public:

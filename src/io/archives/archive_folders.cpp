@@ -47,7 +47,7 @@ std::vector<TArchiveMember> ListArchiveFolder(const QString& folder, bool unlock
     return entries;
 }
 
-TArchivedPicture TMemberReader::Read(const QString& path) {
+std::pair<std::shared_ptr<T7zInArchive>, int> TMemberReader::Find(const QString& path) {
     const QString folder = ExtractFilePath(path);
     const TFileStamp file = StampOf(GetArchiveFileOfPath(path, true));
     if (!fOpened.Archive || fFolder != folder || fFile != file) {
@@ -55,9 +55,18 @@ TArchivedPicture TMemberReader::Read(const QString& path) {
         fFolder = folder;
         fFile = file;
     }
-    // The handler that is asked for the password may close the archive.
-    const std::shared_ptr<T7zInArchive> archive = fOpened.Archive;
-    return ExtractPicture(*archive, archive->FindItemByPath(fOpened.Member + ExtractFileName(path)));
+    return {fOpened.Archive, fOpened.Archive->FindItemByPath(fOpened.Member + ExtractFileName(path))};
+}
+
+// In both, the handler that is asked for the password may close the archive.
+TArchivedPicture TMemberReader::Read(const QString& path) {
+    const auto [archive, index] = Find(path);
+    return ExtractPicture(*archive, index);
+}
+
+bool TMemberReader::ReadHeader(const QString& path, TIOParams& params) {
+    const auto [archive, index] = Find(path);
+    return ReadHeaderOfMember(*archive, index, params);
 }
 
 }

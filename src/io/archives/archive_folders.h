@@ -20,9 +20,14 @@ class TMemberReader {
 public:
     // Returns the same as ExtractPicture.
     TArchivedPicture Read(const QString& path);
+    // Does the same as ReadHeaderOfMember.
+    bool ReadHeader(const QString& path, TIOParams& params);
     void Close() { fOpened = {}; }
 
 private:
+    // Returns the archive and the index of the member.
+    std::pair<std::shared_ptr<T7zInArchive>, int> Find(const QString& path);
+
     TOpenArchive fOpened;
     QString fFolder;
     TFileStamp fFile{};

@@ -1,5 +1,6 @@
 #include "io/archives/archive_pictures.h"
 
+#include "codecs/failure_reasons.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxvision.h"
@@ -108,6 +109,11 @@ int FindArchivedPicture(const QString& archiveFile, int index, int step) {
     return -1;
 }
 
+// Many cameras write TIFF files that only differ from ordinary ones by their name.
+static TIOFileType TypeOfMember(TIOFileType named, TIOFileType found) {
+    return found == 0 || (named == ioRAW && found == ioTIFF) ? named : found;
+}
+
 TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::function<bool()>& goesOn) {
     if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
         return {};
@@ -124,10 +130,31 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::fun
     archive.ExtractItem(index, collect, true);
     if (!isWanted)
         return {};
-    // Many cameras write TIFF files that only differ from ordinary ones by their name.
     const TIOFileType found = PictureTypeOf(bytes);
-    return {bytes, found == 0 || (named == ioRAW && found == ioTIFF) ? named : found,
-            named != 0 && found != 0};
+    return {bytes, TypeOfMember(named, found), named != 0 && found != 0};
+}
+
+bool ReadHeaderOfMember(T7zInArchive& archive, int index, TIOParams& params) {
+    if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
+        return false;
+    QByteArray bytes;
+    const auto read = [&] {
+        const TIOFileType type = TypeOfMember(NamedPictureType(archive, index), PictureTypeOf(bytes));
+        return type != 0 && params.Read(bytes.constData(), bytes.size(), type);
+    };
+    bool isRead = false;
+    const auto collect = [&](int64_t position, QByteArrayView piece) {
+        bytes.truncate(position);
+        bytes += piece;
+        if (position == 0) {
+            const TFailureReasons unheard; // the header may be longer, or at the end
+            isRead = read();
+        }
+        // Whether a password is right is only certain at the end of the member.
+        return !isRead || archive.Item(index).IsEncrypted;
+    };
+    archive.ExtractItem(index, collect, true);
+    return isRead || read();
 }
 
 static bool LoadEngine(const QString& folder, bool raiseError) {

@@ -8,6 +8,8 @@
 
 namespace pixolan {
 
+class TIOParams;
+
 struct TOpenArchive {
     std::shared_ptr<T7zInArchive> Archive;
     QString Member; // path of the member in this archive; empty for the archive itself
@@ -46,6 +48,10 @@ struct TArchivedPicture {
 // Unpacks a picture. Of other members, little more than the beginning is unpacked. `goesOn` is called between
 // the pieces of a member; when it returns False, there is no picture. Raises like ExtractItem.
 TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::function<bool()>& goesOn = {});
+
+// Reads the parameters of a picture without its pixels. Usually only its beginning is unpacked. Raises like
+// ExtractItem.
+bool ReadHeaderOfMember(T7zInArchive& archive, int index, TIOParams& params);
 
 // Searches from `index` on, in steps of 1 or -1, for the first member that looks like a picture. Returns -1
 // when there is none.

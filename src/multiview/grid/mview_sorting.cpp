@@ -85,9 +85,8 @@ void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool ca
     if (caseSensitive)
         fSortOptions.Include(pxsCaseSensitive);
 
-    // Some dates are read from the files, but sorting must not ask for passwords.
-    const TTemporarily<std::function<std::optional<QString>(const TPXQuestion&)>> silence(
-        QuestionsOfThisThread(), [](const TPXQuestion&) { return std::optional<QString>(); });
+    // Some dates and sizes are read from the files, but sorting must not ask for passwords.
+    const TQuestionsUntilCancelled silence(/*mayAsk=*/false);
     std::vector<TSortKey> keys;
     for (int idx = 0; idx < ImageCount(); ++idx) {
         const TPXImageInfo& info = *fList->GetImageInfo(idx);

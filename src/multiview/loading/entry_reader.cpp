@@ -193,6 +193,17 @@ TEntryRead TEntryReader::ReadHeader(const QString& fileName, const TIOParams* op
     return ReadParamsOfPicture(fileName, *params) ? TEntryRead::OfHeader(std::move(params)) : TEntryRead();
 }
 
+TEntryRead TEntryReader::ReadFacts(const QString& fileName) try {
+    const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    if (!IsArchivePath(file.Name, true, true))
+        return ReadHeader(fileName);
+    auto params = std::make_unique<TIOParams>();
+    params->SetImageIndex(file.Index.value_or(0));
+    return fMembers.ReadHeader(file.Name, *params) ? TEntryRead::OfHeader(std::move(params)) : TEntryRead();
+} catch (const EPlatformError&) {
+    return {};
+}
+
 TEntryRead TEntryRead::OfHeader(std::unique_ptr<TIOParams> params) {
     // The picture may have been changed by the time it gets these parameters.
     TieMetadataToPicture(*params, TPXBitmap());

@@ -51,6 +51,8 @@ public:
     // Returns nothing for a member of an archive, which would have to be unpacked. Values in `options` that
     // the file doesn't contain are kept in the result.
     static TEntryRead ReadHeader(const QString& fileName, const TIOParams* options = nullptr);
+    // Returns the size and the date for a cell, also of a member of an archive.
+    TEntryRead ReadFacts(const QString& fileName);
     // Whether the header can be read without the picture. That is impossible in archives, on cameras, at
     // network addresses, and for the frames of some films.
     static bool HasHeader(const QString& fileName);

@@ -96,7 +96,9 @@ bool TPXCustomMView::ObtainImageNow(int idx, bool fullResolution, bool paramsOnl
     const QPointer<QObject> alive(this);
     const std::shared_ptr<TEntryReader> reader = fReader;
     const TFileStamp file = StampOf(SplitFileNameAndIndex(request->FileName).Name);
-    TEntryRead read = paramsOnly ? TEntryReader::ReadHeader(request->FileName) : reader->Read(*request);
+    TEntryRead read = isForCell    ? reader->ReadFacts(request->FileName)
+                      : paramsOnly ? TEntryReader::ReadHeader(request->FileName)
+                                   : reader->Read(*request);
     if (paramsOnly && fullResolution && !read.Params && !TEntryReader::HasHeader(request->FileName))
         read = reader->Read(*request);
     read.IsForCell = isForCell;
