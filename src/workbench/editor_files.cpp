@@ -14,6 +14,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
+#include "foundation/tasks/questions.h"
 #include "io/archives/archive_paths.h"
 #include "io/formats/detection.h"
 #include "io/formats/file_formats.h"
@@ -71,10 +72,19 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
     const QString name = isPath ? place.absoluteFilePath() : path;
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
-        fFolder.SetFolder(name);
+        const auto enter = [this](const QString& folder) {
+            {
+                // Opening the first picture asks for the password.
+                const TQuestionsUntilCancelled silence(/*mayAsk=*/false);
+                fFolder.SetFolder(folder);
+            }
+            if (!fFolder.FolderFault().isEmpty()) // an archive within the archive may need one to be listed
+                fFolder.RefreshFileList();
+        };
+        enter(name);
         // Many archives hold a single folder with all pictures.
         while (archive && fFolder.ImageCount() == 1 && fFolder.GetImageType(0) == pxftFolder)
-            fFolder.SetFolder(fFolder.ImageFileName(0));
+            enter(fFolder.ImageFileName(0));
         const int first = archive ? fFolder.PictureAfter(-1, 1) : -1;
         if (first < 0)
             return fFolder.setFocus();
@@ -84,6 +94,7 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
     if (!Open(name, frame) && name != fFolder.FailedFile())
         return; // the user stays with the picture
     Afterwards([=, this, folder = place.absolutePath()] {
+        const TQuestionsUntilCancelled silence(/*mayAsk=*/false); // `Open` has asked
         fFolder.SetFolder(folder);
         fFolder.SetSelectedImage(fFolder.FilenameToIndex(name));
     });
@@ -146,6 +157,7 @@ bool TEditorWindow::Load(const QString& fileName, int frame, bool asLayers) {
         return false;
     fFolder.SetFailure({}, {}, {});
     statusBar()->clearMessage();
+    const TQuestionsUntilCancelled questions; // an archive is opened twice
     if (exists)
         fView.IO().SetNativePixelFormat(HasDeepColors(fileName, frame));
     const bool isOther = fileName != fFolder.ShownFile();

@@ -335,6 +335,9 @@ void TEditorFolder::OpenFile(const QString& file) {
     // If the user stays with the picture, its file is marked again.
     if ((file != ShownFile() || ShownEntry() < 0) && !fWindow.Open(file) && fView.Modified())
         SetSelectedImage(ShownEntry());
+    // The password of the archive is known now, so all its thumbnails can be made.
+    if (IsInArchive() && file == ShownFile() && GetImageType(SelectedImage()) == pxftFile)
+        RefreshFileList();
     fMarkedFile = ShownFile();
     if (fIsClicked && fView.IsPdfViewerEnabled()) // the next keys turn its pages
         fView.setFocus();

@@ -13,6 +13,7 @@
 #include "io/pxmio.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -307,6 +308,22 @@ TEST(Loading, LayersAreNotMergedIntoAFileOfFinerColors) {
     EXPECT_EQ(WayBackInto(deep, view.IO()), TWayBack::WholeFile);
     view.LayersAdd(pxlkShape);
     EXPECT_EQ(WayBackInto(deep, view.IO()), TWayBack::None) << "the merged picture has 8 bits a sample";
+}
+
+TEST(Loading, PicturesFromArchivesKeepTheirFineColorsAsLayers) {
+    const QTemporaryDir folder;
+    // The header of the second file is at its end.
+    Shell(folder.path(), "convert -size 200x150 gradient:red-blue -depth 16 deep.png && "
+                         "convert deep.png -compress none deep.tif && convert deep.png -depth 8 plain.png && "
+                         "python3 -m zipfile -c all.zip deep.png deep.tif plain.png");
+    TPixolanView view;
+    for (const auto& [name, format] :
+         {std::pair("deep.png", px48RGB), {"deep.tif", px48RGB}, {"plain.png", px24RGB}}) {
+        TPXBitmap picture;
+        TIOParams params;
+        EXPECT_TRUE(view.ReadFromElsewhere(folder.filePath("all.zip/") + name, picture, params));
+        EXPECT_EQ(picture.PixelFormat(), format) << name;
+    }
 }
 
 TEST(Loading, ViewMayGoWhileItsPictureIsComing) {

@@ -17,6 +17,7 @@
 #include "bitmap/lists/multi_bitmap.h"
 #include "dialogs/hand.h"
 #include "foundation/pxsettings.h"
+#include "io/pxxSevenZip.h"
 #include "params/io_params.h"
 #include "pdf/pdf_viewer.h"
 #include "support/read_file.h"
@@ -525,6 +526,32 @@ TEST_F(EditorWindow, AnArchiveIsAFolder) {
     Rest();
     EXPECT_TRUE(Notice().endsWith("to open album.zip.")) << Notice().toStdString();
     EXPECT_TRUE(view.IsEmpty());
+}
+
+TEST_F(EditorWindow, ALockedArchiveAsksOnceForEachChoice) {
+    TPixolanFolderMView& files = window.Folder();
+    int asked = 0;
+    QString answer;
+    const TTypedPassword user([&] {
+        ++asked;
+        return answer;
+    });
+    const QString archive = TestData("archives/locked.zip"), picture = archive + "/album/a.ppm";
+    for (const QString& path : {archive, picture}) {
+        asked = 0;
+        files.SetFolder(folder.path());
+        window.GoTo(path);
+        EXPECT_TRUE(WaitUntil([&] { return Notice().endsWith("Password is required"); }));
+        Rest();
+        EXPECT_EQ(asked, 1) << path.toStdString();
+    }
+    EXPECT_TRUE(WaitUntil([&] { return files.GetImageType(files.SelectedImage()) == pxftFile; }));
+    answer = "open";
+    window.Folder().OnMouseDown(mbLeft, {}, 0, 0);
+    EXPECT_TRUE(WaitUntil([&] { return !view.IsEmpty(); }));
+    EXPECT_TRUE(WaitUntil([&] { return files.GetImageType(files.SelectedImage()) == pxftSupportedImage; }));
+    EXPECT_EQ(asked, 2);
+    SetLastArchivePassword({});
 }
 
 TEST_F(EditorWindow, AnArchiveThatAnotherProgramReplacesIsFollowed) {

@@ -1,5 +1,6 @@
 // The colours of a document. Its files have one profile for all layers.
 #include "bitmap/color_profile/color_matching.h"
+#include "foundation/tasks/questions.h"
 #include "io/picture/deep_colors.h"
 #include "io/picture/image_index.h"
 #include "io/picture/picture_number.h"
@@ -29,6 +30,7 @@ void TPixolanView::BringFromElsewhere(TPXBitmap& picture) {
 
 bool TPixolanView::ReadFromElsewhere(const QString& fileName, TPXBitmap& picture, TIOParams& params) {
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
+    const TQuestionsUntilCancelled questions; // the archive of the file is opened twice
     params.NativePixelFormat = HasDeepColors(file.Name, file.Index.value_or(0));
     if (!picture.Read(fileName, &params))
         return false;
