@@ -24,10 +24,10 @@ public:
     bool ReadHeader(const QString& path, TIOParams& params);
     void Close() { fOpened = {}; }
 
-private:
     // Returns the archive and the index of the member.
     std::pair<std::shared_ptr<T7zInArchive>, int> Find(const QString& path);
 
+private:
     TOpenArchive fOpened;
     QString fFolder;
     TFileStamp fFile{};

@@ -5,6 +5,7 @@
 #include "foundation/desktop/file_names.h"
 #include "foundation/pxsettings.h"
 #include "foundation/tasks/questions.h"
+#include "multiview/loading/entry_reader.h"
 #include "multiview/pxmview.h"
 
 namespace pixolan {
@@ -87,6 +88,15 @@ void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool ca
 
     // Some dates and sizes are read from the files, but sorting must not ask for passwords.
     const TQuestionsUntilCancelled silence(/*mayAsk=*/false);
+    if (orderBy == pxsbImageSize || (orderBy == pxsbCreateDate && PXGlobalSettings().UseEXIFDateTime())) {
+        std::vector<std::pair<int, TCellRef>> cells;
+        for (int idx = 0; idx < ImageCount(); ++idx)
+            cells.emplace_back(fReader->PlaceToRead(ImageFileName(idx)), CellAt(idx));
+        std::ranges::stable_sort(cells, {}, &std::pair<int, TCellRef>::first);
+        for (const auto& [place, cell] : cells)
+            if (const int idx = IndexOf(cell); idx >= 0)
+                ObtainImageNow(idx, false, true);
+    }
     std::vector<TSortKey> keys;
     for (int idx = 0; idx < ImageCount(); ++idx) {
         const TPXImageInfo& info = *fList->GetImageInfo(idx);
@@ -100,8 +110,6 @@ void TPXCustomMView::Sort(TPXPixolanMViewSortBy orderBy, bool ascending, bool ca
         } else if (orderBy == pxsbFileSize && !key.IsFolder) {
             key.Number = double(ImageFileSize(idx));
         } else if (orderBy == pxsbCreateDate) {
-            if (PXGlobalSettings().UseEXIFDateTime())
-                ObtainImageNow(idx, false, true);
             key.Number = ImageCreateDate(idx);
         } else if (orderBy == pxsbEditDate) {
             key.Number = ImageEditDate(idx);

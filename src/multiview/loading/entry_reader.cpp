@@ -204,6 +204,13 @@ TEntryRead TEntryReader::ReadFacts(const QString& fileName) try {
     return {};
 }
 
+int TEntryReader::PlaceToRead(const QString& fileName) try {
+    const QString file = SplitFileNameAndIndex(fileName).Name;
+    return IsArchivePath(file, true, true) ? fMembers.Find(file).second : 0;
+} catch (const EPlatformError&) {
+    return 0;
+}
+
 TEntryRead TEntryRead::OfHeader(std::unique_ptr<TIOParams> params) {
     // The picture may have been changed by the time it gets these parameters.
     TieMetadataToPicture(*params, TPXBitmap());

@@ -53,6 +53,9 @@ public:
     static TEntryRead ReadHeader(const QString& fileName, const TIOParams* options = nullptr);
     // Returns the size and the date for a cell, also of a member of an archive.
     TEntryRead ReadFacts(const QString& fileName);
+    // Returns the place of a member in its archive, and 0 for other files. In another order, some archives
+    // would have to be unpacked again for each member.
+    int PlaceToRead(const QString& fileName);
     // Whether the header can be read without the picture. That is impossible in archives, on cameras, at
     // network addresses, and for the frames of some films.
     static bool HasHeader(const QString& fileName);
