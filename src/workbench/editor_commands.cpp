@@ -377,11 +377,14 @@ void TEditorWindow::SteerCommands() {
         // Pictures from the clipboard are put on the open picture, and don't replace it. If there is a
         // selection, they are fitted into it, unless it has just been copied itself. In an empty window,
         // copied layers become a picture.
-        if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command))
+        if (auto* paste = dynamic_cast<TPixolanViewPasteFromClipboard*>(&command)) {
             paste->PasteDest = fView.IsPdfViewerEnabled()                  ? pxcpAuto
                                : !MayPasteLayers()                         ? pxcpFullImage
                                : HasCopiedSelection() || !fView.Selected() ? pxcpLayer
                                                                            : pxcpAuto;
+            fPasteNew.setEnabled(
+                TActionList::Instance().OncePerClipboard(&fPasteNew, 0, ClipboardHasBitmap));
+        }
         if (Is<TPixolanViewBaseSeek>(command))
             NameSeek(command);
         if (Is<TPXRichEditPromptToOpen>(command)) // its key opens a picture, also from within the notes

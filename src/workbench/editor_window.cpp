@@ -22,7 +22,6 @@
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
-#include "io/component/bitmap_clipboard.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -389,11 +388,6 @@ void TEditorWindow::CompleteFileMenu(QMenu& menu) {
 void TEditorWindow::CompleteEditMenu(QMenu& menu) {
     menu.insertAction(menu.actions().value(2), &fCopyAll);
     menu.insertAction(menu.actions().value(4), &fPasteNew);
-    fPasteNew.setEnabled(ClipboardHasBitmap());
-    // The key must work after the next copy.
-    connect(
-        &menu, &QMenu::aboutToHide, &fPasteNew, [this] { fPasteNew.setEnabled(true); },
-        Qt::SingleShotConnection);
     // Undo and Redo come first, as in most programs. The library has them at the end.
     QAction* const line = menu.insertSeparator(menu.actions().front());
     for (QAction* item : menu.actions())

@@ -113,14 +113,11 @@ TEST_F(EditorWindow, ACopiedPictureCanBecomeANewOne) {
     const QList<QAction*> commands = window.actions();
     QAction& pasteNew = **std::ranges::find(commands, QKeySequence("Ctrl+Shift+V"), &QAction::shortcut);
     QGuiApplication::clipboard()->setText("Words");
-    pasteNew.trigger();
-    EXPECT_EQ(window.Folder().ShownFile(), folder.filePath("1.png"));
-    QMenu& edit = *window.menuBar()->actions().value(1)->menu();
-    emit edit.aboutToShow();
+    TPXAction::UpdateAll(); // as before every key
     EXPECT_FALSE(pasteNew.isEnabled());
-    emit edit.aboutToHide();
 
     TPXBitmap(200, 100, clBlue).CopyToClipboard(true, true, 96, 96);
+    TPXAction::UpdateAll();
     for (const bool mayDiscard : {true, false, true}) {
         const hand::TInDialog<QMessageBox> question([&](QMessageBox& box) {
             box.button(mayDiscard ? QMessageBox::Discard : QMessageBox::Cancel)->click();
