@@ -201,9 +201,7 @@ void RepeatTextsOf(const TIOParams& source, TIOParams& params) {
     Repeat(source, false, params);
 }
 
-void AddTextsOfFormat(TIOParams& params) {
-    if (std::exchange(params.EXIF_HasTextsOfFormat, true))
-        return;
+TIOExifFields ExifForOtherFormat(const TIOParams& params) {
     QString author, title, rights, description, comment;
     const auto pngText = [&](const char* key) {
         return params.PNG_TextValues.value(params.PNG_TextKeys.indexOf(key));
@@ -234,21 +232,22 @@ void AddTextsOfFormat(TIOParams& params) {
         comment = AnsiToText(params.JPEG_MarkerList().DataOfAll(jmCOM).join('\n'));
         break;
     }
+    TIOExifFields fields = params;
     const auto isMissing = [&](const auto& field, const char* inXmp) {
         return field.isEmpty() && XmpProperty(params.XMP_Info(), inXmp).isEmpty();
     };
-    if (isMissing(params.EXIF_Artist, "dc:creator"))
-        params.EXIF_Artist = author.toUtf8();
-    if (isMissing(params.EXIF_Copyright, "dc:rights"))
-        params.EXIF_Copyright = rights.toUtf8();
-    if (isMissing(params.EXIF_ImageDescription, "dc:description"))
-        params.EXIF_ImageDescription = description.toUtf8();
-    if (isMissing(params.EXIF_XPTitle, "dc:title"))
-        params.EXIF_XPTitle = title;
+    if (isMissing(fields.EXIF_Artist, "dc:creator"))
+        fields.EXIF_Artist = author.toUtf8();
+    if (isMissing(fields.EXIF_Copyright, "dc:rights"))
+        fields.EXIF_Copyright = rights.toUtf8();
+    if (isMissing(fields.EXIF_ImageDescription, "dc:description"))
+        fields.EXIF_ImageDescription = description.toUtf8();
+    if (isMissing(fields.EXIF_XPTitle, "dc:title"))
+        fields.EXIF_XPTitle = title;
     // Not the description, as many programs only leave their name in a comment.
-    if (params.EXIF_UserComment.isEmpty())
-        params.EXIF_UserComment = comment;
-    params.TakeTextsOfFile(); // the other places keep what they have
+    if (fields.EXIF_UserComment.isEmpty())
+        fields.EXIF_UserComment = comment;
+    return fields;
 }
 
 // Returns "2009-04-11T03:01:38+02:00" for "20090411" and "030138+0200".

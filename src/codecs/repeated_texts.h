@@ -7,6 +7,7 @@
 
 namespace pixolan {
 
+class TIOExifFields;
 class TIOParams;
 
 // Copies texts that have changed in the EXIF fields since `params` were read or written to the other places
@@ -18,9 +19,9 @@ void RepeatTextsOf(const TIOParams& source, TIOParams& params);
 // read it, too, would show the old ones.
 void DropChangedTexts(QByteArray& second, const QByteArray& before, const QByteArray& now);
 
-// Copies texts that only the fields of the file's own format have to empty EXIF fields, for a file of another
-// format.
-void AddTextsOfFormat(TIOParams& params);
+// Returns the EXIF fields for a file of another format. Empty ones get the texts that only the fields of the
+// old file's own format have.
+TIOExifFields ExifForOtherFormat(const TIOParams& params);
 // Adds the texts that only the IPTC records have to a packet.
 void AddTextsOfIptc(const TIOParams& params, QByteArray& packet);
 

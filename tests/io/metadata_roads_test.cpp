@@ -236,9 +236,16 @@ TEST_F(MetadataRoads, TheAuthorAndCommentsOfAnOldFormatComeIntoATiff) {
         io.SaveToFile(Path("a.tif"), ioTIFF);
         EXPECT_EQ(Tag(Path("a.tif"), "Artist"), author);
         EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "plate 12");
-        io.Params().EXIF_UserComment.clear();
-        io.SaveToFile(Path("a.tif"), ioTIFF);
-        EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "");
+        TIOParams& params = io.Params();
+        EXPECT_EQ(params.EXIF_UserComment, "") << "only the copy has it there";
+        params.TGA_Descriptor.clear();
+        params.GIF_Comments = params.PXM_Comments = params.PNG_TextValues = QStringList();
+        params.JPEG_MarkerList().Clear();
+        for (const char* comment : {"", "plate 13"}) {
+            params.EXIF_UserComment = comment;
+            io.SaveToFile(Path("a.tif"), ioTIFF);
+            EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), comment);
+        }
     }
 
     // Photo managers may show either place.

@@ -24,25 +24,26 @@ TWrittenPicture::SquarePictureFor(TIOFileType fileType, const TPXBitmap& picture
     return square;
 }
 
-static TIOParams& Fitted(TIOParams& params, TPXBitmap& picture, TIOFileType fileType) {
+// Fits the metadata to the picture, and returns the EXIF fields for the file.
+static TIOExifFields FittedExif(TIOParams& params, TPXBitmap& picture, TIOFileType fileType) {
     FitMetadataToPicture(params, picture);
     if (params.FileTypeAsRead() == fileType)
         return params;
-    AddTextsOfFormat(params);
     // Some files have one resolution in their EXIF data and another elsewhere, and programs differ in which
     // one they use. A file of another type gets only the resolution of the picture.
     if (params.EXIF_ResolutionUnit == ruInch)
         params.PutDpiIntoExif();
-    return params;
+    return ExifForOtherFormat(params);
 }
 
 TWrittenPicture::TWrittenPicture(TPXBitmap& picture, TIOParams& params, TIOFileType fileType,
                                  const TPXPictureMaker& page)
     : fInks(WithInksOfFile(picture, params, fileType, page).Bitmap),
-      fSquare(SquarePictureFor(fileType, picture, Fitted(params, picture, fileType))),
-      fParams(fSquare ? fSquare->Params : params), fForm(fSquare ? fSquare->Bitmap
-                                                         : fInks ? *fInks
-                                                                 : picture,
-                                                         fParams, fileType) {}
+      fExif(params, FittedExif(params, picture, fileType), params.FileTypeAsRead() != fileType),
+      fSquare(SquarePictureFor(fileType, picture, params)), fParams(fSquare ? fSquare->Params : params),
+      fForm(fSquare ? fSquare->Bitmap
+            : fInks ? *fInks
+                    : picture,
+            fParams, fileType) {}
 
 }

@@ -7,6 +7,7 @@
 #include "bitmap/lists/image_info.h"
 #include "bitmap/pxxBitmaps.h"
 #include "codecs/picture_form.h"
+#include "foundation/definitions/temporarily.h"
 
 namespace pixolan {
 
@@ -32,6 +33,7 @@ public:
 private:
     // Null when the picture itself can be written
     const std::unique_ptr<TPXBitmap> fInks;
+    const TTemporarily<TIOExifFields> fExif; // of a file of another format
     const std::unique_ptr<TSquarePicture> fSquare;
     TIOParams& fParams;
     TPictureForm fForm;

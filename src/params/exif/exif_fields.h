@@ -30,14 +30,13 @@ private:
 class TIOExifFields {
 public:
     bool EXIF_HasEXIFData = false;
-    // Whether the fields got the texts of the file's own format. This happens only once, so a text that the
-    // caller removes afterwards doesn't come back.
-    bool EXIF_HasTextsOfFormat = false;
     // The EXIF data of the last file, bare or as a JPEG marker. Writers merge the fields into it, which keeps
     // tags that have no field here.
     QByteArray EXIF_Block;
     // Hash of the pixels that EXIF_Block, its thumbnail and the XMP packet were made for; 0: unknown.
     size_t EXIF_PixelHash = 0;
+    // The orientation by which the reader has turned the picture upright; 1: it hasn't.
+    int EXIF_TurnedFrom = 1;
     // The orientation in the file before a save reset it to 1, as the user had turned the picture.
     int EXIF_OrientationBeforeTurn = 1;
     // Whether the orientation of the pixels in the file is unknown: the parameters are new, or the picture
