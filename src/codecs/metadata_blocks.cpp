@@ -77,6 +77,7 @@ bool ParseExifBlock(const QByteArray& data, TIOParams& params, bool hasHeader) {
 static void TellUpright(TIOParams& params, TSize picture, int orientation) {
     params.FollowOrientation(orientation, {params.OriginalWidth, params.OriginalHeight});
     params.SetEXIF_Orientation(1);
+    params.EXIF_TurnedFrom = orientation;
     params.EXIF_OrientationIsOpen = true;
     QByteArray packet = params.XMP_Info();
     SetXmpOrientation(packet, 1);

@@ -442,17 +442,16 @@ void TIOParams::OptimizeLoadingParams(int width, int height, bool allowThumbnail
     QZN_GetThumbnail = !noSize && fits(thumbnailSize, thumbnailSize);
 }
 
+TSize TIOParams::UprightSize() const {
+    const bool isToBeTurned = fEnableAdjustOrientation && fOrientation > 1;
+    return SizeTurnedUpright({OriginalWidth, OriginalHeight}, isToBeTurned ? fOrientation : EXIF_TurnedFrom);
+}
+
 QString TIOParams::ImageInfoStr() const {
     constexpr int TrueColor = 1 << 24;
     const QString colors = LookupMsgWord(PXMsg_Colors);
     QString size, depth;
-    TSize pixels{OriginalWidth, OriginalHeight};
-    // A photograph that is turned upright when it is loaded lies on its side in the file.
-    const bool wasTurned =
-        fOrientation == 1 && int64_t(Width - Height) * (OriginalWidth - OriginalHeight) < 0;
-    if (wasTurned || (fEnableAdjustOrientation && LiesOnItsSide(fOrientation)))
-        std::swap(pixels.Width, pixels.Height);
-    if (pixels.Width > 0 && pixels.Height > 0)
+    if (const TSize pixels = UprightSize(); pixels.Width > 0 && pixels.Height > 0)
         size = FormatText("%d x %d ", pixels.Width, pixels.Height) + LookupMsgWord(PXMsg_Pixels);
 
     const int bits = BitsPerSample * SamplesPerPixel;

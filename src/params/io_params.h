@@ -106,6 +106,8 @@ public:
     int Height = 0;
     int OriginalWidth = 0; // in the file, before any scaling while loading
     int OriginalHeight = 0;
+    // Returns the original size, upright if readers turn the picture. It may not have been loaded yet.
+    TSize UprightSize() const;
     bool AutoScaleImport = false; // readers scale towards LoadToWidth x LoadToHeight
     int LoadToWidth = 0;
     int LoadToHeight = 0;

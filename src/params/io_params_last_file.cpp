@@ -62,6 +62,7 @@ void TIOParams::TakePictureFacts(const TIOParams& loaded) {
     fYResolution = loaded.fYResolution;
     fTIFFOrientation = loaded.fTIFFOrientation;
     fOrientation = loaded.fOrientation;
+    EXIF_TurnedFrom = loaded.EXIF_TurnedFrom;
     EXIF_OrientationBeforeTurn = loaded.EXIF_OrientationBeforeTurn;
     EXIF_OrientationIsOpen = loaded.EXIF_OrientationIsOpen;
     EXIF_PixelHash = loaded.EXIF_PixelHash;

@@ -44,6 +44,23 @@ TEST(EntryReader, FirstParametersLackOnlyWhatThePictureTells) {
         }
 }
 
+// At an eighth of its size, the photograph is a square.
+TEST(EntryReader, ANearlySquarePhotographIsUprightInItsSizeToo) {
+    const TTemporarily turns(PXGlobalSettings().IOParamDefaults().EnableAdjustOrientation, true);
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("photo.jpg"));
+    TIOParams params;
+    params.EXIF_Make = "Maker";
+    params.SetEXIF_Orientation(6);
+    ASSERT_TRUE(TPXBitmap(203, 201, clBlue).Write(file, &params));
+    for (const int box : {0, 20}) {
+        const TEntryRead read = TEntryReader().Read({.FileName = file, .Box = {box, box}});
+        ASSERT_TRUE(read.Params) << box;
+        EXPECT_TRUE(read.Size == TSize(201, 203)) << box;
+        EXPECT_TRUE(read.Params->ImageInfoStr().startsWith("201 x 203")) << box;
+    }
+}
+
 TEST(EntryReader, LayersThatTakeTooLongToDrawStillHaveTheThumbnailOfTheirFile) {
     TPixolanView view;
     view.Assign(TPXBitmap(600, 400, clRed));

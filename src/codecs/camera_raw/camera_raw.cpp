@@ -136,7 +136,10 @@ private:
     }
 
     // Without this, a file that is saved from the upright picture would be turned a second time.
-    void MarkUpright() { fParams.SetEXIF_Orientation(1); }
+    void MarkUpright() {
+        fParams.EXIF_TurnedFrom = fParams.EXIF_Orientation();
+        fParams.SetEXIF_Orientation(1);
+    }
 
     bool IsEnough(int width, int height, TSize least) const {
         const bool isWide = width >= least.Width, isHigh = height >= least.Height;

@@ -381,18 +381,15 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
     ReadPicture(stream, nullptr, params, progress, options);
     stream.SetPosition(start);
 
-    const bool isTurned = params.JPEG_EnableAdjustOrientation && LiesOnItsSide(params.EXIF_Orientation());
     const bool hasThumbnail = params.EXIF_Bitmap() && !params.EXIF_Bitmap()->IsEmpty();
     const bool decodesSmall = !hasThumbnail && options.MakesThumbnail && params.JPEG_Scale == ioJPEG_FULLSIZE;
     if (hasThumbnail) {
         // The thumbnail gets the orientation that the whole picture would have.
         bitmap.AssignEx(*params.EXIF_Bitmap());
-        if (params.JPEG_EnableAdjustOrientation) {
-            params.SetEXIF_Orientation(1);
-            params.EXIF_OrientationIsOpen = true;
-        } else {
+        if (params.JPEG_EnableAdjustOrientation)
+            TellUpright(params, {});
+        else
             UndoExifOrientation(bitmap, params.EXIF_Orientation());
-        }
     } else if (decodesSmall) {
         const int width = std::exchange(params.LoadToWidth, 300),
                   height = std::exchange(params.LoadToHeight, 300);
@@ -401,11 +398,10 @@ static bool ReadThumbnail(TStream& stream, TPXBitmap& bitmap, TIOParams& params,
         params.JPEG_Scale = ioJPEG_FULLSIZE;
         params.LoadToWidth = width;
         params.LoadToHeight = height;
-        params.Width = params.OriginalWidth;
-        params.Height = params.OriginalHeight;
     }
-    if (isTurned) // the parameters tell the size of the whole picture, upright
-        std::swap(params.Width, params.Height);
+    const TSize whole = params.UprightSize();
+    params.Width = whole.Width;
+    params.Height = whole.Height;
     params.SetJPEG_GetExifThumbnail(true);
     return hasThumbnail || decodesSmall;
 }

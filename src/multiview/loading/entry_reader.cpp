@@ -34,16 +34,12 @@ bool IsEmbeddedThumbnail(const TIOParams& params, TSize loaded) {
            (params.FileType != ioJPEG && TSize{params.OriginalWidth, params.OriginalHeight} != loaded);
 }
 
-// Some readers report the size that the picture had before it was turned upright.
 TSize WholeSize(const TIOParams& params, TSize loaded, bool isEmbedded = false) {
-    TSize size{params.OriginalWidth, params.OriginalHeight};
+    const TSize size = params.UprightSize();
     // The frame of an animation may be smaller than the whole picture. A photograph that was cropped to a few
     // pixels, however, may be smaller than its old thumbnail.
-    if (!isEmbedded && int64_t(size.Width) * size.Height <= int64_t(loaded.Width) * loaded.Height)
-        return loaded;
-    if (int64_t(size.Width - size.Height) * (loaded.Width - loaded.Height) < 0)
-        std::swap(size.Width, size.Height);
-    return size;
+    const bool isWhole = int64_t(size.Width) * size.Height <= int64_t(loaded.Width) * loaded.Height;
+    return isWhole && !isEmbedded ? loaded : size;
 }
 
 }
