@@ -294,25 +294,31 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
     EXPECT_LT(first.Width(), side * 5 / 4);
     Rest();
 
-    for (const char* number : {"2", "10", "Start"}) {
+    for (const char* number : {"2", "10", "Start", "Copenhageners"}) {
         TPXTextLayer& next = write(number);
         EXPECT_EQ(next.Alignment(), pxjCenter);
         EXPECT_EQ(next.Layout(), pxlCenter);
         EXPECT_EQ(next.Width(), next.Height()) << number;
-        EXPECT_LT(next.Width(), side * 5 / 2);
+        EXPECT_LT(next.Width(), side + next.LongestWord());
         next.SetBounds(300, 300, 90, 90);
         view.DoLayerNotify(next.LayerIndex(), pxlResized);
         EXPECT_EQ(next.Width(), next.Height()) << number;
-        EXPECT_GT(next.Width(), 90);
+        EXPECT_GT(next.Width(), std::max(next.LongestWord(), 90));
     }
-    const TPXTextLayer& wide = write("Copenhageners");
-    EXPECT_GT(wide.Width(), 2.5 * wide.Height()) << "a long word is whole";
-    first.Font()->SetHeight(-24);
+    first.Font()->SetHeight(-20);
     for (const auto& [text, height] : {std::pair(QString("words ").repeated(50), 400), {"1", 20}}) {
         first.SetText(text);
         first.SetBounds(300, 300, 400, height);
         view.DoLayerNotify(1, pxlResized);
         EXPECT_EQ(first.Width(), 400) << "a text that has room, and a flat ellipse";
+    }
+    first.SetText(QString("words ").repeated(50));
+    for (const TPXShape shape : {pxsEllipse, pxsStar5, pxsTriangle, pxsHeart}) {
+        first.SetBorderShape(shape);
+        first.SetBounds(300, 300, 50, 50);
+        view.DoLayerNotify(1, pxlResized);
+        EXPECT_EQ(first.Width(), first.Height()) << shape;
+        EXPECT_LT(first.Width(), 400) << shape;
     }
     view.SetModified(false);
 }

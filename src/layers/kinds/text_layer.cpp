@@ -3,6 +3,7 @@
 #include <climits>
 #include <cmath>
 
+#include <QTextOption>
 #include <QTransform>
 
 #include "bitmap/canvas/text_align.h"
@@ -252,21 +253,39 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
     return size;
 }
 
-std::optional<TSize> TPXTextLayer::SizeAroundShortText() {
-    constexpr int MostLetters = 10;
-    const bool isInMiddle = fAlignment == pxjCenter && fLayout == pxlCenter && fRotate == 0;
-    const bool isNarrow = std::max(Width(), Height()) > 2 * std::min(Width(), Height());
-    if (!IsElliptical() || !isInMiddle || isNarrow || fAutoSize || ShownText().size() > MostLetters)
-        return {};
+bool TPXTextLayer::GrowsEvenly() const {
+    return !fAutoSize && !IsTextBox(fBorderShape);
+}
+
+int TPXTextLayer::LongestWord() {
+    TPXCharStyle plain;
+    plain.SetFont(*fFont);
+    TPXRichText words;
+    words.SetDefaultStyle(plain);
+    words.SetRTFText(IsFormatted() ? RichText() : Text());
+    QTextOption option = words.Document().defaultTextOption();
+    option.setWrapMode(QTextOption::WordWrap);
+    words.Document().setDefaultTextOption(option);
+    return words.TextSize(1).Width;
+}
+
+// Returns the size of the smallest ellipse around the text, however its lines are wrapped. It is a good size
+// for other shapes, too. A flat shape becomes higher before it becomes wider.
+TSize TPXTextLayer::SizeOfShape() {
+    const double ratio = std::clamp(WidthD() / HeightD(), 0.5, 2.0);
     const TTemporarily rectangle(fBorderShape, pxsRectangle);
-    const TSize text = NeededSize(0);
-    const double growth = std::hypot(double(text.Width) / Width(), double(text.Height) / Height());
-    return TSize{RoundCoordinate(Width() * growth), RoundCoordinate(Height() * growth)};
+    double height = INT_MAX;
+    for (int wrap = LongestWord() + std::abs(fFont->Height()) / 2; wrap < height * ratio;
+         wrap += wrap / 10 + 1) {
+        const TSize text = NeededSize(fWordWrap ? wrap : 0);
+        height = std::min(height, std::hypot(text.Width / ratio, text.Height));
+    }
+    return {RoundCoordinate(height * ratio), RoundCoordinate(height)};
 }
 
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
-    if (const std::optional<TSize> size = lengthenOnly ? SizeAroundShortText() : std::nullopt)
-        return *size;
+    if (lengthenOnly && GrowsEvenly())
+        return SizeOfShape();
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     TSize size = NeededSize(wrapWidth);
     // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.

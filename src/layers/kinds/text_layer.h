@@ -125,12 +125,12 @@ public:
     // is -1 or positive.
     bool KeepsLines() const { return fKeepsLines; }
     void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
-    // `lengthenOnly`: wrapped text keeps the layer's current width.
+    // `lengthenOnly`: wrapped text keeps the layer's current width, unless the layer grows evenly.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
-    // The size at which a circle, or an ellipse that isn't narrow, just holds the number or short word in its
-    // middle on one line. It has the current proportions, so a circle stays round. Empty for all other texts.
-    std::optional<TSize> SizeAroundShortText();
+    // Whether the layer keeps its proportions when it grows with its text, as a circle has to stay round.
+    bool GrowsEvenly() const;
+    int LongestWord(); // its width
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
@@ -176,6 +176,7 @@ private:
     TPXAlignment LineAlignment() const;
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
+    TSize SizeOfShape();
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();
