@@ -130,20 +130,27 @@ TOwned<AVPacket> TPacketReader::Next() {
         av_packet_unref(packet.get());
     if (result < 0)
         return nullptr;
-    if (fPictures >= 0 && MayConsistOfSeveral())
-        fClock.Correct(*packet, packet->stream_index == fPictures, Is("mpeg"));
     const bool isPicture = packet->stream_index == fPictures;
     if (isPicture && Is("avi"))
         TakeTimeFromIndex(*packet);
-    // Programs that copy MPEG-4 films from AVI files into other containers give the pictures the same time
-    // for decoding and showing.
-    if (isPicture && (packet->flags & AV_PKT_FLAG_KEY))
-        fTellsOnlyDecoding = Pictures().codecpar->codec_id == AV_CODEC_ID_MPEG4 && packet->pts == packet->dts;
-    // AVI and ASF films and those without a container don't tell when pictures are shown. The library has to
-    // guess it, and does so only for some of them.
-    if (isPicture && (fTellsOnlyDecoding || Is("avi") || Is("asf") || Is("mpegvideo")))
+    // Programs that copy MPEG films from AVI and ASF files into other containers leave out when some pictures
+    // are shown. Of MPEG-4 films they give all pictures the same time for decoding and showing.
+    const AVCodecID codec = isPicture ? Pictures().codecpar->codec_id : AV_CODEC_ID_NONE;
+    if (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO)
+        fIsCopied |= packet->pts == AV_NOPTS_VALUE;
+    else if (codec == AV_CODEC_ID_MPEG4 && (packet->flags & AV_PKT_FLAG_KEY))
+        fIsCopied = packet->pts == packet->dts;
+    if (isPicture && packet->dts != AV_NOPTS_VALUE && TellsOnlyDecoding())
         packet->pts = AV_NOPTS_VALUE;
+    if (fPictures >= 0 && MayConsistOfSeveral())
+        fClock.Correct(*packet, isPicture, Is("mpeg"));
     return packet;
+}
+
+// AVI and ASF films and those without a container don't tell when pictures are shown. The library has to
+// guess it, and does so only for some of them.
+bool TPacketReader::TellsOnlyDecoding() const {
+    return fIsCopied || Is("avi") || Is("asf") || Is("mpeg") || Is("mpegvideo");
 }
 
 // After a jump in an AVI film, the library counts some empty frames twice if sound is stored before them. In

@@ -40,7 +40,15 @@ public:
 
     // Chooses the pictures that set the clock. -1: there are none.
     void FollowPictures(int stream) { fPictures = stream; }
+    // Chooses the same ones as another reader of the film, which has read some of them.
+    void FollowPictures(const TPacketReader& other) {
+        fPictures = other.fPictures;
+        fIsCopied = other.fIsCopied;
+    }
     AVStream& Pictures() const { return *fContainer->streams[fPictures]; }
+
+    // Whether the packets of the pictures only tell when these are decoded, but not when they are shown.
+    bool TellsOnlyDecoding() const;
 
     // Returns null at the end, or when the bytes can't be read.
     TOwned<AVPacket> Next();
@@ -62,7 +70,7 @@ private:
     int fPictures = -1;
     std::vector<std::pair<unsigned, AVIndexEntry>> fKeptIndex; // entries and their streams
     TSteadyClock fClock;
-    bool fTellsOnlyDecoding = false;    // when pictures are decoded, but not when they are shown
+    bool fIsCopied = false;             // from a film that doesn't tell when pictures are shown
     TLanding fLanding = TLanding::Sure; // of the last jump
 };
 

@@ -70,9 +70,10 @@ public:
     TPictureCounter(const TPacketReader& film, TSearchedBytes& file, const TStreamFormat& format,
                     TMediaTime delay)
         : fFile(file), fBytes(AccessStream(file, false)), fPackets(film.Containers()),
-          fMayBeJoined(film.MayConsistOfSeveral()), fTellsOnlyDecoding(film.Is("mpeg") || film.Is("asf")),
-          fFormat(format), fDelay(delay) {
-        fPackets.FollowPictures(film.Pictures().index);
+          fMayBeJoined(film.MayConsistOfSeveral()), fFormat(format),
+          fDelay(film.TellsOnlyDecoding() ? 0 : delay),
+          fHeldBack(film.TellsOnlyDecoding() && delay > 0 ? film.Pictures().codecpar->video_delay : 0) {
+        fPackets.FollowPictures(film);
     }
 
     TPictureSurvey ReadIndex();
@@ -92,9 +93,12 @@ private:
     TSearchedBytes& fFile;
     TByteAccess fBytes;
     TPacketReader fPackets;
-    bool fMayBeJoined, fTellsOnlyDecoding;
+    bool fMayBeJoined;
     const TStreamFormat& fFormat;
+    // If packets only tell when the decoder takes a picture, it returns an earlier one at that time, and the
+    // last ones at the end.
     TMediaTime fDelay;
+    int fHeldBack;
 };
 
 // Whether fields are packets of their own in an MP4 film with an uneven rate. Fields follow each other sooner
@@ -156,6 +160,7 @@ TPictureSurvey TPictureCounter::ReadIndex() {
         if (packet)
             survey.Add(*packet, fPackets.Pictures());
     }
+    survey.AddHeldBack(fHeldBack, fFormat.FrameRate.Period());
     return survey;
 }
 
@@ -200,9 +205,7 @@ bool TPictureCounter::IsJoined() {
 // Reads all packets of the film. Returns an empty survey if the film is too large, or if its rate is constant
 // so that its duration tells the count.
 TPictureSurvey TPictureCounter::ReadThrough() {
-    // Program streams and ASF films only tell when the decoder takes a picture. It returns an earlier one at
-    // that time.
-    TPictureSurvey survey(fTellsOnlyDecoding ? 0 : fDelay);
+    TPictureSurvey survey(fDelay);
     const int64_t size = fFile.Size();
     bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
     fFile.EndAt(size, true);
@@ -213,8 +216,7 @@ TPictureSurvey TPictureCounter::ReadThrough() {
         TSteadyClock clock = fPackets.Clock();
         TOwned<AVPacket> packet = fPackets.Next();
         if (!packet) {
-            if (fTellsOnlyDecoding && fDelay > 0)
-                survey.AddHeldBack(fPackets.Pictures().codecpar->video_delay, fFormat.FrameRate.Period());
+            survey.AddHeldBack(fHeldBack, fFormat.FrameRate.Period());
             return survey;
         }
         clock.BeginBefore(*packet);

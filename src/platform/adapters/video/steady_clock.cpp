@@ -26,6 +26,10 @@ int64_t TSteadyClock::ShiftOfSound(int64_t time) const {
 void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStream) {
     if (!isPicture)
         return MovePacket(packet, ShiftOfSound(packet.dts));
+    // Where a packet doesn't tell when its picture is decoded, the library goes on with the clock of the
+    // recording before. But no picture is shown before it is decoded.
+    if (packet.pts != AV_NOPTS_VALUE)
+        packet.dts = std::min(packet.dts, packet.pts);
     const int64_t expected = fLast ? *fLast + fStep : packet.dts;
     if (packet.dts != AV_NOPTS_VALUE &&
         (!MayFollow(packet.dts + fShift) || (!isOfProgramStream && packet.dts + fShift < fLast))) {
