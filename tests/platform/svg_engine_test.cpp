@@ -116,6 +116,18 @@ TEST(SvgEngine, ADrawingThatTakesTooMuchMemoryIsDrawnSmallerAndEnlarged) {
     EXPECT_GT(qAlpha(part.pixel(9, 3998)), 250) << "the page is opaque down to its last row";
 }
 
+// An arrow on a large page is drawn with the area up to the page's corner, and the caller keeps only the
+// arrow.
+TEST(SvgEngine, PicturesThatTheCallerDoesNotKeepTakeNoMemory) {
+    const auto drawing = Engine<ISvgEngine>().Open(Document("<rect width='50' height='50' fill='green'/>"));
+    constexpr int Side = 6002, Pictures = 9; // together 1.3 GB
+    for (int i = 0; i < Pictures; ++i) {
+        const QImage picture = drawing->Draw({2 * Side, Side}, {Side / 2, 0, Side, Side});
+        ASSERT_EQ(picture.pixel(Side / 2 - 1, 9), Green) << i;
+        ASSERT_EQ(picture.pixel(Side / 2, 9), None) << "drawn smaller and enlarged: " << i;
+    }
+}
+
 TEST(SvgEngine, TextsAreDrawnAfterOneThatIsTooLarge) {
     const QByteArray text = "<text y='30' font-size='40'>Hill</text>";
     Drawn(Document(text));

@@ -42,10 +42,7 @@ public:
         QSize pixels = part.size();
         for (double pagePixels = size.width() * size.height();; pagePixels /= 4, pixels /= 2) {
             try {
-                const QImage image =
-                    ImageOf(Ask(TSvgQuestion::Draw, element, size, part, pixels), pixels, part.size());
-                fDrawnBytes += image.sizeInBytes();
-                return image;
+                return ImageOf(Ask(TSvgQuestion::Draw, element, size, part, pixels), pixels, part.size());
             } catch (const ESvgWithoutEnd& error) {
                 constexpr double Small = 1e6; // which can't be the reason
                 const bool isCalledOff = fGoesOn && !fGoesOn();
@@ -97,11 +94,10 @@ private:
                 more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
 
-    // Filters reserve more memory than they use, so the limit above must be higher than this one. The program
-    // keeps the pictures of a drawing that becomes layers.
+    // Filters reserve more memory than they use, so the limit above must be higher than this one.
     bool GoesOn() const {
         constexpr int64_t MostUsed = int64_t(970) << 20; // a gigabyte with what the program itself needs
-        if (fProcess->UsedMemory() + fDrawnBytes > MostUsed + fBytes * MemoryPerByte)
+        if (fProcess->UsedMemory() + KeptBytes > MostUsed + fBytes * MemoryPerByte)
             throw EReaderEnded(QStringLiteral("it takes too much memory"));
         return !fGoesOn || fGoesOn();
     }
@@ -139,7 +135,6 @@ private:
     const bool fHasOneQuestion;
     std::optional<TReaderProcess> fProcess; // missing if a further one couldn't be started
     double fSecondsBefore = 0;              // which an earlier process has taken
-    int64_t fDrawnBytes = 0;                // of all pictures so far
     std::optional<QSizeF> fSize;
 };
 

@@ -36,6 +36,9 @@ public:
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
     // Returns the processor time that the drawing has taken so far, in seconds.
     virtual double ProcessorTime() const = 0;
+
+    // Memory that the caller uses for pictures from this drawing. It counts as memory of the drawing.
+    int64_t KeptBytes = 0;
 };
 
 // The drawing takes too much time or memory.
