@@ -312,6 +312,10 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
         view.DoLayerNotify(1, pxlResized);
         EXPECT_EQ(first.Width(), 400) << "a text that has room, and a flat ellipse";
     }
+    first.SetText("a line with a few words");
+    first.SetBounds(300, 300, 400, 60);
+    view.DoLayerNotify(1, pxlResized);
+    EXPECT_EQ(first.Height(), 60) << "a flat ellipse that has room";
     first.SetText(QString("words ").repeated(50));
     for (const TPXShape shape : {pxsEllipse, pxsStar5, pxsTriangle, pxsHeart}) {
         first.SetBorderShape(shape);

@@ -272,13 +272,16 @@ int TPXTextLayer::LongestWord() {
 // Returns the size of the smallest ellipse around the text, however its lines are wrapped. It is a good size
 // for other shapes, too. A flat shape becomes higher before it becomes wider.
 TSize TPXTextLayer::SizeOfShape() {
-    const double ratio = std::clamp(WidthD() / HeightD(), 0.5, 2.0);
+    const double width = std::max(WidthD(), 1.0),
+                 ratio = std::clamp(width / std::max(HeightD(), 1.0), 0.5, 2.0);
     const TTemporarily rectangle(fBorderShape, pxsRectangle);
     double height = INT_MAX;
-    for (int wrap = LongestWord() + std::abs(fFont->Height()) / 2; wrap < height * ratio;
+    for (int wrap = LongestWord() + std::abs(fFont->Height()) / 2; wrap < std::max(width, height * ratio);
          wrap += wrap / 10 + 1) {
         const TSize text = NeededSize(fWordWrap ? wrap : 0);
-        height = std::min(height, std::hypot(text.Width / ratio, text.Height));
+        const double share = std::min(text.Width / width, 1.0);
+        height = std::min({height, std::hypot(text.Width / ratio, text.Height),
+                           text.Height / std::sqrt(1 - share * share)}); // at the current width
     }
     return {RoundCoordinate(height * ratio), RoundCoordinate(height)};
 }
