@@ -238,6 +238,8 @@ TEST_F(MetadataRoads, TheAuthorAndCommentsOfAnOldFormatComeIntoATiff) {
         EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "plate 12");
         TIOParams& params = io.Params();
         EXPECT_EQ(params.EXIF_UserComment, "") << "only the copy has it there";
+        ASSERT_TRUE(io.InjectTIFFEXIF(Path("a.tif"), 0));
+        EXPECT_EQ(Tag(Path("a.tif"), "UserComment"), "plate 12");
         params.TGA_Descriptor.clear();
         params.GIF_Comments = params.PXM_Comments = params.PNG_TextValues = QStringList();
         params.JPEG_MarkerList().Clear();

@@ -93,6 +93,8 @@ static bool InjectFitted(TStream& input, TIOFileType format, int page, TIOParams
     if (beside.XMP || beside.IPTC) // the next call starts from these texts
         RepeatTexts(params);
     written.Assign(params);
+    if (params.FileTypeAsRead() != format)
+        static_cast<TIOExifFields&>(written) = ExifForOtherFormat(params);
     KeepPictureOf(file, params, written);
     // An XMP packet and IPTC records that stay in the file get the texts of its new EXIF data.
     TIOParams own;
