@@ -257,6 +257,21 @@ TEST_F(Films, FromDVTapesWithSoundInsideThePicturesKeepTheirSpeedAndAllPictures)
     }
 }
 
+// The container counts in steps that don't divide a second by this rate.
+TEST_F(Films, PicturesOfALongProgramStreamStayWithTheirSound) {
+    constexpr int Count = 1000;
+    Shell(folder.path(),
+          QString("ffmpeg -v error -stream_loop -1 -i %1 -an -frames:v %2 -c:v mpeg2video -bf 2 long.mpg")
+              .arg(Film("h264.mp4"))
+              .arg(Count));
+    const std::unique_ptr<IFilm> film = OpenFilmFile(folder.filePath("long.mpg"));
+    ASSERT_TRUE(film && film->Use(0, TStreamUse::Decoded));
+    TMediaSample sample;
+    while (film->Read(sample) == TReadResult::Sample) {
+    }
+    EXPECT_NEAR(double(sample.Time) / MediaMillisecond, (Count - 1) * 1001 / 24., 1);
+}
+
 // A part that was cut without encoding it anew begins with hidden pictures. Some programs that join it to
 // another film show them, with times in a wrong order.
 TEST_F(Films, WrongTimesInTheMiddleMoveNoOtherPicture) {

@@ -41,7 +41,9 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
     }
     MovePacket(packet, fShift);
     if (isOfProgramStream) {
-        if (packet.dts == AV_NOPTS_VALUE || packet.dts < expected + Second / 4)
+        // A time that is nearly the expected one is right, and tells what rounding has taken from each step.
+        if (packet.dts == AV_NOPTS_VALUE ||
+            (packet.dts < expected + Second / 4 && std::abs(packet.dts - expected) > fStep / 4))
             packet.dts = expected;
         if (packet.dts != AV_NOPTS_VALUE) // missing when there is only one picture
             packet.pts = AV_NOPTS_VALUE;  // the decoder then derives it from the other time
