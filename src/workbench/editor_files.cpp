@@ -72,20 +72,13 @@ void TEditorWindow::GoTo(const QString& path, int frame) {
     const QString name = isPath ? place.absoluteFilePath() : path;
     const std::optional<TArchivePath> archive = SplitArchivePath(name, true);
     if (place.isDir() || (archive && archive->InnerPath.isEmpty())) {
-        const auto enter = [this](const QString& folder) {
-            {
-                // Opening the first picture asks for the password.
-                const TQuestionsUntilCancelled silence(/*mayAsk=*/false);
-                fFolder.SetFolder(folder);
-            }
-            if (!fFolder.FolderFault().isEmpty()) // an archive within the archive may need one to be listed
-                fFolder.RefreshFileList();
-        };
-        enter(name);
+        const TQuestionsUntilCancelled questions;
+        fFolder.SetFolder(name);
         // Many archives hold a single folder with all pictures.
         while (archive && fFolder.ImageCount() == 1 && fFolder.GetImageType(0) == pxftFolder)
-            enter(fFolder.ImageFileName(0));
-        const int first = archive ? fFolder.PictureAfter(-1, 1) : -1;
+            fFolder.SetFolder(fFolder.ImageFileName(0));
+        // The first picture would ask for the same password again.
+        const int first = archive && !questions.WereCancelled() ? fFolder.PictureAfter(-1, 1) : -1;
         if (first < 0)
             return fFolder.setFocus();
         fFolder.Choose(first);

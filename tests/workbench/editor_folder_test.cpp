@@ -21,6 +21,7 @@
 #include "params/io_params.h"
 #include "pdf/pdf_viewer.h"
 #include "support/read_file.h"
+#include "support/shell.h"
 #include "support/test_data.h"
 #include "support/typed_password.h"
 #include "viewer/services/picture_files.h"
@@ -536,12 +537,13 @@ TEST_F(EditorWindow, ALockedArchiveAsksOnceForEachChoice) {
         ++asked;
         return answer;
     });
-    const QString archive = TestData("archives/locked.zip"), picture = archive + "/album/a.ppm";
-    for (const QString& path : {archive, picture}) {
+    // The header of a PNG file is read before the picture.
+    Shell(folder.path(), "convert -size 20x20 xc:red a.png && zip -q -P open locked.zip a.png");
+    const QString archive = folder.filePath("locked.zip");
+    for (const QString& path : {archive, archive + "/a.png"}) {
         asked = 0;
         files.SetFolder(folder.path());
         window.GoTo(path);
-        EXPECT_TRUE(WaitUntil([&] { return Notice().endsWith("Password is required"); }));
         Rest();
         EXPECT_EQ(asked, 1) << path.toStdString();
     }

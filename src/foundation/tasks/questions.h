@@ -32,6 +32,7 @@ public:
               fMayAsk = answer.has_value();
               return answer;
           }) {}
+    bool WereCancelled() const { return !fMayAsk; }
 
 private:
     bool fMayAsk;

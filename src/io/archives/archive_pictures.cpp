@@ -87,6 +87,11 @@ static TIOFileType NamedPictureType(const T7zInArchive& archive, int index) {
     return IfPicture(GetBuiltinFileTypeByExtension(archive.Item(index).Path, elWithRegistry));
 }
 
+// The name alone is no reason to unpack gigabytes of zeros.
+static bool MayBePicture(TIOFileType named, const QByteArray& beginning) {
+    return (named != 0 && !IsPadding(beginning)) || PictureTypeOf(beginning) != 0;
+}
+
 int FindArchivedPicture(const QString& archiveFile, int index, int step) {
     T7zInArchive archive(archiveFile, {});
     for (; index >= 0 && index < archive.ItemCount(); index += step) {
@@ -123,9 +128,7 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::fun
     const auto collect = [&](int64_t position, QByteArrayView piece) {
         bytes.truncate(position);
         bytes += piece;
-        // The name alone is no reason to unpack gigabytes of zeros.
-        return isWanted = (!goesOn || goesOn()) &&
-                          (position > 0 || (named != 0 && !IsPadding(bytes)) || PictureTypeOf(bytes) != 0);
+        return isWanted = (!goesOn || goesOn()) && (position > 0 || MayBePicture(named, bytes));
     };
     archive.ExtractItem(index, collect, true);
     if (!isWanted)
@@ -135,11 +138,12 @@ TArchivedPicture ExtractPicture(T7zInArchive& archive, int index, const std::fun
 }
 
 bool ReadHeaderOfMember(T7zInArchive& archive, int index, TIOParams& params) {
-    if (index < 0 || index >= archive.ItemCount() || archive.Item(index).Kind != TArchiveMember::File)
+    if (index < 0)
         return false;
+    const TIOFileType named = NamedPictureType(archive, index);
     QByteArray bytes;
     const auto read = [&] {
-        const TIOFileType type = TypeOfMember(NamedPictureType(archive, index), PictureTypeOf(bytes));
+        const TIOFileType type = TypeOfMember(named, PictureTypeOf(bytes));
         return type != 0 && params.Read(bytes.constData(), bytes.size(), type);
     };
     bool isRead = false;
@@ -151,7 +155,7 @@ bool ReadHeaderOfMember(T7zInArchive& archive, int index, TIOParams& params) {
             isRead = read();
         }
         // Whether a password is right is only certain at the end of the member.
-        return !isRead || archive.Item(index).IsEncrypted;
+        return isRead ? archive.Item(index).IsEncrypted : position > 0 || MayBePicture(named, bytes);
     };
     archive.ExtractItem(index, collect, true);
     return isRead || read();
