@@ -11,10 +11,12 @@
 #include "io/editing/way_back.h"
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
+#include "io/pxxSevenZip.h"
 #include "platform/graphics/bitmap.h"
 #include "processing/pixolanproc.h"
 #include "support/shell.h"
 #include "support/test_data.h"
+#include "support/typed_password.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
 #include "viewer/services/picture_files.h"
@@ -324,6 +326,16 @@ TEST(Loading, PicturesFromArchivesKeepTheirFineColorsAsLayers) {
         EXPECT_TRUE(view.ReadFromElsewhere(folder.filePath("all.zip/") + name, picture, params));
         EXPECT_EQ(picture.PixelFormat(), format) << name;
     }
+}
+
+TEST(Loading, ViewMayGoWhileItAsksForThePasswordOfALayer) {
+    auto view = std::make_unique<TPixolanView>();
+    const TTypedPassword user([&] {
+        view.reset();
+        return QString("open");
+    });
+    EXPECT_EQ(view->LayersInsert(0, TestData("archives/locked.zip/album/a.ppm"), 0, 0), -1);
+    SetLastArchivePassword({});
 }
 
 TEST(Loading, ViewMayGoWhileItsPictureIsComing) {

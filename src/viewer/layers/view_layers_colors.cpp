@@ -31,6 +31,7 @@ void TPixolanView::BringFromElsewhere(TPXBitmap& picture) {
 bool TPixolanView::ReadFromElsewhere(const QString& fileName, TPXBitmap& picture, TIOParams& params) {
     const TIndexedFileName file = SplitFileNameAndIndex(fileName);
     const TQuestionsUntilCancelled questions; // the archive of the file is opened twice
+    const TQuestionsFor view(*this);
     params.NativePixelFormat = HasDeepColors(file.Name, file.Index.value_or(0));
     if (!picture.Read(fileName, &params))
         return false;
