@@ -43,10 +43,12 @@ TEST(SvgEngine, AnElementIsDrawnAloneInItsPlaceAndLook) {
     EXPECT_EQ(drawing->PaintedArea("a"), QRectF(20, 20, 40, 40));
     const QImage part =
         drawing->Draw({400, 200}, {30, 30, 100, 100}, "a").convertToFormat(QImage::Format_ARGB32);
-    EXPECT_EQ(part.size(), QSize(100, 100));
-    EXPECT_EQ(part.pixel(9, 9), None);
-    EXPECT_EQ(part.pixel(10, 10), qRgba(0, 255, 0, 128)) << "with the fading of its group";
-    EXPECT_EQ(part.pixel(90, 90), None);
+    EXPECT_EQ(part.size(), QSize(100, 90));
+    EXPECT_EQ(part.offset(), QPoint(0, 10)) << "without the empty rows above it";
+    EXPECT_EQ(part.pixel(9, 0), None);
+    EXPECT_EQ(part.pixel(10, 0), qRgba(0, 255, 0, 128)) << "with the fading of its group";
+    EXPECT_EQ(part.pixel(90, 80), None);
+    EXPECT_EQ(drawing->Draw({400, 200}, {200, 100, 50, 40}, "a").size(), QSize(50, 1)) << "nothing of it";
 }
 
 TEST(SvgEngine, ADocumentGetsNothingThatItLinksTo) {

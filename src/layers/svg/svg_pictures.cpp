@@ -266,7 +266,8 @@ bool TSVGPictures::HasTimeForWhole() const {
 QRectF TSVGPictures::InkOnSketch(const QString& id, int margin) {
     constexpr int longestSide = 256;
     const QSize size = fPage.scaled(longestSide, longestSide, Qt::KeepAspectRatio).expandedTo({1, 1});
-    const QRect ink = InkOf(fDrawing->Draw(size, QRect({}, size), id));
+    const QImage sketch = fDrawing->Draw(size, QRect({}, size), id);
+    const QRect ink = InkOf(sketch).translated(sketch.offset());
     const double x = double(fPage.width()) / size.width(), y = double(fPage.height()) / size.height();
     return ink.isEmpty()
                ? QRectF()
@@ -321,7 +322,7 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         return {};
     fPixels += double(ink.width()) * ink.height();
     fDrawing->KeptBytes = int64_t(4 * fPixels);
-    return {picture.copy(ink), part.topLeft() + ink.topLeft()};
+    return {picture.copy(ink), part.topLeft() + picture.offset() + ink.topLeft()};
 }
 
 }

@@ -74,11 +74,13 @@ private:
         if (pixels.isEmpty())
             return {};
         auto* bytes = new QByteArray(std::move(pixels));
-        const QImage image(
-            reinterpret_cast<uchar*>(bytes->data()), drawn.width(), drawn.height(), 4 * drawn.width(),
+        const int row = 4 * drawn.width(), rows = int(bytes->size() / row);
+        QImage image(
+            reinterpret_cast<uchar*>(bytes->data()), drawn.width(), rows, row,
             QImage::Format_ARGB32_Premultiplied, [](void* data) { delete static_cast<QByteArray*>(data); },
             bytes);
-        return image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+        image.setOffset({0, drawn.height() - rows});
+        return drawn == size ? image : image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     }
 
     // Large documents get more time and memory, as they may be maps that take long to draw.

@@ -1,4 +1,5 @@
 // Runs in a separate process: see svg.cpp.
+#include <algorithm>
 #include <memory>
 #include <new>
 
@@ -7,6 +8,7 @@
 
 #include "platform/adapters/svg_questions.h"
 #include "platform/engines/reader_process.h"
+#include "platform/memory.h"
 
 #undef signals // Qt's macro has the name of a member in the headers below
 #include <librsvg/rsvg.h>
@@ -125,15 +127,17 @@ private:
         return element.isEmpty() ? element : '#' + element;
     }
 
-    // `pixels` is the size of the result, to which the part is scaled.
+    // `pixels` is the size of the result, to which the part is scaled. The picture of an element begins with
+    // its first row that isn't empty, as copying takes longer than drawing an arrow.
     QByteArray Draw(QSizeF size, const QRect& part, QSize pixels, const QByteArray& element) {
         fPicture.reset(); // gives its memory back first
         // The surface takes no memory until something is painted on it. A group comes there as a whole, after
         // its parts have been drawn elsewhere.
         fPicture.reset(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, pixels.width(), pixels.height()));
-        const char* const bytes = reinterpret_cast<char*>(cairo_image_surface_get_data(fPicture.get()));
+        char* const bytes = reinterpret_cast<char*>(cairo_image_surface_get_data(fPicture.get()));
         if (!bytes)
             throw std::bad_alloc();
+        PreferLargePages(bytes, int64_t(4) * pixels.width() * pixels.height());
         const auto drawn = QByteArray::fromRawData(bytes, qsizetype(4) * pixels.width() * pixels.height());
         fUnfinished = drawn;
         const QScopeGuard stop([&] { fUnfinished = {}; });
@@ -150,7 +154,13 @@ private:
                           : rsvg_handle_render_layer(fDocument.get(), painter.get(),
                                                      Fragment(element).constData(), &whole, failure));
         cairo_surface_flush(fPicture.get());
-        return drawn;
+        if (element.isEmpty() || pixels != part.size())
+            return drawn;
+        const auto* const first = reinterpret_cast<const uint32_t*>(bytes);
+        const auto* const lastRow = first + qsizetype(pixels.width()) * (pixels.height() - 1);
+        const auto* const ink = std::find_if(first, lastRow, [](uint32_t pixel) { return pixel != 0; });
+        const qsizetype start = (ink - first) / pixels.width() * pixels.width() * 4;
+        return QByteArray::fromRawData(bytes + start, drawn.size() - start);
     }
 
     // The library measures a document with a size of its own at that size, whatever size it is given. A tiny

@@ -30,7 +30,7 @@ public:
     //
     // `element` is the id of the only element to be drawn, with its children; when it is empty, all elements
     // are drawn. The element has the same place and look as in the document, with the effects of the groups
-    // around it.
+    // around it. Its picture may lack empty rows at the top, and tells their number as its `offset`.
     virtual QImage Draw(QSizeF size, const QRect& part, const QString& element = {}) = 0;
     // Returns the area where `Draw` leaves colour, in pixels of `Size`.
     virtual QRectF PaintedArea(const QString& element = {}) = 0;
