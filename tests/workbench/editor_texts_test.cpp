@@ -335,6 +335,10 @@ TEST_F(EditorWindow, AWordIsWholeInABoxThatWasNarrowerThanItsBorders) {
     text.SetBorderWidth(30);
     view.DoLayerNotify(text.LayerIndex(), pxlEditedProps);
     EXPECT_EQ(text.ShownLines().Text, "Starting");
+    text.SetHorzMargin(0.3);
+    text.SetVertMargin(0.3);
+    view.DoLayerNotify(text.LayerIndex(), pxlEditedProps);
+    EXPECT_EQ(text.ShownLines().Text, "Starting");
     view.SetModified(false);
 }
 

@@ -236,9 +236,18 @@ int TPXTextLayer::GetWrapWidth() const {
     return fMaxWidth == 0 || (fMaxWidth < 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
 }
 
+// Returns the part of a box that its margins leave for the text.
+static double Between(double margin) {
+    return std::max(1 - 2 * margin, 0.2);
+}
+
 TSize TPXTextLayer::NeededSize(int wrapWidth) {
     TPXTextStyle style = Style();
     style.WrapWidth = wrapWidth;
+    // The engine would add the margins as fractions of the text.
+    const bool hasMargins = !fAutoSize && HasFrame();
+    if (hasMargins)
+        style.HorzMargin = style.VertMargin = 0;
     TSize size;
     Measure([&](TPXCanvas& canvas) {
         if (const std::shared_ptr<TPXRichText> formatted = FormattedText()) {
@@ -250,6 +259,9 @@ TSize TPXTextLayer::NeededSize(int wrapWidth) {
         frame.AspectRatio = 0;
         size = DrawTextOnCanvas(canvas, {}, ShownText(), style, frame, {.Mode = pxdmMeasureLabel}).Size;
     });
+    if (hasMargins)
+        size = {RoundCoordinate(size.Width / Between(fHorzMargin)),
+                RoundCoordinate(size.Height / Between(fVertMargin))};
     return size;
 }
 
@@ -295,8 +307,9 @@ TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
     for (int tries = 0; keepsWidth && size.Width > Width() && wrapWidth > NarrowestWrap && tries < 8;
          ++tries) {
-        wrapWidth =
-            std::max(std::min(wrapWidth - (size.Width - Width()), wrapWidth * 19 / 20), NarrowestWrap);
+        wrapWidth = std::max(
+            std::min(wrapWidth - int((size.Width - Width()) * Between(fHorzMargin)), wrapWidth * 19 / 20),
+            NarrowestWrap);
         size = NeededSize(wrapWidth);
     }
     // A frame that keeps its proportions must still enclose the text.
