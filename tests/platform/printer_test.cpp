@@ -39,7 +39,10 @@ public:
         Write("printers.conf",
               "<DefaultPrinter first>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
               "</DefaultPrinter>\n<Printer second>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
+              "</Printer>\n<Printer gray>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
               "</Printer>\n");
+        QDir(fFolder.path()).mkdir("ppd");
+        Write("ppd/gray.ppd", "*PPD-Adobe: \"4.3\"\n*LanguageEncoding: ISOLatin1\n*ColorDevice: False\n");
         QDir(fFolder.path()).mkdir("temporary");
         Start();
         UseServer(folder + "/socket");
@@ -163,6 +166,38 @@ TEST(Printers, KeepTheirOwnOptionsWhateverIsPrintedElsewhere) {
         EXPECT_EQ(job.contains("number-up"), hasOptions);
         EXPECT_EQ(job.contains("outputorder"), hasOptions);
     }
+}
+
+TEST(Printers, LeaveColorsAndPageOrderAsTheyAreWhenTheUserChoosesAFile) {
+    if (TScheduler::Program().isEmpty())
+        GTEST_SKIP() << "CUPS isn't installed";
+    const TScheduler scheduler;
+    Printer().SetPrinterName("gray");
+    bool wasGray = false, isInColor = false, isReversed = false;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!open || !open->isActiveWindow())
+            return;
+        auto* reverse = open->findChild<QCheckBox*>("reverse");
+        if (!reverse->isChecked()) {
+            reverse->setChecked(true);
+            return open->accept();
+        }
+        const auto* color = open->findChild<QAbstractButton*>("color");
+        wasGray = !color->isChecked();
+        auto* outputs = open->findChild<QComboBox*>("printers");
+        outputs->setCurrentIndex(outputs->count() - 1);
+        isInColor = color->isChecked();
+        isReversed = reverse->isChecked();
+        open->reject();
+    });
+    user.start(10);
+    EXPECT_TRUE(Printer().ExecuteSetupDialog(nullptr));
+    EXPECT_FALSE(Printer().ExecuteSetupDialog(nullptr));
+    EXPECT_TRUE(wasGray);
+    EXPECT_TRUE(isInColor);
+    EXPECT_TRUE(isReversed);
 }
 
 }

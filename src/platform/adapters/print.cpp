@@ -94,9 +94,12 @@ public:
             if (const auto key = QPrintEngine::PrintEnginePropertyKey(choice);
                 fPrinter.printEngine()->property(key) != value)
                 fPrinter.printEngine()->setProperty(key, value);
-        // For a file, Qt's dialog changes to a printer and back, which keeps only values that were set like
-        // this one.
-        fPrinter.setColorMode(fPrinter.colorMode());
+        // When the user changes between printers and files, Qt's dialog keeps only values that were set like
+        // these. A file must not lose its colours because the printer has none.
+        fPrinter.setCollateCopies(fPrinter.collateCopies());
+        fPrinter.setPageOrder(fPrinter.pageOrder());
+        if (Output().isEmpty())
+            fPrinter.setColorMode(fPrinter.colorMode());
         HandOverPageOrder();
         ReadSettings();
     }
