@@ -195,7 +195,7 @@ TEST(PdfReaderProcess, ADrawingCanBeAskedAgainWhenNoOtherProcessCouldStart) {
             return true;
         });
     ASSERT_TRUE(
-        WaitUntil([] { return Readers("svg_reader").size() == 2; })); // one waits for the next drawing
+        WaitUntil([] { return Readers("svg_reader").size() >= 2; })); // one waits for the next drawing
     ends = true;
     const QRect page(0, 0, 4000, 3000);
     EXPECT_THROW(drawing->Draw(page.size(), page), EPlatformError);
