@@ -42,7 +42,19 @@ public:
               "</Printer>\n<Printer gray>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
               "</Printer>\n");
         QDir(fFolder.path()).mkdir("ppd");
-        Write("ppd/gray.ppd", "*PPD-Adobe: \"4.3\"\n*LanguageEncoding: ISOLatin1\n*ColorDevice: False\n");
+        Write("ppd/gray.ppd", R"(*PPD-Adobe: "4.3"
+*LanguageEncoding: ISOLatin1
+*ColorDevice: False
+*OpenUI *PageSize: PickOne
+*DefaultPageSize: Letter
+*PageSize A4: ""
+*PageSize Letter: ""
+*CloseUI: *PageSize
+*ImageableArea A4: "0 0 595 842"
+*ImageableArea Letter: "0 0 612 792"
+*PaperDimension A4: "595 842"
+*PaperDimension Letter: "612 792"
+)");
         QDir(fFolder.path()).mkdir("temporary");
         Start();
         UseServer(folder + "/socket");
@@ -166,6 +178,19 @@ TEST(Printers, KeepTheirOwnOptionsWhateverIsPrintedElsewhere) {
         EXPECT_EQ(job.contains("number-up"), hasOptions);
         EXPECT_EQ(job.contains("outputorder"), hasOptions);
     }
+}
+
+TEST(Printers, HaveTheirOwnPaperUntilAnotherIsChosen) {
+    if (TScheduler::Program().isEmpty())
+        GTEST_SKIP() << "CUPS isn't installed";
+    const TScheduler scheduler;
+    TPrinter printer;
+    printer.SetPrinterName("gray");
+    printer.SetOrientation(poLandscape);
+    printer.ResetDeviceMode();
+    EXPECT_EQ(printer.Paper().Width(), 3300) << "11 inches";
+    printer.SetPaper(QPageSize(QPageSize::A4));
+    EXPECT_EQ(printer.Paper().Width(), 3508) << "297 mm";
 }
 
 TEST(Printers, LeaveColorsAndPageOrderAsTheyAreWhenTheUserChoosesAFile) {

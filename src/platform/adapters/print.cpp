@@ -237,6 +237,10 @@ private:
 
     // Margins that were the smallest possible ones stay so, also if this printer has others.
     void SetPage(QPageLayout page) {
+        if (!page.pageSize().isValid()) {
+            const QPageSize usual = QPrinterInfo(fPrinter).defaultPageSize();
+            page.setPageSize(usual.isValid() ? usual : fPrinter.pageLayout().pageSize());
+        }
         const bool isToEdge = page.margins() == page.minimumMargins();
         fPrinter.setPageOrientation(page.orientation());
         fPrinter.setPageSize(page.pageSize());

@@ -21,8 +21,8 @@ struct TPrinterSettings {
     QString PrinterName; // for jobs that don't go into a file; empty: the default printer, if there is one
     QString OutputFile;  // not empty: a PDF file is written in place of printing
     QString Title;
-    QPageLayout Page{QPageSize(QPageSize::A4), QPageLayout::Portrait, {}};
-    int Resolution = 300; // dots per inch
+    QPageLayout Page{{}, QPageLayout::Portrait, {}}; // without a size: the printer's own paper
+    int Resolution = 300;                            // dots per inch
     int Copies = 1;
     // What else the dialogs offer, under the engine's own keys. Each printer has its own choices, and those
     // for files stand under an empty name.
