@@ -177,6 +177,8 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i mpeg2.asf -c copy lacks_times.ts
         ffmpeg -v error -i %1 -an -c:v mpeg4 -bf 2 mpeg4.asf
         ffmpeg -v error -i %7 -c copy decoded.mp4 # tells only when pictures are decoded
+        ffmpeg -v error -i %1 -an -vf "settb=1/25,setpts='3*N+2*floor(N/3)'" -fps_mode vfr -enc_time_base 1/25 \
+            -c:v libx264 -crf 40 -bf 0 pauses.wmv # its first two pictures share a packet
         for type in mpg vob; do ffmpeg -v error -i %1 -an -frames:v 1 single.$type; done
         ffmpeg -v error -i %1 -an -c copy -frames:v 1 single.avi
         ffmpeg -v error -i %1 -an -c copy -frames:v 3 short.avi
@@ -206,20 +208,20 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
     const struct {
         const char* Name;
         int Count, Length, First = 0;
-    } films[] = {{"orders.ts", 150, 50},    {"ahead.ts", 100, 50},     {"ahead.mpg", 100, 50},
-                 {"hole.ts", 50, 50},       {"fields.mts", 24, 12},    {"fields.mp4", 12, 12},
-                 {"pieces.mp4", 12, 12},    {"uneven.mp4", 50, 50},    {"uneven.mkv", 50, 50},
-                 {"mixed.mts", 12, 12},     {"mixed.mp4", 12, 12},     {"mixed.mkv", 12, 12},
-                 {"half.mp4", 11, 12},      {"cut.mpg", 34, 100, 66},  {"telecine.vob", 50, 50},
-                 {"bare.m1v", 50, 50},      {"cut.m1v", 26, 50, 24},   {"copied.avi", 50, 50},
-                 {"single.mpg", 1, 1},      {"single.vob", 1, 1},      {"single.avi", 1, 1},
-                 {"short.avi", 3, 3},       {"marked.avi", 41, 50},    {"camera.avi", 50, 50},
-                 {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},   {"slow.mp4", 50, 50},
-                 {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},     {"decoded.mp4", 50, 50},
-                 {"sound.avi", 50, 50},     {"fields.avi", 12, 12},    {"field_ticks.avi", 12, 12},
-                 {"faster.avi", 12, 12},    {"pair.avi", 1, 1},        {"mpeg1.avi", 50, 50},
-                 {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50},      {"back.mpg", 50, 50},
-                 {"twice.ts", 100, 50},     {"lacks_times.ts", 50, 50}};
+    } films[] = {{"orders.ts", 150, 50},    {"ahead.ts", 100, 50},    {"ahead.mpg", 100, 50},
+                 {"hole.ts", 50, 50},       {"fields.mts", 24, 12},   {"fields.mp4", 12, 12},
+                 {"pieces.mp4", 12, 12},    {"uneven.mp4", 50, 50},   {"uneven.mkv", 50, 50},
+                 {"mixed.mts", 12, 12},     {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
+                 {"half.mp4", 11, 12},      {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50},
+                 {"bare.m1v", 50, 50},      {"cut.m1v", 26, 50, 24},  {"copied.avi", 50, 50},
+                 {"single.mpg", 1, 1},      {"single.vob", 1, 1},     {"single.avi", 1, 1},
+                 {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
+                 {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
+                 {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
+                 {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
+                 {"faster.avi", 12, 12},    {"pair.avi", 1, 1},       {"mpeg1.avi", 50, 50},
+                 {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50},     {"back.mpg", 50, 50},
+                 {"twice.ts", 100, 50},     {"pauses.wmv", 50, 50},   {"lacks_times.ts", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

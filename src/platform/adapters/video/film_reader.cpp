@@ -629,9 +629,12 @@ bool TFilmReader::Seek(TMediaTime time) {
         return fEnd && fDuration && time + half < *fDuration &&
                (fSamples.empty() || fSamples.front().Time < time - half);
     };
+    // If the library doesn't know a picture's time after a jump, the picture seems to follow the one before
+    // it by a frame time, which may be less than `half`.
+    const TMediaTime early = std::min(half, FrameTime() / 2);
     // After an error, only a jump lets the film go on.
     if (ReadsOnlyPictures() && fLastPicture && fEnd != TReadResult::Error &&
-        time >= fLastPicture->Time - half && (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
+        time >= fLastPicture->Time - early && (!mayJump || IsSoonAfter(fLastPicture->Time, time)))
         if (const bool isReached = DecodeUpTo(time, std::exchange(fLastPicture, {}));
             !mayJump || !lacksPictures())
             return isReached;
