@@ -322,7 +322,12 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         return {};
     fPixels += double(ink.width()) * ink.height();
     fDrawing->KeptBytes = int64_t(4 * fPixels);
-    return {picture.copy(ink), part.topLeft() + picture.offset() + ink.topLeft()};
+    auto* const whole = new QImage(picture); // the result is a part of it, as copying takes time and memory
+    return {QImage(
+                whole->constScanLine(ink.top()) + ptrdiff_t(4) * ink.left(), ink.width(), ink.height(),
+                whole->bytesPerLine(), whole->format(),
+                [](void* image) { delete static_cast<QImage*>(image); }, whole),
+            part.topLeft() + picture.offset() + ink.topLeft()};
 }
 
 }
