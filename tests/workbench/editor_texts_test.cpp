@@ -15,6 +15,8 @@
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/pxxRichEdit.h"
+#include "layers/rich_text/formatted_text.h"
+#include "layers/rich_text/rich_text.h"
 #include "viewer/layers/layer_turning.h"
 #include "viewer/services/picture_files.h"
 #include "workbench/open_editor.h"
@@ -339,6 +341,19 @@ TEST_F(EditorWindow, AWordIsWholeInABoxThatWasNarrowerThanItsBorders) {
     text.SetVertMargin(0.3);
     view.DoLayerNotify(text.LayerIndex(), pxlEditedProps);
     EXPECT_EQ(text.ShownLines().Text, "Starting");
+    text.SetEnableFormatting(true);
+    text.SetHorzMargin(0.2);
+    text.SetVertMargin(0.2);
+    text.SetText("");
+    text.SetBounds(300, 300, 400, 40);
+    text.ActivateEditor();
+    for (const QChar letter : QString("Wide margins"))
+        hand.Key(Qt::Key_A, letter, view.LayersTextEditor());
+    view.FinishEditing();
+    TPXRichText words;
+    words.SetRTFText(text.RichText());
+    const TPXTextRoom room = text.FormattedTextRoom([&](int width) { return words.TextSize(width); });
+    EXPECT_LE(room.Text.Bottom, text.Height() - room.Space.Y + 1) << "the second line is in its margin";
     view.SetModified(false);
 }
 

@@ -302,9 +302,14 @@ TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     if (lengthenOnly && GrowsEvenly())
         return SizeOfShape();
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
-    TSize size = NeededSize(wrapWidth);
     // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.
     const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
+    const int between = keepsWidth && !fAutoSize && fHorzMargin > 0 && HasFrame()
+                            ? FormattedTextRoom([](int) { return TSize(); }).WrapWidth
+                            : 0;
+    TSize size = NeededSize(between > NarrowestWrap ? between : wrapWidth);
+    if (between > NarrowestWrap) // the margins are whole pixels, so the sum may be a little wider
+        size.Width = std::min(size.Width, Width());
     for (int tries = 0; keepsWidth && size.Width > Width() && wrapWidth > NarrowestWrap && tries < 8;
          ++tries) {
         wrapWidth = std::max(
