@@ -19,8 +19,9 @@ void MakeRoomForWords(TPXTextLayer& text) {
         // A small box may be narrower than its borders.
         const int width = text.Width(), around = std::max(width - room.WrapWidth, 2 * room.Space.X);
         const double margins = text.HasFrame() ? 2 * text.HorzMargin() : 0; // they grow with the box
-        const int longest = std::max(
-            text.MaxWidth(), int(std::ceil((word + around - margins * width) / std::max(1 - margins, 0.2))));
+        // With a border, a formatted word needs a pixel more than it is wide.
+        const int longest = std::max(text.MaxWidth(),
+                                     int((word + around - margins * width) / std::max(1 - margins, 0.2)) + 1);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + 4;
