@@ -382,8 +382,7 @@ void TEditorWindow::SteerCommands() {
                                : !MayPasteLayers()                         ? pxcpFullImage
                                : HasCopiedSelection() || !fView.Selected() ? pxcpLayer
                                                                            : pxcpAuto;
-            fPasteNew.setEnabled(
-                TActionList::Instance().OncePerClipboard(&fPasteNew, 0, ClipboardHasBitmap));
+            fPasteNew.setEnabled(TActionList::Instance().OncePerClipboard(&fPasteNew, 0, ClipboardHasBitmap));
         }
         if (Is<TPixolanViewBaseSeek>(command))
             NameSeek(command);
