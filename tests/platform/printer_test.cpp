@@ -185,12 +185,16 @@ TEST(Printers, HaveTheirOwnPaperUntilAnotherIsChosen) {
         GTEST_SKIP() << "CUPS isn't installed";
     const TScheduler scheduler;
     TPrinter printer;
-    printer.SetPrinterName("gray");
     printer.SetOrientation(poLandscape);
-    printer.ResetDeviceMode();
+    printer.SetPrinterName("gray");
     EXPECT_EQ(printer.Paper().Width(), 3300) << "11 inches";
-    printer.SetPaper(QPageSize(QPageSize::A4));
+    printer.SetPrinterName("first");
     EXPECT_EQ(printer.Paper().Width(), 3508) << "297 mm";
+    printer.SetPaper(QPageSize(QPageSize::A4));
+    printer.SetPrinterName("gray");
+    EXPECT_EQ(printer.Paper().Width(), 3508);
+    printer.ResetDeviceMode();
+    EXPECT_EQ(printer.Paper().Width(), 3300);
 }
 
 TEST(Printers, LeaveColorsAndPageOrderAsTheyAreWhenTheUserChoosesAFile) {

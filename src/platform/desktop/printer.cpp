@@ -97,6 +97,8 @@ void TPrinter::Change(const std::function<void(TPrinterSettings&)>& change) {
     CheckPrinting(false);
     TPrinterSettings settings = Settings();
     change(settings);
+    if (!fIsPaperChosen) // each output begins with its own
+        settings.Page = QPageLayout({}, settings.Page.orientation(), {});
     fSettings = Engine<IPrintEngine>().NewDevice(settings)->Settings();
 }
 
@@ -139,6 +141,7 @@ void TPrinter::SetPaper(const QPageSize& paper) {
         throw EPrinterError("The printer does not take paper of the size " + paper.name());
     Change([&](TPrinterSettings& settings) {
         settings.Page.setPageSize(paper, settings.Page.minimumMargins());
+        fIsPaperChosen = true;
     });
 }
 
@@ -153,6 +156,7 @@ void TPrinter::ResetDeviceMode() {
         settings.OutputFile = old.OutputFile;
         settings.Copies = old.Copies;
         settings.Page.setOrientation(old.Page.orientation());
+        fIsPaperChosen = fIsPaperConfirmed;
         if (fIsPaperConfirmed) {
             settings.Page = old.Page;
             settings.Resolution = old.Resolution;
@@ -186,7 +190,7 @@ bool TPrinter::Ask(const std::function<bool(IPrintDevice& device, const QString&
     if (!dialog(*device, file))
         return false;
     fSettings = device->Settings();
-    fIsPaperConfirmed = true;
+    fIsPaperChosen = fIsPaperConfirmed = true;
     fConfirmedFile = OutputFile();
     fIsConfirmedFileUsed = false;
     return true;

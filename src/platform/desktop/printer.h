@@ -109,7 +109,8 @@ private:
     TPaperPainter fPainter;
     TCanvas fCanvas{*this};
     int fPageNumber = 0;
-    bool fIsPaperConfirmed = false;
+    // The program or the user chooses a paper, and the user confirms one in a dialog.
+    bool fIsPaperChosen = false, fIsPaperConfirmed = false;
     QString fConfirmedFile; // the file that the user has allowed one job to write
     bool fIsConfirmedFileUsed = false;
 };
