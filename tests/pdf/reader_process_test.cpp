@@ -177,6 +177,7 @@ TEST(PdfReaderProcess, ABlurredDrawingLeavesItsProcessToTheNextOne) {
     EXPECT_EQ(first.size(), 1);
 }
 
+#ifndef __SANITIZE_ADDRESS__ // the sanitizer has to open files
 TEST(PdfReaderProcess, ADrawingCanBeAskedAgainWhenNoOtherProcessCouldStart) {
     EndReaders();
     rlimit usual{};
@@ -209,6 +210,7 @@ TEST(PdfReaderProcess, ADrawingCanBeAskedAgainWhenNoOtherProcessCouldStart) {
         EXPECT_LT(shared.st_blocks * 512, 40'000'000);
     }
 }
+#endif
 
 TEST(PdfReaderProcess, KnowsTheDocumentAndNothingElse) {
     qputenv("PIXOLAN_TEST_TOKEN", "a secret");

@@ -86,7 +86,7 @@ private:
     // Large documents get more time and memory, as they may be maps that take long to draw.
     TReaderLimits Limits(int64_t pixels) const {
         const double leastSeconds = fSecondsBefore > 0 ? 1 : 3; // further attempts have less left
-        constexpr double MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 100e6;
+        constexpr double MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
         constexpr int64_t UsualMemory = int64_t(1) << 30, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // Small drawings don't ask for the available memory, as that takes as long as drawing an icon.
