@@ -185,7 +185,9 @@ TEST_F(LayerPainting, OfManyLargeFiguresOnlyTheVisiblePartIsDrawn) {
         EXPECT_EQ(screen.Pixels(end - 3, 100).b, 0xFF) << x;
         EXPECT_EQ(screen.Pixels(end + 2, 100).b, 0x40) << x;
     }
+#ifndef __SANITIZE_ADDRESS__ // which slows everything down
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+#endif
 }
 
 TEST_F(LayerPainting, AHugeFigureKeepsItsShadowWhileItIsScrolled) {

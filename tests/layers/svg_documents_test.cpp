@@ -347,6 +347,7 @@ TEST(LayersFromSvg, ColoursDontOverflowWhereTheyAreNearlyTransparent) {
 }
 
 // Separate layers would lose an effect that applies to the whole document, or keep the view busy for seconds.
+#ifndef __SANITIZE_ADDRESS__ // drawing would take longer than is allowed
 TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
     const QString large = QString("<rect width='2900' height='2900' fill='red' fill-opacity='.1'/>"),
                   filter = "<filter id='f' filterUnits='userSpaceOnUse' width='300' height='300'>"
@@ -368,6 +369,7 @@ TEST(LayersFromSvg, AreOnePictureWhereLayersWouldNotDo) {
         EXPECT_LT(shown.g, 5);
     }
 }
+#endif
 
 // The file has only some kilobytes, but its pictures would take seconds and a gigabyte.
 TEST(LayersFromSvg, AreNotManyHugePicturesInLittleRoom) {

@@ -103,6 +103,7 @@ TEST(SvgEngine, ADrawingWithoutEndIsRefusedAndTheNextOneDrawn) {
 }
 
 // At full size, the groups would take two gigabytes.
+#ifndef __SANITIZE_ADDRESS__ // drawing would take longer than is allowed
 TEST(SvgEngine, ADrawingThatTakesTooMuchMemoryIsDrawnSmallerAndEnlarged) {
     constexpr int Groups = 14;
     const QByteArray drawing =
@@ -117,6 +118,7 @@ TEST(SvgEngine, ADrawingThatTakesTooMuchMemoryIsDrawnSmallerAndEnlarged) {
     EXPECT_GT(redAt(4000), 20) << "the edge isn't as sharp as at full size";
     EXPECT_GT(qAlpha(part.pixel(9, 3998)), 250) << "the page is opaque down to its last row";
 }
+#endif
 
 // An arrow on a large page is drawn with the area up to the page's corner, and the caller keeps only the
 // arrow.
