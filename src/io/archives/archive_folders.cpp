@@ -58,7 +58,7 @@ std::pair<std::shared_ptr<T7zInArchive>, int> TMemberReader::Find(const QString&
     return {fOpened.Archive, fOpened.Archive->FindItemByPath(fOpened.Member + ExtractFileName(path))};
 }
 
-// In both, the handler that is asked for the password may close the archive.
+// `Read` and `ReadHeader` hold the archive, as the handler that is asked for the password may close it.
 TArchivedPicture TMemberReader::Read(const QString& path) {
     const auto [archive, index] = Find(path);
     return ExtractPicture(*archive, index);
