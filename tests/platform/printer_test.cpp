@@ -40,8 +40,18 @@ public:
               "<DefaultPrinter first>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
               "</DefaultPrinter>\n<Printer second>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
               "</Printer>\n<Printer gray>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
+              "</Printer>\n<Printer label>\nDeviceURI file:/dev/null\nState Stopped\nAccepting Yes\n"
               "</Printer>\n");
         QDir(fFolder.path()).mkdir("ppd");
+        Write("ppd/label.ppd", R"(*PPD-Adobe: "4.3"
+*LanguageEncoding: ISOLatin1
+*OpenUI *PageSize: PickOne
+*DefaultPageSize: w79h252
+*PageSize w79h252: ""
+*CloseUI: *PageSize
+*ImageableArea w79h252: "0 0 79 252"
+*PaperDimension w79h252: "79 252"
+)");
         Write("ppd/gray.ppd", R"(*PPD-Adobe: "4.3"
 *LanguageEncoding: ISOLatin1
 *ColorDevice: False
@@ -227,6 +237,39 @@ TEST(Printers, LeaveColorsAndPageOrderAsTheyAreWhenTheUserChoosesAFile) {
     EXPECT_TRUE(wasGray);
     EXPECT_TRUE(isInColor);
     EXPECT_TRUE(isReversed);
+}
+
+TEST(Printers, BeginWithTheirOwnPaperWhenTheUserChoosesThem) {
+    if (TScheduler::Program().isEmpty())
+        GTEST_SKIP() << "CUPS isn't installed";
+    const TScheduler scheduler;
+    const struct {
+        const char *Before, *Chosen; // no name: a file
+        int Height;                  // of the paper, in 1/300 inches
+    } cases[] = {{"first", "gray", 3300}, {"label", "", 3508}, {"label", "label", 1050}};
+    for (const bool opensProperties : {false, true})
+        for (const auto& [before, chosen, height] : cases) {
+            TPrinter printer;
+            printer.SetPrinterName(before);
+            QTimer user;
+            QObject::connect(&user, &QTimer::timeout, [&] {
+                auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+                if (!open || !open->isActiveWindow())
+                    return;
+                auto* outputs = open->findChild<QComboBox*>("printers");
+                if (!outputs) // the properties
+                    return open->accept();
+                outputs->setCurrentIndex(*chosen ? outputs->findText(chosen) : outputs->count() - 1);
+                QTimer::singleShot(0, open, [=] {
+                    if (opensProperties)
+                        open->findChild<QPushButton*>("properties")->click();
+                    open->accept();
+                });
+            });
+            user.start(10);
+            EXPECT_TRUE(printer.ExecuteSetupDialog(nullptr));
+            EXPECT_EQ(printer.Paper().Height(), height) << before << " -> " << chosen;
+        }
 }
 
 }

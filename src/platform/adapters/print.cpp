@@ -155,12 +155,18 @@ private:
             hidden->hide();
             pages->setParent(hidden);
         }
+        // Qt's dialog offers the printer's own paper for files, too. If that is none of the usual ones, such
+        // as a label, Qt takes the first paper in its list, which is Letter.
+        if (const QPageSize paper = fSettings.Page.pageSize();
+            paper.id() == QPageSize::Custom && paper == QPrinterInfo(fPrinter).defaultPageSize())
+            fPrinter.setPageSize(QPageSize(QPageSize::A4));
         // Only a spooler makes copies and changes the order.
         auto* outputs = dialog.findChild<QComboBox*>("printers");
         if (auto* copies = dialog.findChild<QWidget*>("copies"); copies && outputs)
             QObject::connect(
                 outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
                 [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
+        const QString earlier = fSettings.OutputFile.isEmpty() ? fSettings.PrinterName : QString();
         QPointer<QDialog> properties, confirmed; // Qt deletes them when the printer changes
         const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {
             auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
@@ -171,7 +177,7 @@ private:
                 return;
             properties = open;
             QObject::connect(open, &QDialog::accepted, &dialog, [&, open] { confirmed = open; });
-            for (int i = 0; i < papers->count(); ++i)
+            for (int i = 0; i < papers->count() && Output() == earlier; ++i)
                 if (papers->itemData(i).value<QPageSize>() == fSettings.Page.pageSize())
                     papers->setCurrentIndex(i);
         });
@@ -194,7 +200,7 @@ private:
         if (confirmed)
             return true;
         QPageLayout& page = fSettings.Page;
-        if (Output() == (before.OutputFile.isEmpty() ? before.PrinterName : QString())) {
+        if (Output() == earlier) {
             page = before.Page;
             // For a file, the dialog itself offers to print without colours.
             if (!Output().isEmpty())
