@@ -1,12 +1,11 @@
 #include "bitmap/pxxCanvasUtils.h"
 
-#include <ctime>
-
 #include <QPainter>
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
 #include "support/ink.h"
+#include "support/processor_time.h"
 
 using namespace pixolan;
 
@@ -270,9 +269,9 @@ TEST(DrawingEngine, TextThatDoesNotFit) {
     // Cutting a long label takes a few measurements, not one for each character.
     QString endless(20000, 'x');
     auto measure = [&](auto&& call) {
-        const std::clock_t start = std::clock();
+        const TProcessorTime taken;
         call();
-        return std::clock() - start;
+        return taken.Seconds();
     };
     auto once = measure([&] { sheet.Canvas.TextWidth(endless); });
     auto cutting = measure([&] { sheet.Canvas.AdvancedDrawText(0, 0, 100, 30, endless, {}); });
@@ -362,9 +361,9 @@ TEST(DrawingEngine, AFigureWithManyEdgesInEachRowIsPaintedQuickly) {
     TPXCanvas canvas(bitmap.Canvas());
     canvas.Pen().SetStyle(psClear);
     canvas.Brush().SetColor(clBlack);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     canvas.PolygonD(points);
-    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 3);
     EXPECT_NEAR(qRed(bitmap.AsImage().pixel(width / 2, height / 2)), 127, 3)
         << "half of the pixel is covered";
 }

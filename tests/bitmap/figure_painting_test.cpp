@@ -1,11 +1,12 @@
 #include "bitmap/canvas/figure_painting.h"
 
-#include <ctime>
 #include <random>
 
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
+
+#include "support/processor_time.h"
 
 using namespace pixolan;
 
@@ -94,9 +95,9 @@ TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
     const QPainterPath scribble = LongLines(700, 4000);
     for (int i = 0; i < scribble.elementCount(); ++i)
         points.push_back({scribble.elementAt(i).x, scribble.elementAt(i).y});
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     canvas.PolygonD(points);
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15); // it once took a minute
+    EXPECT_LT(taken.Seconds(), 15); // it once took a minute
 }
 
 // While a window scrolls, it shows another part of the line at each step.

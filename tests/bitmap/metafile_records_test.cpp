@@ -1,13 +1,13 @@
 // Tests single records, in files that are put together here from the numbers of the formats.
 #include <gtest/gtest.h>
 
-#include <ctime>
 #include <random>
 
 #include "bitmap/pxgdiplus.h"
 #include "platform/files/streams.h"
 #include "support/pictures.h"
 #include "support/printing.h"
+#include "support/processor_time.h"
 
 using namespace pixolan;
 
@@ -264,12 +264,10 @@ TEST(MetafileRecords, FramesOfGridsAndLinesOfWidePensEnd) {
     framed.insert(framed.end(), frames, frame);
     scribbled.insert(scribbled.end(), {{38, 1, 0x10000, 200, 0, 255}, {37, 1}});
     scribbled.insert(scribbled.end(), scribbles, scribble);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     EXPECT_NE(Play(Emf(framed), side).Image.pixel(0, 0), kWhite);
     EXPECT_EQ(Play(Emf(scribbled), 128).Image.pixel(64, 64), kRed);
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
-#endif
+    EXPECT_LT(taken.Seconds(), 10);
 }
 
 TEST(MetafileRecords, IntricateClipsEnd) {
@@ -286,7 +284,7 @@ TEST(MetafileRecords, IntricateClipsEnd) {
     records.insert(
         records.end(),
         {{59}, scribble, {60}, {67, 1}, {30, 5, 5, 95, 95}, {37, kBlackBrush}, {43, 0, 0, 100, 100}});
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     EXPECT_TRUE(Play(Emf(records), 300).IsWhole);
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 10);
 }

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <ctime>
 #include <new>
 #include <thread>
 
@@ -11,6 +10,8 @@
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+
+#include "support/processor_time.h"
 
 namespace pixolan {
 namespace {
@@ -64,9 +65,9 @@ TEST(Storage, ManyShortRowsAreSoonCopiedIntoAFile) {
     const TPXBitmap tall(2, 4'000'000, clRed);
     TPXBitmap inFile;
     inFile.SetMinFileSize(0);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     inFile.AssignEx(tall, false);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 2);
     EXPECT_EQ(inFile.Location(), pxFile);
     EXPECT_TRUE(inFile.Equals(tall));
 }

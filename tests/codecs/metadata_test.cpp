@@ -1,5 +1,4 @@
 // Tests everything that files contain besides their pixels.
-#include <ctime>
 
 #include <QElapsedTimer>
 #include <QImageReader>
@@ -24,6 +23,7 @@
 #include "platform/engines/color_management.h"
 #include "platform/files/streams.h"
 #include "support/printing.h"
+#include "support/processor_time.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -426,10 +426,10 @@ TEST(Metadata, AHEIFTableOfManyPropertiesIsTurnedSoon) {
     const QByteArray file = Box(
         "meta", version + Box("pitm", version + number(1)) + Box("iloc", version + "\x44\0"_ba + number(0)) +
                     Box("iinf", version + number(Items) + items) + Box("iprp", properties));
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     const QByteArray turned = TurnHeif(file, {.Quarters = 1});
     EXPECT_EQ(turned.size(), file.size() + 2 * Items + 9) << "a link for each, and one property";
-    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 3);
 }
 
 // Some encoders write the turn first, and then the size of the turned picture.

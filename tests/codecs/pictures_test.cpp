@@ -3,7 +3,6 @@
 // `name.tif.2.png`. Files in tests/data/<format>/bad/ must give an error or a partial picture, which may have
 // a reference as well. Files in refused/ must give an error quickly. The files in blank/ are large, valid and
 // nearly without data.
-#include <ctime>
 #include <functional>
 
 #include <QDirIterator>
@@ -37,6 +36,7 @@
 #include "layers/pxxLayers.h"
 #include "params/io_params.h"
 #include "platform/files/streams.h"
+#include "support/processor_time.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -253,10 +253,10 @@ TEST_F(Pictures, AreJudgedByWhatTheirCodingCanHold) {
             while (files.hasNext()) {
                 const QString fileName = files.next();
                 TDecoded decoded;
-                const std::clock_t start = std::clock();
+                const TProcessorTime taken;
                 Read(format, fileName, 0, decoded);
                 EXPECT_NE(decoded.Aborting, isValid) << qPrintable(fileName);
-                EXPECT_TRUE(isValid || std::clock() - start < 2 * CLOCKS_PER_SEC) << qPrintable(fileName);
+                EXPECT_TRUE(isValid || taken.Seconds() < 2) << qPrintable(fileName);
             }
         }
 }

@@ -1,6 +1,5 @@
 #include "io/pxxSevenZip.h"
 
-#include <ctime>
 #include <filesystem>
 
 #include <QDirIterator>
@@ -15,6 +14,7 @@
 #include "io/pxmio.h"
 #include "platform/files/native_names.h"
 #include "support/numbered_pictures.h"
+#include "support/processor_time.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -229,9 +229,9 @@ TEST_F(Archives, MembersInDeepFoldersTakeNoLongTime) {
                             "    for name in range(60): z.writestr('d/' * 1500 + str(name), b'x')\n";
     ASSERT_EQ(QProcess::execute("python3", {"-c", make, fFolder.filePath("deep.zip")}), 0);
     const QString out = fFolder.filePath("out");
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     EXPECT_TRUE(TPixolanIO().ExtractFromFileZIP(fFolder.filePath("deep.zip"), -1, out, true, {}));
-    EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 4);
     EXPECT_TRUE(QFileInfo::exists(out + "/" + QString("d/").repeated(1500) + "59"));
 }
 

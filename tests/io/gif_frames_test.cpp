@@ -13,6 +13,8 @@
 #include "io/pixolanio.h"
 #include "params/io_params.h"
 
+#include "support/processor_time.h"
+
 using namespace pixolan;
 using namespace Qt::StringLiterals;
 
@@ -535,11 +537,11 @@ TEST_F(GifFrames, ManyOnALargeScreenAreChangedSoonOrCalledOff) {
                 "\0\2\2\x4C\1\0"_ba;
     file += ';';
     TFileStream(fFile, fmCreate).WriteBytes(file);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     EXPECT_FALSE(DeleteGIFFrameFromFile(fFile, Frames - 1, [](int) { return false; }));
     EXPECT_EQ(Content(), file);
     EXPECT_TRUE(DeleteGIFFrameFromFile(fFile, Frames - 1));
     EXPECT_EQ(GetFileImageCount(fFile), Frames - 1);
     // It takes a minute if each frame is compared on the whole screen.
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 10);
 }

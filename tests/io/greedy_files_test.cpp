@@ -2,7 +2,6 @@
 // drawn until then. Without a limit it would succeed after a long time.
 #include <array>
 #include <cstring>
-#include <ctime>
 
 #include <QFileInfo>
 #include <QProcess>
@@ -29,6 +28,7 @@
 #include "layers/pxxSVG.h"
 #include "layers/svg/svg_document.h"
 #include "processing/pixolanproc.h"
+#include "support/processor_time.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -105,7 +105,7 @@ QByteArray DicomFile(int frames, int moreTags) {
 
 TEST(GreedyFiles, DicomFramesShareTheirTagsUntilOneIsChanged) {
     const QTemporaryDir folder;
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     const QByteArray file = DicomFile(1000, 50'000);
     TPixolanMIO frames;
     ASSERT_TRUE(frames.LoadFromBuffer(file.constData(), file.size(), ioDICOM));
@@ -117,7 +117,7 @@ TEST(GreedyFiles, DicomFramesShareTheirTagsUntilOneIsChanged) {
     EXPECT_FALSE(first.GetTag(0x0010, 0x0010));
     frames.SaveToFile(folder.filePath("a.dcm"));
     EXPECT_FALSE(frames.Aborting());
-    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC); // it takes minutes if each frame has its own tags
+    EXPECT_LT(taken.Seconds(), 10); // it takes minutes if each frame has its own tags
 }
 
 TEST(GreedyFiles, DicomFramesThatAreReadOneByOneShareTheirTagsToo) {
@@ -131,13 +131,11 @@ TEST(GreedyFiles, DicomFramesThatAreReadOneByOneShareTheirTagsToo) {
     read(0);
     TIOParams first;
     first.Assign(io.Params());
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     for (int frame = 1; frame < 1000; ++frame)
         read(frame);
-#ifndef __SANITIZE_ADDRESS__
     // It takes half a minute if the tags are read for each frame.
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
-#endif
+    EXPECT_LT(taken.Seconds(), 5);
     EXPECT_EQ(&*std::as_const(first.DICOM_Tags()).begin(), &*std::as_const(io.Params().DICOM_Tags()).begin());
 
     // Another file of the same length has its own tags.
@@ -195,9 +193,9 @@ TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
         for (const char* type : {"jpg", "tif", "jxr", "tga"}) {
             SCOPED_TRACE(testing::Message() << name << " as " << type);
             const QString file = folder.filePath(QStringLiteral("a.%1").arg(type));
-            const std::clock_t start = std::clock();
+            const TProcessorTime taken;
             io.SaveToFile(file, 0);
-            EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
+            EXPECT_LT(taken.Seconds(), 4);
             EXPECT_FALSE(io.Aborting());
             EXPECT_LT(QFileInfo(file).size(), 2'000'000);
         }
@@ -208,35 +206,31 @@ TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
 // decoder's library ends the program.
 TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
     const TPackedFiles file;
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     TPixolanIO io;
     EXPECT_TRUE(io.LoadFromFile(file("comments.jpg"), true));
     const TJpegTransformOptions turn{.Transform = jtRotate90, .KeepsWholePicture = true};
     EXPECT_TRUE(JpegTransformFile(file("zero_in_table.jpg"), file("turned.jpg"), turn, true));
     EXPECT_TRUE(io.LoadFromFile(file("turned.jpg"), true));
     EXPECT_FALSE(io.LoadFromFile(file("high_throughput.jhc"), true));
-    EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 4);
 }
 
 TEST(GreedyFiles, ManyPicturesInOneFileDontAllCostTheirTimeAtOnce) {
-#ifdef __SANITIZE_ADDRESS__
-    constexpr int seconds = 40;
-#else
     constexpr int seconds = 5;
-#endif
     const TPackedFiles file;
     for (const auto& [name, count] : {std::pair("scans.jpg", 1), {"frames_of_a_pixel.gif", 8000}}) {
-        const std::clock_t start = std::clock();
+        const TProcessorTime taken;
         TPXMultiBitmap list;
         EXPECT_TRUE(list.LoadFromFile(file(name))) << name;
         EXPECT_EQ(list.Count(), count) << name;
-        EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC) << name;
+        EXPECT_LT(taken.Seconds(), seconds) << name;
     }
 }
 
 TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     const TPackedFiles file;
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     TPXMultiBitmap zeros, list;
     ASSERT_TRUE(zeros.LoadFromFile(file("pages_of_zeros.tif")));
     EXPECT_EQ(zeros.Count(), 500);
@@ -267,17 +261,15 @@ TEST(GreedyFiles, PagesShareWhatTheyNameTogether) {
     TurnFile(file("shared_metadata.tif"), {.Quarters = 1}, true);
     EXPECT_LT(QFileInfo(file("shared_metadata.tif")).size(), 1'000'000);
     EXPECT_EQ(GetFileImageCount(file("shared_metadata.tif")), 3000);
-    // Decoding all pages would take minutes. With the sanitizers, the test takes 30 to 65 seconds even
-    // without that.
-    EXPECT_LT(std::clock() - start, 100 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 40); // it takes minutes if all pages are decoded
 }
 
 TEST(GreedyFiles, PagesShareTheirKeywordsAndProfile) {
     const TPackedFiles file;
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     TIOMultiParams pages;
     ASSERT_TRUE(pages.Read(file("shared_records.tif"), ioTIFF));
-    EXPECT_LT(std::clock() - start, 40 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 40);
     ASSERT_EQ(pages.Count(), 1000);
     TIOParams &first = *pages.GetParams(0), &last = *pages.GetParams(999);
     EXPECT_EQ(last.InputICCProfile().Raw().constData(), first.InputICCProfile().Raw().constData());
@@ -304,11 +296,7 @@ QByteArray TextureArray() {
 // Each image is cheap, but reading every one of them would take from ten seconds to minutes if it looked
 // through all the others, or through what they share.
 TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
-#ifdef __SANITIZE_ADDRESS__
-    constexpr int seconds = 60;
-#else
     constexpr int seconds = 8;
-#endif
     const TPackedFiles file;
     const auto write = [&](const char* name, const QByteArray& bytes) {
         TFileStream(file(name), fmCreate).WriteBuffer(bytes.constData(), bytes.size());
@@ -324,9 +312,9 @@ TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
                  {"icons.ico", true},
                  {"array.dds", true}};
     for (const auto& [name, isRead] : cases) {
-        const std::clock_t start = std::clock();
+        const TProcessorTime taken;
         EXPECT_EQ(TIOMultiParams().Read(file(name), true), isRead) << name;
-        EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC) << name;
+        EXPECT_LT(taken.Seconds(), seconds) << name;
         if (isRead)
             continue;
         // Without their pictures, the pages are listed at once, and only read for a save.
@@ -335,7 +323,7 @@ TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
         list.DeleteImage(list.Count() - 1);
         EXPECT_THROW(list.SaveToFile(file("saved.tif")), EPXException) << name;
         EXPECT_FALSE(QFileInfo::exists(file("saved.tif"))) << name;
-        EXPECT_LT(std::clock() - start, 2 * seconds * CLOCKS_PER_SEC) << name;
+        EXPECT_LT(taken.Seconds(), 2 * seconds) << name;
     }
 }
 
@@ -355,7 +343,7 @@ TEST(GreedyFiles, ThousandsOfLargePagesAreRefusedOrWaitUntilTheyAreShown) {
     const auto write = [&](const char* name, const QByteArray& bytes) {
         TFileStream(file(name), fmCreate).WriteBuffer(bytes.constData(), bytes.size());
     };
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     write("frames.gif", LargeFrames(1000, 5000));
     TPXMultiBitmap frames;
     ASSERT_TRUE(frames.LoadFromFile(file("frames.gif")));
@@ -376,9 +364,7 @@ TEST(GreedyFiles, ThousandsOfLargePagesAreRefusedOrWaitUntilTheyAreShown) {
                                   qsizetype(table.size() * sizeof(uint32_t))) +
                            pcx);
     EXPECT_FALSE(pages.LoadFromFile(file("pages.dcx")));
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(std::clock() - start, 40 * CLOCKS_PER_SEC); // it takes minutes if all are drawn
-#endif
+    EXPECT_LT(taken.Seconds(), 40); // it takes minutes if all are drawn
 }
 
 TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {
@@ -412,22 +398,18 @@ TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {
 
 TEST(GreedyFiles, ThirtyThousandFramesAreReadAndWrittenOneByOne) {
     const TPackedFiles file;
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     TPixolanMIO frames;
     ASSERT_TRUE(frames.ParamsFromFile(file("frames.gif"), ioGIF));
     ASSERT_TRUE(frames.LoadFromFile(file("frames.gif")));
     frames.SaveToFile(file("saved.gif"));
     EXPECT_EQ(GetFileImageCount(file("saved.gif")), 30'000);
     // It takes minutes if each frame is searched from the start.
-    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 60);
 }
 
 TEST(GreedyFiles, FramesThatWereNeverSeenAreFoundTogetherForASave) {
-#ifdef __SANITIZE_ADDRESS__
-    constexpr int seconds = 100;
-#else
     constexpr int seconds = 10;
-#endif
     const TPackedFiles file;
     const QByteArray film = DicomFile(5000, 100);
     TFileStream(file("film.dcm"), fmCreate).WriteBuffer(film.constData(), film.size());
@@ -449,11 +431,11 @@ TEST(GreedyFiles, FramesThatWereNeverSeenAreFoundTogetherForASave) {
             list.SetImageFileName(list.AppendImage(),
                                   QStringLiteral("%1::%2").arg(file(name)).arg(first + idx));
         list.DeleteImage(5);
-        const std::clock_t start = std::clock();
+        const TProcessorTime taken;
         TPixolanMIO mio(list);
         mio.SaveToFile(file(name));
         EXPECT_FALSE(mio.Aborting());
-        EXPECT_LT(std::clock() - start, seconds * CLOCKS_PER_SEC);
+        EXPECT_LT(taken.Seconds(), seconds);
         EXPECT_EQ(GetFileImageCount(file(name)), count - 1);
         EXPECT_GT(list.ImageWidth(count - 2), 0) << "the entries still name their old places";
     }
@@ -532,11 +514,11 @@ TEST(GreedyFiles, HighPatternsCostMoreThanTheirPixels) {
 
 TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
     const TPackedFiles file;
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     TIOMultiParams members;
     ASSERT_TRUE(members.Read(file("icons.tar"), true));
     EXPECT_EQ(members.Count(), 2000);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 2);
 }
 
 // Joins the header of gzip and the data without the header of zlib.
@@ -546,7 +528,7 @@ QByteArray Packed(const QByteArray& drawing) {
 
 // What these drawings may cost depends on the size of their files, which is some kilobytes.
 TEST(GreedyFiles, PackedDrawingsCostNoMoreThanTheirFileIsWorth) {
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     for (const char* rule : {"a,", "a ", "a{}"}) {
         const QByteArray drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><style>" +
                                    QByteArray(rule).repeated(2'400'000) + "b{}</style></svg>";
@@ -558,9 +540,7 @@ TEST(GreedyFiles, PackedDrawingsCostNoMoreThanTheirFileIsWorth) {
         parser.ProcessDefines = true;
         EXPECT_FALSE(parser.ParseSVG({}, &stream, bitmap, {-1, -1}, true, false, true)) << rule;
     }
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(std::clock() - start, 12 * CLOCKS_PER_SEC);
-#endif
+    EXPECT_LT(taken.Seconds(), 12);
 }
 
 // Looking for a font takes a millisecond, even if there is none of that name.
@@ -568,12 +548,10 @@ TEST(GreedyFiles, ATextCanNotAskForThousandsOfFonts) {
     QString text = QStringLiteral("<svg xmlns='http://www.w3.org/2000/svg'><text>");
     for (int i = 0; i < 20'000; ++i)
         text += QStringLiteral("<tspan font-family='F%1'>a</tspan>").arg(i);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     TPXSVGTags tags;
     EXPECT_FALSE(TPXSVGParser().ParseSVG(text + "</text></svg>", tags, true));
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
-#endif
+    EXPECT_LT(taken.Seconds(), 8);
 }
 
 TEST(GreedyFiles, SmallLayersThatAreClippedToALargeOneChangeOnlyWhatTheyCover) {
@@ -582,14 +560,12 @@ TEST(GreedyFiles, SmallLayersThatAreClippedToALargeOneChangeOnlyWhatTheyCover) {
     ground->AlphaChannel()->Fill(100);
     TPXImageLayer base(nullptr, std::move(ground));
     TPXImageLayer dot(nullptr, std::make_unique<TPXBitmap>(1, 1, clRed));
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     for (int i = 0; i < layers; ++i) {
         dot.SetPosX(i - 1);
         MergeIntoBase(dot, nullptr, base);
     }
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
-#endif
+    EXPECT_LT(taken.Seconds(), 5);
     TPXBitmap& merged = *base.Bitmap();
     EXPECT_EQ(merged.Pixels(layers - 2, 0), ColorToTRGB(clRed));
     EXPECT_EQ(merged.Pixels(layers - 1, 0), ColorToTRGB(clLime));

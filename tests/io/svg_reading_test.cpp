@@ -1,7 +1,6 @@
 // What is expected here follows from the SVG standard, not from our own drawing.
 #include <gtest/gtest.h>
 
-#include <ctime>
 #include <utility>
 
 #include <QScopeGuard>
@@ -13,6 +12,7 @@
 #include "params/io_params.h"
 #include "support/picture_font.h"
 #include "support/printing.h"
+#include "support/processor_time.h"
 
 using namespace pixolan;
 
@@ -142,12 +142,14 @@ TEST(SvgReading, EachOfManyGroupsFadesAsOne) {
     EXPECT_NEAR(bitmap.Alpha(55, 5), 128, 1);
 }
 
+#ifndef __SANITIZE_ADDRESS__ // drawing would take longer than is allowed
 TEST(SvgReading, HundredsOfLargeOutlinedFiguresMayFade) {
     TPXBitmap bitmap;
     const QString oval =
         "<ellipse cx='800' cy='600' rx='780' ry='580' fill='red' stroke='blue' opacity='.1'/>";
     EXPECT_TRUE(Draw(Document(oval.repeated(300), "width='1600' height='1200'"), bitmap));
 }
+#endif
 
 TEST(SvgReading, TracedDrawingsAreOneLongPath) {
     QString points = "M10 10";
@@ -312,12 +314,12 @@ TEST(SvgReading, HostileDocumentsEnd) {
              .replace('#', "1e300")
              .arg(kPicture),
          true}};
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     for (const auto& [body, isSound] : cases) {
         TPXBitmap bitmap;
         EXPECT_EQ(Draw(Document(body), bitmap), isSound) << body.left(60).toStdString();
     }
-    EXPECT_LT(std::clock() - start, 25 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 25);
 }
 
 TEST(SvgReading, ComponentLoadsFromWhereTheStreamStands) {

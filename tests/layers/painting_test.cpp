@@ -1,10 +1,11 @@
 // Tests layers in a view: caches, effects, the magnifier, and which layer lies under the mouse.
-#include <ctime>
 
 #include <QCoreApplication>
 
 #include "layer_samples.h"
 #include "viewer/pixolanview.h"
+
+#include "support/processor_time.h"
 
 using namespace pixolan;
 
@@ -176,7 +177,7 @@ TEST_F(LayerPainting, OfManyLargeFiguresOnlyTheVisiblePartIsDrawn) {
     for (int i = 0; i < 200; ++i)
         view.LayersAdd(pxsEllipse, Bounds(-1900, -900, 2000, 2000), clBlue, 0, clBlue);
     view.LayersDeselectAll();
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     for (const int x : {0, 30}) {
         view.SetViewXY(x, 0);
         TPXBitmap screen(200, 200, clBlack);
@@ -185,9 +186,7 @@ TEST_F(LayerPainting, OfManyLargeFiguresOnlyTheVisiblePartIsDrawn) {
         EXPECT_EQ(screen.Pixels(end - 3, 100).b, 0xFF) << x;
         EXPECT_EQ(screen.Pixels(end + 2, 100).b, 0x40) << x;
     }
-#ifndef __SANITIZE_ADDRESS__ // which slows everything down
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
-#endif
+    EXPECT_LT(taken.Seconds(), 2);
 }
 
 TEST_F(LayerPainting, AHugeFigureKeepsItsShadowWhileItIsScrolled) {

@@ -1,6 +1,5 @@
 // Tests formatted text without a window: RTF is read, written and painted.
 #include <algorithm>
-#include <ctime>
 
 #include <gtest/gtest.h>
 
@@ -20,6 +19,7 @@
 #include "platform/graphics/text_layout.h"
 #include "rich_samples.h"
 #include "support/printing.h"
+#include "support/processor_time.h"
 #include "support/test_data.h"
 
 using namespace pixolan;
@@ -270,12 +270,10 @@ TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
         return text.Document().rootFrame()->childFrames().value(0)->childFrames().size();
     };
     const QByteArray file = TFileStream(TestData("rtf/bad/nested_tables.rtf"), fmOpenRead).ReadBytes(1 << 20);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     const auto greedy = Read(QString::fromLatin1(file));
     greedy->TextSize(500);
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 10);
-#endif
+    EXPECT_LT(taken.Seconds(), 10);
     EXPECT_EQ(greedy->Text().count(u'x'), file.count(" x"));
 
     const auto usual =
@@ -289,7 +287,7 @@ TEST(RichText, TablesWithinTablesAreCountedAndKeepTheirText) {
 // The texts have pictures and lines whose total height exceeds the range of the layout in pages, or letters
 // that each have another format than the one before.
 TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     const QString picture = R"({\pict\pngblip\picwgoal60000\pichgoal60000 00})", letters = R"(\b a\b0 b)";
     EXPECT_LT(Read("{\\rtf1 " + picture.repeated(4000) + "}")->TextSize(500).Height, 8'000'000);
     const QString line = R"(\fs3276 a\par )";
@@ -306,9 +304,7 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
         words += QStringLiteral("\\f%1 a").arg(i);
     }
     EXPECT_EQ(Read("{\\rtf1{\\fonttbl" + fonts + "}" + words + "}")->Text().count(u'a'), 20'000);
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 10);
-#endif
+    EXPECT_LT(taken.Seconds(), 10);
 }
 
 // The accents of a line reach into the lines above it.
@@ -328,12 +324,10 @@ TEST(RichText, LongTextsAreLaidOutOnceUntilTheyChange) {
     layer.SetRichText("{\\rtf1 " + QString(R"(\b a\b0  b)").repeated(40'000) + "}");
     std::unique_ptr<TPXBitmap> picture;
     layer.RenderLayer(picture, 100, 100, false, true, false, pxlrPaint);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     for (int size = 110; size < 300; size += 10)
         layer.RenderLayer(picture, size, size, false, true, false, pxlrPaint);
-#ifndef __SANITIZE_ADDRESS__
-    EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 1);
-#endif
+    EXPECT_LT(taken.Seconds(), 1);
     const auto text = Read(R"({\rtf1 one})");
     const TSize size = text->TextSize(300);
     QTextCursor(&text->Document()).insertText("two\n");

@@ -1,4 +1,3 @@
-#include <ctime>
 #include <semaphore>
 #include <thread>
 
@@ -26,6 +25,7 @@
 #include "pdf/pxxPdfiumCore.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
+#include "support/processor_time.h"
 #include "support/read_file.h"
 #include "support/shell.h"
 #include "support/typed_password.h"
@@ -178,7 +178,7 @@ TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
     for (const auto& [pages, unusedBytes] : {std::pair(5'000, 0), {100, 40'000'000}}) {
         PutLongDocument(file, pages, 50, unusedBytes);
         std::vector<int> heights(100);
-        const std::clock_t start = std::clock();
+        const TProcessorTime taken;
         std::vector<std::thread> threads;
         for (int first = 0; first < 4; ++first)
             threads.emplace_back([&, first] {
@@ -187,7 +187,7 @@ TEST(PdfLoading, ThePagesOfALongDocumentComeOneByOneWithoutOpeningItAnew) {
             });
         for (std::thread& thread : threads)
             thread.join();
-        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << pages;
+        EXPECT_LT(taken.Seconds(), 5) << pages;
         for (int page = 0; page < 100; ++page)
             EXPECT_EQ(heights[page], page + 50);
     }

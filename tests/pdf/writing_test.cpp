@@ -1,4 +1,3 @@
-#include <ctime>
 #include <random>
 
 #include <QFontDatabase>
@@ -28,6 +27,7 @@
 #include "support/picture_font.h"
 #include "support/pictures.h"
 #include "support/printed_pages.h"
+#include "support/processor_time.h"
 #include "support/typed_password.h"
 #include "viewer/pixolanview.h"
 
@@ -920,7 +920,7 @@ TEST_F(PdfWriting, APictureGoesWithItsPageWhoeverElseNamesIt) {
 
 // A document with many small layers has so many pictures.
 TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     const std::unique_ptr<IPdfStructure> document = Engine<IPdfStructureEngine>().Create();
     const TPdfImage pixel{.Size = {1, 1}, .Data = "RGB"};
 #ifdef __SANITIZE_ADDRESS__
@@ -937,7 +937,7 @@ TEST_F(PdfWriting, ThousandsOfPicturesOnAPageTakeAMoment) {
     EXPECT_EQ(document->Content(0, {}).Bytes.count(" Do "), count + 1);
     EXPECT_EQ(document->Content(1, {}).Bytes.count(" Do "), 2);
     // Drawing takes half a minute if each call copies the existing content.
-    EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 8);
 }
 
 #ifndef __SANITIZE_ADDRESS__

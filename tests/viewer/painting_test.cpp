@@ -1,7 +1,6 @@
 // Tests what the view draws: background, layers and what the owner adds.
 #include <gtest/gtest.h>
 
-#include <ctime>
 #include <stdexcept>
 
 #include <QCoreApplication>
@@ -14,6 +13,7 @@
 #include "bitmap/color_profile/icc.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
+#include "support/processor_time.h"
 #include "support/view_driver.h"
 #include "support/waiting.h"
 #include "viewer/pixolanview.h"
@@ -457,7 +457,7 @@ TEST_F(Painting, AThousandFiguresDontEachSearchTheWholePicture) {
     view.Assign(TPXBitmap(3000, 3000, clWhite));
     for (int i = 0; i < 1000; ++i)
         view.LayersAdd(pxsRectangle, Bounds(i, i, 2, 2), clNone, 0, clBlack);
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     EXPECT_TRUE(HidingLayers(view).empty());
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
+    EXPECT_LT(taken.Seconds(), 0.5);
 }

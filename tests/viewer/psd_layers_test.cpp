@@ -1,5 +1,4 @@
 // Opens and saves Photoshop documents with their layers in a view.
-#include <ctime>
 
 #include <QTemporaryDir>
 
@@ -12,6 +11,7 @@
 #include "io/pixolanio.h"
 #include "processing/pixolanproc.h"
 #include "support/printing.h"
+#include "support/processor_time.h"
 #include "support/shell.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
@@ -603,8 +603,8 @@ TEST(PsdLayers, ThousandsOnALargePictureAreSavedInAMoment) {
         view.LayersAdd(dot, 2 * i, i);
         view.GetLayer(i).SetCropped(true);
     }
-    const std::clock_t start = std::clock();
+    const TProcessorTime taken;
     ASSERT_TRUE(SavePicture(view, folder.filePath("a.psd")));
     // Saving takes 10 seconds if each layer examines all layers below it.
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+    EXPECT_LT(taken.Seconds(), 5);
 }
