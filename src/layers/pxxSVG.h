@@ -15,6 +15,7 @@ namespace pixolan {
 class TPXView;
 class TStream;
 struct TSVGGroup;
+struct TSVGPicture;
 struct TSVGPictureLook;
 
 // Gradients become one colour; clipping, masks, filters, patterns and markers are ignored. Among the layers
@@ -83,7 +84,7 @@ private:
         std::function<void()> EndGroup = {};
         // Gets what only a picture can show, in pixels of the size that `Prepare` has returned. Without this
         // function, such parts are read as far as tags can describe them.
-        std::function<void(const QImage&, QPoint place, const TSVGPictureLook&)> TakePicture = {};
+        std::function<void(const TSVGPicture&, const TSVGPictureLook&)> TakePicture = {};
     };
 
     QString ReadText(const QString& fileName, TStream* stream);

@@ -335,12 +335,12 @@ TEST(LayersFromSvg, APaperInOneColourTakesItsMemoryOnce) {
 
 // The engine rounds some colours of patterns above their alpha. Orange would become green.
 TEST(LayersFromSvg, ColoursDontOverflowWhereTheyAreNearlyTransparent) {
-    QImage image(1, 1, QImage::Format_ARGB32_Premultiplied);
+    QImage image(2, 2, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
-    *reinterpret_cast<QRgb*>(image.scanLine(0)) = qRgba(14, 9, 0, 13);
+    reinterpret_cast<QRgb*>(image.scanLine(1))[1] = qRgba(14, 9, 0, 13);
     for (const bool alphaInPixels : {false, true}) {
         TPXBitmap bitmap;
-        ASSERT_TRUE(CopyPremultiplied(image, bitmap, alphaInPixels));
+        ASSERT_TRUE(CopyPremultiplied(image, {1, 1, 1, 1}, bitmap, alphaInPixels));
         EXPECT_EQ(bitmap.Pixels(0, 0).r, 255) << alphaInPixels;
         EXPECT_EQ(bitmap.Pixels(0, 0).g, 177) << alphaInPixels;
     }
@@ -403,7 +403,7 @@ TEST(LayersFromSvg, TooManyLargePicturesAreKnownBeforeTheFirstIsDrawn) {
         if (areTooLarge)
             EXPECT_THROW(pictures.Draw(last), ESVGBeyondLayers);
         else
-            EXPECT_EQ(pictures.Draw(last).Image.height(), height);
+            EXPECT_EQ(pictures.Draw(last).Part.height(), height);
     }
 }
 
@@ -419,7 +419,7 @@ TEST(LayersFromSvg, AreNotManyLargePicturesOfAPatternThatASketchDoesNotShow) {
         if (child.IsPicture)
             pictures.Expect(child);
     const TSVGElement& last = document.Root().Children.back();
-    EXPECT_GT(pictures.Draw(last).Image.width(), side - 50);
+    EXPECT_GT(pictures.Draw(last).Part.width(), side - 50);
     EXPECT_THROW(
         {
             pictures.Draw(last);

@@ -36,10 +36,16 @@ static QByteArray MendedSVG(const QString& text, int64_t countedSize) {
 
 // Whether only the paper was drawn. It may have margins, and covers its outermost pixels only in part.
 static bool IsPlain(const QImage& image) {
-    constexpr qsizetype Pixel = 4;
-    const QImage inside = image.copy(InkOf(image).adjusted(1, 1, -1, -1));
-    const QByteArrayView pixels(inside.constBits(), inside.sizeInBytes());
-    return pixels.isEmpty() || pixels.sliced(Pixel) == pixels.chopped(Pixel);
+    const QRect inside = InkOf(image).adjusted(1, 1, -1, -1);
+    if (inside.isEmpty())
+        return true;
+    const auto row = [&](int y) {
+        return reinterpret_cast<const QRgb*>(image.constScanLine(y)) + inside.left();
+    };
+    for (int y = inside.top(); y <= inside.bottom(); ++y)
+        if (std::count(row(y), row(y) + inside.width(), *row(inside.top())) < inside.width())
+            return false;
+    return true;
 }
 
 // Draws the document with the engine. If drawing takes too long, returns what was drawn until then. Returns a

@@ -11,6 +11,7 @@
 #include "bitmap/canvas/smooth_painting.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/tasks/thread_pool.h"
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 #include "platform/desktop/gui_application.h"
@@ -244,7 +245,7 @@ bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& cont
     return DrawSVGTag(*painting, tag, context);
 }
 
-QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page, QPoint& place) {
+TSVGPicture PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page) {
     QRectF covered;
     bool hasLine = false;
     std::vector<std::pair<QPainterPath, TSVGShapeStyle>> figures;
@@ -259,10 +260,9 @@ QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRect
         hasLine = part == TSVGContext::PaintedOutline;
     }
     const QRect area = (covered & page).toAlignedRect();
-    place = area.topLeft();
     QImage image(area.size(), QImage::Format_ARGB32_Premultiplied);
     if (image.isNull())
-        return image;
+        return {};
     image.fill(Qt::transparent);
     // Where lines overlap, the painter adds up how much of a pixel each of them covers. So they are painted
     // with smaller pixels, one strip at a time.
@@ -283,7 +283,7 @@ QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRect
                         strip.scaled(area.width(), rows, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     }
     whole.end();
-    return image;
+    return {image, image.rect(), area.topLeft()};
 }
 
 bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
@@ -300,27 +300,31 @@ bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSiz
            transform.mapRect(image.Box.Source).toRect() == QRect({}, page);
 }
 
-bool CopyPremultiplied(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels) {
+bool CopyPremultiplied(const QImage& image, const QRect& part, TPXBitmap& bitmap, bool alphaInPixels) {
+    const int width = part.width(), height = part.height();
     bitmap.RemoveAlphaChannel();
-    if (!bitmap.Allocate(image.width(), image.height(), alphaInPixels ? px32RGB : px24RGB))
+    if (!bitmap.Allocate(width, height, alphaInPixels ? px32RGB : px24RGB))
         return false;
     if (alphaInPixels)
         bitmap.SetAlphaLocation(iaRGBA);
     TPXBitmap* alpha = alphaInPixels ? nullptr : bitmap.AlphaChannel();
-    for (int y = 0, width = image.width(); y < image.height(); ++y) {
-        const QRgb* from = reinterpret_cast<const QRgb*>(image.constScanLine(y));
-        if (!alpha) {
-            std::transform(from, from + width, reinterpret_cast<QRgb*>(bitmap.Scanline(y)), Straight);
-            continue;
+    RunInBandCount(GetImageProcThreadCount(width, height, true), height, [&](int, int first, int end) {
+        for (int y = first; y < end; ++y) {
+            const QRgb* from =
+                reinterpret_cast<const QRgb*>(image.constScanLine(part.top() + y)) + part.left();
+            if (!alpha) {
+                std::transform(from, from + width, reinterpret_cast<QRgb*>(bitmap.Scanline(y)), Straight);
+                continue;
+            }
+            TRGB* colors = reinterpret_cast<TRGB*>(bitmap.Scanline(y));
+            uint8_t* alphas = alpha->Scanline(y);
+            for (int x = 0; x < width; ++x) {
+                const QRgb pixel = Straight(from[x]);
+                colors[x] = {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16)};
+                alphas[x] = uint8_t(pixel >> 24);
+            }
         }
-        TRGB* colors = reinterpret_cast<TRGB*>(bitmap.Scanline(y));
-        uint8_t* alphas = alpha->Scanline(y);
-        for (int x = 0; x < width; ++x) {
-            const QRgb pixel = Straight(from[x]);
-            colors[x] = {uint8_t(pixel), uint8_t(pixel >> 8), uint8_t(pixel >> 16)};
-            alphas[x] = uint8_t(pixel >> 24);
-        }
-    }
+    });
     if (alpha)
         alpha->SyncFull();
     return true;

@@ -16,16 +16,21 @@ namespace pixolan {
 bool DrawSVGTag(TPXBitmap& target, const TPXSVGTag& tag, const TSVGContext& context);
 bool DrawSVGTag(QPainter& painter, const TPXSVGTag& tag, const TSVGContext& context);
 
-// Returns a picture of the figure without its opacity, as far as it lies on the page, and sets the place of
-// its corner. The picture has Format_ARGB32_Premultiplied.
-QImage PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page, QPoint& place);
+struct TSVGPicture {
+    QImage Image; // in Format_ARGB32_Premultiplied; null when nothing lies on the page
+    QRect Part;   // of the image, which is to be shown
+    QPoint Place; // of that part on the page
+};
+
+// Returns a picture of the figure without its opacity, as far as it lies on the page.
+TSVGPicture PictureOfSVGFigure(const TPXSVGTag& tag, TSVGContext context, const QRectF& page);
 
 // Returns true if the tag is an opaque picture of the size `pixels` that fills the page, which is drawn
 // smaller. The picture can then be used as it is.
 bool ReadPageOfOnePicture(const TPXSVGTag& tag, const TSVGContext& context, QSize page, QSize pixels,
                           TPXBitmap& picture);
 
-// Copies an image in Format_ARGB32_Premultiplied. Returns false if there is no memory for it.
-bool CopyPremultiplied(const QImage& image, TPXBitmap& bitmap, bool alphaInPixels);
+// Copies a part of an image in Format_ARGB32_Premultiplied. Returns false if there is no memory for it.
+bool CopyPremultiplied(const QImage& image, const QRect& part, TPXBitmap& bitmap, bool alphaInPixels);
 
 }

@@ -81,6 +81,7 @@ void CutOff(QPainter& painter, const TSVGGroup& group) {
 void TDrawingLevels::Begin(TSize size, TColor background) {
     const QSizeF page = LimitSVGPage(QSizeF(size.Width, size.Height));
     QImage image = ClearImage({std::max(int(page.width()), 1), std::max(int(page.height()), 1)});
+    PreferLargePages(image.bits(), image.sizeInBytes()); // all of it will be read
     if (background != clNone)
         image.fill(ToQColor(background));
     fLevels.push_back(std::make_unique<TLevel>(std::move(image)));

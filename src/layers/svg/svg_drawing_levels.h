@@ -19,6 +19,8 @@ namespace pixolan {
 class TDrawingLevels {
 public:
     void Begin(TSize size, TColor background);
+    // Puts a finished picture of the same size in the place of the drawing.
+    void Replace(QImage picture) { fLevels.back() = std::make_unique<TLevel>(std::move(picture)); }
     bool IsBegun() const { return !fLevels.empty(); }
     QPainter& Painter() { return fLevels.back()->Painter; }
     // The painted area of the current level. Code that paints on the level has to enlarge it.

@@ -175,7 +175,7 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
                 return !Progress || NotifyProgress(*Progress, std::max(lastPercent, 0));
             });
         const auto takePicture = [&](const TSVGElement& element, const TSVGPictureLook& look) {
-            TSVGPictures::TPicture picture;
+            TSVGPicture picture;
             try {
                 picture = pictures->Draw(element);
             } catch (const EEngineMissing&) {
@@ -185,7 +185,7 @@ bool TPXSVGParser::DoParse(const QString& content, const TDestination& destinati
             } catch (const EPlatformError& error) {
                 throw ESVGBeyondLayers(error.Text());
             }
-            destination.TakePicture(picture.Image, picture.Place, look);
+            destination.TakePicture(picture, look);
             ++fSvgTagCount;
             return true;
         };
@@ -254,11 +254,12 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         page *= double(drawing.Size().width()) / target.Width;
         QElapsedTimer sinceStart;
         sinceStart.start();
-        const QImage whole = DrawDocument ? DrawDocument(drawing.Size(), page) : QImage();
-        if (!whole.isNull()) {
+        QImage whole = DrawDocument ? DrawDocument(drawing.Size(), page) : QImage();
+        isDrawn = !whole.isNull();
+        if (isDrawn && fSvgBackground == clNone)
+            drawing.Replace(std::move(whole)); // a copy would take as long as a simple drawing
+        else if (isDrawn)
             drawing.Painter().drawImage(QPoint(), whole);
-            isDrawn = true;
-        }
         painted.emplace(QRect({}, drawing.Size()), CountedSize(content));
         // The time that `DrawDocument` has used is subtracted, but `least` is always left. It is enough for
         // most single figures.
@@ -322,7 +323,7 @@ bool TPXSVGParser::ParseSVG(const QString& content, TPXBitmap& bitmap, TSize imp
         return false;
     const QImage image = drawing.Take();
     // Cropping needs an alpha channel.
-    if (!CopyPremultiplied(image, bitmap, nativePixelFormat && !fSvgSizeUnspecified))
+    if (!CopyPremultiplied(image, image.rect(), bitmap, nativePixelFormat && !fSvgSizeUnspecified))
         return false;
     if (fSvgSizeUnspecified) {
         bitmap.AutoCrop(0, fSvgBackground, 0);

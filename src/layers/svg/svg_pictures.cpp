@@ -293,7 +293,7 @@ void TSVGPictures::CheckArea() {
     }
 }
 
-TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
+TSVGPicture TSVGPictures::Draw(const TSVGElement& element) {
     CheckTime();
     if (!fDrawing) {
         fDrawing = Engine<ISvgEngine>().Open(fDocument, fGoesOn);
@@ -322,12 +322,7 @@ TSVGPictures::TPicture TSVGPictures::Draw(const TSVGElement& element) {
         return {};
     fPixels += double(ink.width()) * ink.height();
     fDrawing->KeptBytes = int64_t(4 * fPixels);
-    auto* const whole = new QImage(picture); // the result is a part of it, as copying takes time and memory
-    return {QImage(
-                whole->constScanLine(ink.top()) + ptrdiff_t(4) * ink.left(), ink.width(), ink.height(),
-                whole->bytesPerLine(), whole->format(),
-                [](void* image) { delete static_cast<QImage*>(image); }, whole),
-            part.topLeft() + picture.offset() + ink.topLeft()};
+    return {picture, ink, part.topLeft() + picture.offset() + ink.topLeft()};
 }
 
 }

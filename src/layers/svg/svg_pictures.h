@@ -11,6 +11,7 @@
 #include <QRectF>
 
 #include "layers/svg/svg_document.h"
+#include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_style.h"
 #include "platform/budget.h"
 
@@ -37,13 +38,9 @@ public:
     // To be called for each part that will be drawn, before the first one is.
     void Expect(const TSVGElement& element);
 
-    struct TPicture {
-        QImage Image; // in Format_ARGB32_Premultiplied; null when nothing of it lies on the page
-        QPoint Place;
-    };
     // Draws a marked element. Raises EPlatformError if it can't be drawn, or if all of them together take too
     // long, and ESVGBeyondLayers if the expected ones are too large together.
-    TPicture Draw(const TSVGElement& element);
+    TSVGPicture Draw(const TSVGElement& element);
     // Whether the document can still be drawn as one picture instead.
     bool HasTimeForWhole() const;
 

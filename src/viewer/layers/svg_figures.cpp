@@ -11,7 +11,6 @@
 #include "foundation/pxsettings.h"
 #include "layers/kinds/polyline_layer.h"
 #include "layers/model/layer_merge.h"
-#include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_pictures.h"
 #include "layers/svg/svg_values.h"
 #include "platform/memory.h"
@@ -169,10 +168,9 @@ void TFigureCollector::Take(const TPXSVGTag& tag, const TSVGContext& context) {
     if (outline)
         CountPainting(*outline);
     if (outline && outline->HasTooManyPoints(tag.TagType)) {
-        QPoint place;
-        const QImage picture = PictureOfSVGFigure(tag, context, fPage, place);
+        const TSVGPicture picture = PictureOfSVGFigure(tag, context, fPage);
         BeginGroup({outline->Style.Opacity, tag.BlendMode});
-        TakePicture(picture, place, {tag.Title, tag.Link});
+        TakePicture(picture, {tag.Title, tag.Link});
         return EndGroup();
     }
     const bool isPainted = outline && NeedsPaintedOutline(*outline, tag.TagType);
@@ -217,20 +215,20 @@ void TFigureCollector::EndGroup() {
     }
 }
 
-void TFigureCollector::TakePicture(const QImage& image, QPoint place, const TSVGPictureLook& look) {
+void TFigureCollector::TakePicture(const TSVGPicture& picture, const TSVGPictureLook& look) {
     CheckView();
-    if (image.isNull())
+    if (picture.Image.isNull())
         return;
     auto bitmap = std::make_unique<TPXBitmap>();
-    if (!CopyPremultiplied(image, *bitmap, false))
+    if (!CopyPremultiplied(picture.Image, picture.Part, *bitmap, false))
         throw ESVGBeyondLayers("SVG: the pictures in the drawing are too large");
-    auto picture = std::make_unique<TPXImageLayer>(&fView, std::move(bitmap));
-    picture->SetBounds(place.x(), place.y(), 0, 0);
-    picture->SetOperation(look.BlendMode);
-    picture->SetName(look.Title);
-    picture->SetURL(look.Link);
-    CountLayer(AreaOf(*picture));
-    fFigures.push_back(std::move(picture));
+    auto layer = std::make_unique<TPXImageLayer>(&fView, std::move(bitmap));
+    layer->SetBounds(picture.Place.x(), picture.Place.y(), 0, 0);
+    layer->SetOperation(look.BlendMode);
+    layer->SetName(look.Title);
+    layer->SetURL(look.Link);
+    CountLayer(AreaOf(*layer));
+    fFigures.push_back(std::move(layer));
 }
 
 void TFigureCollector::CheckView() const {

@@ -7,6 +7,7 @@
 
 #include "bitmap/canvas/painting_budget.h"
 #include "layers/pxxLayers.h"
+#include "layers/svg/svg_drawing.h"
 #include "layers/svg/svg_tags.h"
 #include "layers/svg/svg_walk.h"
 
@@ -31,7 +32,7 @@ public:
     void Take(const TPXSVGTag& tag, const TSVGContext& context);
     bool BeginGroup(const TSVGGroup& group);
     void EndGroup();
-    void TakePicture(const QImage& image, QPoint place, const TSVGPictureLook& look);
+    void TakePicture(const TSVGPicture& picture, const TSVGPictureLook& look);
 
     TFigures Release() { return std::move(fFigures); }
 
