@@ -83,16 +83,18 @@ private:
         return drawn == size ? image : image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     }
 
-    // Large documents get more time and memory, as they may be maps that take long to draw.
+    // Large documents get more time and memory, as they may be maps that take long to draw. `pixels` is the
+    // size of the result.
     TReaderLimits Limits(int64_t pixels) const {
-        const double leastSeconds = fSecondsBefore > 0 ? 1 : 3; // further attempts have less left
-        constexpr double MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
+        constexpr double LeastSeconds = 3, MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
+        const double seconds = std::min(std::max(LeastSeconds, double(fBytes) / BytesPerSecond) +
+                                            double(pixels) / PixelsPerSecond,
+                                        MostSeconds);
+        constexpr double LeastLeft = 0.5; // for an attempt after others, which share the time
         constexpr int64_t UsualMemory = int64_t(1) << 30, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // Small drawings don't ask for the available memory, as that takes as long as drawing an icon.
-        return {std::min(std::max(leastSeconds, double(fBytes) / BytesPerSecond) +
-                             double(pixels) / PixelsPerSecond,
-                         MostSeconds),
+        return {std::max(seconds - fSecondsBefore, LeastLeft),
                 more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
 
@@ -110,7 +112,7 @@ private:
             Start();
         return fProcess->Ask(
             Pack(question, element.toUtf8(), size, part, pixels),
-            Limits(int64_t(pixels.width()) * pixels.height()), [this] { return GoesOn(); },
+            Limits(int64_t(part.width()) * part.height()), [this] { return GoesOn(); },
             std::exchange(fUnsent, {}));
     } catch (const EReaderMissing&) {
         throw;
