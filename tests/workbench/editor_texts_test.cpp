@@ -18,6 +18,7 @@
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
 #include "viewer/layers/layer_turning.h"
+#include "viewer/layers/word_room.h"
 #include "viewer/services/picture_files.h"
 #include "workbench/open_editor.h"
 
@@ -305,7 +306,8 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
         next.SetBounds(300, 300, 90, 90);
         view.DoLayerNotify(next.LayerIndex(), pxlResized);
         EXPECT_EQ(next.Width(), next.Height()) << number;
-        EXPECT_GT(next.Width(), std::max(next.LongestWord(), 90));
+        EXPECT_GT(next.Width(), 90);
+        EXPECT_EQ(next.ShownLines().Text, number);
     }
     first.Font()->SetHeight(-20);
     for (const auto& [text, height] : {std::pair(QString("words ").repeated(50), 400), {"1", 20}}) {
@@ -355,6 +357,45 @@ TEST_F(EditorWindow, AWordIsWholeInABoxThatWasNarrowerThanItsBorders) {
     const TPXTextRoom room = text.FormattedTextRoom([&](int width) { return words.TextSize(width); });
     EXPECT_LE(room.Text.Bottom, text.Height() - room.Space.Y + 1) << "the second line is in its margin";
     view.SetModified(false);
+}
+
+TEST_F(EditorWindow, ARotatedFormattedTextThatGrowsKeepsItsWordsWhole) {
+    for (const TPXShape shape : {pxsRectangle, pxsEllipse})
+        for (const double degrees : {30, 90, 135}) {
+            SCOPED_TRACE(testing::Message() << int(shape) << " by " << degrees);
+            TPXTextLayer text(&view);
+            text.SetEnableFormatting(true);
+            text.SetRichText(R"({\rtf1\fs60 Starting in Copenhagen})");
+            text.SetBorderShape(shape);
+            text.SetBorderColor(clRed);
+            text.SetHorzMargin(0.1);
+            text.SetBounds(300, 300, 60, 40);
+            text.SetRotate(degrees);
+            MakeRoomForWords(text);
+            TPXRichText word;
+            word.SetRTFText(R"({\rtf1\fs60 Copenhagen})");
+            EXPECT_GE(text.FormattedTextRoom([](int) { return TSize(); }).WrapWidth, word.TextSize(0).Width);
+            const TRect box = text.LayerRect();
+            MakeRoomForWords(text);
+            EXPECT_EQ(text.LayerRect(), box) << "it has room already";
+        }
+}
+
+// The end of typing gives the layer the font of the last letters.
+TEST_F(EditorWindow, TheSizeOfAFormattedCircleFollowsItsLettersAndNotTheFontOfTheLayer) {
+    TPXTextLayer text(&view);
+    text.SetEnableFormatting(true);
+    text.SetRichText(
+        R"({\rtf1\fs60 Starting a long caption of the harbour in Copenhagen with words and more})");
+    text.SetBorderShape(pxsEllipse);
+    text.SetBorderColor(clRed);
+    text.SetBounds(300, 300, 100, 100);
+    text.Font()->SetHeight(-19);
+    MakeRoomForWords(text);
+    const TRect box = text.LayerRect();
+    text.Font()->SetHeight(-40);
+    MakeRoomForWords(text);
+    EXPECT_EQ(text.LayerRect(), box);
 }
 
 TEST_F(EditorWindow, WordsThatWereCopiedArePastedAsATextThatCanBeMoved) {

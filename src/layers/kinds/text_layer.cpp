@@ -3,13 +3,11 @@
 #include <climits>
 #include <cmath>
 
-#include <QTextOption>
 #include <QTransform>
 
 #include "bitmap/canvas/text_align.h"
 #include "bitmap/pxgdiplus.h"
 #include "bitmap/shapes/shapes.h"
-#include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
@@ -23,8 +21,6 @@ namespace pixolan {
 
 namespace {
 
-constexpr int SmallestSize = 10;
-constexpr int NarrowestWrap = 20;
 constexpr int UnboundedWidth = 1000000;
 
 // Ends each line in CR LF, including the last.
@@ -223,112 +219,6 @@ bool TPXTextLayer::HasFixedLines() const {
 
 TPXAlignment TPXTextLayer::LineAlignment() const {
     return fAutoSize && !HasFixedLines() ? pxjCenter : fAlignment;
-}
-
-int TPXTextLayer::GetWrapWidth() const {
-    if (HasFixedLines())
-        return std::max(fMaxWidth, 0);
-    if (fMaxWidth == -1 || !fWordWrap || !fOwner)
-        return 0;
-    constexpr int gap = 20; // to the view's edge
-    const int edge = fOwner->XScr2Bmp(fOwner->LayersClientWidth() - gap - RoundCoordinate(fHorzMargin));
-    const int room = int(std::min<int64_t>(int64_t(edge) - PosX(), std::abs(int64_t(fMaxWidth))));
-    return fMaxWidth == 0 || (fMaxWidth < 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
-}
-
-// Returns the part of a box that its margins leave for the text.
-static double Between(double margin) {
-    return std::max(1 - 2 * margin, 0.2);
-}
-
-TSize TPXTextLayer::NeededSize(int wrapWidth) {
-    TPXTextStyle style = Style();
-    style.WrapWidth = wrapWidth;
-    // The engine would add the margins as fractions of the text.
-    const bool hasMargins = !fAutoSize && HasFrame();
-    if (hasMargins)
-        style.HorzMargin = style.VertMargin = 0;
-    TSize size;
-    Measure([&](TPXCanvas& canvas) {
-        if (const std::shared_ptr<TPXRichText> formatted = FormattedText()) {
-            size = NeededFormattedSize(*formatted, canvas, style);
-            return;
-        }
-        // With locked proportions, the frame would begin somewhere inside the current box.
-        TPXFrameStyle frame = Frame();
-        frame.AspectRatio = 0;
-        size = DrawTextOnCanvas(canvas, {}, ShownText(), style, frame, {.Mode = pxdmMeasureLabel}).Size;
-    });
-    if (hasMargins)
-        size = {RoundCoordinate(size.Width / Between(fHorzMargin)),
-                RoundCoordinate(size.Height / Between(fVertMargin))};
-    return size;
-}
-
-bool TPXTextLayer::GrowsEvenly() const {
-    return !fAutoSize && !IsTextBox(fBorderShape);
-}
-
-int TPXTextLayer::LongestWord() {
-    TPXCharStyle plain;
-    plain.SetFont(*fFont);
-    TPXRichText words;
-    words.SetDefaultStyle(plain);
-    words.SetRTFText(IsFormatted() ? RichText() : Text());
-    QTextOption option = words.Document().defaultTextOption();
-    option.setWrapMode(QTextOption::WordWrap);
-    words.Document().setDefaultTextOption(option);
-    return words.TextSize(1).Width;
-}
-
-// Returns the size of the smallest ellipse around the text, however its lines are wrapped. It is a good size
-// for other shapes, too. A flat shape becomes higher before it becomes wider.
-TSize TPXTextLayer::SizeOfShape() {
-    const double width = std::max(WidthD(), 1.0),
-                 ratio = std::clamp(width / std::max(HeightD(), 1.0), 0.5, 2.0);
-    const TTemporarily rectangle(fBorderShape, pxsRectangle);
-    double height = INT_MAX;
-    for (int wrap = LongestWord() + std::abs(fFont->Height()) / 2; wrap < std::max(width, height * ratio);
-         wrap += wrap / 10 + 1) {
-        const TSize text = NeededSize(fWordWrap ? wrap : 0);
-        const double share = std::min(text.Width / width, 1.0);
-        height = std::min({height, std::hypot(text.Width / ratio, text.Height),
-                           text.Height / std::sqrt(1 - share * share)}); // at the current width
-    }
-    return {RoundCoordinate(height * ratio), RoundCoordinate(height)};
-}
-
-TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
-    if (lengthenOnly && GrowsEvenly())
-        return SizeOfShape();
-    int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
-    // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.
-    const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
-    const int between = keepsWidth && !fAutoSize && fHorzMargin > 0 && HasFrame()
-                            ? FormattedTextRoom([](int) { return TSize(); }).WrapWidth
-                            : 0;
-    TSize size = NeededSize(between > NarrowestWrap ? between : wrapWidth);
-    if (between > NarrowestWrap) // the margins are whole pixels, so the sum may be a little wider
-        size.Width = std::min(size.Width, Width());
-    for (int tries = 0; keepsWidth && size.Width > Width() && wrapWidth > NarrowestWrap && tries < 8;
-         ++tries) {
-        wrapWidth = std::max(
-            std::min(wrapWidth - int((size.Width - Width()) * Between(fHorzMargin)), wrapWidth * 19 / 20),
-            NarrowestWrap);
-        size = NeededSize(wrapWidth);
-    }
-    // A frame that keeps its proportions must still enclose the text.
-    if (const double ratio = Frame().AspectRatio; ratio > 0)
-        size = {std::max(size.Width, RoundCoordinate(size.Height * ratio)),
-                std::max(size.Height, RoundCoordinate(size.Width / ratio))};
-    return size;
-}
-
-void TPXTextLayer::SizeToText(bool enlargeOnly, bool lengthenOnly) {
-    const TSize size = SizeOfText(lengthenOnly);
-    fTextDrawFontH = 0;
-    ResizeTo(std::max(size.Width, enlargeOnly ? Width() : SmallestSize),
-             std::max(size.Height, enlargeOnly ? Height() : SmallestSize));
 }
 
 // Drawing

@@ -1,4 +1,5 @@
-// text_layer.cpp: properties, size, plain text. rich_text/formatted_layer.cpp: formatted text.
+// text_layer.cpp: properties and plain text. text_size.cpp: the size of the box.
+// rich_text/formatted_layer.cpp: formatted text.
 #pragma once
 
 #include <optional>
@@ -125,12 +126,14 @@ public:
     // is -1 or positive.
     bool KeepsLines() const { return fKeepsLines; }
     void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
-    // `lengthenOnly`: wrapped text keeps the layer's current width, unless the layer grows evenly.
+    // `lengthenOnly`: wrapped text keeps the layer's current width, unless it grows to all sides.
     void SizeToText(bool enlargeOnly = false, bool lengthenOnly = false);
     TSize SizeOfText(bool lengthenOnly = false); // the size that the box would get
-    // Whether the layer keeps its proportions when it grows with its text, as a circle has to stay round.
-    bool GrowsEvenly() const;
-    int LongestWord(); // its width
+    // Whether a box of fixed size also becomes wider when its text needs room: a circle has to stay round,
+    // and rotated lines lead to all sides.
+    bool GrowsToAllSides() const;
+    int LongestWord();   // the width of a line that has room for it
+    int WidthForWords(); // the width of a box whose lines have room for each word
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 
@@ -177,6 +180,9 @@ private:
     int GetWrapWidth() const;
     TSize NeededSize(int wrapWidth);
     TSize SizeOfShape();
+    TSize SizeAroundTurned();
+    // FormattedTextRoom for another size of the layer.
+    TPXTextRoom RoomIn(TSize box, const std::function<TSize(int wrapWidth)>& measure) const;
     TPXTextResult DrawText(TPXCanvas& canvas, const TRect& box, const TPXDrawing& drawing);
 
     std::shared_ptr<TPXRichText> EnsureRichEditor();

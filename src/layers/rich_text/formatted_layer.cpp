@@ -132,9 +132,17 @@ void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
 }
 
 TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const {
+    return RoomIn({Width(), Height()}, measure);
+}
+
+TPXTextRoom TPXTextLayer::RoomIn(TSize box, const std::function<TSize(int wrapWidth)>& measure) const {
     TPXTextStyle style = Style();
     style.WrapWidth = GetWrapWidth();
-    const TSize box = Upright({Width(), Height()}, QuartersOf(fRotate));
+    const int quarters = QuartersOf(fRotate);
+    if (quarters != FreeRotation)
+        box = Upright(box, quarters);
+    else if (!fAutoSize)
+        box = RoomBeforeTurning(box, fRotate);
     TPXTextRoom room = RoomForText(box, measure, style, Frame(), false);
     room.Text.Offset(RoundCoordinate(box.Width * fTextOffsetX), RoundCoordinate(box.Height * fTextOffsetY));
     return room;
@@ -165,15 +173,11 @@ std::function<void(QPainter&)> TPXTextLayer::FormattedDrawing() {
 TPXTextLayer::TSeenText TPXTextLayer::SeenFormattedText() {
     const std::shared_ptr<TPXRichText> text = EnsureRichEditor();
     const TSize box{Width(), Height()};
+    const TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
     const int quarters = QuartersOf(fRotate);
     if (quarters == FreeRotation) {
         // Letters reach out of rotated lines by as much as out of upright ones, but in any direction.
-        TPXTextStyle style = Style();
-        style.WrapWidth = GetWrapWidth();
-        const int width = RoomForText(
-                              RoomBeforeTurning(box, fRotate),
-                              [&](int wrapWidth) { return text->TextSize(wrapWidth); }, style, Frame(), false)
-                              .Text.Width();
+        const int width = place.Width();
         const QRectF lines(0, 0, width, text->TextSize(width).Height), ink = text->InkRect(width);
         const double reach =
             std::hypot(std::max({lines.left() - ink.left(), ink.right() - lines.right(), 0.0}),
@@ -181,7 +185,6 @@ TPXTextLayer::TSeenText TPXTextLayer::SeenFormattedText() {
         const QRectF whole(0, 0, box.Width, box.Height);
         return {whole, whole.adjusted(-reach, -reach, reach, reach)};
     }
-    const TRect place = FormattedTextRoom([&](int wrapWidth) { return text->TextSize(wrapWidth); }).Text;
     const QTransform map = IntoBox(box, quarters);
     return {map.mapRect(QRectF(place.ToQt())),
             map.mapRect(text->InkRect(place.Width()).translated(place.Left, place.Top))};
