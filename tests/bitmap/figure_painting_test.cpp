@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include "bitmap/pxgdiplus.h"
-
 #include "support/processor_time.h"
 
 using namespace pixolan;

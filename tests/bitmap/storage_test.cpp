@@ -10,7 +10,6 @@
 #include "platform/files/streams.h"
 #include "platform/graphics/bitmap.h"
 #include "platform/graphics/canvas.h"
-
 #include "support/processor_time.h"
 
 namespace pixolan {

@@ -1,6 +1,4 @@
 // Tests everything that files contain besides their pixels.
-
-#include <QElapsedTimer>
 #include <QImageReader>
 #include <QtEndian>
 
@@ -378,8 +376,7 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
     const QByteArray start = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF "
                              "xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description>",
                      end = "</r:Description></r:RDF></x:xmpmeta>";
-    QElapsedTimer time;
-    time.start();
+    const TProcessorTime taken;
     QByteArray packet =
         start + "<dc:title><!--" + QByteArray("<r:li>").repeated(150'000) + "--></dc:title>" + end;
     SetXmpProperty(packet, "dc:title", {"new"});
@@ -402,7 +399,7 @@ TEST(Metadata, AHostileXMPPacketCostsNoTime) {
         packet.endsWith("<dc:rights>" + QByteArray(99, 'r') + "</dc:rights><dc:title>old</dc:title>" + end));
     packet = start + QByteArray("<Container:Directory>").repeated(100'000) + end;
     EXPECT_EQ(XmpOfPictureAlone(packet), packet);
-    EXPECT_LT(time.elapsed(), 5000);
+    EXPECT_LT(taken.Seconds(), 5);
 }
 
 static QByteArray Box(const char* type, const QByteArray& content) {

@@ -12,7 +12,6 @@
 #include "io/formats/file_formats.h"
 #include "io/pixolanio.h"
 #include "params/io_params.h"
-
 #include "support/processor_time.h"
 
 using namespace pixolan;

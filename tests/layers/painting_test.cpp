@@ -1,11 +1,9 @@
 // Tests layers in a view: caches, effects, the magnifier, and which layer lies under the mouse.
-
 #include <QCoreApplication>
 
 #include "layer_samples.h"
-#include "viewer/pixolanview.h"
-
 #include "support/processor_time.h"
+#include "viewer/pixolanview.h"
 
 using namespace pixolan;
 

@@ -1,5 +1,4 @@
 // Opens and saves Photoshop documents with their layers in a view.
-
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
