@@ -28,7 +28,7 @@ public:
         : TFormatPage(owner, captions, "JPEG", ppJPEG, ioJPEG) {
         AddTrack("edtJPEGQuality", PXMsg_Quality, 100, InTrueColor(As<int>(fParams.JPEG_Quality)));
         BeginAdvancedGroup();
-        AddList("cmbJpegDCT", PXMsg_DctMethod, {"Slow", "Fast", "Float"},
+        AddList("cmbJpegDCT", PXMsg_DctMethod, {PXMsg_DctSlow, PXMsg_DctFast, "Float"},
                 InTrueColor(As<int>(fParams.JPEG_DCTMethod)));
         AddRow(PXMsg_SmoothingFactor,
                {NewNumber("edtJpegSm", 0, 100, InTrueColor(As<int>(fParams.JPEG_Smooth)))});
@@ -61,8 +61,9 @@ public:
                  }});
         Advanced(AddColor("btnPNGBackground", PXMsg_Background, fParams.PNG_Background));
         BeginAdvancedGroup();
-        AddList("cmbPngFilter", PXMsg_Filter, {"None", "Sub", "Paeth"}, As<int>(fParams.PNG_Filter));
-        AddList("cmbPngComp", PXMsg_Compression, {"None", "1", "2", "3", "4", "5", "6", "7", "8", "Max"},
+        AddList("cmbPngFilter", PXMsg_Filter, {PXMsg_None, "Sub", "Paeth"}, As<int>(fParams.PNG_Filter));
+        AddList("cmbPngComp", PXMsg_Compression,
+                {PXMsg_None, "1", "2", "3", "4", "5", "6", "7", "8", PXMsg_HighestCompression},
                 As<int>(fParams.PNG_Compression));
         AddCheckBox("chkPNGInterlaced", PXMsg_Interlaced, As<bool>(fParams.PNG_Interlaced));
     }

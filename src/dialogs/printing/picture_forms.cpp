@@ -66,7 +66,7 @@ TPXPrintForm::TStoredSize TfpxPrnForm1::StoredSize() {
 TfpxPrnForm2::TfpxPrnForm2(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over)
     : TPXPictureForm(io, printBitmap, over) {
     const TPXDialogsMeasureUnit unit = PXGlobalSettings().DialogMeasureUnit();
-    cmbMeasurement = fCaptions.NewList({PXMsg_Inches, "cm"});
+    cmbMeasurement = fCaptions.NewList({PXMsg_Inches, PXMsg_ShortCentimeters});
     cmbMeasurement->setCurrentIndex(MeasureFactor() != 1);
     connect(cmbMeasurement, &QComboBox::currentIndexChanged, this,
             [this](int index) { ChangeUnit(index == 0 ? pxduSelectableDefInches : pxduSelectableDefCm); });
