@@ -384,6 +384,10 @@ TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
             Key(*f.RichEditor, QEvent::KeyPress, Qt::Key_Tab);
             EXPECT_EQ(f.RichEditor->Text(), before);
             EXPECT_FALSE(f.RichEditor->hasFocus());
+
+            QKeyEvent toNextPage(QEvent::KeyPress, Qt::Key_Tab, Qt::ControlModifier);
+            QApplication::sendEvent(f.btnFontColor, &toNextPage);
+            EXPECT_NE(f.pgcLayers->currentWidget(), f.tabText);
         },
         false);
 }

@@ -219,8 +219,8 @@ void TCustomControl::keyPressEvent(QKeyEvent* event) {
     QString text = event->text();
     if (key != 0 && !text.isEmpty())
         KeyPress(text);
-    // Enter and Escape go on to a dialog around the control when the control has no use for them.
-    event->setAccepted(key != VK_RETURN && key != VK_ESCAPE);
+    // Enter, Escape and Ctrl+Tab go on to a dialog around the control when the control has no use for them.
+    event->setAccepted(key != VK_RETURN && key != VK_ESCAPE && key != VK_TAB);
 }
 
 void TCustomControl::keyReleaseEvent(QKeyEvent* event) {
