@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <QAccessible>
+#include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QScreen>
 #include <QScrollArea>
+#include <QSpinBox>
 #include <QVBoxLayout>
 
 #include "dialogs/forms/dialog_form.h"
@@ -97,6 +101,25 @@ TEST(DialogForm, ScrollsToWhatASmallMonitorHasNoRoomFor) {
     });
     form.ShowModal(nullptr, pxfLayerProperties);
     EXPECT_EQ(user.Count, 1);
+}
+
+TEST(DialogForm, ScreenReadersHearANameForEachField) {
+    TPXDialogForm form;
+    form.setWindowTitle("Effects");
+    auto* rows = new QFormLayout(&form);
+    auto* pages = new QListWidget;
+    rows->addRow(pages);
+    auto* label = new QLabel("Quality:");
+    auto* line = new QWidget;
+    auto* number = new QSpinBox(line);
+    label->setBuddy(number);
+    rows->addRow(label, line);
+    form.show();
+    const auto nameOf = [](QWidget* field) {
+        return QAccessible::queryAccessibleInterface(field)->text(QAccessible::Name);
+    };
+    EXPECT_EQ(nameOf(pages), "Effects");
+    EXPECT_EQ(nameOf(number), "Quality:");
 }
 
 TEST(ListItems, SamplesStayInTheirSquare) {

@@ -130,6 +130,9 @@ void TEffectPage::AddParameter(const TEffectParameter& parameter) {
     if (parameter.Kind != Switch) {
         QLabel* label = captions.NewLabel({parameter.Word, parameter.Kind == Percent ? " (%):" : ":"});
         label->setBuddy(controls.back());
+        if (controls.size() > 1)
+            captions.Add(
+                [=, &parameter] { controls.front()->setAccessibleName(LookupMsgWord(parameter.Word)); });
         fGrid->addWidget(label, line, 0);
         controls.push_back(label);
     }

@@ -123,6 +123,7 @@ void TfPreviews::SetPictureWithLayers(const TPXBitmap& picture) {
 
 void TfPreviews::LayOut() {
     lstEffects->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    fResultTitle->setBuddy(qznPrev);
     for (TPixolanView* view : {qznOrig, qznPrev}) {
         view->setMinimumSize(160, 120);
         view->SetScrollBars(ssNone);

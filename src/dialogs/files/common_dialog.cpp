@@ -26,6 +26,7 @@ protected:
         QFileDialog::showEvent(event);
         if (event->spontaneous())
             return;
+        NameFields(*this);
         StayAbove(*this, Over);
         QMetaObject::invokeMethod(
             this, [this] { isVisible() ? fOwner.DoShow() : void(); }, Qt::QueuedConnection);

@@ -118,10 +118,10 @@ QDialogButtonBox* TPXDialogForm::NewButtons(Qt::Orientation orientation) {
     return buttons;
 }
 
-// Gives fields a name for screen readers: the label before the field, or else its tool tip.
-void TPXDialogForm::NameFields() {
+void NameFields(const QWidget& form) {
+    const QList<QLabel*> labels = form.findChildren<QLabel*>();
     QList<QWidget*> named;
-    for (const QLabel* label : findChildren<QLabel*>())
+    for (const QLabel* label : labels)
         named << label->buddy();
     const auto hasName = [&](QWidget* control) {
         const auto* button = qobject_cast<QAbstractButton*>(control);
@@ -129,13 +129,13 @@ void TPXDialogForm::NameFields() {
                named.contains(control);
     };
     QLabel* label = nullptr;
-    for (QWidget* control : findChildren<QWidget*>()) {
+    for (QWidget* control : form.findChildren<QWidget*>()) {
         if (auto* text = qobject_cast<QLabel*>(control)) {
             const bool isName = text->text().size() > 1; // and not the x between width and height
             label = isName && !text->buddy() ? text : nullptr;
             continue;
         }
-        if (control->focusPolicy() == Qt::NoFocus || control->focusProxy() || control->window() != this)
+        if (control->focusPolicy() == Qt::NoFocus || control->focusProxy() || control->window() != &form)
             continue;
         if (hasName(control)) {
             label = nullptr;
@@ -144,14 +144,20 @@ void TPXDialogForm::NameFields() {
         if (label && !qobject_cast<QAbstractItemView*>(control)) // item views ignore their label
             label->setBuddy(control);
         else
-            control->setAccessibleName(label ? label->text() : control->toolTip());
+            control->setAccessibleName(label                          ? label->text()
+                                       : control->toolTip().isEmpty() ? form.windowTitle()
+                                                                      : control->toolTip());
         label = nullptr;
     }
+    // Qt doesn't find the label of a field that has another parent.
+    for (const QLabel* each : labels)
+        if (QWidget* field = each->buddy(); field && field->parentWidget() != each->parentWidget())
+            field->setAccessibleName(each->text());
 }
 
 void TPXDialogForm::showEvent(QShowEvent* event) {
     if (!event->spontaneous()) {
-        NameFields();
+        NameFields(*this);
         StayAbove(*this, fOver);
         fFirstPlace = pos();
     }

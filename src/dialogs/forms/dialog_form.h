@@ -34,6 +34,10 @@ void StayAbove(QWidget& window, const QWidget* other);
 // Sets the font that the settings specify for dialogs.
 void UseDialogFont(QWidget& widget);
 
+// Gives the fields of a form that have no name one for screen readers: the label before the field, or else
+// its tool tip or the title of the form.
+void NameFields(const QWidget& form);
+
 // Shows a box with the text and an OK button, above the window of `control` or else the active one.
 void ShowErrorMessage(QWidget* control, const QString& text);
 
@@ -72,7 +76,6 @@ protected:
 
 private:
     void ScrollIfTooLarge();
-    void NameFields();
 
     QPointer<QWidget> fOver;
     TPXSizeRect* fStoredBounds = nullptr;

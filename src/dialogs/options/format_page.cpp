@@ -158,6 +158,7 @@ void TFormatPage::AddTrack(const char* name, TMsgLanguageWords label, int maximu
             box->setValue(value);
     });
     AddRow(label, {box, track});
+    fCaptions.Add([=] { track->setAccessibleName(LookupMsgWord(label)); });
 }
 
 }

@@ -84,8 +84,8 @@ void TfIOPreviews::LayOut() {
 
     auto* grid = new QGridLayout(this);
     grid->addWidget(fCaptions.NewLabel({PXMsg_Source, ":"}), 0, 0);
-    grid->addWidget(fCaptions.NewLabel({PXMsg_Result, ":"}), 0, 1);
     grid->addWidget(qznSource, 1, 0);
+    grid->addWidget(fCaptions.NewLabel({PXMsg_Result, ":"}), 0, 1);
     grid->addWidget(qznPreview, 1, 1);
     grid->addLayout(sizeRow(PXMsg_OriginalSize, lblOriginalSize), 2, 0);
     grid->addLayout(sizeRow(PXMsg_CompressedSize, lblCompressedSize), 2, 1);

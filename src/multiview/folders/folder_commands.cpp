@@ -279,6 +279,7 @@ std::optional<QString> TPixolanFolderMView::AskNameInPlace(int idx, const QStrin
         if (kind == pxdtFilename && !TextRect(idx, position).IsEmpty())
             line = TextRect(idx, position);
     auto* editor = new TNameEditor(name, this);
+    editor->setAccessibleName(LookupMsgWord(PXMsg_Name));
     QRect place = ToWidget(line.ToQt());
     const int height = editor->sizeHint().height();
     place.setRect(place.left(),

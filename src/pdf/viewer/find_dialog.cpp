@@ -22,6 +22,7 @@ TPdfFindDialog::TPdfFindDialog(TPXPdfViewer& viewer, QWidget* parent)
     : QDialog(parent), fViewer(viewer), fText(new QLineEdit),
       fMatchCase(new QCheckBox(LookupMsgWord(PXMsg_MatchCase))), fStatus(new QLabel) {
     setWindowTitle(LookupMsgWord(PXMsg_Find));
+    fText->setAccessibleName(windowTitle());
     auto* previous = new QPushButton(LookupMsgWord(PXMsg_Previous));
     auto* next = new QPushButton(LookupMsgWord(PXMsg_FindNext));
     fText->setMinimumWidth(fText->fontMetrics().averageCharWidth() * 36);

@@ -11,6 +11,7 @@
 #include <QtMath>
 
 #include "foundation/pxsettings.h"
+#include "foundation/pxwords.h"
 #include "platform/controls/application.h"
 #include "platform/graphics/graphics.h"
 #include "platform/graphics/joined_words.h"
@@ -48,6 +49,7 @@ bool Notify(const std::function<void(uint16_t&, TShiftState)> handler, const QKe
 }
 
 TPXEdit::TPXEdit(QWidget* parent) : QTextEdit(parent) {
+    setAccessibleName(LookupMsgWord(PXMsg_Text));
     setAcceptRichText(false);
     document()->setDocumentMargin(0); // so that a text that fits the layer also fits the editor
     connect(document(), &QTextDocument::contentsChange, this,

@@ -261,6 +261,7 @@ void TPixolanView::ActivateRichEditor(int index) {
         std::exchange(fTextEditor, nullptr)->deleteLater();
     if (!fRichEditor) {
         fRichEditor = new TPXRichEdit(this);
+        fRichEditor->setAccessibleName(LookupMsgWord(PXMsg_Text));
         fRichEditor->setFrameShape(QFrame::NoFrame);
         fRichEditor->SetScrollBars(ssNone);
         fRichEditor->SetAllowGutterSelection(false);
