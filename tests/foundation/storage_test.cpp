@@ -48,6 +48,7 @@ TEST(MemoryBlocks, RefuseWhatCannotBeBacked) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 // The forked process has no other threads, so the locks that they held are never released.
 TEST(MemoryBlocks, ServeAForkedProcess) {
+    GiveMemoryBack(TakeMemory(8 << 20, false)); // the first block begins the bookkeeping
     std::atomic<bool> isDone = false;
     std::thread other([&] {
         while (!isDone)
