@@ -48,9 +48,12 @@ public:
 *OpenUI *PageSize: PickOne
 *DefaultPageSize: w79h252
 *PageSize w79h252: ""
+*PageSize Borderless: ""
 *CloseUI: *PageSize
-*ImageableArea w79h252: "0 0 79 252"
+*ImageableArea w79h252: "0 36 79 252"
+*ImageableArea Borderless: "0 0 79 252"
 *PaperDimension w79h252: "79 252"
+*PaperDimension Borderless: "79 252"
 )");
         Write("ppd/gray.ppd", R"(*PPD-Adobe: "4.3"
 *LanguageEncoding: ISOLatin1
@@ -270,6 +273,40 @@ TEST(Printers, BeginWithTheirOwnPaperWhenTheUserChoosesThem) {
             EXPECT_TRUE(printer.ExecuteSetupDialog(nullptr));
             EXPECT_EQ(printer.Paper().Height(), height) << before << " -> " << chosen;
         }
+}
+
+TEST(Printers, ReachTheEdgesThatTheChosenPaperLetsThemReach) {
+    if (TScheduler::Program().isEmpty())
+        GTEST_SKIP() << "CUPS isn't installed";
+    const TScheduler scheduler;
+    TPrinter printer;
+    printer.SetPrinterName("label");
+    printer.SetOrientation(poLandscape);
+    EXPECT_EQ(printer.Paper().Right - printer.PageWidth(), 150)
+        << "half an inch at the lower end of the label";
+    // The user chooses the other paper, then cancels the properties and confirms them.
+    for (const int openings : {1, 2}) {
+        int left = openings;
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&] {
+            auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            if (!open || !open->isActiveWindow())
+                return;
+            if (!open->findChild<QComboBox*>("printers")) { // the properties
+                if (openings == 1)
+                    open->findChild<QComboBox*>("pageSizeCombo")->setCurrentIndex(1);
+                return left == 1 ? open->accept() : open->reject();
+            }
+            QTimer::singleShot(0, open, [&, open] {
+                for (; left > 0; --left)
+                    open->findChild<QPushButton*>("properties")->click();
+                open->accept();
+            });
+        });
+        user.start(10);
+        EXPECT_TRUE(printer.ExecuteSetupDialog(nullptr));
+        EXPECT_EQ(printer.PageHeight(), printer.Paper().Height()) << openings;
+    }
 }
 
 }

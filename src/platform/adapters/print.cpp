@@ -167,20 +167,35 @@ private:
                 outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
                 [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
         const QString earlier = fSettings.OutputFile.isEmpty() ? fSettings.PrinterName : QString();
-        QPointer<QDialog> properties, confirmed; // Qt deletes them when the printer changes
-        const auto watch = QObject::connect(qApp, &QApplication::focusChanged, &dialog, [&] {
+        QPointer<QDialog> confirmed; // Qt deletes the properties when the printer changes
+        // Runs each time that the properties have opened.
+        const auto prepare = [&] {
             auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            if (!open || open == &dialog || open == properties)
+            auto* papers = open ? open->findChild<QComboBox*>("pageSizeCombo") : nullptr;
+            if (!papers || open == &dialog || open == confirmed)
                 return;
-            auto* papers = open->findChild<QComboBox*>("pageSizeCombo");
-            if (!papers) // the dialog also asks for a file, and whether to replace it
-                return;
-            properties = open;
             QObject::connect(open, &QDialog::accepted, &dialog, [&, open] { confirmed = open; });
-            for (int i = 0; i < papers->count() && Output() == earlier; ++i)
-                if (papers->itemData(i).value<QPageSize>() == fSettings.Page.pageSize())
-                    papers->setCurrentIndex(i);
-        });
+            // Qt keeps the margins of the last paper, also for one that can be printed to its edge.
+            for (const char* side : {"leftMargin", "topMargin", "rightMargin", "bottomMargin"})
+                if (auto* margin = open->findChild<QDoubleSpinBox*>(side)) {
+                    if (IsToEdge(fSettings.Page))
+                        margin->setValue(margin->minimum());
+                    QObject::connect(papers, &QComboBox::currentIndexChanged, margin,
+                                     [margin, smallest = margin->minimum()]() mutable {
+                                         if (margin->value() == std::exchange(smallest, margin->minimum()))
+                                             margin->setValue(smallest);
+                                     });
+                }
+            if (Output() != earlier)
+                return;
+            const QPageSize paper = fSettings.Page.pageSize();
+            const QVariant entry = QVariant::fromValue(paper);
+            if (papers->findData(entry) < 0) // the user has typed its size
+                papers->addItem(paper.name(), entry);
+            papers->setCurrentIndex(papers->findData(entry));
+        };
+        if (auto* button = dialog.findChild<QPushButton*>("properties"))
+            QObject::connect(button, &QPushButton::released, &dialog, prepare, Qt::QueuedConnection);
         // The dialog also begins with a printer when the last job went to a file, and offers files only once
         // it is shown.
         if (!fSettings.OutputFile.isEmpty())
@@ -191,9 +206,7 @@ private:
                         outputs->setCurrentIndex(outputs->count() - 1);
                 },
                 Qt::QueuedConnection);
-        const bool accepted = ExecuteModal(dialog);
-        QObject::disconnect(watch);
-        if (!accepted)
+        if (!ExecuteModal(dialog))
             return false;
         const TPrinterSettings before = fSettings;
         ReadSettings();
@@ -223,8 +236,8 @@ private:
         fSettings.OutputFile = fPrinter.outputFileName();
         fSettings.Copies = fPrinter.copyCount();
         fSettings.Page = fPrinter.pageLayout();
-        if (Output().isEmpty())
-            fSettings.Page.setMinimumMargins({}); // only paper needs any
+        // Only paper needs any.
+        fSettings.Page.setMinimumMargins(Output().isEmpty() ? QMarginsF() : Unreachable(fSettings.Page));
         for (const auto key : {QPrintEngine::PPK_CollateCopies, QPrintEngine::PPK_ColorMode,
                                QPrintEngine::PPK_Duplex, QPrintEngine::PPK_PageOrder, CupsOptions})
             fSettings.Choices[Output()][key] = fPrinter.printEngine()->property(key);
@@ -241,18 +254,29 @@ private:
         fPrinter.printEngine()->setProperty(CupsOptions, options);
     }
 
+    // Returns what the printer can't reach of a page. CUPS turns landscape pages to the right, but Qt gives
+    // them the margins of portrait pages, and refuses smaller ones.
+    static QMarginsF Unreachable(const QPageLayout& page) {
+        const QMarginsF own = page.minimumMargins();
+        if (page.orientation() == QPageLayout::Portrait)
+            return own;
+        return {std::max(own.left(), own.top()), std::max(own.top(), own.right()),
+                std::max(own.right(), own.bottom()), std::max(own.bottom(), own.left())};
+    }
+    static bool IsToEdge(const QPageLayout& page) { return page.margins() == page.minimumMargins(); }
+
     // Margins that were the smallest possible ones stay so, also if this printer has others.
     void SetPage(QPageLayout page) {
         if (!page.pageSize().isValid()) {
             const QPageSize usual = QPrinterInfo(fPrinter).defaultPageSize();
             page.setPageSize(usual.isValid() ? usual : fPrinter.pageLayout().pageSize());
         }
-        const bool isToEdge = page.margins() == page.minimumMargins();
+        const bool isToEdge = IsToEdge(page);
         fPrinter.setPageOrientation(page.orientation());
         fPrinter.setPageSize(page.pageSize());
         QPageLayout own = fPrinter.pageLayout();
         own.setUnits(page.units());
-        page.setMinimumMargins(own.minimumMargins()); // enlarges smaller ones
+        page.setMinimumMargins(Unreachable(own)); // enlarges smaller ones
         fPrinter.setPageMargins(isToEdge ? page.minimumMargins() : page.margins(), page.units());
     }
 
