@@ -83,18 +83,20 @@ private:
         return drawn == size ? image : image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     }
 
-    // Large documents get more time and memory, as they may be maps that take long to draw. `pixels` is the
-    // size of the result.
+    // The time for all attempts together. Large documents get more time and memory, as they may be maps that
+    // take long to draw. `pixels` is the size of the result.
+    double Seconds(int64_t pixels) const {
+        constexpr double Least = 3, Most = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
+        return std::min(std::max(Least, double(fBytes) / BytesPerSecond) + double(pixels) / PixelsPerSecond,
+                        Most);
+    }
+
     TReaderLimits Limits(int64_t pixels) const {
-        constexpr double LeastSeconds = 3, MostSeconds = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
-        const double seconds = std::min(std::max(LeastSeconds, double(fBytes) / BytesPerSecond) +
-                                            double(pixels) / PixelsPerSecond,
-                                        MostSeconds);
-        constexpr double LeastLeft = 0.5; // for an attempt after others, which share the time
+        constexpr double LeastLeft = 0.5; // seconds
         constexpr int64_t UsualMemory = int64_t(1) << 30, MemoryPerPixel = 40;
         const int64_t more = fBytes * MemoryPerByte + pixels * MemoryPerPixel;
         // Small drawings don't ask for the available memory, as that takes as long as drawing an icon.
-        return {std::max(seconds - fSecondsBefore, LeastLeft),
+        return {std::max(Seconds(pixels) - fSecondsBefore, LeastLeft),
                 more < UsualMemory / 2 ? UsualMemory : std::min(UsualMemory + more, AvailableMemory())};
     }
 
@@ -125,7 +127,7 @@ private:
         throw withoutEnd;
     } catch (const EPlatformError&) {
         // The caller may mend the document and try again, which would take as long.
-        if (fProcess->ProcessorTime() < Limits(0).Seconds / 2)
+        if (ProcessorTime() < Seconds(0) / 2)
             throw;
         throw ESvgWithoutEnd(QStringLiteral("SVG: the drawing is damaged or too complex"));
     }
