@@ -282,8 +282,8 @@ TEST(Printers, ReachTheEdgesThatTheChosenPaperLetsThemReach) {
     TPrinter printer;
     printer.SetPrinterName("label");
     printer.SetOrientation(poLandscape);
-    EXPECT_EQ(printer.Paper().Right - printer.PageWidth(), 150)
-        << "half an inch at the lower end of the label";
+    EXPECT_EQ(-printer.Paper().Left, 150) << "half an inch, if CUPS turns the page to the left";
+    EXPECT_EQ(printer.Paper().Right - printer.PageWidth(), 150) << "or to the right";
     // The user chooses the other paper, then cancels the properties and confirms them.
     for (const int openings : {1, 2}) {
         int left = openings;

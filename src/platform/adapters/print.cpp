@@ -254,14 +254,14 @@ private:
         fPrinter.printEngine()->setProperty(CupsOptions, options);
     }
 
-    // Returns what the printer can't reach of a page. CUPS turns landscape pages to the right, but Qt gives
-    // them the margins of portrait pages, and refuses smaller ones.
+    // Returns what the printer can't reach of a page. CUPS turns landscape pages to the left or to the right,
+    // as the printer asks, but Qt gives them the margins of portrait pages, and refuses smaller ones.
     static QMarginsF Unreachable(const QPageLayout& page) {
         const QMarginsF own = page.minimumMargins();
         if (page.orientation() == QPageLayout::Portrait)
             return own;
-        return {std::max(own.left(), own.top()), std::max(own.top(), own.right()),
-                std::max(own.right(), own.bottom()), std::max(own.bottom(), own.left())};
+        const qreal ends = std::max(own.top(), own.bottom()), sides = std::max(own.left(), own.right());
+        return own | QMarginsF(ends, sides, ends, sides);
     }
     static bool IsToEdge(const QPageLayout& page) { return page.margins() == page.minimumMargins(); }
 
