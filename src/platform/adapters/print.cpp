@@ -168,34 +168,21 @@ private:
                 [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
         const QString earlier = fSettings.OutputFile.isEmpty() ? fSettings.PrinterName : QString();
         QPointer<QDialog> confirmed; // Qt deletes the properties when the printer changes
-        // Runs each time that the properties have opened.
-        const auto prepare = [&] {
-            auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            auto* papers = open ? open->findChild<QComboBox*>("pageSizeCombo") : nullptr;
-            if (!papers || open == &dialog || open == confirmed)
+        const auto prepareProperties = [&] {
+            auto* properties = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            auto* papers = properties ? properties->findChild<QComboBox*>("pageSizeCombo") : nullptr;
+            if (!papers || properties == &dialog || properties == confirmed)
                 return;
-            QObject::connect(open, &QDialog::accepted, &dialog, [&, open] { confirmed = open; });
-            // Qt keeps the margins of the last paper, also for one that can be printed to its edge.
-            for (const char* side : {"leftMargin", "topMargin", "rightMargin", "bottomMargin"})
-                if (auto* margin = open->findChild<QDoubleSpinBox*>(side)) {
-                    if (IsToEdge(fSettings.Page))
-                        margin->setValue(margin->minimum());
-                    QObject::connect(papers, &QComboBox::currentIndexChanged, margin,
-                                     [margin, smallest = margin->minimum()]() mutable {
-                                         if (margin->value() == std::exchange(smallest, margin->minimum()))
-                                             margin->setValue(smallest);
-                                     });
-                }
-            if (Output() != earlier)
-                return;
-            const QPageSize paper = fSettings.Page.pageSize();
-            const QVariant entry = QVariant::fromValue(paper);
-            if (papers->findData(entry) < 0) // the user has typed its size
-                papers->addItem(paper.name(), entry);
-            papers->setCurrentIndex(papers->findData(entry));
+            QObject::connect(properties, &QDialog::accepted, &dialog,
+                             [&, properties] { confirmed = properties; });
+            KeepMarginsSmall(*properties, *papers);
+            if (Output() == earlier)
+                Choose(*papers, fSettings.Page.pageSize());
         };
+        // Qt opens the properties after this signal, unless the mouse has left the button.
         if (auto* button = dialog.findChild<QPushButton*>("properties"))
-            QObject::connect(button, &QPushButton::released, &dialog, prepare, Qt::QueuedConnection);
+            QObject::connect(button, &QPushButton::released, &dialog, prepareProperties,
+                             Qt::QueuedConnection);
         // The dialog also begins with a printer when the last job went to a file, and offers files only once
         // it is shown.
         if (!fSettings.OutputFile.isEmpty())
@@ -223,6 +210,28 @@ private:
             page.setMargins(page.minimumMargins());
         }
         return true;
+    }
+
+    // Lets margins that are as small as the paper allows stay so when the user chooses another paper. Qt only
+    // enlarges margins.
+    void KeepMarginsSmall(const QDialog& properties, const QComboBox& papers) const {
+        for (const char* side : {"leftMargin", "topMargin", "rightMargin", "bottomMargin"})
+            if (auto* margin = properties.findChild<QDoubleSpinBox*>(side)) {
+                if (IsToEdge(fSettings.Page))
+                    margin->setValue(margin->minimum());
+                QObject::connect(&papers, &QComboBox::currentIndexChanged, margin,
+                                 [margin, smallest = margin->minimum()]() mutable {
+                                     if (margin->value() == std::exchange(smallest, margin->minimum()))
+                                         margin->setValue(smallest);
+                                 });
+            }
+    }
+
+    static void Choose(QComboBox& papers, const QPageSize& paper) {
+        const QVariant entry = QVariant::fromValue(paper);
+        if (papers.findData(entry) < 0) // the user has typed its size
+            papers.addItem(paper.name(), entry);
+        papers.setCurrentIndex(papers.findData(entry));
     }
 
     // The name of the printer, or nothing for a file.
