@@ -45,6 +45,7 @@ TNotice::TNotice(QWidget& control) {
 void TNotice::Say(const QString& text) {
     setText(text);
     setVisible(!text.isEmpty());
+    parentWidget()->setAccessibleDescription(text);
 }
 
 TEditorFolder::TEditorFolder(TEditorWindow& window)

@@ -374,6 +374,10 @@ TEST_F(LayerProperties, EachControlHasANameAndTabLeavesIt) {
                     control->window() == f.window() &&
                     QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name).isEmpty())
                     nameless << control->metaObject()->className();
+            for (const QComboBox* list : f.findChildren<QComboBox*>())
+                for (int i = 0; i < list->count(); ++i)
+                    if (list->itemText(i).isEmpty())
+                        nameless << list->toolTip();
             EXPECT_EQ(nameless, QStringList());
 
             f.pgcLayers->setCurrentWidget(f.tabText);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include <QAccessible>
 #include <QDir>
 #include <QDockWidget>
 #include <QDropEvent>
@@ -37,6 +38,7 @@ TEST_F(EditorWindow, ADamagedFileIsNeverShownAsAnotherOne) {
     EXPECT_TRUE(window.windowTitle().startsWith("damaged.jpg - ")) << window.windowTitle().toStdString();
     EXPECT_TRUE(Notice().startsWith("damaged.jpg can't be opened.\n\n")) << Notice().toStdString();
     EXPECT_TRUE(Notice().endsWith("The file is empty")) << Notice().toStdString();
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(&view)->text(QAccessible::Description), Notice());
     EXPECT_FALSE(view.Modified());
 
     // A medical report is a valid file, but has no picture.

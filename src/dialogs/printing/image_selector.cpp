@@ -74,7 +74,7 @@ QWidget* TPXImageSelector::NewSelectorBeside(QWidget* preview, TPXCaptions& capt
 
     auto* column = new QWidget;
     auto* rows = new QVBoxLayout(column);
-    rows->setContentsMargins({});
+    rows->setContentsMargins(0, 0, 1, 0); // from right to left, the last pixel is outside the splitter
     rows->addWidget(cmbPrintSelector);
     rows->addWidget(edtPrintCustom);
     rows->addWidget(PixolanMView1, 1);

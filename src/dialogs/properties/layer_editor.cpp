@@ -8,6 +8,7 @@
 #include <QVBoxLayout>
 #include <QWheelEvent>
 
+#include "dialogs/forms/dialog_form.h"
 #include "dialogs/properties/layer_fields.h"
 #include "dialogs/properties/layer_snapshot.h"
 #include "dialogs/pxxLayerProps.h"
@@ -61,6 +62,7 @@ TPXLayerProps::TPXLayerProps(QWidget* parent)
       fFields(std::make_unique<TLayerFields>(*fFrame, [this](bool isTyped) {
           fApplyTimer.start(isTyped ? DelayAfterTyping : DelayAfterChoosing);
       })) {
+    NameFields(*fFrame);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->addWidget(fFrame);

@@ -78,6 +78,16 @@ TPXWording FontColorLabel() {
     return TPXWording::InEnglish("Font Color:", "");
 }
 
+// The list shows lines, and screen readers read these names.
+std::vector<TPXWording> LineStyleNames() {
+    const auto name = [](const char* english, const char* number) {
+        return TPXWording::InEnglish(english, {PXMsg_Style, number});
+    };
+    return {name("Solid", " 1"),      name("Dashes", " 2"),         name("Dots", " 3"),
+            name("Dash, dot", " 4"),  name("Dash, dot, dot", " 5"), name("Narrow dashes", " 6"),
+            name("Wide dashes", " 7")};
+}
+
 void DrawLineStyle(TCanvas& canvas, const TRect& rect, int index, bool enabled) {
     canvas.FillRect(rect);
     const int y = rect.Top + rect.Height() / 2;
@@ -304,7 +314,7 @@ QWidget* TPXBaseLayerPropsFrame::NewLineTab() {
 
     lblLineOther = grid.Heading(PXMsg_Other);
     grid.Row({lblLineStyle = words.NewLabel(TPXWording::InEnglish("Line Style:", {PXMsg_Style, ":"})),
-              cmbLineStyle = grid.DrawnList(std::vector<TPXWording>(pxgpWideDash + 1), PXMsg_Style)});
+              cmbLineStyle = grid.DrawnList(LineStyleNames(), PXMsg_Style)});
     cmbLineStyle->OnDrawItem = DrawLineStyle;
     grid.Row({chkLineCurve = words.NewCheckBox({PXMsg_Curve, ":"}),
               trkLineCurve = grid.Track(-50, 50, 0, PXMsg_AdjustTheCurvatureOfTheLine)});

@@ -31,7 +31,7 @@ public:
     QString text(QAccessible::Text kind) const override {
         if (!fChanges)
             return {};
-        if (kind == QAccessible::Description)
+        if (kind == QAccessible::Description && fView.LayersCount() > 1)
             return Writing();
         const QString name = QAccessibleWidget::text(kind);
         if (kind != QAccessible::Name || !name.isEmpty())
