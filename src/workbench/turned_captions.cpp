@@ -20,11 +20,12 @@ namespace {
 
 constexpr int Edges = 4; // the room beside a line, which only formatted text has
 
-void StoreUprightBox(TPXTextLayer& caption) {
-    if (caption.UserData().isEmpty()) // any other data belongs to another program
+void StoreUprightBox(TPXTextLayer& caption, TSize box) {
+    const QByteArray old = caption.UserData();
+    if (old.isEmpty() || old.startsWith("upright")) // any other data belongs to another program
         caption.SetUserData(QStringLiteral("upright %1 %2 %3")
-                                .arg(caption.Width())
-                                .arg(caption.Height())
+                                .arg(box.Width)
+                                .arg(box.Height)
                                 .arg(caption.MaxWidth())
                                 .toLatin1());
 }
@@ -53,6 +54,17 @@ TSize TurnedBox(TPXTextLayer& caption) {
     return box;
 }
 
+// The command "Size to Fit" has made the box as large as the text. From now on the frame follows the text,
+// which stays where it was.
+void TakeFittedFrame(TPXTextLayer& caption) {
+    const TSize text = caption.SizeOfText(), framed = TurnedBox(caption);
+    if (text == framed || text != TSize{caption.Width(), caption.Height()})
+        return;
+    caption.MoveTo(caption.PosXD() + (framed.Width - text.Width) / 2.0,
+                   caption.PosYD() + (framed.Height - text.Height) / 2.0);
+    StoreUprightBox(caption, {1, 1});
+}
+
 // Lengthens the lines by as much as the user has lengthened the box in their direction.
 void LengthenLines(TPXTextLayer& caption) {
     const double angle = DegreesToRadians(caption.Rotate());
@@ -73,7 +85,7 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
                               : caption.Width();
     caption.SetMaxWidth(std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), caption.MaxWidth(), 1}));
     caption.SetKeepsLines(true);
-    StoreUprightBox(caption);
+    StoreUprightBox(caption, {caption.Width(), caption.Height()});
     caption.SetRotate(angle);
     return middle;
 }
@@ -107,8 +119,10 @@ void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
         caption.GroupIndex() == 0) // a group scales the letters
         TakeBox(caption);
     // A copy is created by dragging the original. Its frame keeps the size that is visible.
-    if (event == pxlMoved && IsTurned(caption) && caption.HasFrame())
-        StoreUprightBox(caption);
+    if (event == pxlMoved && IsTurned(caption) && caption.HasFrame() && caption.UserData().isEmpty())
+        StoreUprightBox(caption, {caption.Width(), caption.Height()});
+    if (event == pxlResized)
+        TakeFittedFrame(caption);
     const bool mayTurn = event == pxlRotating || event == pxlRotated || event == pxlEditedProps;
     if (!mayTurn && event != pxlResized && event != pxlEdited)
         return;

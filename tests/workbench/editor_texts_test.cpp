@@ -378,7 +378,27 @@ TEST_F(EditorWindow, ARotatedFormattedTextThatGrowsKeepsItsWordsWhole) {
             const TRect box = text.LayerRect();
             MakeRoomForWords(text);
             EXPECT_EQ(text.LayerRect(), box) << "it has room already";
+            text.SetHorzMargin(0.6); // no box is large enough
+            MakeRoomForWords(text);
+            EXPECT_LT(text.Width(), 3000);
         }
+}
+
+TEST_F(EditorWindow, ARotatedFrameIsFittedToItsTextWhichStaysInItsPlace) {
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText, 1000, 800, 900, 200)));
+    text.SetText("Turn me");
+    text.SetBorderColor(clRed);
+    text.SetRotate(90);
+    view.DoLayerNotify(text.LayerIndex(), pxlRotated);
+    const TDPoint middle = MiddleOfBox(text);
+    TPXLayerSizeToFit fit;
+    fit.BindTo(&view);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(fit.Execute());
+        EXPECT_EQ(text.Width(), text.SizeOfText().Width);
+        EXPECT_NEAR(MiddleOfBox(text).X, middle.X, 1);
+        EXPECT_NEAR(MiddleOfBox(text).Y, middle.Y, 1);
+    }
 }
 
 // The end of typing gives the layer the font of the last letters.
