@@ -370,6 +370,26 @@ TEST(RichText, WrappedTextKeepsItsLinesAtTheWidthThatTheyNeed) {
     }
 }
 
+TEST(RichText, MarginsDontPushRotatedLettersOutOfTheirBox) {
+    const auto ink = [](double margin) {
+        TPXTextLayer layer(nullptr);
+        layer.SetEnableFormatting(true);
+        layer.SetRichText(R"({\rtf1\fs60 Copenhagen})");
+        layer.SetRotate(45);
+        layer.SizeToText();
+        layer.SetHorzMargin(margin);
+        std::unique_ptr<TPXBitmap> picture;
+        layer.RenderLayer(picture, layer.Width(), layer.Height(), false, false, false, pxlrPaint);
+        int sum = 0;
+        const QImage seen = ImageOfBitmap(*picture);
+        for (int y = 0; y < seen.height(); ++y)
+            for (int x = 0; x < seen.width(); ++x)
+                sum += 255 - seen.pixelColor(x, y).red();
+        return sum;
+    };
+    EXPECT_EQ(ink(0.4), ink(0));
+}
+
 TEST(RichText, LayersAreDrawnOnAnyThread) {
     const auto draw = [] {
         TPXTextLayer layer(nullptr);

@@ -85,6 +85,7 @@ TSize TPXTextLayer::SizeOfShape() {
         height = std::min({height, std::hypot(text.Width / ratio, text.Height),
                            text.Height / std::sqrt(1 - share * share)}); // at the current width
     }
+    height = std::ceil(height); // the next call gets the same ratio then
     return {RoundCoordinate(height * ratio), RoundCoordinate(height)};
 }
 
@@ -94,17 +95,21 @@ TSize TPXTextLayer::SizeAroundTurned() {
     const bool isBox = IsTextBox(fBorderShape);
     const TSize shape = isBox ? TSize() : SizeOfShape();
     const TTemporarily rectangle(fBorderShape, pxsRectangle);
+    // Between wider margins, words would have hardly any room in the largest box.
+    const TTemporarily margin(fHorzMargin, std::min(fHorzMargin, 0.4));
     const int word = fWordWrap ? LongestWord() : 0;
-    TSize box{std::max(Width(), shape.Width), std::max(Height(), shape.Height)};
-    for (bool isFirst = isBox;; isFirst = false) {
-        const int line = RoomIn(box, [](int) { return TSize(); }).WrapWidth;
+    const auto lineIn = [this](TSize box) { return RoomIn(box, [](int) { return TSize(); }).WrapWidth; };
+    TSize box{Width(), Height()};
+    const TSize least = isBox ? NeededSize(std::max(lineIn(box), word)) : shape;
+    box = {std::max(box.Width, least.Width), std::max(box.Height, least.Height)};
+    while (true) {
+        const int line = lineIn(box);
         const TSize needed = NeededSize(std::max(line, word));
         const int more =
             std::max({needed.Width - box.Width, needed.Height - box.Height, (word - line + 3) / 4});
         if (more <= 0)
             return box;
-        box = isFirst ? TSize{std::max(box.Width, needed.Width), std::max(box.Height, needed.Height)}
-                      : TSize{box.Width + more, box.Height + more};
+        box = {box.Width + more, box.Height + more};
     }
 }
 

@@ -203,9 +203,12 @@ TPoint TPXTextLayer::PlaceOfTurnedText(TSize text, TSize room) const {
     const auto share = [](double from) { return std::clamp(std::min(from, 3 - from), 0.0, 1.0); };
     const double x = fAlignment == pxjCenter || fAutoSize ? 0.5 : share(quarters - 1);
     const double y = fLayout == pxlCenter || fAutoSize ? 0.5 : share(quarters);
-    const double margins = fAutoSize ? 0 : 1;
-    return {RoundCoordinate((room.Width - text.Width) * x + room.Width * fHorzMargin * margins),
-            RoundCoordinate((room.Height - text.Height) * y + room.Height * fVertMargin * margins)};
+    const auto place = [this](int length, int all, double part, double margin) {
+        const double free = all - length, from = free * part;
+        // A margin doesn't push the text out of its box.
+        return RoundCoordinate(fAutoSize ? from : std::min(from + all * margin, std::max(from, free)));
+    };
+    return {place(text.Width, room.Width, x, fHorzMargin), place(text.Height, room.Height, y, fVertMargin)};
 }
 
 bool TPXTextLayer::CanDrawPart() const {
