@@ -12,6 +12,7 @@
 #include "io/pixolanio.h"
 #include "io/pxmio.h"
 #include "io/video/avi_writer.h"
+#include "io/video/film_frames.h"
 #include "platform/video/film_files.h"
 #include "support/full_disk.h"
 #include "support/numbered_films.h"
@@ -272,6 +273,31 @@ TEST_F(Films, PicturesOfALongProgramStreamStayWithTheirSound) {
     while (film->Read(sample) == TReadResult::Sample) {
     }
     EXPECT_NEAR(double(sample.Time) / MediaMillisecond, (Count - 1) * 1001 / 24., 1);
+}
+
+// Players go by the time, and so does a jump in a film that is too large to be read through. After copying a
+// film from MKV, its first pictures have wrong times. In the other one, packs hold several pictures.
+TEST_F(Films, JumpsInProgramStreamsReachThePictureOfEachTime) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -i %1 -an -vf scale=320:160,noise=alls=60:allf=t -c:v mpeg1video -g 12 film.mkv
+        ffmpeg -v error -fflags +genpts -i film.mkv -c copy copied.mpg
+        ffmpeg -v error -i %1 -an -vf scale=320:160,noise=alls=20:allf=t -c:v mpeg2video -bf 3 -g 12 -b:v 150k \
+            several.mpg)")
+                             .arg(Film("h264.mp4")));
+    for (const char* name : {"copied.mpg", "several.mpg"}) {
+        SCOPED_TRACE(name);
+        const std::unique_ptr<IFilm> film = OpenFilmFile(folder.filePath(name));
+        ASSERT_TRUE(film && film->Use(0, TStreamUse::Decoded));
+        const TPictureTimes times({24000, 1001});
+        EXPECT_EQ(times.PictureAt(film->Duration()), 50);
+        for (int number = 49; number >= 0; --number) {
+            TMediaSample sample;
+            film->Seek(times.TimeOf(number));
+            ASSERT_EQ(film->Read(sample), TReadResult::Sample);
+            CopyPictureToBitmap(*sample.Picture, picture);
+            EXPECT_EQ(NumberShown(picture), number);
+        }
+    }
 }
 
 // A part that was cut without encoding it anew begins with hidden pictures. Some programs that join it to

@@ -32,8 +32,7 @@ static const AVInputFormat* SkipHole(AVIOContext& bytes) {
 
 bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interrupt, int flags) {
     Close();
-    fClock = {};
-    fLanding = TLanding::Sure;
+    GoOnWith({}, false);
     fContainer = avformat_alloc_context();
     fContainer->pb = &bytes;
     fContainer->interrupt_callback = interrupt;
@@ -104,7 +103,7 @@ bool TPacketReader::Open(AVIOContext& bytes, const AVIOInterruptCB& interrupt, b
 }
 
 bool TPacketReader::Is(const char* format) const {
-    return fContainer && fContainer->iformat == av_find_input_format(format);
+    return fContainer && av_match_name(format, fContainer->iformat->name);
 }
 
 bool TPacketReader::MayConsistOfSeveral() const {
@@ -123,14 +122,55 @@ int TPacketReader::Read(AVPacket& packet) const {
     }
 }
 
+// In a program stream only some pictures have a time, and a few of these times are wrong. The library guesses
+// the others, and names no position for them. So the first picture after a jump gets the time that most of
+// the next ones agree on.
+void TPacketReader::ReadAhead() {
+    constexpr size_t EnoughTimes = 5, MostPackets = 1000; // the pictures may end long before the sound
+    AVPacket* first = nullptr;
+    int64_t sinceFirst = 0;
+    std::vector<int64_t> times; // of the first picture, as each one tells it
+    while (times.size() < EnoughTimes && fAhead.size() < MostPackets) {
+        TOwned<AVPacket> packet = NextAsStored();
+        if (!packet)
+            break;
+        if (packet->stream_index == fPictures) {
+            if (!first)
+                first = packet.get();
+            if (packet->pos >= 0 && packet->dts != AV_NOPTS_VALUE)
+                times.push_back(packet->dts - sinceFirst);
+            sinceFirst += packet->duration;
+        }
+        fAhead.push_back(std::move(packet));
+    }
+    std::ranges::sort(times);
+    if (!times.empty())
+        first->dts = times[times.size() / 2];
+}
+
 TOwned<AVPacket> TPacketReader::Next() {
+    const bool isSteady = fPictures >= 0 && MayConsistOfSeveral();
+    if (isSteady && Is("mpeg") && fAhead.empty() && !fClock.HasBegun())
+        ReadAhead();
+    if (fAhead.empty())
+        fAhead.push_back(NextAsStored());
+    TOwned<AVPacket> packet = std::move(fAhead.front());
+    fAhead.pop_front();
+    if (packet && isSteady)
+        fClock.Correct(*packet, packet->stream_index == fPictures, Is("mpeg"));
+    return packet;
+}
+
+TOwned<AVPacket> TPacketReader::NextAsStored() {
     TOwned<AVPacket> packet(av_packet_alloc());
-    int result = 0;
-    while ((result = Read(*packet)) >= 0 && HasDoubtfulTime(*packet))
+    bool isPicture = false;
+    do {
         av_packet_unref(packet.get());
-    if (result < 0)
-        return nullptr;
-    const bool isPicture = packet->stream_index == fPictures;
+        if (Read(*packet) < 0)
+            return nullptr;
+        isPicture = packet->stream_index == fPictures;
+    } while (fAwaitsKey && isPicture && !(packet->flags & AV_PKT_FLAG_KEY));
+    fAwaitsKey &= !isPicture;
     if (isPicture && Is("avi"))
         TakeTimeFromIndex(*packet);
     // Programs that copy MPEG films from AVI and ASF files into other containers leave out when some pictures
@@ -142,8 +182,6 @@ TOwned<AVPacket> TPacketReader::Next() {
         fIsCopied = packet->pts == packet->dts;
     if (isPicture && packet->dts != AV_NOPTS_VALUE && TellsOnlyDecoding())
         packet->pts = AV_NOPTS_VALUE;
-    if (fPictures >= 0 && MayConsistOfSeveral())
-        fClock.Correct(*packet, isPicture, Is("mpeg"));
     return packet;
 }
 
@@ -177,35 +215,19 @@ void TPacketReader::TakeTimeFromIndex(AVPacket& packet) const {
     }
 }
 
-// A program stream is cut into packs without regard to pictures, and a pack's time is that of the first
-// picture that begins in it. After a jump, the library gives this time to the rest of the picture before. All
-// times are then wrong until a picture is the first of its pack again.
-bool TPacketReader::HasDoubtfulTime(const AVPacket& packet) {
-    if (fLanding == TLanding::Sure || packet.stream_index != fPictures)
-        return false;
-    if (fLanding == TLanding::BeforeKeyPicture) {
-        if (packet.flags & AV_PKT_FLAG_KEY)
-            fLanding = TLanding::Sure;
-        return fLanding != TLanding::Sure;
-    }
-    constexpr char PictureStart[] = {0, 0, 1, 0};
-    const bool sure =
-        fLanding == TLanding::InsideAPicture
-            ? packet.pos >= 0
-            : QByteArrayView(packet.data, packet.size).contains(QByteArrayView(PictureStart, 4));
-    fLanding = sure ? TLanding::Sure : TLanding::InsideAPicture;
-    return !sure;
+void TPacketReader::GoOnWith(const TSteadyClock& clock, bool awaitsKey) {
+    fAhead.clear();
+    fClock = clock;
+    fAwaitsKey = awaitsKey;
 }
 
 bool TPacketReader::JumpTo(int stream, int64_t time) {
-    fClock = {};
-    fLanding = fPictures >= 0 && Is("mpeg") ? TLanding::Unknown : TLanding::Sure;
+    GoOnWith({}, Is("mpeg"));
     return av_seek_frame(fContainer, stream, time, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
 bool TPacketReader::JumpTo(const TPlace& place) {
-    fClock = place.Clock;
-    fLanding = TLanding::BeforeKeyPicture;
+    GoOnWith(place.Clock, true);
     return av_seek_frame(fContainer, -1, place.Position, AVSEEK_FLAG_BYTE) >= 0;
 }
 

@@ -1,6 +1,8 @@
 // Reads the packets of a film from its container.
 #pragma once
 
+#include <deque>
+
 #include "platform/adapters/video/steady_clock.h"
 
 namespace pixolan {
@@ -58,20 +60,23 @@ public:
     bool JumpTo(const TPlace& place);
 
 private:
-    enum class TLanding : uint8_t { Sure, Unknown, InsideAPicture, BeforeKeyPicture };
-
     void RestoreIndex();
     int Read(AVPacket& packet) const;
-    bool HasDoubtfulTime(const AVPacket& packet);
+    TOwned<AVPacket> NextAsStored();
+    void ReadAhead();
+    // Must be called before reading at another place.
+    void GoOnWith(const TSteadyClock& clock, bool awaitsKey);
     void TakeTimeFromIndex(AVPacket& packet) const;
 
     TContainers fContainers;
     AVFormatContext* fContainer = nullptr;
     int fPictures = -1;
     std::vector<std::pair<unsigned, AVIndexEntry>> fKeptIndex; // entries and their streams
+    std::deque<TOwned<AVPacket>> fAhead;
     TSteadyClock fClock;
-    bool fIsCopied = false;             // from a film that doesn't tell when pictures are shown
-    TLanding fLanding = TLanding::Sure; // of the last jump
+    bool fIsCopied = false; // from a film that doesn't tell when pictures are shown
+    // A jump may land inside a picture, whose rest gets the time of the next one.
+    bool fAwaitsKey = false;
 };
 
 }

@@ -23,6 +23,7 @@ public:
     // Sets a clock that hasn't begun yet to just before a corrected picture. After a jump to the first
     // picture of a film, the library may name another time for it than before.
     void BeginBefore(const AVPacket& picture);
+    bool HasBegun() const { return fLast.has_value(); }
 
 private:
     bool MayFollow(int64_t time) const;
