@@ -320,6 +320,15 @@ TEST_F(EditorWindow, ANumberInACircleLeavesItRoundAndTheNextOneIsLikeIt) {
     first.SetBounds(300, 300, 400, 60);
     view.DoLayerNotify(1, pxlResized);
     EXPECT_EQ(first.Height(), 60) << "a flat ellipse that has room";
+    first.SetText("1");
+    first.SizeToText();
+    first.SetHeight(first.Width());
+    view.LayersActivateTextEditor(1);
+    hand.Key(Qt::Key_0, "0", view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    Rest();
+    EXPECT_EQ(first.Text(), "10");
+    EXPECT_EQ(first.Width(), first.Height()) << "a circle that is as wide as a box around its text";
     first.SetText(QString("words ").repeated(50));
     for (const TPXShape shape : {pxsEllipse, pxsStar5, pxsTriangle, pxsHeart}) {
         first.SetBorderShape(shape);

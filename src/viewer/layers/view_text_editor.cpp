@@ -6,6 +6,7 @@
 
 #include <QTextBlock>
 
+#include "bitmap/shapes/shapes.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
@@ -84,7 +85,7 @@ int MaxWidthOf(const TPXLayer& layer) {
 bool FillsItsBox(TPXLayer& layer) {
     auto* text = layer.Kind() == pxlkText ? &static_cast<TPXTextLayer&>(layer) : nullptr;
     return text && !text->Text().isEmpty() && text->MaxWidth() == -1 && !text->AutoSize() &&
-           text->SizeOfText().Width == text->Width();
+           IsTextBox(text->BorderShape()) && text->SizeOfText().Width == text->Width();
 }
 
 // Returns the layer's fill colour or, without one, a colour on which its text can be read.
