@@ -621,9 +621,10 @@ bool TEditorWindow::TakeKey(int key) {
             fFullScreen.trigger();
         } else if (fView.Selected()) {
             TSelectionMouse::GiveUpSelection(fView);
-        } else if (!IsMouseAtRest() || fView.LayersCurrent() > 0) {
-            RestMouse();
+        } else if (fView.LayersCurrent() > 0) {
             SelectPicture();
+        } else if (!IsMouseAtRest()) {
+            RestMouse();
         } else {
             return false;
         }

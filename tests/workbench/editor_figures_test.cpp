@@ -383,6 +383,13 @@ TEST_F(EditorWindow, WhoPicksFiguresOneByOneDoesNotMeanThePictureBelowThem) {
     hand.held = {};
     hand.Key(Qt::Key_Delete);
     EXPECT_EQ(view.LayersCount(), 2);
+
+    for (const char* when : {"at first", "after Escape, which ends the selection before the tool"}) {
+        hand.Click({view.XBmp2Scr(1600), view.YBmp2Scr(400)});
+        EXPECT_EQ(view.LayersCurrent(), 1) << when;
+        hand.Key(Qt::Key_Escape);
+        EXPECT_EQ(view.LayersCurrent(), 0);
+    }
 }
 
 TEST_F(EditorWindow, AllFiguresAreChosenByAKeyAndMovedAndRemovedTogether) {
