@@ -516,6 +516,7 @@ void TEditorWindow::AddStatusBar() {
     statusBar()->addPermanentWidget(&fFrames);
     fFrames.setFixedWidth(300);
     fFrames.setFocusPolicy(Qt::ClickFocus);
+    fFrames.setAccessibleName(LookupMsgWord(PXMsg_Position));
     // The step is delayed, as the slider begins to repeat it only after this signal.
     connect(&fFrames, &QSlider::actionTriggered, [this] {
         fChosenFrame = fFrames.sliderPosition();
