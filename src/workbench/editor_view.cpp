@@ -10,6 +10,7 @@
 #include "actions/commands/editor.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxToolbars.h"
+#include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "layers/kinds/angle_layer.h"
@@ -183,6 +184,8 @@ void TEditorWindow::SetUpView() {
             return;
         DressNewLayer(view.GetLayer(index), Unit());
         fLooks.Dress(view.GetLayer(index), Unit());
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(index)); text && fLineWidth > 0)
+            text->SetMaxWidth(fLineWidth);
     };
     const auto shapes = std::make_shared<TTurnedShapes>();
     fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
@@ -381,14 +384,17 @@ void TEditorWindow::SetUpMouse() {
             Soon([=, this] { fView.LayersActivateTextEditor(text); });
         if (text > 0 || !fMayWrite)
             return tool.Cancel();
-        // The room is enough for about ten letters in the chosen size, but not wider than the picture.
+        // The box grows with the words, so that the user can write another name close to them. A line has
+        // room for about ten letters in the chosen size, but isn't wider than the picture.
         TPXTextLayer next(fView.GetLayer(0).Owner());
         DressNewLayer(next, Unit());
         fLooks.Dress(next, Unit());
-        const double zoom = fView.Zoom() / 100, letter = std::abs(next.Font()->Height()) * zoom;
+        const int letter = std::abs(next.Font()->Height());
         const std::optional<TRect> picture = CroppingRect(fView.GetLayer(0));
-        const double width = picture ? std::min(10 * letter, picture->Width() * zoom) : 10 * letter;
-        tool.MouseMoveExclusive(shift, x + RoundCoordinate(width), y + RoundCoordinate(1.5 * letter), true);
+        const TTemporarily line(fLineWidth, picture ? std::min(10 * letter, picture->Width()) : 10 * letter);
+        constexpr int least = 5; // a shorter drag would count as none
+        const int side = std::max(RoundCoordinate(1.5 * letter * fView.Zoom() / 100), least);
+        tool.MouseMoveExclusive(shift, x + side, y + side, true);
     };
     // The ruler disappears when the button is released, so the result is shown in the status bar.
     fView.OnMeasure = [this](TPixolanView&, TPXMeasureType, TPXLayer& ruler, double, TPXUnits&) {

@@ -108,6 +108,17 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     EXPECT_EQ(view.LayersCurrent(), 0);
 }
 
+TEST_F(EditorWindow, NamesAreWrittenCloseToOneAnother) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    for (const int person : {1, 2, 3}) {
+        hand.Click({100 * person, 300});
+        Rest();
+        ASSERT_EQ(view.TextEditingLayer(), person);
+        hand.Key(Qt::Key_A, "A", view.LayersTextEditor());
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    }
+}
+
 TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     for (const TPoint pixel : {TPoint{1000, 300}, {1900, 600}, {2600, 900}, {2850, 1850}}) {
