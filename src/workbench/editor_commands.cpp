@@ -522,7 +522,8 @@ static void BeginLabel(TPixolanView& view) {
 }
 
 void TEditorWindow::FollowCommand(QObject& command) {
-    const bool pastes = Is<TPixolanViewPasteFromClipboard>(command);
+    const bool pastes = Is<TPixolanViewPasteFromClipboard>(command),
+               adds = Is<TPixolanViewLayersAdd>(command);
     if (ChoosesTool(command)) // two brushes may have the same modes
         fShownModes.reset();
     // When a tool is switched off, the library returns to the previous one, which the user wouldn't expect.
@@ -531,15 +532,15 @@ void TEditorWindow::FollowCommand(QObject& command) {
         if (!tool->Checked())
             RestMouse();
     }
-    // After pasting something, the user goes on with that, and can move it to its place. This also applies
-    // after a click in the folder.
-    if (pastes)
+    // After pasting or adding something, the user goes on with that, and can move it to its place or remove
+    // it. This also applies after a click in the folder, where Delete would mean the file.
+    if (pastes || adds)
         fView.setFocus();
     // The resolution of a new picture from the clipboard isn't known, so it is measured in pixels.
     if (int& unit = fView.IO().Params().EXIF_ResolutionUnit;
         pastes && fFolder.ShownFile().isEmpty() && unit == ruToldElsewhere)
         unit = ruNone;
-    if ((pastes || Is<TPixolanViewLayersAdd>(command)) && fView.LayersCurrent() > 0) {
+    if ((pastes || adds) && fView.LayersCurrent() > 0) {
         if (pastes ? !fView.Selected() && !ClipboardHasLayers() : Is<TPixolanViewImageLayersAdd>(command))
             FitPicture(fView);
         if (!fView.Selected()) // otherwise pixels were pasted into the selection

@@ -47,6 +47,16 @@ TEST_F(EditorWindow, ShiftKeepsTheProportionsOfFiguresAndFrames) {
     EXPECT_NEAR((frame.Width() + 1.0) / (frame.Height() + 1), 3000.0 / 2000, 0.02);
 }
 
+TEST_F(EditorWindow, AFigureFromTheMenuIsRemovedByDeleteAndNotTheFile) {
+    window.Folder().setFocus();
+    TPixolanViewShapeLayersAdd command;
+    command.SetPixolanView(&view);
+    ASSERT_TRUE(command.Execute());
+    EXPECT_TRUE(view.hasFocus());
+    hand.Key(Qt::Key_Delete);
+    EXPECT_EQ(view.LayersCount(), 1);
+}
+
 TEST_F(EditorWindow, APictureForAnEmptyWindowIsOpenedInItsSize) {
     window.ShowNothing();
     const hand::TInDialog<QFileDialog> user([&](QFileDialog& dialog) {
