@@ -267,4 +267,50 @@ fields = struct.pack('<H', 4000) + b''.join(
 pack('shared_fields.tif', tiff(2000, 16, pixels, [(34665, 4, 1, start)], fields))
 strips = struct.pack('<I', 8) * 60000
 pack('shared_strips.tif', tiff(3000, 16, pixels, [(324, 4, 60000, start), (325, 4, 60000, start)], strips))
+
+# HEIF: thousands of pictures that share their pixels and have many properties, and thousands of EXIF blocks that
+# share their bytes. `boxes` reads what lies in a box, `box` writes one.
+def boxes(data):
+    while data:
+        size = struct.unpack('>I', data[:4])[0]
+        yield data[4:8], data[8:size]
+        data = data[size:]
+
+
+def box(name, data):
+    return struct.pack('>I', len(data) + 8) + name + data
+
+
+photograph = open('heif/display_p3.avif', 'rb').read()
+parts = dict(boxes(photograph))
+table = dict(boxes(parts[b'meta'][4:]))
+properties = dict(boxes(table[b'iprp']))[b'ipco']
+number = lambda value: struct.pack('>H', value)
+
+
+def heif(pictures, links, blocks, more):
+    """The first picture's properties are repeated `links` times."""
+    pixels = parts[b'mdat']
+    linked = b''.join(number(i + 1) for i in range(len(list(boxes(properties))))) * links
+    count = pictures + blocks
+    names = b''.join(box(b'infe', b'\2\0\0\0' + number(i + 1) + b'\0\0' + (b'av01' if i < pictures else b'Exif') + b'\0')
+                     for i in range(count))
+    references = b''.join(box(b'cdsc', number(i + 1) + number(1) + number(1)) for i in range(pictures, count))
+    start = 0
+    while True:
+        places = b''.join(number(i + 1) + b'\0\0' + number(1) + (
+            struct.pack('>II', start, len(pixels)) if i < pictures else
+            struct.pack('>II', start + len(pixels), len(more))) for i in range(count))
+        file = box(b'ftyp', parts[b'ftyp']) + box(b'meta', bytes(4) + box(b'hdlr', table[b'hdlr']) + box(
+            b'pitm', bytes(4) + number(1)) + box(b'iloc', bytes(4) + b'\x44\0' + number(count) + places) + box(
+            b'iinf', bytes(4) + number(count) + names) + (box(b'iref', bytes(4) + references) if blocks else b'') +
+            box(b'iprp', box(b'ipco', properties) + box(b'ipma', b'\0\0\0\1' + struct.pack('>I', pictures) + b''.join(
+                number(i + 1) + bytes([len(linked) // 2]) + linked for i in range(pictures)))))
+        if start == len(file) + 8:
+            return file + box(b'mdat', pixels + more)
+        start = len(file) + 8
+
+
+pack('pictures.heic', heif(2500, 8, 0, b''))
+pack('shared_exif.heic', heif(1, 1, 1500, bytes(1000000)))
 packed.close()

@@ -202,8 +202,8 @@ TEST(GreedyFiles, SavingWhatTheyCarryCostsLittle) {
     }
 }
 
-// The files have endless comments, a table that leads to a division by zero, and a block at which the
-// decoder's library ends the program.
+// The files have endless comments, a table that leads to a division by zero, a block at which the decoder's
+// library ends the program, and data that another library copies until it has gigabytes.
 TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
     const TPackedFiles file;
     const TProcessorTime taken;
@@ -213,6 +213,9 @@ TEST(GreedyFiles, OpenAndTurnWithoutHarmToTheProgram) {
     EXPECT_TRUE(JpegTransformFile(file("zero_in_table.jpg"), file("turned.jpg"), turn, true));
     EXPECT_TRUE(io.LoadFromFile(file("turned.jpg"), true));
     EXPECT_FALSE(io.LoadFromFile(file("high_throughput.jhc"), true));
+#ifndef __SANITIZE_ADDRESS__ // the memory of other processes isn't limited then
+    EXPECT_FALSE(io.LoadFromFile(file("shared_exif.heic"), true));
+#endif
     EXPECT_LT(taken.Seconds(), 4);
 }
 
@@ -306,11 +309,8 @@ TEST(GreedyFiles, TheImagesOfAFileAreDescribedInAMoment) {
     const struct {
         const char* Name;
         bool IsRead; // a file whose pages have too much is refused
-    } cases[] = {{"shared_texts.tif", false},
-                 {"shared_fields.tif", false},
-                 {"shared_strips.tif", true},
-                 {"icons.ico", true},
-                 {"array.dds", true}};
+    } cases[] = {{"shared_texts.tif", false}, {"shared_fields.tif", false}, {"shared_strips.tif", true},
+                 {"pictures.heic", true},     {"icons.ico", true},          {"array.dds", true}};
     for (const auto& [name, isRead] : cases) {
         const TProcessorTime taken;
         EXPECT_EQ(TIOMultiParams().Read(file(name), true), isRead) << name;

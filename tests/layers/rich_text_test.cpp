@@ -307,6 +307,16 @@ TEST(RichText, EndsHoweverHighItIsAndHoweverOftenItChanges) {
     EXPECT_LT(taken.Seconds(), 10);
 }
 
+// To end a line, Qt looks through all the rest of a word.
+TEST(RichText, LongWordsOfTwoAlphabetsAreDividedToo) {
+    constexpr int Pairs = 80'000;
+    const TProcessorTime taken;
+    const auto text = Read("{\\rtf1 " + QString(R"(\u1488?a)").repeated(Pairs) + "}");
+    EXPECT_GT(text->TextSize(500).Height, 20'000);
+    EXPECT_EQ(text->Text().count(u'a'), Pairs);
+    EXPECT_LT(taken.Seconds(), 5);
+}
+
 // The accents of a line reach into the lines above it.
 TEST(RichText, PartOfALongTextLooksAsInTheWhole) {
     const QString letter = QStringLiteral("o") + QString(R"(\u776?)").repeated(8) + u' ';

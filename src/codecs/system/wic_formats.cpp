@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <QScopeGuard>
 #include <QtEndian>
 
 #include "bitmap/color_profile/icc.h"
@@ -59,11 +60,19 @@ IFrameEngine& WicEngine(TIOFileType fileType) {
     return Engine<IJpegXrEngine>();
 }
 
-static std::unique_ptr<IFrameDecoder> OpenDecoder(TStream& stream, TIOFileType fileType) {
+static std::shared_ptr<IFrameDecoder> OpenDecoder(TStream& stream, TIOFileType fileType) {
     const QByteArray file = ReadExactly(stream, BytesLeft(stream), "System codec");
-    return fileType == ioDDS        ? OpenDDS(file)
-           : fileType == ioOtherWIC ? OpenWithQt(file)
-                                    : WicEngine(fileType).Open(file);
+    TFramesInTurn* const kept = TFramesInTurn::Current;
+    if (kept && kept->Decoder && kept->File == file)
+        return kept->Decoder;
+    std::shared_ptr<IFrameDecoder> decoder = fileType == ioDDS        ? OpenDDS(file)
+                                             : fileType == ioOtherWIC ? OpenWithQt(file)
+                                                                      : WicEngine(fileType).Open(file);
+    if (kept) {
+        kept->File = file;
+        kept->Decoder = decoder;
+    }
+    return decoder;
 }
 
 TPXWicCodecInfo WicCodecInfo(TIOFileType fileType) {
@@ -138,7 +147,7 @@ QByteArray WicExifBlock(TStream& stream, int index) {
     return PeekStream(stream, QByteArray(), [&] {
         const TIOFileType found = TypeBySignature(stream);
         if (!IsSharedCodec(found)) {
-            const std::unique_ptr<IFrameDecoder> decoder = OpenDecoder(stream, found);
+            const std::shared_ptr<IFrameDecoder> decoder = OpenDecoder(stream, found);
             return index >= 0 && index < decoder->FrameCount() ? decoder->Facts(index).Exif : QByteArray();
         }
         const int64_t start = IsTIFFStream(stream) ? stream.Position() : FindExifInStream(stream);
@@ -194,7 +203,7 @@ static void ReadPixels(IFrameDecoder& decoder, const TFrameFacts& facts, TPXBitm
 // Returns the pixel format that the frame has as a bitmap.
 static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                                 TProgressRec& progress) {
-    const std::unique_ptr<IFrameDecoder> decoder = OpenDecoder(stream, fileType);
+    const std::shared_ptr<IFrameDecoder> decoder = OpenDecoder(stream, fileType);
     const int index = params.ImageIndex(), count = decoder->FrameCount();
     params.SetImageCount(count);
     if (index < 0 || index >= count)
@@ -209,6 +218,7 @@ static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap
     params.FreeColorMap();
     ReadMetadata(facts, params);
     decoder->SetGoesOn([&] { return NotifyProgress(progress, 0); });
+    const QScopeGuard letGo([&] { decoder->SetGoesOn({}); });
     if (bitmap && NotifyProgress(progress, 0))
         ReadPixels(*decoder, facts, *bitmap, params);
     return PixelFormatOfFrame(facts.Format, facts.IsCMYK, params.NativePixelFormat);

@@ -2,12 +2,15 @@
 // of shared_codecs.h, and, as ioOtherWIC, all others that Qt's image plug-ins read.
 #pragma once
 
+#include <memory>
 #include <optional>
+#include <utility>
 
 #include "foundation/pxxDefs.h"
 
 namespace pixolan {
 
+class IFrameDecoder;
 class IFrameEngine;
 class TIOParams;
 class TPXBitmap;
@@ -41,6 +44,22 @@ int GetWICFrameCount(TStream& stream); // 0 when no codec knows the data
 // afterwards; a `fileType` other than 0 and ioOtherWIC must be the right one.
 bool WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                    TProgressRec& progress);
+
+// While it exists, the file whose frames this thread reads one after the other stays open. To open it for
+// each of thousands of frames could take hours.
+struct TFramesInTurn {
+    TFramesInTurn() : fOuter(std::exchange(Current, this)) {}
+    ~TFramesInTurn() { Current = fOuter; }
+    TFramesInTurn(const TFramesInTurn&) = delete;
+    TFramesInTurn& operator=(const TFramesInTurn&) = delete;
+
+    QByteArray File;
+    std::shared_ptr<IFrameDecoder> Decoder;
+    static inline thread_local TFramesInTurn* Current = nullptr;
+
+private:
+    TFramesInTurn* const fOuter;
+};
 
 enum THEIFCoding : uint8_t { hcHEVC, hcAV1 };
 THEIFCoding HEIFCodingOfName(const QString& fileName);

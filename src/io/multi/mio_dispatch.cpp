@@ -2,6 +2,7 @@
 #include <QUrl>
 
 #include "codecs/failure_reasons.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/desktop/file_names.h"
 #include "io/archives/archive_paths.h"
@@ -81,6 +82,7 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
 // For types without a reader of lists. Loads each image as a single picture.
 bool TPixolanMIO::LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load) {
     return AddingImages([&] {
+        const TFramesInTurn isKeptOpen;
         int idx = InsertionIndex();
         SetAborting(count < 1);
         for (int index = 0; index < count && !fAborting; ++index) {

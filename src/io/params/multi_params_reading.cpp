@@ -1,6 +1,7 @@
 // Reads the parameters of all images of a file.
 #include "codecs/failure_reasons.h"
 #include "codecs/guard.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/desktop/file_stamp.h"
 #include "foundation/tasks/progress.h"
 #include "io/formats/detection.h"
@@ -18,6 +19,7 @@ namespace pixolan {
 static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
                           const std::function<bool(TPixolanIO&)>& readOne) {
     TPixolanIO io;
+    const TFramesInTurn isKeptOpen;
     TBudget entries(DecodedPixels, bytes);
     TSharedMetadata metadata(bytes);
     const auto isTooMuch = [](int images) {

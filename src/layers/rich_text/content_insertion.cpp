@@ -56,8 +56,11 @@ std::vector<int> ColumnEdges(const std::vector<TPXTableRow>& rows) {
     return edges;
 }
 
+// Lines can end after any Chinese, Japanese or Korean letter.
 bool MayEndLine(QChar letter) {
-    return letter.isSpace() || letter.category() == QChar::Letter_Other; // in Chinese, for example
+    constexpr char16_t First = 0x2E80, Last = 0xFAFF;
+    return letter.isSpace() ||
+           (letter >= First && letter <= Last && letter.category() == QChar::Letter_Other);
 }
 
 // Returns an upper limit for the height in pixels, however narrow the lines are.
@@ -164,7 +167,7 @@ private:
     struct TParagraph {
         qsizetype Letters = 0;
         qsizetype Tabs = 0;
-        int64_t Word = 0; // letters of the last word, and RunAsLetters for each run
+        int64_t Word = 0; // letters of the last word, and RunAsLetters for each run and change of script
         int Runs = 0;
     };
 
@@ -180,7 +183,8 @@ private:
                 paragraph = {};
             ++paragraph.Letters;
             paragraph.Tabs += text[at] == u'\t';
-            paragraph.Word = MayEndLine(text[at]) ? 0 : paragraph.Word + 1;
+            const bool isOtherScript = at > from && text[at].script() != text[at - 1].script();
+            paragraph.Word = MayEndLine(text[at]) ? 0 : paragraph.Word + (isOtherScript ? RunAsLetters : 1);
             const bool isWordTooLong = paragraph.Word > ShortWord && !fWordWork.Take(paragraph.Word);
             if ((paragraph.Letters > MostLetters || paragraph.Tabs > MostTabs || isWordTooLong) &&
                 !text[at].isLowSurrogate()) {

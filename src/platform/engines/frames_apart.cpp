@@ -1,5 +1,7 @@
 #include "platform/engines/frames_apart.h"
 
+#include <algorithm>
+
 #include "platform/engines/packing.h"
 #include "platform/memory.h"
 
@@ -59,7 +61,7 @@ QImage UnpackImage(QByteArray answer) {
 class TFramesApart final : public IFrameDecoder {
 public:
     TFramesApart(TEngineName reader, const QByteArray& file)
-        : fProcess(reader), fFrameCount(ValueIn<int>(Ask({TQuestion::Open}, 0, file))) {}
+        : fBytes(file.size()), fProcess(reader), fFrameCount(ValueIn<int>(Ask({TQuestion::Open}, 0, file))) {}
 
     int FrameCount() override { return fFrameCount; }
 
@@ -86,15 +88,20 @@ public:
 private:
     QByteArray Ask(const TRequest& request, double pixels, const QByteArray& file = {}) try {
         constexpr double LeastSeconds = 2, SlowestPixelsPerSecond = 500e3;
-        return fProcess.Ask(BytesOf(request),
-                            {LeastSeconds + pixels / SlowestPixelsPerSecond, AvailableMemory()}, fGoesOn,
-                            file);
+        // Thousands of items can share the same bytes of the file, and the library copies each of them.
+        constexpr int64_t MemoryWithoutPixels = int64_t(3) << 28, MemoryPerByte = 20;
+        const int64_t memory = pixels > 0 ? INT64_MAX : MemoryWithoutPixels + MemoryPerByte * fBytes;
+        return fProcess.Ask(
+            BytesOf(request),
+            {LeastSeconds + pixels / SlowestPixelsPerSecond, std::min(memory, AvailableMemory())}, fGoesOn,
+            file);
     } catch (const EReaderEnded& error) {
         throw EPlatformError("The picture can't be read: " + error.Text());
     }
 
     std::function<bool()> fGoesOn;
-    double fPixels = 0; // of the frame that was last asked about
+    double fPixels = 0;   // of the frame that was last asked about
+    const int64_t fBytes; // of the file
     TReaderProcess fProcess;
     const int fFrameCount;
 };
