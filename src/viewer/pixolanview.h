@@ -658,8 +658,9 @@ public:
                                                const std::function<bool(int percent)>& goesOn = {});
     // Returns one layer as it is shown, through its mask.
     std::unique_ptr<TPXImageLayer> MergedAlone(int layer);
+    // Upper layers may be missing if merging takes longer than `mostSeconds`.
     bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput,
-                            const std::function<bool(int percent)>& goesOn = {});
+                            const std::function<bool(int percent)>& goesOn = {}, double mostSeconds = 1e9);
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
     // For other ways to save the merged picture: `save` gets a component that has it. The view's own

@@ -12,6 +12,7 @@
 #include "foundation/geometry/rectangles.h"
 #include "foundation/tasks/thread_pool.h"
 #include "layers/model/layer_work.h"
+#include "platform/budget.h"
 #include "processing/rows/allocation.h"
 
 namespace pixolan {
@@ -318,7 +319,8 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         layOver({TPlacedBitmap(std::make_unique<TPXBitmap>(1, 1, clBlack, 0),
                                Bounds(merged.Look.Seen().Left, merged.Look.Seen().Top, 1, 1))},
                 std::move(merged));
-    for (size_t i = 1; i < layers.size(); ++i) {
+    const TWorkClock clock;
+    for (size_t i = 1; i < layers.size() && (i == 1 || clock.Seconds() < settings.MostSeconds); ++i) {
         if (onProgress)
             onProgress(int(i * 100 / layers.size()));
         TMergePart upper = partOf(layers[i]);

@@ -24,6 +24,7 @@ struct TMergeSettings {
     bool Cropped = false; // to the background layer
     TRect Room = {};      // also covered by the result, if that contains the background
     TDocumentColors Colors = {};
+    double MostSeconds = 1e9; // after which the remaining upper layers are left out
 };
 
 // The upper or the lower side of a merge.

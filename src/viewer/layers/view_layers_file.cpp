@@ -61,15 +61,24 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     std::unique_ptr<TPXBitmap> picture;
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
         picture = std::make_unique<TPXBitmap>();
+        // Hundreds of large figures with shadows would take a minute. Documents with large pictures take long
+        // to save anyway.
+        constexpr double PixelsPerSecond = 20e6;
+        double mostSeconds = 2;
+        for (const auto& layer : layers)
+            mostSeconds += StoredPixels(*layer) / PixelsPerSecond;
         try {
             if (excludeLayer0 && saved.size() == 1)
                 picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
             else
-                LayersSaveMergedTo(*picture, side < 1000, [&](int percent) {
-                    if (progress)
-                        Fire(progress, &IO(), percent);
-                    return true;
-                });
+                LayersSaveMergedTo(
+                    *picture, side < 1000,
+                    [&](int percent) {
+                        if (progress)
+                            Fire(progress, &IO(), percent);
+                        return true;
+                    },
+                    mostSeconds);
         } catch (const ELayersTooLarge&) {
             // The thumbnail then shows only the background, but the file holds all layers.
             picture->AssignEx(*LayerAt(0).Bitmap(), false);

@@ -261,10 +261,13 @@ std::unique_ptr<TPXImageLayer> TPixolanView::MergedAlone(int layer) {
     return MergedLayer(nullptr, alone, false, MergeSettings());
 }
 
-bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput, const TGoesOn& goesOn) {
+bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput, const TGoesOn& goesOn,
+                                      double mostSeconds) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
-    return MergeTo(destination, TStack(fLayers), MergeSettings(), goesOn);
+    TMergeSettings settings = MergeSettings();
+    settings.MostSeconds = mostSeconds;
+    return MergeTo(destination, TStack(fLayers), settings, goesOn);
 }
 
 bool TPixolanView::LayersSaveMerged(bool fastOutput, const std::function<void(TPixolanIO&)>& save) {
