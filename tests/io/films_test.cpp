@@ -49,7 +49,7 @@ TEST_F(Films, EveryFrameIsTheRightOneInAnyOrder) {
     const std::tuple<const char*, int, double> films[] = {
         {"h264.mp4", 50, 41.708}, {"h264.mkv", 50, 33.367},  {"vp8.webm", 50, 41.708},
         {"mpeg4.avi", 50, 40},    {"mpeg1.mpg", 50, 41.708}, {"mpeg2.mpeg", 50, 33.367},
-        {"crowded.mpg", 100, 40}, {"wmv2.wmv", 50, 40}};
+        {"crowded.mpg", 100, 40}, {"wmv2.wmv", 50, 40},      {"heads.vob", 50, 50.045}};
     for (const auto& [name, count, delay] : films) {
         SCOPED_TRACE(name);
         ASSERT_EQ(io.OpenMediaFile(Film(name)), count);

@@ -21,8 +21,15 @@ void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, const T
     if (!time)
         return;
     fTimes.push_back(*time);
-    if ((packet.flags & AV_PKT_FLAG_KEY) && packet.pos >= 0)
-        fKeyPictures.push_back({*time, {packet.pos, clock}});
+    if (!(packet.flags & AV_PKT_FLAG_KEY)) {
+        if (packet.pos >= 0)
+            fPositionBefore = packet.pos;
+        return;
+    }
+    const int64_t position = fPositionBefore.value_or(packet.pos);
+    if (position >= 0)
+        fKeyPictures.push_back({*time, {position, clock}});
+    fPositionBefore.reset();
 }
 
 void TPictureSurvey::AddHeldBack(int count, TMediaTime step) {

@@ -38,6 +38,9 @@ private:
     TMediaTime fDelay;
     std::vector<TMediaTime> fTimes;
     std::vector<TKeyPicture> fKeyPictures;
+    // The position of the last picture, if it isn't a key picture. The heads of the next key picture come
+    // after it, but may come before that picture's own position.
+    std::optional<int64_t> fPositionBefore;
 };
 
 // Whether the film begins with an index of all its pictures, as most MP4 films do. Those that are cut into
