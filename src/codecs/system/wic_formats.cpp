@@ -63,7 +63,8 @@ IFrameEngine& WicEngine(TIOFileType fileType) {
 static std::shared_ptr<IFrameDecoder> OpenDecoder(TStream& stream, TIOFileType fileType) {
     const QByteArray file = ReadExactly(stream, BytesLeft(stream), "System codec");
     TFramesInTurn* const kept = TFramesInTurn::Current;
-    if (kept && kept->Decoder && kept->File == file)
+    // A handler that is called while a frame is read may read the same file, and gets a decoder of its own.
+    if (kept && kept->Decoder.use_count() == 1 && kept->File == file)
         return kept->Decoder;
     std::shared_ptr<IFrameDecoder> decoder = fileType == ioDDS        ? OpenDDS(file)
                                              : fileType == ioOtherWIC ? OpenWithQt(file)
