@@ -7,6 +7,7 @@
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
 #include "multiview/loading/entry_reader.h"
+#include "support/processor_time.h"
 #include "support/test_data.h"
 #include "viewer/pixolanview.h"
 
@@ -81,6 +82,28 @@ TEST(EntryReader, LayersThatTakeTooLongToDrawStillHaveTheThumbnailOfTheirFile) {
     const TEntryRead read = TEntryReader().Read(embedded);
     ASSERT_TRUE(read.Picture);
     EXPECT_TRUE(read.IsStandIn);
+}
+
+// Drawing all of them at each save would take half a minute.
+TEST(EntryReader, OfHundredsOfLargeShadowsAFileShowsTheLowerOnes) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(2500, 2500, clRed));
+    for (int i = 1; i <= 400; ++i) {
+        view.LayersAdd(pxlkShape, TRect{10, 10, 2490, 2490});
+        view.GetLayer(i).SetProperties(
+            {"PXLP_FillColor=clLime", "PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowRadius=200"});
+    }
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("layers.qzn"));
+    const TProcessorTime taken;
+    {
+        TFileStream stream(file, fmCreate);
+        view.LayersSaveToStream(stream, -1, false, false, false, true, {});
+    }
+    EXPECT_LT(taken.Seconds(), 15);
+    const TEntryRead read = TEntryReader().Read({.FileName = file, .Box = {90, 90}, .TakeEmbedded = true});
+    ASSERT_TRUE(read.Picture);
+    EXPECT_GT(read.Picture->Pixels(45, 45).g, 200);
 }
 
 TEST(EntryReader, ADrawingTellsItsOwnSizeThoughItIsDrawnAsLargeAsItsThumbnail) {
