@@ -100,7 +100,7 @@ static void DropHiddenSpace(TPXTextLayer& text, const TRect& picture) {
     if (share == 0.5)
         left = right = std::max(left, right);
     const int width = std::max(text.Width() - left - right, 1);
-    text.SetMaxWidth(std::max(text.MaxWidth(), text.Width()));
+    text.SetMaxWidth(-std::max(std::abs(text.MaxWidth()), text.Width()));
     text.SetWidth(width);
     MakeRoomForWords(text);
     text.MoveTo(text.PosXD() + left + share * (width - text.Width()), text.PosYD());
@@ -185,7 +185,7 @@ void TEditorWindow::SetUpView() {
         DressNewLayer(view.GetLayer(index), Unit());
         fLooks.Dress(view.GetLayer(index), Unit());
         if (auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(index)); text && fLineWidth > 0)
-            text->SetMaxWidth(fLineWidth);
+            text->SetMaxWidth(-fLineWidth); // "Size to Fit" then makes no line shorter
     };
     const auto shapes = std::make_shared<TTurnedShapes>();
     fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {

@@ -83,7 +83,8 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     const int lineWidth = caption.WordWrap()
                               ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
                               : caption.Width();
-    caption.SetMaxWidth(std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), caption.MaxWidth(), 1}));
+    caption.SetMaxWidth(
+        std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), std::abs(caption.MaxWidth()), 1}));
     caption.SetKeepsLines(true);
     StoreUprightBox(caption, {caption.Width(), caption.Height()});
     caption.SetRotate(angle);
@@ -95,8 +96,8 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     caption.SetAutoSize(false);
     caption.SetKeepsLines(false);
     caption.SetUserData({});
-    if (caption.MaxWidth() <= box.Width) // the box already limits the lines
-        caption.SetMaxWidth(-1);
+    // A box that is wide enough already limits the lines.
+    caption.SetMaxWidth(caption.MaxWidth() <= box.Width ? -1 : -caption.MaxWidth());
     caption.SetBounds(caption.PosXD(), caption.PosYD(), std::max(box.Width, caption.Width()), box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
     const TDPoint now = MiddleOfCaption(caption);

@@ -119,6 +119,22 @@ TEST_F(EditorWindow, NamesAreWrittenCloseToOneAnother) {
     }
 }
 
+TEST_F(EditorWindow, SizeToFitLeavesALineWholeThatGoesOnOutsideTheView) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Click({300, 300});
+    for (const QChar letter : QString("Bernadette"))
+        hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    const TRect box = view.GetLayer(1).LayerRect();
+    view.SetZoom(400);
+    view.SetViewXY(view.ViewX() + view.XBmp2Scr(box.Left) - view.ClientWidth() / 2, view.ViewY());
+    ASSERT_GT(view.XBmp2Scr(box.Right), view.ClientWidth());
+    TPXLayerSizeToFit fit;
+    fit.BindTo(&view);
+    ASSERT_TRUE(fit.Execute());
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).ShownLines().Text, "Bernadette");
+}
+
 TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     for (const TPoint pixel : {TPoint{1000, 300}, {1900, 600}, {2600, 900}, {2850, 1850}}) {

@@ -103,7 +103,7 @@ void ScaleDetails(TPXLayer& layer, TPXLayer& before, double factor) {
     if (!layer.Font())
         return;
     if (auto* text = dynamic_cast<TPXTextLayer*>(&layer))
-        if (const int width = static_cast<TPXTextLayer&>(before).MaxWidth(); width > 0)
+        if (const int width = static_cast<TPXTextLayer&>(before).MaxWidth(); width != -1)
             text->SetMaxWidth(scaled(width));
     layer.TextStyling().SetBorderWidth(scaled(before.TextStyling().BorderWidth()));
     TLetters(before).ScaleTo(layer, factor);

@@ -12,7 +12,8 @@ void MakeRoomForWords(TPXTextLayer& text) {
     const int picture = text.Owner()->GetLayer(0).Width();
     if (!text.AutoSize()) {
         constexpr int spare = 5;
-        const int width = text.Width(), longest = std::max(text.MaxWidth(), text.WidthForWords() + spare);
+        const int width = text.Width(),
+                  longest = std::max(std::abs(text.MaxWidth()), text.WidthForWords() + spare);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + spare;
