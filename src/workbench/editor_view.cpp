@@ -627,10 +627,12 @@ bool TEditorWindow::TakeKey(int key) {
             fFullScreen.trigger();
         } else if (fView.Selected()) {
             TSelectionMouse::GiveUpSelection(fView);
-        } else if (fView.LayersCurrent() > 0) {
+        } else if (!IsMouseAtRest() || fView.LayersCurrent() > 0) {
+            // A tool for figures stays, so that the next one can be clicked. A brush would go on in the
+            // picture below.
+            if (fView.LayersCurrent() == 0 || fView.MouseInteractLayers().IsEmpty())
+                RestMouse();
             SelectPicture();
-        } else if (!IsMouseAtRest()) {
-            RestMouse();
         } else {
             return false;
         }

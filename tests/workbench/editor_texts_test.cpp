@@ -102,9 +102,9 @@ TEST_F(EditorWindow, AClickBeginsATextAndTheNextOneEndsIt) {
     view.SetLayersCurrentEx(1, false, /*deselectOthers=*/true, true);
     Rest();
     EXPECT_EQ(view.LayersCurrent(), 0);
-    view.SetLayersCurrent(1);
+    view.SetLayersCurrent(pasted);
     hand.Key(Qt::Key_Escape);
-    EXPECT_TRUE(view.MouseInteractLayers().IsEmpty());
+    EXPECT_FALSE(view.MouseInteractGeneral().Has(miBrushTool)) << "it would paint below the pasted picture";
     EXPECT_EQ(view.LayersCurrent(), 0);
 }
 
