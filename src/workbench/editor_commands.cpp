@@ -533,8 +533,9 @@ void TEditorWindow::FollowCommand(QObject& command) {
             RestMouse();
     }
     // After pasting or adding something, the user goes on with that, and can move it to its place or remove
-    // it. This also applies after a click in the folder, where Delete would mean the file.
-    if (pastes || adds)
+    // it. This also applies after a click in the folder, where Delete would mean the file, and to a selected
+    // figure that a command has changed or brought back.
+    if (pastes || adds || (fFolder.hasFocus() && fView.LayersCurrent() > 0))
         fView.setFocus();
     // The resolution of a new picture from the clipboard isn't known, so it is measured in pixels.
     if (int& unit = fView.IO().Params().EXIF_ResolutionUnit;

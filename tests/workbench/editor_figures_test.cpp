@@ -55,6 +55,13 @@ TEST_F(EditorWindow, AFigureFromTheMenuIsRemovedByDeleteAndNotTheFile) {
     EXPECT_TRUE(view.hasFocus());
     hand.Key(Qt::Key_Delete);
     EXPECT_EQ(view.LayersCount(), 1);
+
+    window.Folder().setFocus();
+    TPixolanViewUndo undo;
+    undo.SetPixolanView(&view);
+    ASSERT_TRUE(undo.Execute());
+    EXPECT_GT(view.LayersCurrent(), 0);
+    EXPECT_TRUE(view.hasFocus()) << "the figure is back";
 }
 
 TEST_F(EditorWindow, APictureForAnEmptyWindowIsOpenedInItsSize) {
