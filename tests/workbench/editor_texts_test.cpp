@@ -187,7 +187,10 @@ TEST_F(EditorWindow, ADrawingWithoutAPictureGetsTextsByAClick) {
     view.ResetState();
     view.SetMouseInteractLayers({mlCreateTextLayers});
     hand.Click({300, 200});
-    EXPECT_EQ(view.TextEditingLayer(), 1);
+    ASSERT_EQ(view.TextEditingLayer(), 1);
+    for (const QChar letter : QString("Bernadette"))
+        hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).ShownLines().Text, "Bernadette");
 }
 
 TEST_F(EditorWindow, ACaptionAtTheEdgeGoesOnInWholeWordsAndInSight) {

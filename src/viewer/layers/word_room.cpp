@@ -1,15 +1,18 @@
 #include "viewer/layers/word_room.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 
 namespace pixolan {
 
 void MakeRoomForWords(TPXTextLayer& text) {
     if (text.GrowsToAllSides())
         return text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-    const int picture = text.Owner()->GetLayer(0).Width();
+    const std::optional<TRect> background = CroppingRect(text.Owner()->GetLayer(0));
+    const int picture = background ? background->Width() : INT_MAX; // a drawing may have none
     if (!text.AutoSize()) {
         constexpr int spare = 5;
         const int width = text.Width(),
