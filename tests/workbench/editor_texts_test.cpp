@@ -4,12 +4,15 @@
 #include <QClipboard>
 #include <QDockWidget>
 #include <QMimeData>
+#include <QSpinBox>
 #include <QTextEdit>
 #include <QToolBar>
 
 #include "actions/pxxActions.h"
 #include "actions/pxxActionsLayers.h"
 #include "dialogs/hand.h"
+#include "dialogs/pxxLayerProps.h"
+#include "dialogs/pxxLayerPropsForm.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
 #include "layers/kinds/line_layer.h"
@@ -119,20 +122,31 @@ TEST_F(EditorWindow, NamesAreWrittenCloseToOneAnother) {
     }
 }
 
-TEST_F(EditorWindow, SizeToFitLeavesALineWholeThatGoesOnOutsideTheView) {
+TEST_F(EditorWindow, AClickedTextIsAsWideAsTheUserWants) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     hand.Click({300, 300});
-    for (const QChar letter : QString("Bernadette"))
+    for (const QChar letter : QString("Bernadette A"))
         hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
     hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
-    const TRect box = view.GetLayer(1).LayerRect();
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(1));
+    const TRect box = text.LayerRect();
+
     view.SetZoom(400);
     view.SetViewXY(view.ViewX() + view.XBmp2Scr(box.Left) - view.ClientWidth() / 2, view.ViewY());
     ASSERT_GT(view.XBmp2Scr(box.Right), view.ClientWidth());
     TPXLayerSizeToFit fit;
     fit.BindTo(&view);
     ASSERT_TRUE(fit.Execute());
-    EXPECT_EQ(static_cast<TPXTextLayer&>(view.GetLayer(1)).ShownLines().Text, "Bernadette");
+    EXPECT_EQ(text.ShownLines().Text, "Bernadette A") << "it goes on outside the view";
+    view.Proc().Undo();
+
+    const int narrower = box.Width() - 20;
+    const hand::TInDialog<TPXLayerPropertiesDlg> user([&](TPXLayerPropertiesDlg& dialog) {
+        dialog.PXLayerProps->Frame().updWidth->setValue(narrower);
+        dialog.accept();
+    });
+    ASSERT_TRUE(view.LayersShowPropertiesDialog(1));
+    EXPECT_EQ(view.GetLayer(1).Width(), narrower);
 }
 
 TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {

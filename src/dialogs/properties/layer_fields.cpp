@@ -258,6 +258,9 @@ void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
         if (!isWidth || both)
             layer.SetHeightD(wanted.Y);
     }
+    // The lines of a text that was to grow beyond its box now end at the width that the user wants.
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && isWidth && text->MaxWidth() < -1)
+        text->SetMaxWidth(-1);
     fSizedTo = PlaceOf(layer);
 }
 
