@@ -149,6 +149,24 @@ TEST_F(EditorWindow, AClickedTextIsAsWideAsTheUserWants) {
     EXPECT_EQ(view.GetLayer(1).Width(), narrower);
 }
 
+TEST_F(EditorWindow, AnAlignedNameStaysInItsPlaceWhenWordsAreAdded) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Click({300, 300});
+    hand.Key(Qt::Key_A, "Anna", view.LayersTextEditor());
+    hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(1));
+    for (const auto& [alignment, share] : {std::pair{pxjCenter, 0.5}, {pxjRight, 1.0}}) {
+        text.SetAlignment(alignment);
+        const TRect before = text.LayerRect();
+        text.ActivateEditor();
+        hand.Key(Qt::Key_A, " B", view.LayersTextEditor());
+        hand.Key(Qt::Key_Escape, {}, view.LayersTextEditor());
+        const TRect after = text.LayerRect();
+        EXPECT_GT(after.Width(), before.Width());
+        EXPECT_NEAR(after.Left + share * after.Width(), before.Left + share * before.Width(), 1);
+    }
+}
+
 TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     for (const TPoint pixel : {TPoint{1000, 300}, {1900, 600}, {2600, 900}, {2850, 1850}}) {

@@ -164,8 +164,8 @@ struct TTypedText {
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
     }
     // Lets the box grow with the typed text, and with nothing else. A line that has filled its box, as in a
-    // drawing, becomes longer, and others are wrapped. The box begins where it did, unless the owner moves it
-    // again.
+    // drawing, becomes longer, and others are wrapped. Centred lines keep their middle, and others the side
+    // to which they are aligned, unless the owner moves the box again.
     void FitBox(TPXTextLayer& layer) const {
         layer.MoveTo(Place.X, Place.Y);
         layer.SetMaxWidth(MaxWidth);
@@ -174,6 +174,9 @@ struct TTypedText {
         if (!layer.AutoSize())
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
         FillsBox ? layer.SizeToText(/*enlargeOnly=*/true) : MakeRoomForWords(layer);
+        const double share = Alignment == pxjRight ? 1 : Alignment == pxjCenter ? 0.5 : 0;
+        if (!layer.AutoSize() && !layer.GrowsToAllSides())
+            layer.MoveTo(Place.X - share * (layer.WidthD() - Size.X), Place.Y);
     }
     // To be called when the editing ends, as the editor must not move while the user types.
     void ReturnToBeginning(TPXLayer& layer) const {
