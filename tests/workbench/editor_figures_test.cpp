@@ -137,6 +137,9 @@ TEST_F(EditorWindow, ACopiedPictureCanBecomeANewOne) {
     TPXAction::UpdateAll();
     for (const bool mayDiscard : {true, false, true}) {
         const hand::TInDialog<QMessageBox> question([&](QMessageBox& box) {
+            QKeyEvent typed(QEvent::KeyPress, Qt::Key_D, Qt::NoModifier, "d"); // of a file's name
+            QApplication::sendEvent(&box, &typed);
+            EXPECT_FALSE(box.button(QMessageBox::Discard)->isDown());
             box.button(mayDiscard ? QMessageBox::Discard : QMessageBox::Cancel)->click();
         });
         view.LayersAdd(pxlkText);

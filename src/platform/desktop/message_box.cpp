@@ -1,11 +1,19 @@
 #include "platform/desktop/message_box.h"
 
 #include <QAbstractButton>
+#include <QKeyEvent>
 #include <QPointer>
 
 #include "platform/desktop/windows.h"
 
 namespace pixolan {
+
+void TMessageBox::keyPressEvent(QKeyEvent* event) {
+    const bool isTyped = !(event->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier));
+    if (isTyped && !event->text().isEmpty() && event->text().front().isLetterOrNumber())
+        return event->ignore();
+    QMessageBox::keyPressEvent(event);
+}
 
 QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& title,
                                            const QString& text, QMessageBox::StandardButtons buttons,

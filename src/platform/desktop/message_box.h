@@ -16,6 +16,11 @@ public:
         setTextFormat(Qt::PlainText);
     }
 
+protected:
+    // Letters choose a button only together with Alt. The user may still be typing, for example the name of
+    // the next file, when a question about unsaved changes appears.
+    void keyPressEvent(QKeyEvent* event) override;
+
 private:
     // Hidden, as its format can't be set to plain text. Append the information to the text instead.
     using QMessageBox::setInformativeText;
