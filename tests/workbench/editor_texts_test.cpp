@@ -165,6 +165,17 @@ TEST_F(EditorWindow, AnAlignedNameStaysInItsPlaceWhenWordsAreAdded) {
         EXPECT_GT(after.Width(), before.Width());
         EXPECT_NEAR(after.Left + share * after.Width(), before.Left + share * before.Width(), 1);
     }
+    // The user changes the alignment while typing.
+    text.SetEnableFormatting(true);
+    text.ActivateEditor();
+    auto& editor = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+    hand.Key(Qt::Key_A, " C", &editor);
+    const double left = text.PosXD();
+    editor.SelectAll();
+    editor.Paragraph().SetAlignment(paLeftJustify);
+    editor.SetSelStart(editor.GetTextLengthEx());
+    hand.Key(Qt::Key_A, " D", &editor);
+    EXPECT_NEAR(text.PosXD(), left, 1);
 }
 
 TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {

@@ -154,7 +154,7 @@ struct TTypedText {
           Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText, pxuLayer,
                pxopLayerProperties) {}
 
-    void Restore(TPXLayer& layer) const {
+    void Restore(TPXLayer& layer) {
         if (auto* text = dynamic_cast<TPXTextLayer*>(&layer)) {
             text->SetMaxWidth(MaxWidth);
             text->SetRichText(RichText);
@@ -162,11 +162,17 @@ struct TTypedText {
         SetPlainText(layer, Text);
         if (layer.Kind() == pxlkText)
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
+        KeptShare.reset();
     }
     // Lets the box grow with the typed text, and with nothing else. A line that has filled its box, as in a
     // drawing, becomes longer, and others are wrapped. Centred lines keep their middle, and others the side
     // to which they are aligned, unless the owner moves the box again.
-    void FitBox(TPXTextLayer& layer) const {
+    void FitBox(TPXTextLayer& layer, TPXAlignment alignment) {
+        const double share = alignment == pxjRight ? 1 : alignment == pxjCenter ? 0.5 : 0;
+        if (KeptShare != share) { // the user has changed the alignment, and the box grows from where it is
+            KeptShare = share;
+            KeptX = layer.PosXD() + share * layer.WidthD();
+        }
         layer.MoveTo(Place.X, Place.Y);
         layer.SetMaxWidth(MaxWidth);
         if (layer.TextOverflow() == pxoShrink)
@@ -174,9 +180,8 @@ struct TTypedText {
         if (!layer.AutoSize())
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
         FillsBox ? layer.SizeToText(/*enlargeOnly=*/true) : MakeRoomForWords(layer);
-        const double share = Alignment == pxjRight ? 1 : Alignment == pxjCenter ? 0.5 : 0;
         if (!layer.AutoSize() && !layer.GrowsToAllSides())
-            layer.MoveTo(Place.X - share * (layer.WidthD() - Size.X), Place.Y);
+            layer.MoveTo(KeptX - share * layer.WidthD(), Place.Y);
     }
     // To be called when the editing ends, as the editor must not move while the user types.
     void ReturnToBeginning(TPXLayer& layer) const {
@@ -192,6 +197,8 @@ struct TTypedText {
     bool FillsBox;
     TPXAlignment Alignment;
     std::optional<TDPoint> Beginning;
+    std::optional<double> KeptShare; // the part of the box that lies to the left of KeptX
+    double KeptX = 0;
     TTentativeUndo Undo;
 };
 
@@ -427,7 +434,7 @@ void TPixolanView::TakeTypedText() {
     else
         SetPlainText(layer, fTextEditor->Text());
     if (layer.Kind() == pxlkText)
-        fTypedText->FitBox(static_cast<TPXTextLayer&>(layer));
+        fTypedText->FitBox(static_cast<TPXTextLayer&>(layer), AlignmentIn(LayersTextEditor(), layer));
     if (isFirst)
         ImageChange(pxicLayers);
 }
