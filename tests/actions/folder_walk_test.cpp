@@ -326,8 +326,9 @@ private:
     }
 
     void ExpectSaved(const QImage& shown, const QString& name, const QString& saved) {
-        // A picture that is merged from layers is a copy that holds less than they do.
-        const bool isCopy = saved != name && HoldsLayers(name) && viewer.LayersCount() > 1;
+        // A picture that is merged from layers is a copy that holds less than they do. Changes that the user
+        // has given up, to choose another picture, stay given up.
+        const bool isCopy = !fWork.isNull() && saved != name && HoldsLayers(name) && viewer.LayersCount() > 1;
         EXPECT_TRUE(
             WaitUntil([&] { return viewer.IO().ThreadsCount() == 0 && viewer.Modified() == isCopy; }));
         fMayChange << saved;
