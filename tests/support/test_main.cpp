@@ -1,5 +1,7 @@
 // Runs every test program inside an application object, with the library started, and without a screen unless
 // the caller names a platform.
+#include <thread>
+
 #include <QApplication>
 
 #include <gtest/gtest.h>
@@ -17,7 +19,14 @@ class TExceptionWatch : public testing::EmptyTestEventListener {
     }
 };
 
+// The threads of Qt's pool end together with the application, but free their data a moment later. Without
+// this pause, the leak sanitizer sometimes finds it.
+struct TPause {
+    ~TPause() { std::this_thread::sleep_for(std::chrono::milliseconds(50)); }
+};
+
 int main(int argc, char** argv) {
+    const TPause afterAll;
     qputenv("LC_ALL", "C.UTF-8");
     qputenv("CUPS_SERVER", "/dev/null"); // the test pictures must not go to a real printer
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
