@@ -123,19 +123,18 @@ void TEffectPage::AddParameter(const TEffectParameter& parameter) {
     }
 
     const int line = fGrid->rowCount();
+    QLabel* label = nullptr;
+    if (parameter.Kind != Switch) {
+        label = captions.NewLabel({parameter.Word, parameter.Kind == Percent ? " (%):" : ":"});
+        label->setBuddy(controls.back());
+        fGrid->addWidget(label, line, 0);
+    }
     fGrid->addWidget(controls.front(), line, 1, 1, controls.size() == 1 ? 2 : 1,
                      parameter.Kind == Color ? Qt::AlignLeft : Qt::Alignment());
     if (controls.size() > 1)
         fGrid->addWidget(controls.back(), line, 2);
-    if (parameter.Kind != Switch) {
-        QLabel* label = captions.NewLabel({parameter.Word, parameter.Kind == Percent ? " (%):" : ":"});
-        label->setBuddy(controls.back());
-        if (controls.size() > 1)
-            captions.Add(
-                [=, &parameter] { controls.front()->setAccessibleName(LookupMsgWord(parameter.Word)); });
-        fGrid->addWidget(label, line, 0);
+    if (label)
         controls.push_back(label);
-    }
     const auto showIfUsed = [this, &parameter, controls] {
         for (QWidget* control : controls)
             control->setVisible(Row.Uses(parameter, Effect()));

@@ -24,11 +24,9 @@ public:
         auto* grid = new QGridLayout;
         grid->addWidget(captions.NewLabel({PXMsg_FilterValues, ":"}), 0, 0, 1, 3);
         for (size_t y = 0; y < 3; ++y)
-            for (size_t x = 0; x < 3; ++x) {
-                auto* field = NewField([x, y](TGraphFilter& filter) { return &filter.Values[y][x]; });
-                captions.Add([=] { field->setAccessibleName(LookupMsgWord(PXMsg_FilterValues)); });
-                grid->addWidget(field, int(y) + 1, int(x));
-            }
+            for (size_t x = 0; x < 3; ++x)
+                grid->addWidget(NewField([x, y](TGraphFilter& filter) { return &filter.Values[y][x]; }),
+                                int(y) + 1, int(x));
         grid->addWidget(captions.NewLabel({PXMsg_Divisor, ":"}), 4, 0, 1, 2, Qt::AlignRight);
         grid->addWidget(NewField([](TGraphFilter& filter) { return &filter.Divisor; }), 4, 2);
         grid->setRowStretch(5, 1);

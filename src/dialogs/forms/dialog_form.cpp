@@ -128,26 +128,28 @@ void NameFields(const QWidget& form) {
         return (button && !button->text().isEmpty()) || !control->accessibleName().isEmpty() ||
                named.contains(control);
     };
-    QLabel* label = nullptr;
+    QLabel* label = nullptr; // of the fields that follow it
+    bool isTaken = false;    // by the first of them
     for (QWidget* control : form.findChildren<QWidget*>()) {
         if (auto* text = qobject_cast<QLabel*>(control)) {
-            const bool isName = text->text().size() > 1; // and not the x between width and height
-            label = isName && !text->buddy() ? text : nullptr;
+            label = text->text().size() > 1 ? text : nullptr; // not the x between width and height
+            isTaken = text->buddy();
             continue;
         }
         if (control->focusPolicy() == Qt::NoFocus || control->focusProxy() || control->window() != &form)
             continue;
         if (hasName(control)) {
-            label = nullptr;
+            if (label && label->buddy() != control)
+                label = nullptr;
             continue;
         }
-        if (label && !qobject_cast<QAbstractItemView*>(control)) // item views ignore their label
+        const bool isFirst = label && !std::exchange(isTaken, true);
+        if (isFirst && !qobject_cast<QAbstractItemView*>(control)) // item views ignore their label
             label->setBuddy(control);
+        else if (!isFirst && !control->toolTip().isEmpty())
+            control->setAccessibleName(control->toolTip());
         else
-            control->setAccessibleName(label                          ? label->text()
-                                       : control->toolTip().isEmpty() ? form.windowTitle()
-                                                                      : control->toolTip());
-        label = nullptr;
+            control->setAccessibleName(label ? label->text() : form.windowTitle());
     }
     // Qt doesn't find the label of a field that has another parent.
     for (const QLabel* each : labels)

@@ -35,7 +35,7 @@ void StayAbove(QWidget& window, const QWidget* other);
 void UseDialogFont(QWidget& widget);
 
 // Gives the fields of a form that have no name one for screen readers: the label before the field, or else
-// its tool tip or the title of the form.
+// its tool tip, the label that it shares with the field before it, or the title of the form.
 void NameFields(const QWidget& form);
 
 // Shows a box with the text and an OK button, above the window of `control` or else the active one.

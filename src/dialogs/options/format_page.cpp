@@ -158,7 +158,6 @@ void TFormatPage::AddTrack(const char* name, TMsgLanguageWords label, int maximu
             box->setValue(value);
     });
     AddRow(label, {box, track});
-    fCaptions.Add([=] { track->setAccessibleName(LookupMsgWord(label)); });
 }
 
 }
