@@ -22,6 +22,7 @@
 #include "actions/pxxActionsLayers.h"
 #include "actions/pxxMenus.h"
 #include "actions/pxxToolbars.h"
+#include "foundation/text/direction_marks.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
 #include "processing/pixolanproc.h"
@@ -287,7 +288,8 @@ void TEditorWindow::ShowKeys(const QMenu& menu) {
         for (QAction* item : menu.actions())
             if (const int id = TCustomPixolanToolbar::ButtonID(*command);
                 id != 0 && id == TCustomPixolanToolbar::ButtonID(*item) && !command->shortcut().isEmpty())
-                item->setText(item->text() + '\t' + command->shortcut().toString(QKeySequence::NativeText));
+                item->setText(item->text() + '\t' + command->shortcut().toString(QKeySequence::NativeText) +
+                              LeftToRightMark);
 }
 
 // The content of menus depends on the view, so they are filled when they open.

@@ -9,6 +9,7 @@
 #include <QListWidget>
 #include <QScreen>
 #include <QScrollArea>
+#include <QSlider>
 #include <QSpinBox>
 #include <QVBoxLayout>
 
@@ -44,11 +45,21 @@ TEST(NumberField, TakesPointAndCommaAndKeepsWhatItDoesNotShow) {
     EXPECT_EQ(field.text(), "1,389");
     field.interpretText();
     EXPECT_EQ(field.value(), 1.3888889);
+
+    field.setLocale(QLocale(QLocale::Arabic, QLocale::Egypt));
+    field.setRange(-9999, 99999);
+    for (const auto& [value, text] : {std::pair(-2.5, "-٢٫٥"), {1200, "١٢٠٠"}, {0, "٠"}, {0.05, "٠٫٠٥"}}) {
+        field.setValue(value);
+        EXPECT_EQ(field.text(), text);
+        Type(field, "1"); // every text that the field shows can be edited
+        field.interpretText();
+        EXPECT_NE(field.value(), value) << text;
+    }
 }
 
 TEST(NumberField, RoundsWhereNumbersAreWhole) {
     const std::unique_ptr<QSpinBox> field(NewSpinBox(-9999, 99999));
-    for (const QLocale::Language language : {QLocale::English, QLocale::German}) {
+    for (const QLocale::Language language : {QLocale::English, QLocale::German, QLocale::Arabic}) {
         field->setLocale(language);
         for (const auto& [typed, value] : {std::pair("640,5", 641),
                                            {"640.4", 640},
@@ -112,6 +123,7 @@ TEST(DialogForm, ScreenReadersHearANameForEachField) {
     auto* label = new QLabel("Quality:");
     auto* line = new QWidget;
     auto* number = new QSpinBox(line);
+    auto* slider = new QSlider(line);
     label->setBuddy(number);
     rows->addRow(label, line);
     form.show();
@@ -120,6 +132,7 @@ TEST(DialogForm, ScreenReadersHearANameForEachField) {
     };
     EXPECT_EQ(nameOf(pages), "Effects");
     EXPECT_EQ(nameOf(number), "Quality:");
+    EXPECT_EQ(nameOf(slider), "Quality:");
 }
 
 TEST(ListItems, SamplesStayInTheirSquare) {

@@ -7,6 +7,7 @@
 
 #include "codecs/failure_reasons.h"
 #include "foundation/colors/color_spaces.h"
+#include "foundation/text/direction_marks.h"
 #include "io/pixolanio.h"
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"

@@ -11,7 +11,9 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "dialogs/forms/preview_view.h"
+#include "foundation/text/direction_marks.h"
 #include "io/picture/square_pixels.h"
+#include "platform/text/text.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"
 #include "processing/rows/bands.h"
@@ -51,7 +53,8 @@ void CopyForPreview(const TPXBitmap& picture, TPXBitmap& copy) {
 
 QString Titled(TMsgLanguageWords word, TSize size) {
     const QString title = LookupMsgWord(word) + QLatin1Char(':');
-    return size.Width > 0 ? QStringLiteral("%1 %2 × %3").arg(title).arg(size.Width).arg(size.Height) : title;
+    return size.Width > 0 ? title + ' ' + LeftToRightMark + FormatText("%d × %d", size.Width, size.Height)
+                          : title;
 }
 
 }

@@ -63,14 +63,15 @@ void TPXNumberField::SetValueQuietly(double value) {
 
 QString TPXNumberField::textFromValue(double value) const {
     const int wholeDigits = value == 0 ? 1 : int(std::floor(std::log10(std::abs(value)))) + 1;
-    QString text = QString::number(value, 'f', std::clamp(SignificantDigits - wholeDigits, 1, KeptDecimals));
-    if (wholeDigits >= SignificantDigits)
-        return QString::number(value, 'f', 0);
-    while (text.endsWith(QLatin1Char('0')))
-        text.chop(1);
-    if (text.endsWith(QLatin1Char('.')))
-        text.chop(1);
-    return text.replace(QLatin1String("."), locale().decimalPoint());
+    int decimals =
+        wholeDigits < SignificantDigits ? std::min(SignificantDigits - wholeDigits, KeptDecimals) : 0;
+    const QString digits = QString::number(value, 'f', decimals);
+    for (auto last = digits.rbegin(); decimals > 0 && *last == '0'; ++last)
+        --decimals;
+    QLocale ungrouped = locale();
+    ungrouped.setNumberOptions(QLocale::OmitGroupSeparator);
+    // The sign of some languages is more than one character.
+    return QString(value < 0, '-') + ungrouped.toString(std::abs(value), 'f', decimals);
 }
 
 double TPXNumberField::valueFromText(const QString& text) const {

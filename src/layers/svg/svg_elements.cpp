@@ -5,6 +5,7 @@
 #include "bitmap/shapes/shapes.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
+#include "foundation/text/direction_marks.h"
 #include "foundation/text/numbers.h"
 #include "layers/kinds/point_runs.h"
 #include "layers/svg/svg_fill_rules.h"

@@ -64,9 +64,4 @@ double LimitSVGCoordinate(double value);
 // Halves the size until neither side is longer than `MaxLayerSize`.
 QSizeF LimitSVGPage(QSizeF size);
 
-// Text between these characters runs from right to left, whatever is around it.
-inline constexpr QChar RightToLeftStart(0x202B), RightToLeftEnd(0x202C);
-// Invisible letters that only have a direction
-inline constexpr QChar LeftToRightMark(0x200E), RightToLeftMark(0x200F);
-
 }

@@ -1,0 +1,14 @@
+// Invisible characters that tell in which direction a text runs.
+#pragma once
+
+#include <QChar>
+
+namespace pixolan {
+
+// Text between these characters runs from right to left, whatever is around it.
+inline constexpr QChar RightToLeftStart(0x202B), RightToLeftEnd(0x202C);
+// Letters that only have a direction. Between Arabic words, numbers and signs such as "3 × 4" and "Ctrl++"
+// run from right to left, unless they are beside the first of these.
+inline constexpr QChar LeftToRightMark(0x200E), RightToLeftMark(0x200F);
+
+}
