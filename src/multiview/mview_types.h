@@ -37,6 +37,8 @@ using TPXMKeyInteract = TSet<TPXMKeyInteractItem, uint8_t>;
 enum TPXMultiSelectionOption : uint8_t { pxmoDontSelectOnAdd };
 using TPXMultiSelectionOptions = TSet<TPXMultiSelectionOption, uint8_t>;
 
+// The first two lead to the previous and the next entry. These change sides in a window that runs from right
+// to left.
 enum TPXSeek : uint8_t { iskLeft, iskRight, iskUp, iskDown, iskFirst, iskLast, iskPageUp, iskPageDown };
 
 // The library's popup menus: for a click on empty space, and for one on an entry.

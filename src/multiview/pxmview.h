@@ -223,6 +223,8 @@ public:
     void ScrollIntoView(int idx);
     double Zoom() const override { return fZoom; }
     void SetZoom(double percent) override;
+    // How far the view is scrolled: across from the side where the rows begin, which is the right one in
+    // Arabic and Hebrew windows.
     int ViewX() const override { return fView.X; }
     int ViewY() const override { return fView.Y; }
     void SetViewX(int x) override { SetViewXY(x, fView.Y); }
@@ -427,6 +429,10 @@ private:
 
     TGridLayout LayoutFor(TSize client) const;
     TGridLayout Layout() const;
+    // The layout counts from the side where the rows begin. These turn its places into those of the client
+    // area, and back.
+    int Mirrored(int x) const;
+    TRect Mirrored(const TRect& place) const;
     TCellParts PartsOf(int idx, const TGridLayout& layout);
     void ChangeCells(const std::function<void()>& change);
     void FontsChanged();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QGuiApplication>
+#include <QScrollBar>
 
 #include "bitmap/mask/mask.h"
 #include "foundation/definitions/pixel_formats.h"
@@ -37,6 +38,8 @@ TPixolanView::TPixolanView(QWidget* parent)
     setFocusPolicy(Qt::ClickFocus);
 
     setAttribute(Qt::WA_TabletTracking);
+    for (QScrollBar* bar : findChildren<QScrollBar*>())
+        bar->setLayoutDirection(Qt::LeftToRight); // pictures are the same in every language
     resize(105, 105);
 
     fLayers.push_back(CreateBackgroundLayer());

@@ -22,6 +22,7 @@
 #include "io/archives/archive_paths.h"
 #include "io/picture/picture_facts.h"
 #include "layers/model/layer_look.h"
+#include "platform/controls/reading_order.h"
 #include "platform/desktop/file_window.h"
 #include "platform/desktop/message_box.h"
 #include "viewer/services/picture_files.h"
@@ -356,7 +357,7 @@ void TEditorFolder::FollowFiles() {
     };
     OnKeyDown = [this](uint16_t& key, TShiftState shift) {
         fIsClicked = false;
-        const int step = key == VK_RIGHT || key == VK_DOWN ? 1 : key == VK_LEFT || key == VK_UP ? -1 : 0;
+        const int step = StepInRow(key, *this) + (key == VK_DOWN) - (key == VK_UP);
         // No file is marked after a copy was saved in another folder, for example. The arrows then go on from
         // the original, and not from the first file.
         if (step == 0 || SelectedImage() >= 0 || fGap == 0 || !shift.IsEmpty())

@@ -19,6 +19,7 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/model/layer_look.h"
 #include "pdf/pdf_viewer.h"
+#include "platform/controls/reading_order.h"
 #include "platform/text/text.h"
 #include "processing/pixolanproc.h"
 #include "viewer/brushes/brush_tool.h"
@@ -651,9 +652,9 @@ bool TEditorWindow::TakeKey(int key) {
     if (before != TPoint{fView.ViewX(), fView.ViewY()})
         return true;
     if (fView.IsPdfViewerEnabled())
-        across != 0 ? Browse(across) : fView.PdfViewer().TurnPage(down);
+        across != 0 ? Browse(StepInRow(key, fView)) : fView.PdfViewer().TurnPage(down);
     else if (across != 0 && !fView.CanScroll())
-        fFolder.ChooseNeighbour(across);
+        fFolder.ChooseNeighbour(StepInRow(key, fView));
     return true;
 }
 

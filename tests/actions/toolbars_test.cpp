@@ -304,6 +304,29 @@ TEST_F(Toolbars, ForTextFindTheirEditor) {
     EXPECT_EQ(BoxOf(text, 6006).Face().Size, "17");
 }
 
+// From left to right, the arrows look the same in every language.
+TEST_F(Toolbars, ArrowsPointToTheirPicturesInAnArabicWindow) {
+    bar.SetButtons({ivbImageSeek});
+    const auto row = [&](Qt::LayoutDirection direction) {
+        bar.setLayoutDirection(direction);
+        bar.UpdateLanguage();
+        bar.layout()->activate();
+        std::map<int, std::pair<int, QImage>> buttons;
+        for (QAction* action : bar.actions())
+            buttons[bar.widgetForAction(action)->x()] = {TCustomPixolanToolbar::ButtonID(*action),
+                                                         action->icon().pixmap(24).toImage()};
+        return buttons;
+    };
+    const auto usual = row(Qt::LeftToRight), mirrored = row(Qt::RightToLeft);
+    ASSERT_EQ(usual.size(), 4);
+    ASSERT_EQ(mirrored.size(), 4);
+    auto last = mirrored.rbegin();
+    for (auto first = usual.begin(), same = mirrored.begin(); first != usual.end(); ++first, ++same, ++last) {
+        EXPECT_EQ(first->second.first, last->second.first);
+        EXPECT_EQ(first->second.second, same->second.second);
+    }
+}
+
 class HoverToolbars : public TViewInWindow {
 protected:
     std::vector<TPXHoverToolbarEventType> events;

@@ -434,6 +434,46 @@ TEST_F(Grid, EveryStyleShowsEachPictureInItsCell) {
     }
 }
 
+TEST_F(Grid, IsMirroredInAnArabicWindow) {
+    view.setLayoutDirection(Qt::RightToLeft);
+    for (int i = 0; i < 18; ++i)
+        view.SetImageFileName(view.AppendImage(), Save(QString("%1.png").arg(i), i));
+    const auto middle = [&](int idx) { return view.ImageRect(idx).ToQt().center(); };
+    const auto expectInPlace = [&](int idx) {
+        EXPECT_EQ(NumberShown(idx), idx);
+        EXPECT_EQ(view.ImageAtPos(middle(idx).x(), middle(idx).y()), idx);
+        EXPECT_EQ(Intersection(view.ImageRect(idx), view.ClientRect()), view.ImageRect(idx));
+    };
+    for (const int idx : {0, 1, 3, 4, 17})
+        expectInPlace(idx);
+    EXPECT_LT(middle(17).x(), middle(16).x());
+    EXPECT_EQ(middle(17).x(), middle(1).x()) << "a short row begins at the right, too";
+    view.SetSelectedImage(5);
+    for (const auto& [key, selected] : {std::pair(Qt::Key_Left, 6), {Qt::Key_Down, 10}, {Qt::Key_Right, 9}}) {
+        Key(key);
+        EXPECT_EQ(view.SelectedImage(), selected);
+    }
+
+    // In a single row that is wider than the window, the mouse pulls the later ones in from the left.
+    view.SetGridWidth(0);
+    view.MouseInteract = {mmiScroll};
+    view.ScrollIntoView(0);
+    expectInPlace(0);
+    const int before = middle(0).x();
+    THand(view).Drag({{40, 30}, {140, 30}});
+    EXPECT_EQ(middle(0).x(), before + 100);
+    for (const int idx : {17, 9})
+        expectInPlace(idx);
+
+    // The last column is that of the dates.
+    view.AutoAdjustStyle = true;
+    view.SetStyle(pxmsColumns);
+    THand(view).Click({10, 5});
+    EXPECT_EQ(view.SortOrder(), pxsbEditDate);
+    THand(view).Click({view.ClientWidth() - 60, 5});
+    EXPECT_EQ(view.SortOrder(), pxsbFilenameWithoutPath);
+}
+
 TEST_F(Grid, TheShadowOfAPictureFallsBesideIt) {
     TPXBitmap frame(120, 90, clWhite);
     frame.AlphaFillRect(20, 20, 99, 69, 0);

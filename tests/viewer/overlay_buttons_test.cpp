@@ -32,6 +32,13 @@ TEST_F(OverlayButtons, ZoomAndStepUnlessTheOwnerDisablesThem) {
     view.Seek(pxioSeekNext, false);
     EXPECT_EQ(steps, (decltype(steps){{pxbtPrevious, false}, {pxbtNext, true}, {pxbtNext, false}}));
 
+    view.setLayoutDirection(Qt::RightToLeft); // pages follow each other as words do
+    steps.clear();
+    Click({40, 20});
+    Click({350, 150});
+    EXPECT_EQ(steps, (decltype(steps){{pxbtNext, false}, {pxbtPrevious, false}}));
+    view.setLayoutDirection(Qt::LeftToRight);
+
     view.OnButtonState = [](TPixolanView&, TPXVButton button, bool&, bool& enabled) {
         enabled = button != pxbtPrevious;
     };

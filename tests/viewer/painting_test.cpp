@@ -282,6 +282,17 @@ TEST_F(Painting, ScrollBarsLookAsTheStyleDrawsThem) {
     }
 }
 
+TEST_F(Painting, AScrollBarLeadsToItsSideOfThePictureInAnArabicWindow) {
+    view.setLayoutDirection(Qt::RightToLeft);
+    view.Assign(TPXBitmap(900, 700, clWhite));
+    view.SetScrollBars(ssBoth);
+    view.SetViewXY(300, 300);
+    for (QScrollBar* bar : view.findChildren<QScrollBar*>())
+        if (bar->orientation() == Qt::Horizontal)
+            THand(*bar).Click({bar->width() - 3, bar->height() / 2});
+    EXPECT_GT(view.ViewX(), 300);
+}
+
 TEST_F(Painting, EveryBackgroundStyleLooksItsOwnWay) {
     view.SetBackground(clRed);
     view.SetGradientEndColor(clBlue);

@@ -346,6 +346,14 @@ TEST_F(EditorWindow, ADocumentThatIsWrittenAnewStaysWhereItIsRead) {
     EXPECT_EQ(view.PdfViewer().PageIndex(), 2) << "the last one";
 }
 
+TEST_F(EditorWindow, LeftLeadsToTheNextPictureInAnArabicWindow) {
+    window.setLayoutDirection(Qt::RightToLeft);
+    hand.Key(Qt::Key_Left);
+    EXPECT_TRUE(BecomesShown({.g = 255}));
+    hand.Key(Qt::Key_Right);
+    EXPECT_TRUE(BecomesShown({.r = 255}));
+}
+
 TEST_F(EditorWindow, AfterACopyWasSavedElsewhereTheOriginalCanBeOpened) {
     const QTemporaryDir elsewhere;
     for (const auto& [key, next, control] : std::initializer_list<std::tuple<Qt::Key, TRGB, QWidget*>>{

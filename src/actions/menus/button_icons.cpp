@@ -13,6 +13,10 @@ namespace pixolan {
 
 namespace {
 
+// They lead to the first, the last, the previous and the next picture.
+constexpr int FirstArrow = ImageIndexOf(2020), LastArrow = ImageIndexOf(2023);
+static_assert(FirstArrow % 2 == 0);
+
 // Icons by index, size in pixels, hue and darkness. Pixmaps must be freed before the application object.
 std::map<std::tuple<int, int, int, bool>, QIcon>& KeptIcons() {
     static std::map<std::tuple<int, int, int, bool>, QIcon> icons;
@@ -40,8 +44,14 @@ bool HasDarkBackground(const QWidget& widget) {
     return widget.palette().color(QPalette::Window).lightness() < 128;
 }
 
+int IndexInWindow(int imageIndex, const QWidget& widget) {
+    const bool isArrow = imageIndex >= FirstArrow && imageIndex <= LastArrow;
+    return isArrow && widget.isRightToLeft() ? imageIndex ^ 1 : imageIndex;
+}
+
 QIcon ButtonIcon(int imageIndex, const QWidget& widget, int size, int hue,
                  const TPXAddButtonImageEvent& onAddImage, void* sender) {
+    imageIndex = IndexInWindow(imageIndex, widget);
     if (imageIndex < 0 || imageIndex > LastIcon - FirstIcon)
         return {};
     const TPXImageListOptions options{.Size = qRound(size * widget.devicePixelRatioF()),

@@ -286,7 +286,8 @@ QIcon TCustomPixolanToolbar::Icon(int imageID) {
     const int index = ImageIndexOf(imageID);
     if (!fImages)
         return ButtonIcon(index, *this, iconSize().width(), fBuilt.Hue, OnAddButtonImage, this);
-    return size_t(index) < fImages->size() ? QIcon(QPixmap::fromImage((*fImages)[index])) : QIcon();
+    const auto own = size_t(IndexInWindow(index, *this));
+    return own < fImages->size() ? QIcon(QPixmap::fromImage((*fImages)[own])) : QIcon();
 }
 
 bool TCustomPixolanToolbar::AskHandlers(TPXActionEvent own, TPXActionEvent TPXGlobalSettings::*shared,

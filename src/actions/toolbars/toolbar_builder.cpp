@@ -1,7 +1,5 @@
 #include "actions/toolbars/toolbar_builder.h"
 
-#include <algorithm>
-
 #include <QAbstractItemView>
 #include <QCursor>
 #include <QMenu>
@@ -25,7 +23,6 @@ namespace {
 
 constexpr int ButtonMargin = 6; // pixels by which a button is higher than its picture
 constexpr TColor SampleShapeColor = 0x3539E5;
-constexpr int FirstArrowID = 1003, LastArrowID = 1006;
 constexpr char PlacedMark[] = "placedByToolbar";
 
 bool OnlyDropsDown(int id) {
@@ -51,16 +48,6 @@ QString SteppingHelp() {
         {});
 }
 
-// Pictures and pages follow each other from left to right in every language. So must the buttons from the
-// first to the last one, also in a toolbar that runs from right to left.
-void KeepArrowsInOrder(QList<QAction*>& buttons) {
-    const auto isArrow = [](const QAction* button) {
-        const int id = TCustomPixolanToolbar::ButtonID(*button);
-        return id >= FirstArrowID && id <= LastArrowID;
-    };
-    const auto first = std::ranges::find_if(buttons, isArrow);
-    std::reverse(first, std::find_if_not(first, buttons.end(), isArrow));
-}
 }
 
 TPlacedAs PlacedAs(const QAction& action) {
@@ -91,8 +78,6 @@ void TToolbarBuilder::Rebuild() {
     }
     // Also runs if a handler raises, as the next rebuild frees only what is in the toolbar.
     const TControlScope end(fBar, [this] {
-        if (fBar.isRightToLeft())
-            KeepArrowsInOrder(fPlaced);
         fBar.insertActions(fBar.actions().value(0), fPlaced);
         for (QAction* action : std::as_const(fPlaced)) {
             auto* button = qobject_cast<QToolButton*>(fBar.widgetForAction(action));

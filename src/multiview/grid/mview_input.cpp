@@ -8,6 +8,7 @@
 #include "multiview/grid/cell.h"
 #include "multiview/grid/grid_layout.h"
 #include "multiview/pxmview.h"
+#include "platform/controls/reading_order.h"
 
 namespace pixolan {
 
@@ -15,10 +16,12 @@ namespace {
 
 TPXMViewMenuBuilder gMenuBuilder = nullptr;
 
-std::optional<TPXSeek> SeekOfKey(uint16_t key) {
-    constexpr std::pair<TVirtualKey, TPXSeek> Keys[] = {
-        {VK_LEFT, iskLeft},  {VK_RIGHT, iskRight}, {VK_UP, iskUp},        {VK_DOWN, iskDown},
-        {VK_HOME, iskFirst}, {VK_END, iskLast},    {VK_PRIOR, iskPageUp}, {VK_NEXT, iskPageDown}};
+std::optional<TPXSeek> SeekOfKey(uint16_t key, const QWidget& view) {
+    if (const int step = StepInRow(key, view))
+        return step < 0 ? iskLeft : iskRight;
+    constexpr std::pair<TVirtualKey, TPXSeek> Keys[] = {{VK_UP, iskUp},        {VK_DOWN, iskDown},
+                                                        {VK_HOME, iskFirst},   {VK_END, iskLast},
+                                                        {VK_PRIOR, iskPageUp}, {VK_NEXT, iskPageDown}};
     for (const auto& [code, seek] : Keys)
         if (code == key)
             return seek;
@@ -57,7 +60,7 @@ void TPXCustomMView::MouseMove(TShiftState shift, int x, int y) {
     TPXView::MouseMove(shift, x, y);
     if (!fPress || !shift.Has(ssLeft))
         return;
-    const TPoint way{x - fPress->Place.X, y - fPress->Place.Y};
+    const TPoint way{Mirrored(x) - Mirrored(fPress->Place.X), y - fPress->Place.Y};
     fPress->HasMoved |= way.ToQt().manhattanLength() >= QApplication::startDragDistance();
     if (!fPress->HasMoved)
         return;
@@ -88,7 +91,7 @@ void TPXCustomMView::ClickHeader(int x) {
     const TCellParts columns = PartsOf(-1, Layout());
     TPXPixolanMViewSortBy key = pxsbNone;
     for (TPXTextPos position : TextOrder)
-        if (!columns.Boxes[position].IsEmpty() && x >= columns.Boxes[position].Left)
+        if (!columns.Boxes[position].IsEmpty() && Mirrored(x) >= Mirrored(columns.Boxes[position]).Left)
             key = SortKeyOfColumn(fDefaultText[position]);
     if (key != pxsbNone && !fList->IsVirtual()) // the program orders a virtual list
         Sort(key, key != fSortOrder || fSortOptions.Has(pxsDescending), fSortOptions.Has(pxsCaseSensitive));
@@ -98,7 +101,7 @@ void TPXCustomMView::ClickHeader(int x) {
 
 void TPXCustomMView::KeyDown(uint16_t& key, uint32_t keyData, TShiftState shift) {
     TPXView::KeyDown(key, keyData, shift);
-    const std::optional<TPXSeek> seek = SeekOfKey(key);
+    const std::optional<TPXSeek> seek = SeekOfKey(key, *this);
     // With Ctrl, the arrows move to a cell without selecting it, and the space bar selects or deselects it.
     const bool adds = fEnableMultiSelect && fDisplayMode == mdGrid && shift.Has(ssCtrl);
     const bool toggles = adds && key == VK_SPACE;
@@ -147,7 +150,7 @@ bool TPXCustomMView::ContextPopup(TPoint mousePos) {
 
 // The hint shows the texts of a cell at full length.
 bool TPXCustomMView::event(QEvent* event) {
-    if (event->type() == QEvent::PaletteChange)
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::LayoutDirectionChange)
         Invalidate();
     if (event->type() != QEvent::ToolTip || !toolTip().isEmpty())
         return TPXView::event(event);

@@ -139,6 +139,16 @@ int TPXCustomMView::CalcGridHeight() const {
     return Layout().Rows();
 }
 
+int TPXCustomMView::Mirrored(int x) const {
+    return isRightToLeft() ? ClientWidth() - 1 - x : x;
+}
+
+TRect TPXCustomMView::Mirrored(const TRect& place) const {
+    return isRightToLeft()
+               ? TRect{Mirrored(place.Right - 1), place.Top, Mirrored(place.Left - 1), place.Bottom}
+               : place;
+}
+
 TRect TPXCustomMView::ImageRect(int idx) const {
     if (fDisplayMode == mdSingle)
         return idx >= 0 && idx == VisibleFrame() ? ClientRect() : TRect();
@@ -146,14 +156,14 @@ TRect TPXCustomMView::ImageRect(int idx) const {
         return {};
     TRect rect = Layout().CellRect(idx);
     rect.Offset(-fView.X, -fView.Y);
-    return rect;
+    return Mirrored(rect);
 }
 
 int TPXCustomMView::ImageAtPos(int x, int y) const {
     const TGridLayout layout = Layout();
     if (!ClientRect().Contains({x, y}) || y < layout.Header)
         return -1;
-    return fDisplayMode == mdSingle ? VisibleFrame() : layout.IndexAt({x + fView.X, y + fView.Y});
+    return fDisplayMode == mdSingle ? VisibleFrame() : layout.IndexAt({Mirrored(x) + fView.X, y + fView.Y});
 }
 
 // An empty default text keeps its room, so that the picture doesn't jump when its size becomes known.
@@ -177,6 +187,8 @@ TCellParts TPXCustomMView::PartsOf(int idx, const TGridLayout& layout) {
     TRect cell = layout.CellRect(std::max(idx, 0));
     cell.Offset(-fView.X, -fView.Y);
     TCellParts parts = DivideCell(cell, metrics);
+    for (TRect* part : {&parts.Picture, &parts.Boxes[0], &parts.Boxes[1], &parts.Boxes[2]})
+        *part = Mirrored(*part);
     parts.Texts = std::move(texts);
     return parts;
 }
@@ -280,7 +292,7 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
     };
     std::vector<TSeen> inSight;
     for (int idx = first; idx < end; ++idx)
-        inSight.push_back({CellAt(idx), ImageRect(idx), fList->GetImageInfo(idx)->EditDate});
+        inSight.push_back({CellAt(idx), Mirrored(ImageRect(idx)), fList->GetImageInfo(idx)->EditDate});
     // Each file of a download would otherwise move the cells on by one.
     if (const int last = fView == fKeptView ? IndexOf(fKeptCell) : -1; last >= first && last < end)
         std::swap(inSight.front(), inSight[size_t(last - first)]);
@@ -289,7 +301,7 @@ void TPXCustomMView::KeepingPlace(const std::function<void()>& change) {
     for (const auto& [cell, old, editDate] : inSight)
         // A file that was written again may now be at the other end of the list.
         if (const int idx = IndexOf(cell); idx >= 0 && fList->GetImageInfo(idx)->EditDate == editDate) {
-            const TRect now = ImageRect(idx);
+            const TRect now = Mirrored(ImageRect(idx));
             SetViewXY(fView.X + now.Left - old.Left, fView.Y + now.Top - old.Top);
             fKeptCell = cell;
             fKeptView = fView;

@@ -181,7 +181,8 @@ void TPXCustomMView::PaintText(const QString& text, const TRect& box, const TFon
     // Accents may extend above the line.
     const int top = box.Top + (box.Height() - size.Height) / 2;
     const TRect room{box.Left, std::min(box.Top, top), box.Right, std::max(box.Bottom, top + size.Height)};
-    canvas.TextRect(room, box.Left + (centered ? (box.Width() - size.Width) / 2 : 0), top, line);
+    const int rest = box.Width() - size.Width;
+    canvas.TextRect(room, box.Left + (centered ? rest / 2 : isRightToLeft() ? rest : 0), top, line);
 }
 
 void TPXCustomMView::PaintHeader(const TGridLayout& layout) {

@@ -42,13 +42,21 @@ std::optional<TPXVButton> TPXButtonInteraction::ShownZoomToggle() {
     return zoom < (RoundCoordinate(zoom) == RoundCoordinate(ideal) ? 100 : ideal) ? pxbtZoomIn : pxbtZoomOut;
 }
 
+TPXVButton TPXButtonInteraction::LeftButton() const {
+    return fParent.isRightToLeft() ? pxbtNext : pxbtPrevious;
+}
+
+TPXVButton TPXButtonInteraction::RightButton() const {
+    return fParent.isRightToLeft() ? pxbtPrevious : pxbtNext;
+}
+
 std::optional<TPXVButton> TPXButtonInteraction::ButtonAt(TPoint point) {
     const auto [size, offset, inner] = Layout();
     const int reach = offset + size + size / 2;
     const int band = (inner.Height() - 2 * size) / 2 + inner.Top;
     const bool atMiddle = MaxHeightButtons || (point.Y > band && point.Y < band + 2 * size);
-    if (Buttons.Has(pxbtPrevious) && point.X < inner.Left + reach && atMiddle)
-        return pxbtPrevious;
+    if (Buttons.Has(LeftButton()) && point.X < inner.Left + reach && atMiddle)
+        return LeftButton();
     if (point.X <= inner.Right - (fParent.Width() - fParent.ClientWidth()) - reach)
         return {};
     if (Buttons.Has(pxbtMultiZoom) && point.Y < inner.Top + reach)
@@ -56,7 +64,7 @@ std::optional<TPXVButton> TPXButtonInteraction::ButtonAt(TPoint point) {
     if (const auto toggle = ShownZoomToggle();
         toggle && point.Y > inner.Bottom - (fParent.Height() - fParent.ClientHeight()) - reach)
         return toggle;
-    return Buttons.Has(pxbtNext) && atMiddle ? std::optional(pxbtNext) : std::nullopt;
+    return Buttons.Has(RightButton()) && atMiddle ? std::optional(RightButton()) : std::nullopt;
 }
 
 std::optional<TPXVButton> TPXButtonInteraction::FindButtonAt(int x, int y) {
@@ -174,11 +182,11 @@ void TPXButtonInteraction::ShowHint(TPXVButton button) {
     TPixolanView::THintPlace place{.X = inner.Right - offset - size / 2,
                                    .Y = (inner.Height() - 2 * size) / 2 + inner.Top - 50,
                                    .Alignment = pxhCenter};
-    if (button == pxbtPrevious)
+    if (button == LeftButton())
         place.X = inner.Left + offset + size / 2;
     else if (button == pxbtMultiZoom)
         place = {.X = inner.Right - offset / 2, .Y = inner.Top + 25, .Alignment = pxhRight};
-    else if (button != pxbtNext)
+    else if (button != RightButton())
         place.Y = inner.Bottom - offset - 2 * size - 25;
     static constexpr TMsgLanguageWords Words[] = {
         PXMsg_Previous, PXMsg_Next, PXMsg_LeftClickToZoomInRightClickToZoomOutCtrlClickToToggleAutoFit,
@@ -204,7 +212,7 @@ void TPXButtonInteraction::PaintRect(const TRect&) {
         return;
     TPXCanvas canvas(fParent.Canvas());
     for (const auto button : {std::optional(pxbtMultiZoom), ShownZoomToggle(), {pxbtPrevious}, {pxbtNext}}) {
-        const bool onHoveredSide = fHoverButton && (fHoverButton == pxbtPrevious) == (button == pxbtPrevious);
+        const bool onHoveredSide = fHoverButton && (fHoverButton == LeftButton()) == (button == LeftButton());
         if (button && Buttons.Has(*button) && (!OnlyOnHover || onHoveredSide))
             PaintButton(canvas, *button, layout);
     }
@@ -232,10 +240,9 @@ void TPXButtonInteraction::PaintButton(TPXCanvas& canvas, TPXVButton button, con
     const int middle = (inner.Height() - tall) / 2 + inner.Top;
     switch (button) {
     case pxbtPrevious:
-        draw(pxsChevronLeft, inner.Left + offset, middle, size, tall);
-        break;
     case pxbtNext:
-        draw(pxsChevronRight, right - size, middle, size, tall);
+        button == LeftButton() ? draw(pxsChevronLeft, inner.Left + offset, middle, size, tall)
+                               : draw(pxsChevronRight, right - size, middle, size, tall);
         break;
     case pxbtMultiZoom:
         draw(pxsZoomIn, right - size, inner.Top + offset,

@@ -52,6 +52,9 @@ private:
     };
     TLayout Layout() const;
     std::optional<TPXVButton> ShownZoomToggle();
+    // What stands at the sides of the picture. Pages follow each other in the direction of the window.
+    TPXVButton LeftButton() const;
+    TPXVButton RightButton() const;
     std::optional<TPXVButton> ButtonAt(TPoint point);
     void ShowHint(TPXVButton button);
     void PaintButton(TPXCanvas& canvas, TPXVButton button, const TLayout& layout);
