@@ -7,7 +7,6 @@
 
 #include "codecs/failure_reasons.h"
 #include "foundation/colors/color_spaces.h"
-#include "foundation/text/direction_marks.h"
 #include "io/pixolanio.h"
 #include "layer_samples.h"
 #include "layers/pxxSVG.h"
@@ -16,6 +15,7 @@
 #include "layers/svg/svg_values.h"
 #include "params/io_params.h"
 #include "platform/engines/svg_engine.h"
+#include "platform/text/direction_marks.h"
 #include "processing/pixolanproc.h"
 #include "support/full_disk.h"
 #include "support/picture_font.h"

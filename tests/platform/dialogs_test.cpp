@@ -12,14 +12,18 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QMessageBox>
+#include <QPainter>
 #include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
+#include <QStringListModel>
+#include <QStyledItemDelegate>
 #include <QTemporaryDir>
 #include <QTimer>
 
 #include "platform/controls/application.h"
 #include "platform/desktop/dialog_filter.h"
+#include "platform/desktop/file_window.h"
 #include "platform/desktop/windows.h"
 #include "platform/errors.h"
 #include "support/printing.h"
@@ -255,6 +259,28 @@ TEST(FileDialogs, AskAboutANameAsItStands) {
     user.start(50);
     EXPECT_FALSE(ExecuteModal(dialog));
     EXPECT_EQ(questions, 1);
+}
+
+TEST(FileDialogs, ShowNamesInTheirOrderInAnArabicWindow) {
+    TFileWindow dialog;
+    dialog.setLayoutDirection(Qt::RightToLeft);
+    auto& files = *dialog.findChild<QListView*>("listView");
+    const QStringListModel names({"2027.jpg"});
+    const auto painted = [&](const QAbstractItemDelegate& delegate, Qt::LayoutDirection direction) {
+        QImage item(200, 30, QImage::Format_RGB32);
+        item.fill(Qt::white);
+        QPainter painter(&item);
+        QStyleOptionViewItem option;
+        option.initFrom(&files);
+        option.widget = &files;
+        option.rect = item.rect();
+        option.direction = direction;
+        option.displayAlignment = Qt::AlignRight | Qt::AlignAbsolute;
+        delegate.paint(&painter, option, names.index(0));
+        return item;
+    };
+    EXPECT_EQ(painted(*files.itemDelegate(), Qt::RightToLeft),
+              painted(QStyledItemDelegate(), Qt::LeftToRight));
 }
 
 TEST(FileDialogs, DeleteNothing) {

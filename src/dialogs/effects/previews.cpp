@@ -11,8 +11,8 @@
 
 #include "bitmap/color_profile/icc.h"
 #include "dialogs/forms/preview_view.h"
-#include "foundation/text/direction_marks.h"
 #include "io/picture/square_pixels.h"
+#include "platform/text/direction_marks.h"
 #include "platform/text/text.h"
 #include "processing/resample/resampling.h"
 #include "processing/rows/allocation.h"

@@ -5,7 +5,6 @@
 #include "bitmap/shapes/shapes.h"
 #include "foundation/colors/color_spaces.h"
 #include "foundation/geometry/geometry.h"
-#include "foundation/text/direction_marks.h"
 #include "foundation/text/numbers.h"
 #include "layers/kinds/point_runs.h"
 #include "layers/svg/svg_fill_rules.h"
@@ -13,6 +12,7 @@
 #include "layers/svg/svg_writer.h"
 #include "params/format_table.h"
 #include "platform/files/streams.h"
+#include "platform/text/direction_marks.h"
 #include "platform/text/text.h"
 
 namespace pixolan {

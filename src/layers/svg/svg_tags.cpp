@@ -11,12 +11,12 @@
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/geometry/geometry.h"
 #include "foundation/pxsettings.h"
-#include "foundation/text/direction_marks.h"
 #include "layers/kinds/point_runs.h"
 #include "layers/svg/svg_document.h"
 #include "layers/svg/svg_fill_rules.h"
 #include "layers/svg/svg_values.h"
 #include "platform/graphics/text_layout.h"
+#include "platform/text/direction_marks.h"
 
 namespace pixolan {
 

@@ -2,13 +2,16 @@
 
 #include <utility>
 
+#include <QAbstractItemView>
 #include <QDir>
 #include <QFileInfo>
 #include <QSettings>
 #include <QSignalBlocker>
+#include <QStyledItemDelegate>
 #include <QUrl>
 
 #include "platform/files/disk_answers.h"
+#include "platform/text/direction_marks.h"
 
 namespace pixolan {
 
@@ -41,7 +44,32 @@ static bool CanBeShown(const QString& folder) {
     return DiskAnswers(folder) && QFileInfo(folder).isDir();
 }
 
+namespace {
+
+class TNamePainter : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        if (index.column() == 0)
+            option->text.prepend(LeftToRightMark);
+    }
+};
+
+}
+
+// In an Arabic or Hebrew window, Qt shows the file "1.png" as "png.1". The system's own dialogs have no such
+// lists.
+static void KeepNamesInOrder(QFileDialog& dialog) {
+    for (const char* files : {"listView", "treeView"})
+        if (auto* list = dialog.findChild<QAbstractItemView*>(files))
+            list->setItemDelegate(new TNamePainter(list));
+}
+
 TFileWindow::TFileWindow(QWidget* parent) : QFileDialog((LeaveSilentFolders(), parent)) {
+    KeepNamesInOrder(*this);
     if (CanBeShown(LastFolderOnShare))
         setDirectory(LastFolderOnShare);
 }
