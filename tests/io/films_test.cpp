@@ -213,7 +213,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"hole.ts", 50, 50},       {"fields.mts", 24, 12},   {"fields.mp4", 12, 12},
                  {"pieces.mp4", 12, 12},    {"uneven.mp4", 50, 50},   {"uneven.mkv", 50, 50},
                  {"mixed.mts", 12, 12},     {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
-                 {"half.mp4", 11, 12},      {"cut.mpg", 34, 100, 66}, {"telecine.vob", 50, 50},
+                 {"half.mp4", 11, 12},      {"cut.mpg", 34, 100, 66}, {"telecine.vob", 250, 250},
                  {"bare.m1v", 50, 50},      {"cut.m1v", 26, 50, 24},  {"copied.avi", 50, 50},
                  {"single.mpg", 1, 1},      {"single.vob", 1, 1},     {"single.avi", 1, 1},
                  {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},

@@ -22,8 +22,7 @@ void TPictureSurvey::Add(const AVPacket& packet, const AVStream& stream, const T
         return;
     fTimes.push_back(*time);
     if (!(packet.flags & AV_PKT_FLAG_KEY)) {
-        if (packet.pos >= 0)
-            fPositionBefore = packet.pos;
+        fPositionBefore = std::max(fPositionBefore.value_or(packet.pos), packet.pos);
         return;
     }
     const int64_t position = fPositionBefore.value_or(packet.pos);

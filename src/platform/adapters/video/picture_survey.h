@@ -38,8 +38,8 @@ private:
     TMediaTime fDelay;
     std::vector<TMediaTime> fTimes;
     std::vector<TKeyPicture> fKeyPictures;
-    // The position of the last picture, if it isn't a key picture. The heads of the next key picture come
-    // after it, but may come before that picture's own position.
+    // Where the last picture since a key picture begins, or -1 if no picture since then names its position.
+    // The heads of the next key picture come after it, but may come before that picture's own position.
     std::optional<int64_t> fPositionBefore;
 };
 
